@@ -1,0 +1,24 @@
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_AUTOMOC ON)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g1")
+
+add_compile_options(-Wall -Wextra -fpch-preprocess)
+add_compile_definitions(QT_NO_KEYWORDS QT_NO_CAST_FROM_BYTEARRAY)
+
+# Programs link whole layers and keep only the libraries that they really use.
+add_link_options(-Wl,--as-needed)
+
+find_program(MOLD_PROGRAM mold)
+if(MOLD_PROGRAM AND NOT TEVOLTA_SANITIZER)
+    add_link_options(-fuse-ld=mold)
+endif()
+
+set(TEVOLTA_SANITIZER "" CACHE STRING "Sanitizers to build with")
+if(TEVOLTA_SANITIZER)
+    add_compile_options(-fsanitize=${TEVOLTA_SANITIZER} -fno-omit-frame-pointer)
+    add_link_options(-fsanitize=${TEVOLTA_SANITIZER})
+endif()

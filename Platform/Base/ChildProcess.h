@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Platform/Base/AppError.h"
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <QMap>
+#include <QStringList>
+
+/// One child process. The object may be dropped while the child runs on.
+class ChildProcess {
+public:
+    struct Options {
+        QString program;
+        QStringList arguments;
+        /// Absent: the caller's.
+        std::optional<QString> workingDirectory;
+        /// Absent: the caller's; present: nothing else.
+        std::optional<QMap<QString, QString>> environment;
+        bool capturesOutput = true;
+        /// Standard input is the null device unless it is inherited.
+        bool inheritsInput = false;
+        enum class Leads { Group, Session } leads = Leads::Group;
+    };
+    struct Result {
+        /// The exit status, or the number of the signal that ended the child.
+        int exitCode;
+        QByteArray output;
+        QByteArray errors;
+    };
+    /// Runs on a background thread, once, when the child has ended and its output is complete.
+    using Completion = std::function<void(const Result&)>;
+
+    /// Throws when the program can't be started; the completion then never runs.
+    static std::shared_ptr<ChildProcess> start(const Options& options, Completion completion);
+
+    qint64 processId() const;
+    bool isRunning() const;
+    /// Sends SIGTERM, while the child hasn't been collected.
+    void terminate();
+    void terminateGroup();
+
+private:
+    struct State;
+    explicit ChildProcess(std::shared_ptr<State> state);
+    std::shared_ptr<State> m_state;
+};

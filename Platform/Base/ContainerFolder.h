@@ -1,0 +1,8 @@
+#pragma once
+
+#include <QString>
+
+/// The folder that holds all data of this user: the one that the variable TEVOLTA_CONTAINER
+/// names, else `group.net.brenlow.Tevolta.pro` in the user's data folder. Made with mode 0700
+/// when it is missing; the variable is read at each call.
+QString containerFolder();

@@ -1,0 +1,79 @@
+#pragma once
+
+#include "Platform/Base/AppError.h"
+
+#include <optional>
+#include <QByteArray>
+#include <QDateTime>
+#include <QStringList>
+
+/// A failed file operation. The domain is "NSCocoaErrorDomain"; the code tells the kind.
+class FileError : public AppError {
+public:
+    enum Code {
+        NoSuchFileForWriting = 4,
+        ReadUnknown = 256,
+        ReadNoPermission = 257,
+        NoSuchFileForReading = 260,
+        WriteUnknown = 512,
+        WriteNoPermission = 513,
+        WriteFileExists = 516,
+        WriteOutOfSpace = 640,
+        WriteVolumeReadOnly = 642,
+    };
+
+    enum class Access { Reading, Writing };
+    /// The code that fits this errno.
+    static FileError fromSystem(Access access, int systemError, const QString& path);
+
+    FileError(Code code, int systemError, const QString& path);
+
+    /// errno, or 0.
+    const int systemError;
+    const QString path;
+};
+
+/// What is known of one file, folder or link; links aren't followed.
+struct FileAttributes {
+    enum class Type { File, Folder, Link, Other };
+    Type type;
+    qint64 size;
+    /// Blocks on the disk, in bytes.
+    qint64 allocatedSize;
+    int permissions;
+    uint owner;
+    uint group;
+    QDateTime modified;
+    std::optional<QDateTime> created;
+    quint64 device;
+    quint64 inode;
+};
+
+/// All work on files. Links stay links, nothing that exists is overwritten unasked, and failures
+/// are thrown as FileError.
+class FileManager {
+public:
+    /// Of the item itself, also of a dangling link.
+    static std::optional<FileAttributes> attributes(const QString& path);
+    /// Links are followed.
+    static bool exists(const QString& path);
+    static bool isFolder(const QString& path);
+    /// Something lies there, be it a dangling link.
+    static bool isTaken(const QString& path);
+
+    /// Names in the folder, sorted, hidden ones included.
+    static QStringList list(const QString& folder);
+    static QByteArray contents(const QString& path);
+
+    static void makeFolder(const QString& path);
+    static void copy(const QString& source, const QString& destination);
+    static void move(const QString& source, const QString& destination);
+    /// A folder goes with all it holds; of a link only the link.
+    static void remove(const QString& path);
+    /// Writes beside the old file and renames over it, so that a failure leaves the old one. The
+    /// mode of an existing file is kept.
+    static void replaceContents(const QString& path, const QByteArray& contents, int newFileMode = 0644);
+
+    /// A private folder for short-lived files.
+    static QString temporaryFolder();
+};

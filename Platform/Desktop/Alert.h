@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Platform/Base/Service.h"
+
+#include <functional>
+#include <QString>
+#include <QStringList>
+
+class QWidget;
+
+/// A question or message in a window of its own. All texts are shown as plain text.
+struct Alert {
+    enum class Style { Information, Warning, Critical };
+
+    QString message;
+    QString detail = {};
+    Style style = Style::Information;
+    /// In this order; the first is the default. None gives one button "好".
+    QStringList buttons = {};
+    /// Makes a widget shown below the text; called on the main thread.
+    std::function<QWidget*()> accessory = {};
+
+    /// Shows it and answers the index of the button. On the main thread other tasks go on
+    /// meanwhile; another thread waits without blocking the interface.
+    int ask() const;
+};
+
+/// Shows alerts. A test answers in its place.
+class AlertPresenter : public Service<AlertPresenter> {
+public:
+    virtual int ask(const Alert& alert) = 0;
+    static AlertPresenter& real();
+};
