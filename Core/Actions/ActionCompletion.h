@@ -1,0 +1,8 @@
+#pragma once
+
+#include "Platform/Base/Outcome.h"
+
+#include <functional>
+
+/// Receives the one outcome of an action.
+using ActionCompletion = std::function<void(const Outcome<void>&)>;

@@ -1,0 +1,3 @@
+#include "Core/Analytics/Analytics.h"
+
+void Analytics::signal(const QString&, const QMap<QString, QString>&) { }

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <QMap>
+#include <QString>
+
+/// Crash reports and usage signals. Both are optional: without a configured service nothing is
+/// started and nothing is sent.
+class Analytics {
+public:
+    /// Names of the signals.
+    struct Event {
+        static constexpr const char* appLaunched = "app.launched";
+        static constexpr const char* menuExecuted = "menu.executed";
+    };
+
+    static void signal(const QString& event, const QMap<QString, QString>& parameters = {});
+};

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Platform/Base/Service.h"
+
+#include <functional>
+#include <optional>
+#include <QString>
+
+/// Progress panels for code off the main thread, each addressed by an id that its caller chose.
+class RemoteProgressPanels : public Service<RemoteProgressPanels> {
+public:
+    using CancelHandler = std::function<void(bool isCancelled)>;
+
+    virtual bool showRemoteProgress(const QString& progressId, const QString& title,
+        const QString& message, bool indeterminate, bool cancellable) = 0;
+    virtual void updateRemoteProgress(
+        const QString& progressId, double value, const std::optional<QString>& message) = 0;
+    virtual void updateRemoteProgressMessage(const QString& progressId, const QString& message) = 0;
+    virtual void closeRemoteProgress(const QString& progressId) = 0;
+    /// True also when no panel has this id.
+    virtual bool isRemoteProgressCancelled(const QString& progressId) = 0;
+    /// Called once on the main thread: with true after a cancel, with false after a close.
+    virtual void setRemoteProgressCancelHandler(const QString& progressId, CancelHandler handler) = 0;
+
+    static RemoteProgressPanels& real();
+};
