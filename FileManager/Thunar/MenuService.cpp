@@ -1,0 +1,66 @@
+#include "FileManager/Thunar/MenuService.h"
+
+namespace {
+
+constexpr auto serviceName = "net.brenlow.Tevolta.pro.FinderSync";
+constexpr auto objectPath = "/net/brenlow/Tevolta/pro/FinderSync";
+// Thunar shows nothing until it has the menu, so a hanging extension must be given up soon.
+constexpr int timeLimitInMilliseconds = 500;
+
+struct VariantUnref {
+    void operator()(GVariant* variant) const { g_variant_unref(variant); }
+};
+
+ObjectPointer<GDBusConnection> sessionBus()
+{
+    return ObjectPointer<GDBusConnection>(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
+}
+
+GVariant* selectionList(const Selection& selection)
+{
+    GVariantBuilder list;
+    g_variant_builder_init(&list, G_VARIANT_TYPE_STRING_ARRAY);
+    for (const auto& address : selection.addresses())
+        g_variant_builder_add(&list, "s", address.c_str());
+    return g_variant_builder_end(&list);
+}
+
+}
+
+std::vector<MenuRow> MenuService::menu(const Selection& selection)
+{
+    const auto bus = sessionBus();
+    if (!bus)
+        return {};
+    const std::unique_ptr<GVariant, VariantUnref> reply(
+        g_dbus_connection_call_sync(bus.get(), serviceName, objectPath, serviceName, "Menu",
+            g_variant_new("(ss@as)", selection.kind(), selection.folderAddress().c_str(),
+                selectionList(selection)),
+            G_VARIANT_TYPE("(a(ixssbb))"), G_DBUS_CALL_FLAGS_NONE, timeLimitInMilliseconds, nullptr,
+            nullptr));
+    if (!reply)
+        return {};
+
+    std::vector<MenuRow> rows;
+    GVariantIter* iterator = nullptr;
+    g_variant_get(reply.get(), "(a(ixssbb))", &iterator);
+    gint32 parent;
+    gint64 tag;
+    const gchar* title;
+    const gchar* icon;
+    gboolean isEnabled, isSeparator;
+    while (g_variant_iter_next(
+        iterator, "(ix&s&sbb)", &parent, &tag, &title, &icon, &isEnabled, &isSeparator))
+        rows.push_back({ parent, tag, title, icon, isEnabled != FALSE, isSeparator != FALSE });
+    g_variant_iter_free(iterator);
+    return rows;
+}
+
+void MenuService::click(gint64 tag, const Selection& selection)
+{
+    if (const auto bus = sessionBus())
+        g_dbus_connection_call(bus.get(), serviceName, objectPath, serviceName, "Click",
+            g_variant_new(
+                "(xs@as)", tag, selection.folderAddress().c_str(), selectionList(selection)),
+            nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
+}

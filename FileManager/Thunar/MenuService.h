@@ -1,0 +1,27 @@
+#pragma once
+
+#include "FileManager/Thunar/Selection.h"
+
+#include <optional>
+
+/// One row of the menu. A submenu comes before the entries that name it as their parent.
+struct MenuRow {
+    /// Position of the submenu that holds this row, or -1 at the top level.
+    int parent;
+    gint64 tag;
+    std::string title;
+    /// Path of a picture, or empty.
+    std::string icon;
+    bool isEnabled;
+    bool isSeparator;
+};
+
+/// The extension's object on the session's bus, which decides what the menu holds.
+namespace MenuService {
+
+/// The menu for this selection; empty also when the answer takes too long.
+std::vector<MenuRow> menu(const Selection& selection);
+/// Says that an entry was chosen, without waiting for an answer.
+void click(gint64 tag, const Selection& selection);
+
+}

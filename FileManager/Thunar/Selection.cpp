@@ -1,0 +1,47 @@
+#include "FileManager/Thunar/Selection.h"
+
+namespace {
+
+ObjectPointer<ThunarxFileInfo> keep(gpointer file)
+{
+    return ObjectPointer<ThunarxFileInfo>(THUNARX_FILE_INFO(g_object_ref(file)));
+}
+
+std::string taken(gchar* text)
+{
+    std::string copy = text ? text : "";
+    g_free(text);
+    return copy;
+}
+
+}
+
+Selection Selection::ofFolder(ThunarxFileInfo* folder)
+{
+    Selection selection;
+    selection.m_folder = keep(folder);
+    return selection;
+}
+
+Selection Selection::ofFiles(GList* files)
+{
+    Selection selection;
+    for (auto* file = files; file; file = file->next)
+        selection.m_files.push_back(keep(file->data));
+    return selection;
+}
+
+std::string Selection::folderAddress() const
+{
+    if (m_folder)
+        return taken(thunarx_file_info_get_uri(m_folder.get()));
+    return m_files.empty() ? "" : taken(thunarx_file_info_get_parent_uri(m_files.front().get()));
+}
+
+std::vector<std::string> Selection::addresses() const
+{
+    std::vector<std::string> addresses;
+    for (const auto& file : m_files)
+        addresses.push_back(taken(thunarx_file_info_get_uri(file.get())));
+    return addresses;
+}

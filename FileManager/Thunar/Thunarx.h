@@ -1,0 +1,16 @@
+#pragma once
+
+#include <gtk/gtk.h>
+
+// These headers don't say by themselves that they are C.
+extern "C" {
+#include <thunarx/thunarx.h>
+}
+
+#include <memory>
+
+struct ObjectUnref {
+    void operator()(gpointer object) const { g_object_unref(object); }
+};
+/// A reference to a GObject that ends with its scope.
+template <class T> using ObjectPointer = std::unique_ptr<T, ObjectUnref>;
