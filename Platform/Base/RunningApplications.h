@@ -1,0 +1,18 @@
+#pragma once
+
+#include "Platform/Base/Service.h"
+
+#include <QList>
+#include <QString>
+
+/// The applications that run for this user and with the same data as the asking program.
+class RunningApplications : public Service<RunningApplications> {
+public:
+    /// The processes of the application whose bundle has this identifier.
+    virtual QList<qint64> processes(const QString& bundleIdentifier) const = 0;
+    /// Starts the application of a bundle, the folder that ends in `.app`. It runs on after its
+    /// starter. Throws when it can't be started.
+    virtual void open(const QString& bundleFolder) = 0;
+
+    static RunningApplications& real();
+};

@@ -1,0 +1,40 @@
+#include "Platform/Base/SessionService.h"
+
+#include <QDBusConnection>
+#include <QDBusConnectionInterface>
+#include <QDBusMessage>
+#include <QDBusReply>
+
+SessionService::SessionService(QString name, QString path)
+    : m_name(std::move(name))
+    , m_path(std::move(path))
+{
+}
+
+bool SessionService::publish(QObject& object)
+{
+    auto bus = QDBusConnection::sessionBus();
+    bus.connect({}, "/org/freedesktop/DBus/Local", "org.freedesktop.DBus.Local", "Disconnected",
+        this, SIGNAL(closed()));
+    // The name comes last: whoever waits for it finds the object in place.
+    return bus.registerObject(m_path, m_name, &object,
+               QDBusConnection::ExportScriptableSlots | QDBusConnection::ExportAllProperties)
+        && bus.registerService(m_name);
+}
+
+void SessionService::announce(const QString& property, const QVariant& value)
+{
+    auto message = QDBusMessage::createSignal(
+        m_path, "org.freedesktop.DBus.Properties", "PropertiesChanged");
+    message << m_name << QVariantMap { { property, value } } << QStringList();
+    QDBusConnection::sessionBus().send(message);
+}
+
+std::optional<qint64> SessionService::process(const QString& name)
+{
+    auto* bus = QDBusConnection::sessionBus().interface();
+    if (!bus)
+        return std::nullopt;
+    const QDBusReply<uint> process = bus->servicePid(name);
+    return process.isValid() ? std::optional<qint64>(process.value()) : std::nullopt;
+}
