@@ -17,11 +17,12 @@ struct Alert {
     Style style = Style::Information;
     /// In this order; the first is the default. None gives one button "好".
     QStringList buttons = {};
-    /// Makes a widget shown below the text; called on the main thread.
+    /// Makes a widget shown below the text; called on the main thread. It goes with the window.
     std::function<QWidget*()> accessory = {};
 
     /// Shows it and answers the index of the button. On the main thread other tasks go on
-    /// meanwhile; another thread waits without blocking the interface.
+    /// meanwhile; another thread waits without blocking the interface. Escape and the close button
+    /// press "取消" or "Cancel", or the only button; else they do nothing.
     int ask() const;
 };
 

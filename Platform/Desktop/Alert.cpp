@@ -1,0 +1,180 @@
+#include "Platform/Desktop/Alert.h"
+
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/MainQueue.h"
+
+#include <QApplication>
+#include <QDialog>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QPushButton>
+#include <QStyle>
+#include <QTextEdit>
+#include <QVBoxLayout>
+#include <QWindow>
+
+namespace {
+
+constexpr int textWidth = 440;
+constexpr int tallestText = 320;
+
+/// Plain text that can be selected, breaks anywhere and scrolls when it is long.
+QTextEdit* makeTextView(const QString& text, const QFont& font)
+{
+    auto* view = new QTextEdit;
+    view->setFont(font);
+    view->setPlainText(text);
+    view->setReadOnly(true);
+    view->setFocusPolicy(Qt::ClickFocus);
+    view->setFrameShape(QFrame::NoFrame);
+    view->viewport()->setAutoFillBackground(false);
+    view->setWordWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    view->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    view->document()->setDocumentMargin(0);
+    view->document()->setTextWidth(textWidth);
+    view->setFixedWidth(textWidth);
+    view->setFixedHeight(std::min(qRound(view->document()->size().height()) + 2, tallestText));
+    return view;
+}
+
+QStyle::StandardPixmap iconOf(Alert::Style style)
+{
+    switch (style) {
+    case Alert::Style::Information: return QStyle::SP_MessageBoxInformation;
+    case Alert::Style::Warning: return QStyle::SP_MessageBoxWarning;
+    case Alert::Style::Critical: return QStyle::SP_MessageBoxCritical;
+    }
+    Q_UNREACHABLE();
+}
+
+class AlertWindow : public QDialog {
+public:
+    explicit AlertWindow(const Alert& alert)
+        : m_titles(alert.buttons.isEmpty() ? QStringList { localized("好") } : alert.buttons)
+        , m_answer(dismissingButton().value_or(int(m_titles.size()) - 1))
+    {
+        setWindowTitle(QApplication::applicationDisplayName());
+
+        auto* icon = new QLabel;
+        icon->setPixmap(style()->standardIcon(iconOf(alert.style)).pixmap(48, 48));
+
+        auto* texts = new QVBoxLayout;
+        texts->setSpacing(8);
+        auto heading = font();
+        heading.setBold(true);
+        texts->addWidget(makeTextView(alert.message, heading));
+        if (!alert.detail.isEmpty())
+            texts->addWidget(makeTextView(alert.detail, font()));
+        auto* accessory = alert.accessory ? alert.accessory() : nullptr;
+        if (accessory)
+            texts->addWidget(accessory);
+
+        auto* body = new QHBoxLayout;
+        body->setSpacing(16);
+        body->addWidget(icon, 0, Qt::AlignTop);
+        body->addLayout(texts);
+
+        auto* layout = new QVBoxLayout(this);
+        layout->setContentsMargins(20, 20, 20, 16);
+        layout->setSpacing(16);
+        layout->setSizeConstraint(QLayout::SetFixedSize);
+        layout->addLayout(body);
+        layout->addLayout(makeButtons());
+        if (accessory && accessory->focusPolicy() != Qt::NoFocus)
+            accessory->setFocus();
+    }
+
+    /// The button that was pressed. A window that ends without one counts as dismissed.
+    int answer() const { return m_answer; }
+
+    /// Escape and the close button press the button that changes nothing, if there is one.
+    void reject() override
+    {
+        if (const auto button = dismissingButton())
+            choose(*button);
+    }
+
+private:
+    QLayout* makeButtons()
+    {
+        auto* row = new QHBoxLayout;
+        row->addStretch();
+        for (int index = 0; index < m_titles.size(); ++index) {
+            // A "&" in a title is no shortcut.
+            auto* button = new QPushButton(QString(m_titles[index]).replace("&", "&&"));
+            connect(button, &QPushButton::clicked, this, [this, index] { choose(index); });
+            row->addWidget(button);
+            if (index == 0) {
+                button->setDefault(true);
+                button->setFocus();
+            }
+        }
+        return row;
+    }
+
+    std::optional<int> dismissingButton() const
+    {
+        for (const auto* title : { "取消", "Cancel" }) {
+            if (const auto index = m_titles.indexOf(QString::fromUtf8(title)); index >= 0)
+                return int(index);
+        }
+        return m_titles.size() == 1 ? std::optional(0) : std::nullopt;
+    }
+
+    void choose(int index)
+    {
+        m_answer = index;
+        accept();
+    }
+
+    const QStringList m_titles;
+    int m_answer;
+};
+
+class WindowPresenter : public AlertPresenter {
+public:
+    int ask(const Alert& alert) override
+    {
+        if (MainQueue::isCurrent()) {
+            AlertWindow window(alert);
+            window.setModal(true);
+            present(window);
+            window.exec();
+            return window.answer();
+        }
+        // Without an event loop of its own, so that several questions can be answered in any order.
+        const Answer<int> answer;
+        MainQueue::post([alert, answer] {
+            auto* window = new AlertWindow(alert);
+            QObject::connect(window, &QDialog::finished, window, [window, answer] {
+                answer.give(window->answer());
+                window->deleteLater();
+            });
+            // An open modal window blocks all but those that belong to it.
+            if (const auto* modal = QApplication::activeModalWidget()) {
+                window->winId();
+                window->windowHandle()->setTransientParent(modal->window()->windowHandle());
+            }
+            present(*window);
+        });
+        return answer.wait();
+    }
+
+private:
+    static void present(QWidget& window)
+    {
+        window.show();
+        window.raise();
+        window.activateWindow();
+    }
+};
+
+}
+
+int Alert::ask() const { return AlertPresenter::shared().ask(*this); }
+
+AlertPresenter& AlertPresenter::real()
+{
+    static auto* presenter = new WindowPresenter;
+    return *presenter;
+}

@@ -1,0 +1,140 @@
+#include "Platform/Base/Queues.h"
+#include "Platform/Desktop/Alert.h"
+
+#include <QApplication>
+#include <QDialog>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTest>
+#include <QTextEdit>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// The open alert with this message.
+QDialog* openAlert(const QString& message)
+{
+    for (auto* window : QApplication::topLevelWidgets()) {
+        auto* dialog = qobject_cast<QDialog*>(window);
+        if (!dialog || !dialog->isVisible())
+            continue;
+        const auto* text = dialog->findChild<QTextEdit*>();
+        if (text && text->toPlainText() == message)
+            return dialog;
+    }
+    return nullptr;
+}
+
+void press(QDialog* alert, const QString& title)
+{
+    for (auto* button : alert->findChildren<QPushButton*>()) {
+        if (button->text() == title)
+            button->click();
+    }
+}
+
+}
+
+class AlertTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void escapeAndClose_data()
+    {
+        QTest::addColumn<QStringList>("buttons");
+        QTest::addColumn<int>("answer");
+        QTest::newRow("cancel in Chinese") << QStringList { "删除", "取消", "全部" } << 1;
+        QTest::newRow("cancel in English") << QStringList { "Delete", "Cancel" } << 1;
+        QTest::newRow("only button") << QStringList { "继续" } << 0;
+        QTest::newRow("no button given") << QStringList() << 0;
+        QTest::newRow("several without cancel") << QStringList { "保留", "替换" } << -1;
+    }
+    void escapeAndClose()
+    {
+        QFETCH(QStringList, buttons);
+        QFETCH(int, answer);
+        for (const bool escape : { true, false }) {
+            bool isStillOpen = false;
+            MainQueue::post([&] {
+                auto* alert = openAlert("?");
+                if (escape)
+                    QTest::keyClick(alert, Qt::Key_Escape);
+                else
+                    alert->close();
+                isStillOpen = alert->isVisible();
+                if (isStillOpen)
+                    press(alert, buttons.last());
+            });
+            const int given = Alert { .message = "?", .buttons = buttons }.ask();
+            QCOMPARE(isStillOpen, answer < 0);
+            QCOMPARE(given, answer < 0 ? int(buttons.size()) - 1 : answer);
+        }
+    }
+
+    void firstButtonIsTheDefaultAndTextsStayPlain()
+    {
+        const QString message = "<b>rm</b> & co";
+        const QString longText = QString("没有空格的路径").repeated(2000);
+        QString typed;
+        int buttonHeight = 0;
+        MainQueue::post([&] {
+            auto* alert = openAlert(message);
+            QVERIFY(alert);
+            QCOMPARE(alert->findChildren<QTextEdit*>()[1]->toPlainText(), longText);
+            QVERIFY(alert->height() < 600);
+            auto* field = alert->findChild<QLineEdit*>();
+            QTest::keyClicks(field, "abc");
+            typed = field->text();
+            buttonHeight = alert->findChild<QPushButton*>()->height();
+            QTest::keyClick(field, Qt::Key_Return);
+        });
+        const Alert alert {
+            .message = message,
+            .detail = longText,
+            .buttons = { "好", "取消" },
+            .accessory = [] { return new QLineEdit; },
+        };
+        QCOMPARE(alert.ask(), 0);
+        QCOMPARE(typed, "abc");
+        QVERIFY(buttonHeight > 0);
+    }
+
+    void workersWaitAndAreAnsweredInAnyOrder()
+    {
+        const Answer<int> first, second;
+        const auto ask = [](const QString& message, const Answer<int>& answer) {
+            GlobalQueue::post([=] {
+                answer.give(Alert { .message = message, .buttons = { "是", "否", "取消" } }.ask());
+            });
+        };
+        ask("first", first);
+        QTRY_VERIFY(openAlert("first"));
+        ask("second", second);
+        QTRY_VERIFY(openAlert("second"));
+
+        press(openAlert("first"), "否");
+        QCOMPARE(first.wait(10s), 1);
+        QVERIFY(openAlert("second"));
+        press(openAlert("second"), "是");
+        QCOMPARE(second.wait(10s), 0);
+    }
+
+    void workersQuestionIsNotBlockedByAModalOne()
+    {
+        const Answer<int> answer;
+        MainQueue::post([&] {
+            GlobalQueue::post([=] { answer.give(Alert { .message = "worker" }.ask()); });
+            QTRY_VERIFY(openAlert("worker"));
+            // A blocked window would swallow the click.
+            QTest::mouseClick(openAlert("worker")->findChild<QPushButton*>(), Qt::LeftButton);
+            QTRY_VERIFY(!openAlert("worker"));
+            press(openAlert("modal"), "好");
+        });
+        QCOMPARE(Alert { .message = "modal" }.ask(), 0);
+        QCOMPARE(answer.wait(10s), 0);
+    }
+};
+
+QTEST_MAIN(AlertTest)
+#include "AlertTest.moc"
