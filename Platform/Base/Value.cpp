@@ -138,6 +138,15 @@ bool Value::operator==(const Value& other) const
     return m_data == other.m_data;
 }
 
+bool Value::isSameObject(const Value& other) const
+{
+    if (const auto* list = std::get_if<ListData>(&m_data))
+        return kind() == other.kind() && *list == std::get<ListData>(other.m_data);
+    if (const auto* dictionary = std::get_if<DictionaryData>(&m_data))
+        return kind() == other.kind() && *dictionary == std::get<DictionaryData>(other.m_data);
+    return false;
+}
+
 bool Value::operator<(const Value& other) const
 {
     if (kind() != other.kind())

@@ -71,6 +71,8 @@ public:
     void insert(const Value& key, const Value& value);
 
     bool operator==(const Value& other) const;
+    /// The very same list or dictionary, passed on or copied, not one with equal contents.
+    bool isSameObject(const Value& other) const;
     /// An order over all kinds, for dictionary keys.
     bool operator<(const Value& other) const;
 

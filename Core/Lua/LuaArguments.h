@@ -1,0 +1,93 @@
+#pragma once
+
+#include "Core/Lua/LuaFunction.h"
+
+#include <vector>
+
+class LuaOptions;
+
+/// The Lua functions among the values of one call, each with the value that stands for it. Those
+/// that the handler doesn't take are released after the call.
+struct LuaCallFunctions {
+    struct Entry {
+        Value marker;
+        LuaFunction function;
+    };
+    std::vector<Entry> entries;
+};
+
+/// Reads values that Lua code has handed over. Every question is answered with nothing when the
+/// value is missing or of another kind.
+///
+/// An empty Lua table is a table with text keys, never a list.
+template <class Key> class LuaValueReader {
+public:
+    virtual ~LuaValueReader() = default;
+
+    /// As it came; null when missing.
+    virtual const Value& value(const Key& key) const = 0;
+
+    std::optional<QString> text(const Key& key) const { return value(key).text(); }
+    /// A number without fraction.
+    std::optional<qint64> integer(const Key& key) const { return value(key).wholeNumber(); }
+    std::optional<double> number(const Key& key) const { return value(key).number(); }
+    /// true, false, 1 or 0.
+    std::optional<bool> boolean(const Key& key) const;
+    std::optional<Value::List> list(const Key& key) const { return value(key).list(); }
+    /// A list whose elements are all texts.
+    std::optional<QStringList> texts(const Key& key) const { return value(key).textList(); }
+    /// A table whose keys and values are all texts.
+    std::optional<QMap<QString, QString>> textTable(const Key& key) const;
+    /// A table with any keys.
+    std::optional<Value::Dictionary> table(const Key& key) const { return value(key).dictionary(); }
+    /// A table with text keys only; tests false when there is none, and then has no entries.
+    LuaOptions options(const Key& key) const;
+    /// A list whose elements are all tables with text keys.
+    std::optional<std::vector<LuaOptions>> optionsList(const Key& key) const;
+    std::optional<LuaFunction> function(const Key& key) const;
+
+protected:
+    explicit LuaValueReader(std::shared_ptr<const LuaCallFunctions> functions)
+        : m_functions(std::move(functions))
+    {
+    }
+
+    std::shared_ptr<const LuaCallFunctions> m_functions;
+};
+
+/// What Lua code passes to a function of the application, by position from 0.
+class LuaArguments : public LuaValueReader<qsizetype> {
+public:
+    LuaArguments(Value::List values, std::shared_ptr<const LuaCallFunctions> functions = {});
+
+    /// An explicit nil counts.
+    qsizetype count() const { return m_values.size(); }
+    const Value& value(const qsizetype& index) const override;
+    const Value::List& values() const { return m_values; }
+
+private:
+    Value::List m_values;
+};
+
+/// A table with text keys, such as the options of a call.
+class LuaOptions : public LuaValueReader<QString> {
+public:
+    LuaOptions()
+        : LuaValueReader({})
+    {
+    }
+    LuaOptions(const Value& table, std::shared_ptr<const LuaCallFunctions> functions);
+
+    explicit operator bool() const { return m_isPresent; }
+    bool contains(const QString& key) const { return m_table.find(key); }
+    const Value& value(const QString& key) const override { return m_table[key]; }
+    /// The whole table.
+    const Value& asValue() const { return m_table; }
+
+private:
+    bool m_isPresent = false;
+    Value m_table;
+};
+
+extern template class LuaValueReader<qsizetype>;
+extern template class LuaValueReader<QString>;

@@ -1,0 +1,82 @@
+#pragma once
+
+#include "Core/Lua/LuaArguments.h"
+#include "Core/Lua/LuaResult.h"
+#include "Platform/Base/SerialQueue.h"
+
+#include <deque>
+#include <map>
+
+struct lua_State;
+
+/// One plugin's Lua: its own state, capped at 256 MiB, with 10,000,000 instructions for each
+/// entry from outside.
+///
+/// Held by a `std::shared_ptr` and used on its queue only; it has no locks. What fails in Lua is
+/// thrown as `LuaError::executionFailed`. An answer of nil and no answer are both null.
+class LuaEngine : public std::enable_shared_from_this<LuaEngine> {
+public:
+    using HostFunction = std::function<LuaResult(const LuaArguments& arguments)>;
+
+    explicit LuaEngine(std::shared_ptr<SerialQueue> queue);
+    ~LuaEngine();
+    LuaEngine(const LuaEngine&) = delete;
+    LuaEngine& operator=(const LuaEngine&) = delete;
+
+    /// The bytes that the Lua state holds.
+    quint64 memoryUsage() const { return m_memory.bytesInUse; }
+    /// A fresh state with nothing but the standard library. Functions and coroutines of the old
+    /// one can't be called any more.
+    void reset();
+
+    /// Runs a chunk and answers its last value.
+    Value execute(const QString& source);
+    Value executeFile(const QString& path);
+    Value require(const QString& module);
+    /// Calls a global function and answers its first result.
+    Value call(const QString& function, const Value::List& arguments = {});
+
+    Value getGlobal(const QString& name);
+    void setGlobal(const QString& name, const Value& value);
+    std::optional<QString> getString(const QString& name);
+    /// Numbers and booleans: 2.7 gives 2, true gives 1.
+    std::optional<qint64> getInt(const QString& name);
+    std::optional<double> getDouble(const QString& name);
+    std::optional<bool> getBool(const QString& name);
+    std::optional<Value::List> getArray(const QString& name);
+    std::optional<Value::Dictionary> getDictionary(const QString& name);
+
+    /// Makes a global function.
+    void registerFunction(const QString& name, HostFunction function);
+    /// Puts functions into a table such as "app.file"; tables on the way are made when missing.
+    void registerTable(const QString& path, const std::map<QString, HostFunction>& functions);
+
+    // Coroutines: Lua functions that run in steps. References are never used twice.
+
+    /// How a step ended.
+    struct Step {
+        bool isFinished;
+        /// The last value returned or yielded.
+        Value value;
+        /// Asynchronous work that the coroutine waits for; its results are the next arguments.
+        std::optional<LuaRequest> request;
+    };
+    /// Not started yet.
+    qint64 createCoroutine(const LuaFunction& function);
+    Step resumeCoroutine(qint64 reference, const Value::List& arguments = {});
+    /// "suspended" or "dead"; nothing for a reference that names no coroutine.
+    std::optional<QString> coroutineStatus(qint64 reference) const;
+    /// Also while it runs: it then ends with its step.
+    void releaseCoroutine(qint64 reference);
+    /// Does the running function of the application stand directly in a coroutine that
+    /// `resumeCoroutine` runs, so that it can answer with a request?
+    bool isInCoroutine() const;
+
+private:
+    friend class LuaFunction;
+    struct Memory {
+        quint64 bytesInUse = 0;
+        const quint64 limit = 256 * 1024 * 1024;
+    };
+    Memory m_memory;
+};

@@ -1,0 +1,213 @@
+#pragma once
+
+#include "Core/Lua/LuaPluginAPI.h"
+#include "Platform/Base/Log.h"
+
+#include <QUuid>
+
+/// How a module names its handles.
+struct HandleNames {
+    /// "PowerWatcher": the handle's `__type`; its metatable is the global `__PowerWatcherMT`.
+    QString type;
+    /// "__power_watcher_id": where the handle table keeps its id.
+    QString idKey;
+    /// "powr_"
+    QString idPrefix;
+    /// "__power_watcher_stop": the hidden function behind the handle's method.
+    QString stopFunction;
+    QString method = QStringLiteral("stop");
+    /// Live handles of one plugin; 0 = any number.
+    int limit = 0;
+    /// The failure of a call beyond the limit.
+    QString limitMessage = {};
+    /// Comes before the id of a handle that isn't there.
+    QString notFoundMessage = QStringLiteral("Watcher not found: ");
+    /// "[LuaPluginAPI+Power]", which begins the module's log lines.
+    QString logTag = {};
+    /// What the log calls several of them.
+    QString plural = QStringLiteral("watchers");
+};
+
+/// Names one handle of one plugin, also before it is added and after it has gone. Copy it into
+/// whatever the system calls.
+struct HandleAddress {
+    qint64 plugin;
+    QString id;
+    std::shared_ptr<SerialQueue> queue;
+};
+
+/// The live handles of one module, of all plugins. It lives as long as the process:
+/// ```
+/// HandleRegistry<PowerWatcher>& powerWatchers()
+/// {
+///     static auto* registry = new HandleRegistry<PowerWatcher>({ .type = "PowerWatcher", … });
+///     return *registry;
+/// }
+/// ```
+/// `Entry` is the module's own type. Destroying one undoes its registration with the system; that
+/// happens without the registry's lock, on the thread that stops it. For `deliver` it has a member
+/// `LuaFunction callback`.
+template <class Entry> class HandleRegistry {
+public:
+    explicit HandleRegistry(HandleNames names)
+        : m_names(std::move(names))
+    {
+    }
+
+    /// For the module's set-up: metatable, hidden function, clean-up.
+    void install(LuaPluginAPI& api);
+
+    bool isFull(const LuaPluginAPI& api) const;
+    LuaResult limitFailure() const { return LuaResult::failure(m_names.limitMessage); }
+
+    /// The address of a new handle; make the entry with it, then add it.
+    HandleAddress newAddress(const LuaPluginAPI& api);
+    /// Answers the table that Lua gets.
+    Value add(const HandleAddress& address, std::shared_ptr<Entry> entry);
+    std::shared_ptr<Entry> find(qint64 plugin, const QString& id) const;
+    /// False when the plugin has no such handle.
+    bool stop(qint64 plugin, const QString& id);
+    void stopAll(qint64 plugin);
+    /// One value for each live handle of the plugin.
+    Value list(const LuaPluginAPI& api,
+        const std::function<Value(const QString& id, const Entry& entry)>& describe) const;
+
+    /// Calls the handle's callback on the plugin's queue, if the handle still lives by then. From
+    /// any thread.
+    void deliver(const HandleAddress& address, const Value& event);
+
+private:
+    using Handles = std::map<QString, std::shared_ptr<Entry>>;
+
+    const HandleNames m_names;
+    mutable std::mutex m_mutex;
+    std::map<qint64, Handles> m_handles;
+};
+
+template <class Entry> void HandleRegistry<Entry>::install(LuaPluginAPI& api)
+{
+    api.engine().execute(
+        QStringLiteral("__%1MT = { __index = { %2 = function(self)"
+                       " return %3(self.%4) end } }")
+            .arg(m_names.type, m_names.method, m_names.stopFunction, m_names.idKey));
+    api.registerHiddenFunctions({ {
+        .name = m_names.stopFunction,
+        .handler = [this](LuaPluginAPI& api, const LuaArguments& arguments) -> LuaResult {
+            const auto id = arguments.text(0);
+            if (!id)
+                return LuaResult::failure("Invalid arguments");
+            if (!stop(api.number(), *id))
+                return LuaResult::failure(m_names.notFoundMessage + *id);
+            return true;
+        },
+        .failureValue = false,
+    } });
+    api.addCleanupHandler([this, plugin = api.number()] { stopAll(plugin); });
+}
+
+template <class Entry> bool HandleRegistry<Entry>::isFull(const LuaPluginAPI& api) const
+{
+    std::scoped_lock lock(m_mutex);
+    const auto handles = m_handles.find(api.number());
+    return m_names.limit > 0 && handles != m_handles.end()
+        && handles->second.size() >= static_cast<size_t>(m_names.limit);
+}
+
+template <class Entry> HandleAddress HandleRegistry<Entry>::newAddress(const LuaPluginAPI& api)
+{
+    std::scoped_lock lock(m_mutex);
+    const auto isTaken = [this](const QString& id) {
+        return std::ranges::any_of(
+            m_handles, [&](const auto& plugin) { return plugin.second.contains(id); });
+    };
+    QString id;
+    do {
+        id = m_names.idPrefix
+            + QUuid::createUuid().toString(QUuid::WithoutBraces).left(8).toUpper();
+    } while (isTaken(id));
+    return { api.number(), id, api.queue() };
+}
+
+template <class Entry>
+Value HandleRegistry<Entry>::add(const HandleAddress& address, std::shared_ptr<Entry> entry)
+{
+    {
+        std::scoped_lock lock(m_mutex);
+        m_handles[address.plugin][address.id] = std::move(entry);
+    }
+    Log::debug(m_names.logTag, " Started ", address.id);
+    return Value::dictionary({ { m_names.idKey, address.id }, { "__type", m_names.type } });
+}
+
+template <class Entry>
+std::shared_ptr<Entry> HandleRegistry<Entry>::find(qint64 plugin, const QString& id) const
+{
+    std::scoped_lock lock(m_mutex);
+    const auto handles = m_handles.find(plugin);
+    if (handles == m_handles.end())
+        return {};
+    const auto handle = handles->second.find(id);
+    return handle == handles->second.end() ? nullptr : handle->second;
+}
+
+template <class Entry> bool HandleRegistry<Entry>::stop(qint64 plugin, const QString& id)
+{
+    typename Handles::node_type handle;
+    {
+        std::scoped_lock lock(m_mutex);
+        const auto handles = m_handles.find(plugin);
+        if (handles != m_handles.end())
+            handle = handles->second.extract(id);
+    }
+    if (!handle)
+        return false;
+    handle = {};
+    Log::debug(m_names.logTag, " Stopped ", id);
+    return true;
+}
+
+template <class Entry> void HandleRegistry<Entry>::stopAll(qint64 plugin)
+{
+    typename std::map<qint64, Handles>::node_type handles;
+    {
+        std::scoped_lock lock(m_mutex);
+        handles = m_handles.extract(plugin);
+    }
+    if (!handles || handles.mapped().empty())
+        return;
+    const auto count = handles.mapped().size();
+    handles = {};
+    Log::info(m_names.logTag, " Cleaned up ", count, " ", m_names.plural);
+}
+
+template <class Entry>
+Value HandleRegistry<Entry>::list(const LuaPluginAPI& api,
+    const std::function<Value(const QString& id, const Entry& entry)>& describe) const
+{
+    Handles handles;
+    {
+        std::scoped_lock lock(m_mutex);
+        const auto found = m_handles.find(api.number());
+        if (found != m_handles.end())
+            handles = found->second;
+    }
+    Value::List descriptions;
+    for (const auto& [id, entry] : handles)
+        descriptions.append(describe(id, *entry));
+    return descriptions;
+}
+
+template <class Entry>
+void HandleRegistry<Entry>::deliver(const HandleAddress& address, const Value& event)
+{
+    address.queue->post([this, address, event] {
+        const auto entry = find(address.plugin, address.id);
+        if (!entry)
+            return;
+        // An error of the plugin's function is the plugin's own affair; the handle goes on.
+        try {
+            entry->callback.call({ event });
+        } catch (const LuaError&) {
+        }
+    });
+}
