@@ -1,0 +1,73 @@
+#include "Platform/Desktop/ApplicationStyle.h"
+#include "Platform/Desktop/ControlShapes.h"
+
+using namespace ControlShapes;
+
+void ApplicationStyle::drawToolBar(const QStyleOption& option, QPainter& painter) const
+{
+    painter.fillRect(option.rect, option.palette.window());
+    const auto& rect = option.rect;
+    painter.fillRect(QRect(rect.left(), rect.bottom(), rect.width(), 1), tint(option, 0.12));
+}
+
+void ApplicationStyle::drawMenuBarItem(
+    const QStyleOption& option, QPainter& painter, const QWidget* widget) const
+{
+    const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(&option);
+    if (!item)
+        return;
+    painter.fillRect(option.rect, option.palette.window());
+    if (isEnabled(option) && option.state & State_Selected)
+        box(painter, option.rect.adjusted(1, 1, -1, -1), tint(option, option.state & State_Sunken ? 0.12 : 0.07),
+            Qt::NoPen, 4);
+    auto alignment = Qt::AlignCenter | Qt::TextShowMnemonic | Qt::TextDontClip | Qt::TextSingleLine;
+    if (!styleHint(SH_UnderlineShortcut, &option, widget, nullptr))
+        alignment |= Qt::TextHideMnemonic;
+    drawItemText(&painter, option.rect, alignment, option.palette, isEnabled(option), item->text,
+        QPalette::WindowText);
+}
+
+void ApplicationStyle::drawMenuItem(
+    const QStyleOption& option, QPainter& painter, const QWidget* widget) const
+{
+    const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(&option);
+    if (!item)
+        return;
+    if (item->menuItemType == QStyleOptionMenuItem::Separator && item->text.isEmpty()) {
+        const auto rect = option.rect.adjusted(8, 0, -8, 0);
+        painter.fillRect(QRect(rect.left(), rect.center().y(), rect.width(), 1), tint(option, 0.12));
+        return;
+    }
+    auto line = *item;
+    if (isEnabled(option) && option.state & State_Selected) {
+        box(painter, option.rect, option.palette.highlight(), Qt::NoPen, 4);
+        // The marking is painted; Fusion adds text, picture and shortcut in its colours.
+        line.palette.setColor(QPalette::Highlight, Qt::transparent);
+    }
+    QProxyStyle::drawControl(CE_MenuItem, &line, &painter, widget);
+}
+
+void ApplicationStyle::drawTab(const QStyleOption& option, QPainter& painter) const
+{
+    const auto rect = option.rect.adjusted(1, 2, -1, -2);
+    if (option.state & State_Selected)
+        box(painter, rect, tint(option, 0.10), Qt::NoPen);
+    else if (isHovered(option))
+        box(painter, rect, tint(option, 0.05), Qt::NoPen);
+    if (showsFocus(option))
+        box(painter, rect, Qt::NoBrush, QPen(option.palette.highlight(), 2));
+}
+
+void ApplicationStyle::drawHeaderSection(const QStyleOption& option, QPainter& painter) const
+{
+    const auto& rect = option.rect;
+    painter.fillRect(rect, option.palette.window());
+    if (isHovered(option))
+        painter.fillRect(rect, tint(option, 0.04));
+    painter.fillRect(QRect(rect.left(), rect.bottom(), rect.width(), 1), tint(option, 0.12));
+    const auto* section = qstyleoption_cast<const QStyleOptionHeader*>(&option);
+    const auto isLast = section
+        && (section->position == QStyleOptionHeader::End || section->position == QStyleOptionHeader::OnlyOneSection);
+    if (!isLast)
+        painter.fillRect(QRect(rect.right(), rect.top() + 5, 1, rect.height() - 10), tint(option, 0.12));
+}

@@ -1,0 +1,183 @@
+#include "Platform/Desktop/ApplicationStyle.h"
+
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPainter>
+#include <QStyleOption>
+
+namespace {
+
+/// Buttons, fields and boxes share one height, so that a row of them looks even. Small ones carry
+/// a small font.
+int controlHeight(const QWidget* widget)
+{
+    return widget && widget->font().pixelSize() > 0 && widget->font().pixelSize() < 12 ? 24 : 28;
+}
+
+}
+
+ApplicationStyle::ApplicationStyle()
+    : QProxyStyle(QStringLiteral("Fusion"))
+{
+}
+
+void ApplicationStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option,
+    QPainter* painter, const QWidget* widget) const
+{
+    switch (element) {
+    case PE_PanelButtonCommand: return drawPushButton(*option, *painter);
+    case PE_IndicatorCheckBox:
+    case PE_IndicatorItemViewItemCheck: return drawCheckBox(*option, *painter);
+    case PE_IndicatorRadioButton: return drawRadioButton(*option, *painter);
+    case PE_IndicatorArrowUp:
+    case PE_IndicatorArrowDown:
+    case PE_IndicatorArrowLeft:
+    case PE_IndicatorArrowRight: return drawArrow(element, *option, *painter);
+    case PE_PanelLineEdit:
+        if (const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
+            frame && frame->lineWidth > 0)
+            drawField(*option, *painter);
+        return;
+    case PE_FrameLineEdit: return drawField(*option, *painter);
+    case PE_Frame: return drawFrame(*option, *painter, widget);
+    case PE_FrameTabBarBase: return;
+    case PE_FrameFocusRect:
+        // Selected rows show where the keys go by their colour.
+        if (widget && widget->inherits("QAbstractItemView"))
+            return;
+        break;
+    default: break;
+    }
+    QProxyStyle::drawPrimitive(element, option, painter, widget);
+}
+
+void ApplicationStyle::drawControl(ControlElement element, const QStyleOption* option,
+    QPainter* painter, const QWidget* widget) const
+{
+    switch (element) {
+    case CE_PushButtonLabel: return drawPushButtonLabel(*option, *painter, widget);
+    case CE_ToolBar: return drawToolBar(*option, *painter);
+    case CE_MenuBarEmptyArea: painter->fillRect(option->rect, option->palette.window()); return;
+    case CE_MenuBarItem: return drawMenuBarItem(*option, *painter, widget);
+    case CE_MenuItem: return drawMenuItem(*option, *painter, widget);
+    case CE_TabBarTabShape: return drawTab(*option, *painter);
+    case CE_HeaderSection: return drawHeaderSection(*option, *painter);
+    case CE_HeaderEmptyArea: painter->fillRect(option->rect, option->palette.window()); return;
+    case CE_ProgressBarGroove: return drawProgressGroove(*option, *painter);
+    case CE_ProgressBarContents:
+        if (drawProgress(*option, *painter))
+            return;
+        break;
+    default: break;
+    }
+    QProxyStyle::drawControl(element, option, painter, widget);
+}
+
+void ApplicationStyle::drawComplexControl(ComplexControl control, const QStyleOptionComplex* option,
+    QPainter* painter, const QWidget* widget) const
+{
+    switch (control) {
+    case CC_ToolButton: return drawToolButton(*option, *painter, widget);
+    case CC_ComboBox: return drawComboBox(*option, *painter, widget);
+    case CC_SpinBox: return drawSpinBox(*option, *painter, widget);
+    case CC_Slider: return drawSlider(*option, *painter, widget);
+    case CC_ScrollBar: return drawScrollBar(*option, *painter, widget);
+    default: QProxyStyle::drawComplexControl(control, option, painter, widget);
+    }
+}
+
+QRect ApplicationStyle::subControlRect(ComplexControl control, const QStyleOptionComplex* option,
+    SubControl part, const QWidget* widget) const
+{
+    if (control == CC_ScrollBar)
+        return scrollBarRect(*option, part);
+    return QProxyStyle::subControlRect(control, option, part, widget);
+}
+
+QSize ApplicationStyle::sizeFromContents(ContentsType type, const QStyleOption* option,
+    const QSize& contents, const QWidget* widget) const
+{
+    auto size = QProxyStyle::sizeFromContents(type, option, contents, widget);
+    switch (type) {
+    case CT_PushButton: {
+        const auto* button = qstyleoption_cast<const QStyleOptionButton*>(option);
+        const auto hasText = button && !button->text.isEmpty();
+        size.setHeight(std::max(contents.height() + 6, controlHeight(widget)));
+        if (hasText)
+            size.setWidth(std::max(contents.width() + 28, controlHeight(widget) * 5 / 2));
+        return size;
+    }
+    case CT_LineEdit: {
+        const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
+        if (frame && frame->lineWidth > 0)
+            size.setHeight(std::max(contents.height() + 4, controlHeight(widget)));
+        return size;
+    }
+    case CT_ComboBox:
+    case CT_SpinBox: return { size.width() + 4, std::max(contents.height() + 4, controlHeight(widget)) };
+    case CT_MenuItem: {
+        const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+        if (item && item->menuItemType == QStyleOptionMenuItem::Separator)
+            return { size.width(), 9 };
+        return { size.width() + 12, std::max(size.height(), 26) };
+    }
+    case CT_MenuBarItem: return { contents.width() + 18, contents.height() + 10 };
+    case CT_TabBarTab: return { size.width() + 8, std::max(size.height(), 30) };
+    case CT_HeaderSection: return { size.width(), std::max(size.height(), 24) };
+    default: return size;
+    }
+}
+
+int ApplicationStyle::pixelMetric(
+    PixelMetric metric, const QStyleOption* option, const QWidget* widget) const
+{
+    switch (metric) {
+    case PM_IndicatorWidth:
+    case PM_IndicatorHeight:
+    case PM_ExclusiveIndicatorWidth:
+    case PM_ExclusiveIndicatorHeight: return 16;
+    case PM_CheckBoxLabelSpacing:
+    case PM_RadioButtonLabelSpacing: return 7;
+    case PM_ButtonShiftHorizontal:
+    case PM_ButtonShiftVertical: return 0;
+    case PM_ScrollBarExtent: return 12;
+    case PM_ScrollBarSliderMin: return 28;
+    case PM_SliderThickness:
+    case PM_SliderControlThickness:
+    case PM_SliderLength: return 18;
+    case PM_MenuHMargin:
+    case PM_MenuVMargin: return 4;
+    case PM_MenuPanelWidth: return 1;
+    case PM_MenuBarHMargin: return 6;
+    case PM_MenuBarVMargin: return 2;
+    case PM_MenuBarItemSpacing: return 0;
+    case PM_MenuBarPanelWidth: return 0;
+    case PM_ToolBarFrameWidth: return 0;
+    case PM_ToolBarItemSpacing: return 4;
+    case PM_ToolBarItemMargin: return 6;
+    case PM_TabBarTabShiftVertical: return 0;
+    case PM_TabBarTabOverlap: return 0;
+    default: return QProxyStyle::pixelMetric(metric, option, widget);
+    }
+}
+
+int ApplicationStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+    QStyleHintReturn* result) const
+{
+    switch (hint) {
+    case SH_EtchDisabledText:
+    case SH_DialogButtonBox_ButtonsHaveIcons:
+    case SH_ComboBox_Popup: return 0;
+    case SH_ScrollBar_LeftClickAbsolutePosition: return 1;
+    case SH_ItemView_ShowDecorationSelected: return 1;
+    default: return QProxyStyle::styleHint(hint, option, widget, result);
+    }
+}
+
+void ApplicationStyle::polish(QWidget* widget)
+{
+    QProxyStyle::polish(widget);
+    if (widget->inherits("QAbstractButton") || widget->inherits("QComboBox")
+        || widget->inherits("QScrollBar") || widget->inherits("QSlider"))
+        widget->setAttribute(Qt::WA_Hover);
+}
