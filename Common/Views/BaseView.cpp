@@ -1,0 +1,67 @@
+#include "Common/Views/BaseView.h"
+
+#include "Common/Views/HelpButton.h"
+#include "Common/Views/Label.h"
+#include "Platform/Desktop/Appearance.h"
+
+#include <QCheckBox>
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace {
+
+/// Buttons and check boxes would make a keyboard shortcut of the letter after it.
+QString withoutShortcut(QString title)
+{
+    return title.replace(u'&', QStringLiteral("&&"));
+}
+
+}
+
+BaseView::BaseView(QWidget* parent) : QWidget(parent) { }
+
+Label* BaseView::makeLabel(const QString& text, double fontSize, QFont::Weight weight)
+{
+    return new Label(text, fontSize, weight);
+}
+
+QLineEdit* BaseView::makeTextField(const QString& placeholder, double fontSize)
+{
+    auto* field = new QLineEdit;
+    field->setPlaceholderText(placeholder);
+    field->setFont(Appearance::font(fontSize));
+    return field;
+}
+
+QCheckBox* BaseView::makeCheckbox(const QString& title, double fontSize)
+{
+    auto* checkbox = new QCheckBox(withoutShortcut(title));
+    checkbox->setFont(Appearance::font(fontSize));
+    return checkbox;
+}
+
+QPushButton* BaseView::makeButton(const QString& title, Bezel bezel, double fontSize)
+{
+    auto* button = new QPushButton(withoutShortcut(title));
+    button->setFont(Appearance::font(fontSize));
+    button->setFlat(bezel == Bezel::Inline);
+    return button;
+}
+
+QFrame* BaseView::makeSeparator()
+{
+    auto* separator = new QFrame;
+    separator->setFrameShape(QFrame::HLine);
+    separator->setFixedHeight(1);
+    return separator;
+}
+
+HelpButton* BaseView::makeHelpButton(const QString& message)
+{
+    return new HelpButton(message);
+}
+
+Label* BaseView::makeSectionHeader(const QString& text)
+{
+    return new Label(text, 12, QFont::Bold, SystemColor::SecondaryLabel);
+}

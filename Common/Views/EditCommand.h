@@ -1,0 +1,23 @@
+#pragma once
+
+#include <optional>
+#include <QString>
+
+/// What the Edit menu asks for.
+enum class EditCommand { Undo, Redo, Cut, Copy, Paste, Delete, SelectAll };
+
+/// A widget or view controller that carries out commands of the Edit menu.
+class EditCommandTarget {
+public:
+    struct State {
+        bool isEnabled = true;
+        /// Replaces the menu's own, as in "Undo Rename".
+        std::optional<QString> title = {};
+    };
+
+    virtual ~EditCommandTarget() = default;
+
+    /// Nothing for a command that it doesn't know; the next target is asked then.
+    virtual std::optional<State> editCommandState(EditCommand) const { return std::nullopt; }
+    virtual void performEditCommand(EditCommand) { }
+};

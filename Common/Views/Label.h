@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Platform/Base/Disposable.h"
+#include "Platform/Desktop/SystemColor.h"
+
+#include <QLabel>
+
+/// A text in a system colour. Markup in it is shown as it is written.
+class Label : public QLabel {
+    Q_OBJECT
+public:
+    explicit Label(const QString& text = {}, double fontSize = 13,
+        QFont::Weight weight = QFont::Normal, SystemColor color = SystemColor::Label);
+
+    SystemColor textColor() const { return m_textColor; }
+    void setTextColor(SystemColor color);
+
+private:
+    void applyTextColor();
+
+    SystemColor m_textColor;
+    DisposeBag m_disposeBag;
+};

@@ -1,0 +1,34 @@
+#include "Common/Views/PlaceholderTextView.h"
+
+#include "Platform/Desktop/Appearance.h"
+
+#include <QPainter>
+
+PlaceholderTextView::PlaceholderTextView(QWidget* parent)
+    : QTextEdit(parent)
+{
+    setAcceptRichText(false);
+    setFont(Appearance::font(12));
+    // The hint covers more than the lines that an edit repaints.
+    connect(this, &QTextEdit::textChanged, this, [this] { viewport()->update(); });
+}
+
+void PlaceholderTextView::setPlaceholderString(const QString& text)
+{
+    m_placeholderString = text;
+    viewport()->update();
+}
+
+void PlaceholderTextView::paintEvent(QPaintEvent* event)
+{
+    QTextEdit::paintEvent(event);
+    if (!document()->isEmpty() || m_placeholderString.isEmpty())
+        return;
+    // The hint starts beside the cursor instead of under it.
+    const auto inset = int(document()->documentMargin());
+    QPainter painter(viewport());
+    painter.setFont(font());
+    painter.setPen(SystemColor(SystemColor::Placeholder).color());
+    painter.drawText(viewport()->rect().adjusted(inset + 5, inset, -inset - 5, -inset),
+        Qt::AlignLeft | Qt::AlignTop | Qt::TextWordWrap, m_placeholderString);
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <QTextEdit>
+
+/// A text of several lines that shows a grey hint while it is empty. Holds plain text only.
+class PlaceholderTextView : public QTextEdit {
+    Q_OBJECT
+public:
+    explicit PlaceholderTextView(QWidget* parent = nullptr);
+
+    QString placeholderString() const { return m_placeholderString; }
+    void setPlaceholderString(const QString& text);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    QString m_placeholderString;
+};
