@@ -1,0 +1,99 @@
+#pragma once
+
+#include "Core/Data/MenuTemplate.h"
+
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <thread>
+#include <type_traits>
+
+/// The database that application and extension share: menus, templates, preferences, plugins.
+///
+/// One connection for each process; one block at a time uses it. A block works with the connection
+/// it is given and never waits for the main thread, which may be waiting for the database.
+class AppDatabase {
+public:
+    /// Whether the application of an open-with template is installed.
+    using OpenWithAvailable = std::function<bool(const MenuTemplate&)>;
+
+    /// The user's database, opened on first use.
+    static AppDatabase& shared();
+    static QString defaultDatabaseURL();
+
+    /// Opens the file. When it is missing, the seed takes its place.
+    AppDatabase(const QString& file, const QString& seedFile,
+        OpenWithAvailable openWithAvailable = isApplicationInstalled);
+    ~AppDatabase();
+    AppDatabase(const AppDatabase&) = delete;
+    AppDatabase& operator=(const AppDatabase&) = delete;
+
+    /// Runs `block(SQLite::Database&)`, whose statements all see one state of the data. Answers
+    /// what the block returns; failures of SQLite arrive as AppError of the domain "SQLite".
+    template <class Block>
+    auto read(Block&& block)
+    {
+        return run(Access::Read, std::forward<Block>(block));
+    }
+    /// The same for a block that writes: all of it or, when something is thrown, nothing.
+    template <class Block>
+    auto write(Block&& block)
+    {
+        return run(Access::Write, std::forward<Block>(block));
+    }
+
+    /// Throws nothing: without success the store stays closed, and the failure handler hears why.
+    void open();
+    void close();
+    bool isOpen() const;
+    /// Called on the main queue with the reason when a database can't be opened.
+    static void setOpenFailureHandler(std::function<void(const QString& reason)> handler);
+
+    /// A complete copy in one new file.
+    void writeSnapshot(const QString& path);
+    /// Throws unless the file is a sound database of this application.
+    static void checkFile(const QString& path);
+    /// Puts a copy of the new file in the place of the database; between `close()` and `open()`.
+    /// When that fails, everything is as it was.
+    void replaceFile(const QString& newFile);
+
+    /// Makes the factory menus again. Menu items of the user's own stay.
+    void initializeDefaultMenuItems();
+    void initializeDefaultMenuItems(const OpenWithAvailable& openWithAvailable);
+    static bool isApplicationInstalled(const MenuTemplate& openWithTemplate);
+
+    /// Makes the file that new databases begin with: templates, and no menu items yet.
+    static void createSeed(const QString& path);
+
+private:
+    enum class Access { Read, Write };
+    struct Connection;
+
+    template <class Block>
+    auto run(Access access, Block&& block) -> std::invoke_result_t<Block, SQLite::Database&>
+    {
+        using Result = std::invoke_result_t<Block, SQLite::Database&>;
+        if constexpr (std::is_void_v<Result>) {
+            runBlock(access, block);
+        } else {
+            std::optional<Result> result;
+            runBlock(access, [&](SQLite::Database& database) { result.emplace(block(database)); });
+            return std::move(*result);
+        }
+    }
+    void runBlock(Access access, const std::function<void(SQLite::Database&)>& block);
+
+    std::unique_lock<std::mutex> lock();
+    std::unique_ptr<Connection> connect();
+    void putSeedInPlace();
+    void followReplacedFile();
+
+    const QString m_file;
+    const QString m_seedFile;
+    const OpenWithAvailable m_openWithAvailable;
+
+    mutable std::mutex m_mutex;
+    /// The thread that holds the mutex, to notice a block that calls the store again.
+    std::atomic<std::thread::id> m_owner;
+    std::unique_ptr<Connection> m_connection;
+};

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "Platform/Base/AppError.h"
+
+#include <concepts>
+#include <optional>
+#include <QImage>
+
+/// A record that has an icon.
+template <class T>
+concept IconLoadable = requires(const T& record) {
+    { record.title } -> std::convertible_to<QString>;
+    { record.iconPath } -> std::convertible_to<std::optional<QString>>;
+    { record.iconType } -> std::convertible_to<std::optional<QString>>;
+    { record.actionType } -> std::convertible_to<std::optional<QString>>;
+    { record.pluginId } -> std::convertible_to<std::optional<QString>>;
+};
+
+/// Finds the icons of menu items and templates, and imports the user's own. From any thread.
+class IconLoader {
+public:
+    /// Why a file did not become an icon.
+    class ImportError : public AppError {
+    public:
+        enum Reason { Unreadable, EncodeFailed, WriteFailed };
+
+        /// The detail is the file's name, or why it could not be written.
+        explicit ImportError(Reason reason, QString detail = {});
+        QString text() const override;
+
+        Reason reason;
+        QString detail;
+    };
+
+    /// The record's icon, else the one of its action type, in a square of `size` points.
+    template <IconLoadable Record>
+    static std::optional<QImage> loadIcon(const Record& record, int size)
+    {
+        return load({ record.title, record.iconPath, record.iconType, record.actionType,
+                        record.pluginId },
+            size);
+    }
+
+    static std::optional<QImage> loadIconByType(const std::optional<QString>& iconType,
+        const std::optional<QString>& iconPath, const std::optional<QString>& pluginId,
+        const QString& title);
+    static std::optional<QImage> fallbackIcon(const QString& actionType);
+
+    static void clearCache();
+
+    /// Keeps a copy of the picture; answers its icon path for the icon type "user".
+    static QString importIcon(const QString& file);
+    /// The same with the icon that the desktop shows for an application or a file.
+    static QString importAppIcon(const QString& file);
+
+private:
+    struct Source {
+        QString title;
+        std::optional<QString> iconPath;
+        std::optional<QString> iconType;
+        std::optional<QString> actionType;
+        std::optional<QString> pluginId;
+    };
+    static std::optional<QImage> load(const Source& source, int size);
+};

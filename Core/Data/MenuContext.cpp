@@ -1,0 +1,12 @@
+#include "Core/Data/MenuContext.h"
+
+#include "Platform/Base/FileManager.h"
+
+MenuContext::MenuContext(
+    const std::optional<QString>& currentDirectory, const QStringList& selectedItems)
+    : currentDirectory(currentDirectory)
+    , selectedItems(selectedItems)
+{
+    for (const auto& item : selectedItems)
+        (FileManager::isFolder(item) ? folders : files).append(item);
+}

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Core/Data/MenuItem.h"
+
+#include <memory>
+#include <utility>
+
+class AppDatabase;
+
+/// The store of the menu items. Lists come in the order of the menu. Reading never throws: a
+/// failure is logged and gives nothing. Writing throws, and tells every process when it is done.
+class MenuManager {
+public:
+    static MenuManager& shared();
+
+    explicit MenuManager(AppDatabase& database);
+    ~MenuManager();
+
+    std::optional<MenuItem> fetch(qint64 id) const;
+    /// The enabled items without a parent.
+    QList<MenuItem> fetchTopLevel(const QString& location) const;
+    /// The enabled items of a submenu.
+    QList<MenuItem> fetchSubmenu(qint64 parentId) const;
+    /// Disabled ones too; of both menus when no location is given.
+    QList<MenuItem> fetchAll(const std::optional<QString>& location = std::nullopt) const;
+    int countPluginMenuItems(const QString& pluginId) const;
+
+    /// Inserts an item without id, else updates its whole row. An item that somebody else has
+    /// deleted stays deleted. Answers the item as stored.
+    MenuItem save(MenuItem item);
+    /// Pairs of id and place.
+    void updateOrders(const QList<std::pair<qint64, int>>& orders);
+    void remove(qint64 id);
+    void remove(const QList<qint64>& ids);
+    /// Brings deleted items back under their old ids.
+    void restore(const QList<MenuItem>& items);
+    /// Sets an item back to what its template says; its place in the menu stays.
+    MenuItem resetToTemplate(qint64 itemId);
+
+    /// Puts the plugin's templates into the menus.
+    void createMenuItemsForPlugin(const QString& pluginId);
+    /// Answers the id of the new item.
+    qint64 createFromTemplate(qint64 templateId, int sortOrder, const QString& location);
+    void enablePluginMenuItems(const QString& pluginId);
+    void disablePluginMenuItems(const QString& pluginId);
+    void deletePluginMenuItems(const QString& pluginId);
+
+    /// Tells every process that the menus have changed, once for several changes in a row. From
+    /// any thread.
+    void notifyChange();
+
+private:
+    void setPluginMenuItemsEnabled(const QString& pluginId, bool enabled);
+
+    struct Announcement;
+
+    AppDatabase& m_database;
+    std::shared_ptr<Announcement> m_announcement;
+};

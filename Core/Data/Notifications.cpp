@@ -1,0 +1,19 @@
+#include "Core/Data/Notifications.h"
+
+DistributedNotificationObserver::DistributedNotificationObserver(
+    const QString& name, NotificationHandler handler, const QString& sender)
+    : m_observation(
+        DistributedNotificationCenter::shared().observe(name, std::move(handler), sender))
+{
+}
+
+DistributedNotificationObserver::~DistributedNotificationObserver() { m_observation.dispose(); }
+
+Observable<Notification> distributedNotificationStream(const QString& name, const QString& sender)
+{
+    return Observable<Notification>([name, sender](Observable<Notification>::Handler handler) {
+        const auto observer = std::make_shared<std::unique_ptr<DistributedNotificationObserver>>(
+            std::make_unique<DistributedNotificationObserver>(name, std::move(handler), sender));
+        return Disposable([observer] { observer->reset(); });
+    });
+}

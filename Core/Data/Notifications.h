@@ -1,0 +1,50 @@
+#pragma once
+
+#include "Platform/Base/DistributedNotificationCenter.h"
+#include "Platform/Base/Rx.h"
+
+/// The names of the notifications that several parts of the system post or follow.
+namespace Notifications {
+/// Menus or preferences have changed. Goes to every process, without contents.
+inline const QString settingDidChanged
+    = QStringLiteral("net.brenlow.Tevolta.pro.settingDidChanged");
+/// A backup has been restored. Inside the application, without contents.
+inline const QString settingDidRestore
+    = QStringLiteral("net.brenlow.Tevolta.pro.settingDidRestore");
+/// A plugin has changed; see PluginNotification for the contents.
+inline const QString pluginDidChanged = QStringLiteral("net.brenlow.Tevolta.pro.pluginDidChanged");
+/// A second start of the application asks the running one to show itself.
+inline const QString activateInstance = QStringLiteral("net.brenlow.Tevolta.pro.activateInstance");
+}
+
+/// The keys and actions in the contents of `pluginDidChanged`.
+namespace PluginNotification {
+inline const QString actionKey = QStringLiteral("action");
+inline const QString pluginIdKey = QStringLiteral("pluginId");
+
+inline const QString install = QStringLiteral("install");
+inline const QString uninstall = QStringLiteral("uninstall");
+inline const QString update = QStringLiteral("update");
+inline const QString enable = QStringLiteral("enable");
+inline const QString disable = QStringLiteral("disable");
+inline const QString sync = QStringLiteral("sync");
+inline const QString repair = QStringLiteral("repair");
+inline const QString policyChanged = QStringLiteral("policy_changed");
+}
+
+/// Follows a distributed notification for as long as the object lives.
+class DistributedNotificationObserver {
+public:
+    DistributedNotificationObserver(
+        const QString& name, NotificationHandler handler, const QString& sender = {});
+    ~DistributedNotificationObserver();
+    DistributedNotificationObserver(const DistributedNotificationObserver&) = delete;
+    DistributedNotificationObserver& operator=(const DistributedNotificationObserver&) = delete;
+
+private:
+    Disposable m_observation;
+};
+
+/// The same as a stream; each subscription observes for itself.
+Observable<Notification> distributedNotificationStream(
+    const QString& name, const QString& sender = {});

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <optional>
+#include <QList>
+#include <QString>
+#include <QStringList>
+
+/// An installed application as its `.desktop` file describes it.
+struct DesktopEntry {
+    /// The file's id with ".desktop", such as "org.gnome.TextEditor.desktop".
+    QString id;
+    /// The `.desktop` file.
+    QString path;
+    /// `Name`, and the same in the user's language.
+    QString name;
+    QString localizedName;
+    /// The command line with its field codes.
+    QString exec;
+    /// A name in the icon theme, or a path.
+    QString icon;
+    QStringList categories;
+    bool isTerminalProgram = false;
+    /// Left out of menus, but good for opening files.
+    bool isHiddenInMenus = false;
+
+    /// The id without ".desktop".
+    QString shortId() const;
+    /// The program and its arguments; the field codes become these files.
+    QStringList command(const QStringList& files) const;
+};
+
+/// The applications of this desktop, read afresh at each call. Entries that are switched off or
+/// whose program is missing don't count.
+class DesktopEntries {
+public:
+    /// By id; a user's own file hides the system's one of the same id.
+    static QList<DesktopEntry> all();
+    /// With or without ".desktop".
+    static std::optional<DesktopEntry> withId(const QString& id);
+    static std::optional<DesktopEntry> read(const QString& path);
+};

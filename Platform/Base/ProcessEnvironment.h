@@ -1,0 +1,15 @@
+#pragma once
+
+#include <optional>
+#include <QMap>
+#include <QString>
+
+/// The variables of this process. Reading and changing share one lock, since the C library has
+/// none of its own.
+class ProcessEnvironment {
+public:
+    static QMap<QString, QString> all();
+    static std::optional<QString> value(const QString& name);
+    static void setValue(const QString& name, const QString& value);
+    static void remove(const QString& name);
+};

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <QString>
+#include <QStringList>
+
+/// The user's folders for things of one kind, wherever the desktop has put them.
+enum class StandardFolder { Home, Desktop, Documents, Downloads, Pictures, Music, Videos, Trash };
+
+/// The folder's path; the home folder stands for one that the user has switched off.
+QString standardFolder(StandardFolder folder);
+
+/// The folders with shared data, the user's own one first.
+QStringList dataFolders();
+
+/// "~/Downloads" as a full path.
+QString expandingTilde(const QString& path);
+/// The path with "~" for the home folder when it lies there.
+QString abbreviatingWithTilde(const QString& path);
