@@ -6,6 +6,7 @@
 #include <chrono>
 #include <concepts>
 #include <functional>
+#include <QDateTime>
 #include <QString>
 #include <QStringList>
 #include <vector>

@@ -1,0 +1,44 @@
+#include "Core/Data/AppPaths.h"
+
+#include "Platform/Base/ContainerFolder.h"
+
+#include <algorithm>
+#include <QDir>
+
+namespace {
+
+QString folder(const QString& name)
+{
+    const auto path = containerFolder() + '/' + name;
+    QDir().mkpath(path);
+    return path;
+}
+
+/// The id comes from a manifest that someone else wrote, and the folder is deleted with all it
+/// holds when the plugin goes: it must not lead anywhere else.
+QString folderName(const QString& pluginId)
+{
+    const bool isPlain = !pluginId.isEmpty() && pluginId != "." && pluginId != ".."
+        && std::none_of(pluginId.begin(), pluginId.end(), [](QChar character) {
+               return character == '/' || character == '\\'
+                   || character.category() == QChar::Other_Control;
+           });
+    if (isPlain)
+        return pluginId;
+    return '%' + QString::fromLatin1(pluginId.toUtf8().toHex('%').toUpper());
+}
+
+}
+
+QString AppPaths::container() { return containerFolder(); }
+QString AppPaths::logsDirectory() { return folder("Logs"); }
+QString AppPaths::resourcesDirectory() { return folder("Resources"); }
+QString AppPaths::templatesDirectory() { return folder("Resources/templates"); }
+QString AppPaths::iconsDirectory() { return folder("Resources/icons"); }
+QString AppPaths::pluginsDirectory() { return folder("Plugins"); }
+QString AppPaths::pluginDataDirectory() { return folder("PluginData"); }
+QString AppPaths::pluginDataDirectory(const QString& pluginId)
+{
+    return folder("PluginData/" + folderName(pluginId));
+}
+QString AppPaths::tmpDirectory() { return folder("tmp"); }

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <QString>
+
+/// The folders of the container. Each call makes its folder when it is missing.
+namespace AppPaths {
+
+QString container();
+QString logsDirectory();
+/// Own sounds, templates and icons of the user.
+QString resourcesDirectory();
+QString templatesDirectory();
+QString iconsDirectory();
+QString pluginsDirectory();
+QString pluginDataDirectory();
+/// The id may be any text; the folder always lies directly in `pluginDataDirectory()`.
+QString pluginDataDirectory(const QString& pluginId);
+/// For files that no other user may read or plant.
+QString tmpDirectory();
+
+}

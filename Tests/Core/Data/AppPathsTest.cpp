@@ -1,0 +1,53 @@
+#include "Core/Data/AppPaths.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QFileInfo>
+#include <QTest>
+
+class AppPathsTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void containerIsPrivateAndMadeWithItsParents()
+    {
+        const TestContainer container;
+        const auto path = container.path("data/group");
+        qputenv("TEVOLTA_CONTAINER", path.toUtf8());
+        QCOMPARE(AppPaths::logsDirectory(), path + "/Logs");
+        QVERIFY(QFileInfo(path + "/Logs").isDir());
+        QCOMPARE(QFile::permissions(path) & (QFile::ReadGroup | QFile::ExeGroup | QFile::ReadOther | QFile::ExeOther),
+            QFile::Permissions());
+
+        qunsetenv("TEVOLTA_CONTAINER");
+        const auto previous = qgetenv("XDG_DATA_HOME");
+        qputenv("XDG_DATA_HOME", container.path("home").toUtf8());
+        QCOMPARE(AppPaths::container(), container.path("home/group.net.brenlow.Tevolta.pro"));
+        QVERIFY(QFileInfo(AppPaths::container()).isDir());
+        qputenv("XDG_DATA_HOME", previous);
+        if (previous.isEmpty())
+            qunsetenv("XDG_DATA_HOME");
+    }
+
+    void pluginDataStaysInItsFolder_data()
+    {
+        QTest::addColumn<QString>("id");
+        QTest::addColumn<QString>("name");
+        QTest::newRow("usual") << "net.example.plugin" << "net.example.plugin";
+        QTest::newRow("empty") << "" << "%";
+        QTest::newRow("parent") << ".." << "%2E%2E";
+        QTest::newRow("slash") << "../x" << "%2E%2E%2F%78";
+        QTest::newRow("line feed") << "a\n" << "%61%0A";
+        QTest::newRow("Chinese") << "插件" << "插件";
+    }
+    void pluginDataStaysInItsFolder()
+    {
+        QFETCH(QString, id);
+        QFETCH(QString, name);
+        const TestContainer container;
+        QCOMPARE(AppPaths::pluginDataDirectory(id), container.path("PluginData/" + name));
+        QVERIFY(QFileInfo(container.path("PluginData/" + name)).isDir());
+    }
+};
+
+QTEST_GUILESS_MAIN(AppPathsTest)
+#include "AppPathsTest.moc"
