@@ -1,7 +1,7 @@
 #include "Common/Views/HelpButton.h"
 
 #include "Common/Views/Label.h"
-#include "Common/Views/SymbolIcon.h"
+#include "Platform/Desktop/SymbolIcon.h"
 
 #include <QScreen>
 #include <QVBoxLayout>

@@ -99,7 +99,9 @@ void ApplicationStyle::drawCheckBox(const QStyleOption& option, QPainter& painte
         if (isHovered(option))
             box(painter, rect, tint(option, 0.05), Qt::NoPen, 4);
     } else {
-        box(painter, rect, accent, Qt::NoPen, 4);
+        // Stands out from a selected row too.
+        const auto isOnSelection = option.state & State_Selected;
+        box(painter, rect, accent, isOnSelection ? QPen(Qt::white, 1.2) : QPen(Qt::NoPen), 4);
         painter.save();
         painter.setRenderHint(QPainter::Antialiasing);
         painter.setPen(QPen(Qt::white, 1.9, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
@@ -146,4 +148,13 @@ void ApplicationStyle::drawArrow(
     if (option.state & State_Selected)
         color = option.palette.color(QPalette::HighlightedText);
     chevron(painter, QRectF(option.rect).center(), size, color, degrees);
+}
+
+void ApplicationStyle::drawBranch(const QStyleOption& option, QPainter& painter) const
+{
+    if (!(option.state & State_Children))
+        return;
+    const auto color = option.state & State_Selected ? option.palette.color(QPalette::HighlightedText)
+                                                     : tint(option, 0.6);
+    chevron(painter, QRectF(option.rect).center(), 3.5, color, option.state & State_Open ? 0 : -90);
 }

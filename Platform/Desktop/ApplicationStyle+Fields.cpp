@@ -1,6 +1,7 @@
 #include "Platform/Desktop/ApplicationStyle.h"
 #include "Platform/Desktop/ControlShapes.h"
 
+#include <QGroupBox>
 #include <QPlainTextEdit>
 #include <QTextEdit>
 
@@ -23,6 +24,16 @@ void ApplicationStyle::drawFrame(
     painter.setBrush(Qt::NoBrush);
     painter.drawRect(option.rect.adjusted(0, 0, -1, -1));
     painter.restore();
+}
+
+void ApplicationStyle::drawGroupFrame(
+    const QStyleOption& option, QPainter& painter, const QWidget* widget) const
+{
+    auto rect = option.rect;
+    // The title stands above the frame.
+    if (const auto* group = qobject_cast<const QGroupBox*>(widget); group && !group->title().isEmpty())
+        rect.setTop(rect.top() + group->fontMetrics().height() + 5);
+    box(painter, rect, tint(option, 0.025), QPen(tint(option, 0.12), 1), 6);
 }
 
 void ApplicationStyle::drawComboBox(

@@ -1,7 +1,7 @@
 #include "Platform/Desktop/ApplicationStyle.h"
 
-#include <QComboBox>
-#include <QLineEdit>
+#include "Platform/Desktop/SymbolIcon.h"
+
 #include <QPainter>
 #include <QStyleOption>
 
@@ -13,6 +13,9 @@ int controlHeight(const QWidget* widget)
 {
     return widget && widget->font().pixelSize() > 0 && widget->font().pixelSize() < 12 ? 24 : 28;
 }
+
+/// Between the outline of a field and its text, beyond what Fusion leaves.
+constexpr auto textInset = 4;
 
 }
 
@@ -33,6 +36,9 @@ void ApplicationStyle::drawPrimitive(PrimitiveElement element, const QStyleOptio
     case PE_IndicatorArrowDown:
     case PE_IndicatorArrowLeft:
     case PE_IndicatorArrowRight: return drawArrow(element, *option, *painter);
+    case PE_IndicatorBranch: return drawBranch(*option, *painter);
+    case PE_FrameGroupBox:
+    case PE_FrameTabWidget: return drawGroupFrame(*option, *painter, widget);
     case PE_PanelLineEdit:
         if (const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
             frame && frame->lineWidth > 0)
@@ -91,7 +97,22 @@ QRect ApplicationStyle::subControlRect(ComplexControl control, const QStyleOptio
 {
     if (control == CC_ScrollBar)
         return scrollBarRect(*option, part);
-    return QProxyStyle::subControlRect(control, option, part, widget);
+    const auto rect = QProxyStyle::subControlRect(control, option, part, widget);
+    const auto isText = (control == CC_ComboBox && part == SC_ComboBoxEditField)
+        || (control == CC_SpinBox && part == SC_SpinBoxEditField);
+    return isText ? rect.adjusted(textInset, 0, 0, 0) : rect;
+}
+
+QRect ApplicationStyle::subElementRect(
+    SubElement element, const QStyleOption* option, const QWidget* widget) const
+{
+    const auto rect = QProxyStyle::subElementRect(element, option, widget);
+    if (element == SE_LineEditContents) {
+        const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
+        if (frame && frame->lineWidth > 0)
+            return rect.adjusted(textInset, 0, -textInset, 0);
+    }
+    return rect;
 }
 
 QSize ApplicationStyle::sizeFromContents(ContentsType type, const QStyleOption* option,
@@ -115,6 +136,7 @@ QSize ApplicationStyle::sizeFromContents(ContentsType type, const QStyleOption* 
     }
     case CT_ComboBox:
     case CT_SpinBox: return { size.width() + 4, std::max(contents.height() + 4, controlHeight(widget)) };
+    case CT_ItemViewItem: return { size.width(), std::max(size.height(), 24) };
     case CT_MenuItem: {
         const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
         if (item && item->menuItemType == QStyleOptionMenuItem::Separator)
@@ -140,6 +162,7 @@ int ApplicationStyle::pixelMetric(
     case PM_RadioButtonLabelSpacing: return 7;
     case PM_ButtonShiftHorizontal:
     case PM_ButtonShiftVertical: return 0;
+    case PM_HeaderMargin: return 6;
     case PM_ScrollBarExtent: return 12;
     case PM_ScrollBarSliderMin: return 28;
     case PM_SliderThickness:
@@ -171,6 +194,21 @@ int ApplicationStyle::styleHint(StyleHint hint, const QStyleOption* option, cons
     case SH_ScrollBar_LeftClickAbsolutePosition: return 1;
     case SH_ItemView_ShowDecorationSelected: return 1;
     default: return QProxyStyle::styleHint(hint, option, widget, result);
+    }
+}
+
+QIcon ApplicationStyle::standardIcon(
+    StandardPixmap picture, const QStyleOption* option, const QWidget* widget) const
+{
+    switch (picture) {
+    case SP_MessageBoxInformation: return symbolIcon(QStringLiteral("info.circle"), SystemColor::Blue);
+    case SP_MessageBoxQuestion:
+        return symbolIcon(QStringLiteral("questionmark.circle"), SystemColor::Blue);
+    case SP_MessageBoxWarning:
+        return symbolIcon(QStringLiteral("exclamationmark.triangle"), SystemColor::Orange);
+    case SP_MessageBoxCritical:
+        return symbolIcon(QStringLiteral("exclamationmark.triangle"), SystemColor::Red);
+    default: return QProxyStyle::standardIcon(picture, option, widget);
     }
 }
 

@@ -17,12 +17,16 @@ public:
         QPainter* painter, const QWidget* widget) const override;
     QRect subControlRect(ComplexControl control, const QStyleOptionComplex* option,
         SubControl part, const QWidget* widget) const override;
+    QRect subElementRect(
+        SubElement element, const QStyleOption* option, const QWidget* widget) const override;
     QSize sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& contents,
         const QWidget* widget) const override;
     int pixelMetric(
         PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override;
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
         QStyleHintReturn* result) const override;
+    QIcon standardIcon(
+        StandardPixmap picture, const QStyleOption* option, const QWidget* widget) const override;
     void polish(QWidget* widget) override;
     using QProxyStyle::polish;
 
@@ -36,10 +40,13 @@ private:
     void drawCheckBox(const QStyleOption& option, QPainter& painter) const;
     void drawRadioButton(const QStyleOption& option, QPainter& painter) const;
     void drawArrow(PrimitiveElement element, const QStyleOption& option, QPainter& painter) const;
+    void drawBranch(const QStyleOption& option, QPainter& painter) const;
 
     // Fields, sliders and bars: ApplicationStyle+Fields.cpp
     void drawField(const QStyleOption& option, QPainter& painter) const;
     void drawFrame(const QStyleOption& option, QPainter& painter, const QWidget* widget) const;
+    void drawGroupFrame(
+        const QStyleOption& option, QPainter& painter, const QWidget* widget) const;
     void drawComboBox(
         const QStyleOptionComplex& option, QPainter& painter, const QWidget* widget) const;
     void drawSpinBox(

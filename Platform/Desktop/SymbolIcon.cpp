@@ -1,4 +1,4 @@
-#include "Common/Views/SymbolIcon.h"
+#include "Platform/Desktop/SymbolIcon.h"
 
 #include <QIconEngine>
 #include <QPainter>
