@@ -7,6 +7,7 @@
 #include <deque>
 #include <map>
 
+struct lua_Debug;
 struct lua_State;
 
 /// One plugin's Lua: its own state, capped at 256 MiB, with 10,000,000 instructions for each
@@ -24,7 +25,7 @@ public:
     LuaEngine& operator=(const LuaEngine&) = delete;
 
     /// The bytes that the Lua state holds.
-    quint64 memoryUsage() const { return m_memory.bytesInUse; }
+    quint64 memoryUsage() const { return m_bytesInUse; }
     /// A fresh state with nothing but the standard library. Functions and coroutines of the old
     /// one can't be called any more.
     void reset();
@@ -74,9 +75,46 @@ public:
 
 private:
     friend class LuaFunction;
-    struct Memory {
-        quint64 bytesInUse = 0;
-        const quint64 limit = 256 * 1024 * 1024;
+
+    /// Where the Lua registry keeps a coroutine, and the status of its last step.
+    struct Coroutine {
+        int anchor;
+        int status = 0;
+        bool isFinished = false;
     };
-    Memory m_memory;
+
+    void open();
+    void close();
+    /// Runs work that may raise Lua errors, within the limits, and throws the error.
+    void enter(const std::function<void(lua_State* state)>& work);
+    LuaResult callHostFunction(lua_State* state, size_t index);
+    void pushHostFunction(lua_State* state, HostFunction function);
+    Value read(lua_State* state, int index);
+
+    Value callFunction(qint64 reference, const Value::List& arguments);
+    void releaseFunction(qint64 reference);
+    /// Lets go of what was released while Lua couldn't be touched.
+    void dropReleased();
+
+    static void* luaEngineAlloc(void* engine, void* block, size_t oldSize, size_t newSize);
+    static int luaPanicHandler(lua_State* state);
+    static void luaInstructionLimitHook(lua_State* state, lua_Debug* event);
+    static int luaBlockTrampoline(lua_State* state);
+
+    const std::shared_ptr<SerialQueue> m_queue;
+    lua_State* m_state = nullptr;
+    quint64 m_bytesInUse = 0;
+    bool m_isClosing = false;
+
+    /// The thread whose call of a host function is running, and the one that resumeCoroutine runs.
+    lua_State* m_caller = nullptr;
+    lua_State* m_resumed = nullptr;
+    std::optional<LuaRequest> m_request;
+
+    // A closure in Lua names its function by position: one saved by a plugin may outlive its name.
+    std::deque<HostFunction> m_hostFunctions;
+    qint64 m_lastReference = 0;
+    std::map<qint64, int> m_functions;
+    std::map<qint64, Coroutine> m_coroutines;
+    std::vector<int> m_releasedAnchors;
 };

@@ -6,6 +6,9 @@
 #include <functional>
 #include <memory>
 
+class LuaEngine;
+class SerialQueue;
+
 /// A function of a plugin that the application keeps, to call it back later.
 ///
 /// Copies share it. When the last one goes, on whatever thread, it is released on the plugin's
@@ -22,7 +25,17 @@ public:
 
 private:
     friend class LuaEngine;
-    struct Reference;
+    struct Reference {
+        Reference(
+            std::weak_ptr<LuaEngine> engine, std::shared_ptr<SerialQueue> queue, qint64 number);
+        ~Reference();
+        Reference(const Reference&) = delete;
+        Reference& operator=(const Reference&) = delete;
+
+        const std::weak_ptr<LuaEngine> engine;
+        const std::shared_ptr<SerialQueue> queue;
+        const qint64 number;
+    };
     explicit LuaFunction(std::shared_ptr<const Reference> reference);
 
     std::shared_ptr<const Reference> m_reference;

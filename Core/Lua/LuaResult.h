@@ -12,7 +12,7 @@ enum class LuaErrorCode {
     PermissionDenied,
     SystemPermissionNotGranted,
 };
-constexpr std::array allLuaErrorCodes { LuaErrorCode::InvalidArgument,
+inline constexpr std::array allLuaErrorCodes { LuaErrorCode::InvalidArgument,
     LuaErrorCode::OperationFailed, LuaErrorCode::PermissionDenied,
     LuaErrorCode::SystemPermissionNotGranted };
 /// "INVALID_ARGUMENT" and so on, as plugins read it.

@@ -5,5 +5,5 @@
 /// What the system has to allow before some functions work.
 enum class SystemCapability { Accessibility, Location, ScreenRecording, Bluetooth };
 
-constexpr std::array allSystemCapabilities { SystemCapability::Accessibility,
+inline constexpr std::array allSystemCapabilities { SystemCapability::Accessibility,
     SystemCapability::Location, SystemCapability::ScreenRecording, SystemCapability::Bluetooth };

@@ -1,0 +1,201 @@
+#include "Core/Lua/LuaValues.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <luajit-2.1/lua.hpp>
+#include <QStringDecoder>
+
+namespace {
+
+constexpr size_t maximumDepth = 200;
+constexpr int maximumCount = 1'000'000;
+
+// The metatable of type X is the global __XMT.
+constexpr std::array handleTypes { "FormHandle", "ProgressHandle", "ShellTask", "WebView",
+    "Database", "WebSocket", "Hotkey", "StatusBarItem", "Timer", "Watcher", "Wakelock",
+    "AppWatcher", "SystemWatcher", "PowerWatcher", "NetworkWatcher", "ScreenWatcher",
+    "BluetoothWatcher", "AudioWatcher", "LocationWatcher" };
+
+/// One conversion of a Lua value with all that it holds.
+class LuaReader {
+public:
+    LuaReader(lua_State* state, const LuaFunctionMarker& markFunction)
+        : m_state(state)
+        , m_markFunction(markFunction)
+    {
+    }
+
+    Value read(int index)
+    {
+        if (++m_count > maximumCount)
+            luaL_error(m_state, "value has more than %d entries", maximumCount);
+        switch (lua_type(m_state, index)) {
+        case LUA_TNIL: return {};
+        case LUA_TBOOLEAN: return lua_toboolean(m_state, index) != 0;
+        case LUA_TNUMBER: return number(lua_tonumber(m_state, index));
+        case LUA_TSTRING: return text(index);
+        case LUA_TTABLE: return table(index);
+        case LUA_TFUNCTION: return function(index);
+        default: return '<' + QString(lua_typename(m_state, lua_type(m_state, index))) + '>';
+        }
+    }
+
+private:
+    static Value number(double number)
+    {
+        // 2^63 itself is no 64-bit integer any more.
+        const bool fits = number >= -0x1p63 && number < 0x1p63;
+        if (fits && std::trunc(number) == number)
+            return static_cast<qint64>(number);
+        return number;
+    }
+
+    Value text(int index) const
+    {
+        size_t size = 0;
+        const char* bytes = lua_tolstring(m_state, index, &size);
+        const QByteArrayView view(bytes, qstrnlen(bytes, size));
+        if (!view.isValidUtf8())
+            return {};
+        // Keeps a leading byte-order mark as the character that it is.
+        QStringDecoder decode(QStringDecoder::Utf8, QStringDecoder::Flag::ConvertInitialBom);
+        return QString(decode(view));
+    }
+
+    Value function(int index) const
+    {
+        luaL_checkstack(m_state, 1, nullptr);
+        lua_pushvalue(m_state, index);
+        auto marker = m_markFunction(m_state);
+        lua_pop(m_state, 1);
+        return marker;
+    }
+
+    Value table(int index)
+    {
+        const void* identity = lua_topointer(m_state, index);
+        if (std::ranges::find(m_open, identity) != m_open.end())
+            return {};
+        if (m_open.size() == maximumDepth)
+            luaL_error(m_state, "value is nested more than %d levels", int(maximumDepth));
+        luaL_checkstack(m_state, 3, nullptr);
+        if (index < 0)
+            index += lua_gettop(m_state) + 1;
+
+        m_open.push_back(identity);
+        const auto length = static_cast<qsizetype>(lua_objlen(m_state, index));
+        std::vector<std::pair<Value, Value>> entries;
+        entries.reserve(length);
+        bool isSequence = true;
+        lua_pushnil(m_state);
+        while (lua_next(m_state, index)) {
+            auto key = read(-2);
+            const auto position = key.integer();
+            isSequence = isSequence && position && *position >= 1 && *position <= length;
+            entries.emplace_back(std::move(key), read(-1));
+            lua_pop(m_state, 1);
+        }
+        m_open.pop_back();
+
+        isSequence = isSequence && length > 0 && std::ssize(entries) == length;
+        return isSequence ? list(std::move(entries)) : dictionary(std::move(entries));
+    }
+
+    static Value list(std::vector<std::pair<Value, Value>> entries)
+    {
+        Value::List list(std::ssize(entries));
+        for (auto& [position, value] : entries)
+            list[*position.integer() - 1] = std::move(value);
+        return list;
+    }
+
+    static Value dictionary(std::vector<std::pair<Value, Value>> entries)
+    {
+        Value::Dictionary dictionary;
+        for (const auto& [key, value] : entries) {
+            if (!key.isNull() && !value.isNull())
+                dictionary.insert(key, value);
+        }
+        return dictionary;
+    }
+
+    lua_State* m_state;
+    const LuaFunctionMarker& m_markFunction;
+    std::vector<const void*> m_open;
+    int m_count = 0;
+};
+
+void pushText(lua_State* state, const QString& text)
+{
+    lua_pushstring(state, text.toUtf8().constData());
+}
+
+/// Gives the table at the top of the stack the metatable of its handle type.
+void setHandleMetatable(lua_State* state, const QString& type)
+{
+    if (std::ranges::find(handleTypes, type) == handleTypes.end())
+        return;
+    pushText(state, "__" + type + "MT");
+    lua_rawget(state, LUA_GLOBALSINDEX);
+    if (lua_istable(state, -1))
+        lua_setmetatable(state, -2);
+    else
+        lua_pop(state, 1);
+}
+
+void push(lua_State* state, const Value& value, size_t depth)
+{
+    if (depth > maximumDepth)
+        luaL_error(state, "value is nested more than %d levels", int(maximumDepth));
+    luaL_checkstack(state, 3, nullptr);
+    switch (value.kind()) {
+    case Value::Kind::Null: return lua_pushnil(state);
+    case Value::Kind::Boolean: return lua_pushboolean(state, *value.boolean());
+    case Value::Kind::Integer: return lua_pushinteger(state, *value.integer());
+    case Value::Kind::Real: return lua_pushnumber(state, *value.number());
+    case Value::Kind::Text: return pushText(state, *value.text());
+    case Value::Kind::Bytes: lua_pushstring(state, value.bytes()->toBase64().constData()); return;
+    case Value::Kind::Date:
+        return pushText(state, value.date()->toUTC().toString("yyyy-MM-dd hh:mm:ss +0000"));
+    case Value::Kind::List: {
+        const auto list = *value.list();
+        lua_createtable(state, int(list.size()), 0);
+        for (qsizetype index = 0; index < list.size(); ++index) {
+            push(state, list[index], depth + 1);
+            lua_rawseti(state, -2, int(index) + 1);
+        }
+        return;
+    }
+    case Value::Kind::Dictionary: {
+        const auto entries = *value.dictionary();
+        lua_createtable(state, 0, int(entries.size()));
+        for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
+            // Lua has no such keys.
+            if (entry.key().isNull()
+                || (entry.key().kind() == Value::Kind::Real && std::isnan(*entry.key().number())))
+                continue;
+            push(state, entry.key(), depth + 1);
+            push(state, entry.value(), depth + 1);
+            lua_rawset(state, -3);
+        }
+        if (const auto type = value["__type"].text())
+            setHandleMetatable(state, *type);
+        return;
+    }
+    }
+}
+
+}
+
+Value luaFunctionMarker(qint64 reference)
+{
+    return Value::dictionary({ { "__lua_function_ref", reference }, { "__type", "LuaFunction" } });
+}
+
+Value luaValueToObject(lua_State* state, int index, const LuaFunctionMarker& markFunction)
+{
+    return LuaReader(state, markFunction).read(index);
+}
+
+void luaPushObject(lua_State* state, const Value& value) { push(state, value, 1); }

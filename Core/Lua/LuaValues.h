@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Platform/Base/Value.h"
+
+#include <functional>
+
+struct lua_State;
+
+// The two conversions between Lua and the application. Both can raise Lua errors, so they run
+// inside a protected call only.
+
+/// Makes the value that stands for the Lua function at the top of the stack; leaves it there.
+using LuaFunctionMarker = std::function<Value(lua_State* state)>;
+/// The value that stands for a Lua function.
+Value luaFunctionMarker(qint64 reference);
+
+/// The Lua value at a stack index. Null when it is nil or has no counterpart, such as text that
+/// isn't UTF-8, or a table inside itself. A value too deep or too large raises an error.
+Value luaValueToObject(lua_State* state, int index, const LuaFunctionMarker& markFunction);
+
+/// Pushes exactly one Lua value. A dictionary whose `__type` names a handle gets the handle's
+/// metatable.
+void luaPushObject(lua_State* state, const Value& value);
