@@ -1,0 +1,80 @@
+#include "Platform/Base/Localized.h"
+
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Json.h"
+#include "Platform/Base/Log.h"
+
+#include <QHash>
+#include <QRegularExpression>
+
+namespace {
+
+using Table = QHash<QString, QString>;
+
+/// All files of the language's folder, read as one table.
+Table readTable(const QString& language)
+{
+    Table table;
+    const auto folder = Bundle::main().resource(language + ".lproj");
+    if (!folder)
+        return table;
+    for (const auto& name : FileManager::list(*folder)) {
+        if (!name.endsWith(QLatin1String(".json")))
+            continue;
+        try {
+            const auto entries
+                = Json::parse(FileManager::contents(*folder + '/' + name)).dictionary().value();
+            for (auto entry = entries.begin(); entry != entries.end(); ++entry)
+                table.insert(entry.key().text().value(), entry.value().text().value());
+        } catch (const std::exception& error) {
+            Log::error("[Localized] Unreadable ", *folder, "/", name, ": ", error);
+        }
+    }
+    return table;
+}
+
+const QString* find(const QString& key)
+{
+    static const auto* table = new Table(readTable(Bundle::preferredLanguage()));
+    const auto entry = table->constFind(key);
+    return entry == table->constEnd() ? nullptr : &*entry;
+}
+
+/// In one pass, so that a placeholder in an inserted name stays as it is.
+QString filled(const QString& text, const QStringList& arguments)
+{
+    if (arguments.isEmpty())
+        return text;
+    static const QRegularExpression placeholder("%(?:(?:(\\d+)\\$)?(?:l*d|@)|%)");
+    QString result;
+    qsizetype end = 0;
+    qsizetype following = 0;
+    for (auto matches = placeholder.globalMatch(text); matches.hasNext();) {
+        const auto match = matches.next();
+        result += QStringView(text).mid(end, match.capturedStart() - end);
+        end = match.capturedEnd();
+        if (match.capturedView() == QLatin1String("%%")) {
+            result += '%';
+            continue;
+        }
+        const auto index = match.hasCaptured(1) ? match.capturedView(1).toInt() - 1 : following++;
+        result += arguments.value(index);
+    }
+    result += QStringView(text).mid(end);
+    return result;
+}
+
+}
+
+QString localizedText(const QString& key, const QStringList& arguments)
+{
+    const auto* text = find(key);
+    return filled(text ? *text : key, arguments);
+}
+
+QString localized(const QString& key, const Fallback& fallback)
+{
+    const auto* text = find(key);
+    return text ? *text : fallback.text;
+}
