@@ -13,11 +13,11 @@ class ChildProcess {
 public:
     struct Options {
         QString program;
-        QStringList arguments;
+        QStringList arguments {};
         /// Absent: the caller's.
-        std::optional<QString> workingDirectory;
+        std::optional<QString> workingDirectory {};
         /// Absent: the caller's; present: nothing else.
-        std::optional<QMap<QString, QString>> environment;
+        std::optional<QMap<QString, QString>> environment {};
         bool capturesOutput = true;
         /// Standard input is the null device unless it is inherited.
         bool inheritsInput = false;
@@ -25,7 +25,7 @@ public:
     };
     struct Result {
         /// The exit status, or the number of the signal that ended the child.
-        int exitCode;
+        int exitCode = -1;
         QByteArray output;
         QByteArray errors;
     };
@@ -37,8 +37,10 @@ public:
 
     qint64 processId() const;
     bool isRunning() const;
-    /// Sends SIGTERM, while the child hasn't been collected.
+    /// Sends SIGTERM, unless the child has ended.
     void terminate();
+    /// The same to everything that the child has started, as long as the child itself runs: what
+    /// it leaves behind in the background is meant to stay.
     void terminateGroup();
 
 private:

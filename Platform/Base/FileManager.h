@@ -27,6 +27,7 @@ public:
     static FileError fromSystem(Access access, int systemError, const QString& path);
 
     FileError(Code code, int systemError, const QString& path);
+    QString text() const override;
 
     /// errno, or 0.
     const int systemError;
@@ -65,15 +66,19 @@ public:
     static QStringList list(const QString& folder);
     static QByteArray contents(const QString& path);
 
-    static void makeFolder(const QString& path);
+    /// With its parents; nothing happens when it is there. The mode is that of the last folder,
+    /// less what the umask takes away.
+    static void makeFolder(const QString& path, int mode = 0777);
+    /// The copy belongs to the caller and keeps mode, modification time and extended attributes.
     static void copy(const QString& source, const QString& destination);
     static void move(const QString& source, const QString& destination);
     /// A folder goes with all it holds; of a link only the link.
     static void remove(const QString& path);
-    /// Writes beside the old file and renames over it, so that a failure leaves the old one. The
-    /// mode of an existing file is kept.
-    static void replaceContents(const QString& path, const QByteArray& contents, int newFileMode = 0644);
+    /// Writes beside the old file and renames over it, so that a failure leaves the old one. An
+    /// existing file keeps its mode and owner; a link stays, and the file behind it is replaced.
+    static void replaceContents(
+        const QString& path, const QByteArray& contents, int newFileMode = 0644);
 
-    /// A private folder for short-lived files.
+    /// A folder for short-lived files that only this user can open.
     static QString temporaryFolder();
 };

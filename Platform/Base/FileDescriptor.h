@@ -1,0 +1,41 @@
+#pragma once
+
+#include <unistd.h>
+#include <utility>
+
+/// An open file of the system, closed with this object. Negative when nothing is open.
+class FileDescriptor {
+public:
+    FileDescriptor() = default;
+    explicit FileDescriptor(int number)
+        : m_number(number)
+    {
+    }
+    FileDescriptor(FileDescriptor&& other) noexcept
+        : m_number(other.release())
+    {
+    }
+    FileDescriptor& operator=(FileDescriptor&& other) noexcept
+    {
+        if (this != &other) {
+            close();
+            m_number = other.release();
+        }
+        return *this;
+    }
+    ~FileDescriptor() { close(); }
+
+    int number() const { return m_number; }
+    explicit operator bool() const { return m_number >= 0; }
+
+    /// The caller closes it from now on.
+    int release() { return std::exchange(m_number, -1); }
+    void close()
+    {
+        if (m_number >= 0)
+            ::close(release());
+    }
+
+private:
+    int m_number = -1;
+};

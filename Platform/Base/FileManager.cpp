@@ -1,0 +1,281 @@
+#include "Platform/Base/FileManager.h"
+
+#include "Platform/Base/FileDescriptor.h"
+#include "Platform/Base/TreeCopy.h"
+
+#include <cerrno>
+#include <dirent.h>
+#include <fcntl.h>
+#include <filesystem>
+#include <memory>
+#include <QFile>
+#include <QFileInfo>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
+
+namespace {
+
+using Access = FileError::Access;
+
+[[noreturn]] void fail(Access access, const QString& path, int systemError = errno)
+{
+    throw FileError::fromSystem(access, systemError, path);
+}
+
+/// Without a slash at the end, which would lead through a link.
+QString itself(QString path)
+{
+    while (path.size() > 1 && path.endsWith('/'))
+        path.chop(1);
+    return path;
+}
+
+QByteArray encoded(const QString& path) { return QFile::encodeName(itself(path)); }
+
+QString parentOf(const QString& path)
+{
+    const auto slash = path.lastIndexOf('/');
+    return slash < 0 ? "." : slash == 0 ? "/" : path.left(slash);
+}
+
+QDateTime date(const statx_timestamp& time)
+{
+    return QDateTime::fromMSecsSinceEpoch(time.tv_sec * 1000 + time.tv_nsec / 1'000'000);
+}
+
+FileAttributes::Type typeOf(int mode)
+{
+    switch (mode & S_IFMT) {
+    case S_IFREG: return FileAttributes::Type::File;
+    case S_IFDIR: return FileAttributes::Type::Folder;
+    case S_IFLNK: return FileAttributes::Type::Link;
+    default: return FileAttributes::Type::Other;
+    }
+}
+
+/// A copy of a folder inside itself would never end.
+void refuseCopyIntoItself(const QString& source, const QString& destination)
+{
+    const auto attributes = FileManager::attributes(source);
+    if (!attributes || attributes->type != FileAttributes::Type::Folder)
+        return;
+    const auto folder = QFileInfo(source).canonicalFilePath();
+    const auto target = QFileInfo(parentOf(destination)).canonicalFilePath();
+    if ((target + '/').startsWith(folder == "/" ? folder : folder + '/'))
+        fail(Access::Writing, destination, EINVAL);
+}
+
+/// Where writing to this path ends, also when nothing lies there yet.
+QString behindLinks(QString path)
+{
+    constexpr int mostLinks = 40;
+    for (int count = 0; count < mostLinks; ++count) {
+        QByteArray target(PATH_MAX, '\0');
+        const auto length
+            = readlink(QFile::encodeName(path).constData(), target.data(), target.size());
+        if (length < 0)
+            return path;
+        target.truncate(length);
+        path = target.startsWith('/') ? QFile::decodeName(target)
+                                      : parentOf(path) + '/' + QFile::decodeName(target);
+    }
+    fail(Access::Writing, path, ELOOP);
+}
+
+bool isPrivateFolder(const QByteArray& path)
+{
+    struct stat info;
+    return lstat(path.constData(), &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == geteuid()
+        && (info.st_mode & 0777) == 0700;
+}
+
+}
+
+std::optional<FileAttributes> FileManager::attributes(const QString& path)
+{
+    struct statx info;
+    if (statx(AT_FDCWD, encoded(path).constData(), AT_SYMLINK_NOFOLLOW,
+            STATX_BASIC_STATS | STATX_BTIME, &info)
+        != 0)
+        return std::nullopt;
+    FileAttributes attributes {
+        .type = typeOf(info.stx_mode),
+        .size = static_cast<qint64>(info.stx_size),
+        .allocatedSize = static_cast<qint64>(info.stx_blocks) * 512,
+        .permissions = info.stx_mode & 07777,
+        .owner = info.stx_uid,
+        .group = info.stx_gid,
+        .modified = date(info.stx_mtime),
+        .created = {},
+        .device = makedev(info.stx_dev_major, info.stx_dev_minor),
+        .inode = info.stx_ino,
+    };
+    if (info.stx_mask & STATX_BTIME)
+        attributes.created = date(info.stx_btime);
+    return attributes;
+}
+
+bool FileManager::exists(const QString& path)
+{
+    return access(QFile::encodeName(path).constData(), F_OK) == 0;
+}
+
+bool FileManager::isFolder(const QString& path)
+{
+    struct stat info;
+    return stat(QFile::encodeName(path).constData(), &info) == 0 && S_ISDIR(info.st_mode);
+}
+
+bool FileManager::isTaken(const QString& path) { return attributes(path).has_value(); }
+
+QStringList FileManager::list(const QString& folder)
+{
+    const std::unique_ptr<DIR, int (*)(DIR*)> listing(
+        opendir(QFile::encodeName(folder).constData()), closedir);
+    if (!listing)
+        fail(Access::Reading, folder);
+    QStringList names;
+    errno = 0;
+    while (const auto* entry = readdir(listing.get())) {
+        const auto name = QFile::decodeName(entry->d_name);
+        if (name != "." && name != "..")
+            names.append(name);
+    }
+    if (errno != 0)
+        fail(Access::Reading, folder);
+    names.sort();
+    return names;
+}
+
+QByteArray FileManager::contents(const QString& path)
+{
+    const FileDescriptor file(open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC));
+    struct stat info;
+    if (!file || fstat(file.number(), &info) != 0)
+        fail(Access::Reading, path);
+    QByteArray contents;
+    // One more than its size, to see the end at once. Files without one, as in /proc, grow.
+    constexpr qsizetype leastRoom = 4096;
+    qsizetype length = 0;
+    while (true) {
+        contents.resize(std::max({ length + leastRoom, length * 2, qsizetype(info.st_size) + 1 }));
+        ssize_t count;
+        while (
+            (count = read(file.number(), contents.data() + length, contents.size() - length)) > 0)
+            length += count;
+        if (count < 0)
+            fail(Access::Reading, path);
+        if (length < contents.size())
+            break;
+    }
+    contents.truncate(length);
+    return contents;
+}
+
+void FileManager::makeFolder(const QString& path, int mode)
+{
+    const auto folder = itself(path);
+    if (mkdir(QFile::encodeName(folder).constData(), mode) == 0)
+        return;
+    if (errno == ENOENT && parentOf(folder) != folder) {
+        makeFolder(parentOf(folder));
+        if (mkdir(QFile::encodeName(folder).constData(), mode) == 0)
+            return;
+    }
+    // Somebody else may have made it just now.
+    const int systemError = errno;
+    if (!isFolder(folder))
+        fail(Access::Writing, path, systemError);
+}
+
+void FileManager::copy(const QString& source, const QString& destination)
+{
+    refuseCopyIntoItself(itself(source), itself(destination));
+    TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Caller);
+}
+
+void FileManager::move(const QString& source, const QString& destination)
+{
+    const auto from = encoded(source);
+    const auto to = encoded(destination);
+    int result = renameat2(AT_FDCWD, from.constData(), AT_FDCWD, to.constData(), RENAME_NOREPLACE);
+    // Some network file systems can't refuse by themselves.
+    if (result != 0 && (errno == EINVAL || errno == ENOSYS) && !isTaken(destination))
+        result = rename(from.constData(), to.constData());
+    if (result == 0)
+        return;
+    const int systemError = errno;
+    if (systemError != EXDEV)
+        fail(Access::Writing, isTaken(source) ? destination : source, systemError);
+
+    refuseCopyIntoItself(itself(source), itself(destination));
+    TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Kept);
+    remove(source);
+}
+
+void FileManager::remove(const QString& path)
+{
+    const auto item = encoded(path);
+    if (!isTaken(path))
+        fail(Access::Writing, path);
+    std::error_code error;
+    std::filesystem::remove_all(item.constData(), error);
+    if (error)
+        fail(Access::Writing, path, error.value());
+}
+
+void FileManager::replaceContents(const QString& path, const QByteArray& contents, int newFileMode)
+{
+    const auto target = behindLinks(path);
+    const auto encodedTarget = QFile::encodeName(target);
+    struct stat old;
+    const bool isThere = stat(encodedTarget.constData(), &old) == 0;
+    if (isThere && !S_ISREG(old.st_mode))
+        fail(Access::Writing, path, S_ISDIR(old.st_mode) ? EISDIR : EINVAL);
+
+    auto temporary = QFile::encodeName(parentOf(target) + "/.new-XXXXXX");
+    const FileDescriptor file(mkostemp(temporary.data(), O_CLOEXEC));
+    if (!file)
+        fail(Access::Writing, path);
+    const auto write = [&] {
+        for (qsizetype done = 0; done < contents.size();) {
+            const auto count
+                = ::write(file.number(), contents.constData() + done, contents.size() - done);
+            if (count < 0)
+                return false;
+            done += count;
+        }
+        // First the owner: a change of it takes away some rights.
+        if (isThere && (old.st_uid != geteuid() || old.st_gid != getegid())) {
+            if (fchown(file.number(), old.st_uid, old.st_gid) != 0)
+                old.st_mode &= 01777;
+        }
+        return fchmod(file.number(), isThere ? old.st_mode & 07777 : newFileMode) == 0
+            && fdatasync(file.number()) == 0
+            && rename(temporary.constData(), encodedTarget.constData()) == 0;
+    };
+    if (!write()) {
+        const int systemError = errno;
+        unlink(temporary.constData());
+        fail(Access::Writing, path, systemError);
+    }
+}
+
+QString FileManager::temporaryFolder()
+{
+    auto parent = qgetenv("TMPDIR");
+    if (parent.isEmpty())
+        parent = "/tmp";
+    const auto folder = parent + "/net.brenlow.Tevolta.pro-" + QByteArray::number(geteuid());
+    if (mkdir(folder.constData(), 0700) == 0 || isPrivateFolder(folder))
+        return QFile::decodeName(folder);
+
+    // The name is taken by something that others may look into.
+    static const auto own = [&] {
+        auto name = folder + "-XXXXXX";
+        if (!mkdtemp(name.data()))
+            fail(Access::Writing, QFile::decodeName(name));
+        return QFile::decodeName(name);
+    }();
+    return own;
+}

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <QString>
+
+/// Copies one item with all it holds.
+///
+/// Every step is taken relative to an open folder and never through a link, so nobody can lead
+/// the copy elsewhere by swapping a folder for a link meanwhile.
+class TreeCopy {
+public:
+    enum class Owner { Caller, Kept };
+
+    /// Throws a FileError, also when something lies at the destination. A failed copy leaves
+    /// nothing behind.
+    static void run(const QString& source, const QString& destination, Owner owner);
+};
