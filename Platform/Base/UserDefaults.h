@@ -2,12 +2,14 @@
 
 #include "Platform/Base/Value.h"
 
-/// Small settings by domain, which other processes see at once. Safe from any thread.
+/// Small settings by domain, which other processes see at once. Safe from any thread. Failures
+/// are logged: a view that stores a setting couldn't do more about them.
 class UserDefaults {
 public:
     explicit UserDefaults(QString domain);
 
     std::optional<Value> value(const QString& key) const;
+    /// Null removes the entry.
     void setValue(const QString& key, const Value& value);
     void remove(const QString& key);
     /// Reads and removes in one step: of several takers only one gets the value.

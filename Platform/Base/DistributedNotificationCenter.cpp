@@ -1,0 +1,150 @@
+#include "Platform/Base/DistributedNotificationCenter.h"
+
+#include "Platform/Base/ContainerFolder.h"
+#include "Platform/Base/Json.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/TaskRunner.h"
+
+#include <algorithm>
+#include <mutex>
+#include <QCoreApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QFileInfo>
+#include <QObject>
+#include <sys/stat.h>
+#include <vector>
+
+namespace {
+
+constexpr auto path = "/net/brenlow/Tevolta/pro/Notifications";
+constexpr auto interface = "net.brenlow.Tevolta.pro.Notifications";
+constexpr auto signal = "Posted";
+
+/// Without a bus the library would start one of its own, which stays behind.
+bool hasSessionBus()
+{
+    if (!qEnvironmentVariableIsEmpty("DBUS_SESSION_BUS_ADDRESS"))
+        return true;
+    struct stat info;
+    return stat((qgetenv("XDG_RUNTIME_DIR") + "/bus").constData(), &info) == 0
+        && S_ISSOCK(info.st_mode);
+}
+
+struct Observer {
+    QString name;
+    QString sender;
+    NotificationHandler handler;
+    std::atomic<bool> isEnded = false;
+};
+
+/// Gets the signals of all processes on the main thread.
+class Receiver : public QObject {
+    Q_OBJECT
+public:
+    explicit Receiver(std::function<void(const Notification&)> deliver)
+        : m_deliver(std::move(deliver))
+    {
+    }
+
+public Q_SLOTS:
+    void receive(
+        const QString& name, const QString& container, const QString& sender, const QString& info)
+    {
+        runTask([&] {
+            // Another copy of the program may run on the same desktop with its own data.
+            if (container.isEmpty() || container == containerFolder())
+                m_deliver({ name, Json::parse(info), sender });
+        });
+    }
+
+private:
+    std::function<void(const Notification&)> m_deliver;
+};
+
+}
+
+struct DistributedNotificationCenter::State {
+    std::mutex mutex;
+    std::vector<std::shared_ptr<Observer>> observers;
+    std::unique_ptr<Receiver> receiver;
+    bool isOnBus = false;
+
+    void deliver(const Notification& notification)
+    {
+        std::vector<std::shared_ptr<Observer>> addressed;
+        {
+            std::scoped_lock lock(mutex);
+            std::ranges::copy_if(
+                observers, std::back_inserter(addressed), [&](const auto& observer) {
+                    return observer->name == notification.name
+                        && (observer->sender.isEmpty() || observer->sender == notification.sender);
+                });
+        }
+        for (const auto& observer : addressed) {
+            if (!observer->isEnded)
+                runTask([&] { observer->handler(notification); });
+        }
+    }
+};
+
+DistributedNotificationCenter& DistributedNotificationCenter::shared()
+{
+    // Never destroyed: queues may still post while the process exits.
+    static auto* center = new DistributedNotificationCenter;
+    return *center;
+}
+
+DistributedNotificationCenter::DistributedNotificationCenter()
+    : m_state(std::make_shared<State>())
+{
+    if (!hasSessionBus())
+        return;
+    m_state->receiver
+        = std::make_unique<Receiver>([state = m_state.get()](const Notification& notification) {
+              state->deliver(notification);
+          });
+    if (const auto* application = QCoreApplication::instance())
+        m_state->receiver->moveToThread(application->thread());
+    m_state->isOnBus = QDBusConnection::sessionBus().connect({}, path, interface, signal,
+        m_state->receiver.get(), SLOT(receive(QString, QString, QString, QString)));
+    if (!m_state->isOnBus)
+        Log::warning("[Notifications] No session bus: other processes won't hear this one");
+}
+
+void DistributedNotificationCenter::post(
+    const QString& name, const Value& info, const QString& sender)
+{
+    const auto contents = Json::text(info);
+    if (m_state->isOnBus) {
+        auto message = QDBusMessage::createSignal(path, interface, signal);
+        message << name << containerFolder() << sender << contents;
+        // The bus brings it back to this process, too.
+        if (QDBusConnection::sessionBus().send(message))
+            return;
+    }
+    MainQueue::post([state = m_state, name, info, sender] {
+        state->deliver({ name, info, sender });
+    });
+}
+
+Disposable DistributedNotificationCenter::observe(
+    const QString& name, NotificationHandler handler, const QString& sender)
+{
+    auto observer = std::make_shared<Observer>();
+    observer->name = name;
+    observer->sender = sender;
+    observer->handler = std::move(handler);
+    {
+        std::scoped_lock lock(m_state->mutex);
+        m_state->observers.push_back(observer);
+    }
+    return Disposable([state = m_state, observer] {
+        observer->isEnded = true;
+        std::scoped_lock lock(state->mutex);
+        std::erase(state->observers, observer);
+    });
+}
+
+#include "DistributedNotificationCenter.moc"
