@@ -13,5 +13,7 @@ public:
         static constexpr const char* menuExecuted = "menu.executed";
     };
 
+    /// The part of it that the extension wants too.
+    static void startCrashReporting();
     static void signal(const QString& event, const QMap<QString, QString>& parameters = {});
 };

@@ -1,9 +1,7 @@
 #include "Platform/Base/SessionService.h"
 
 #include <QDBusConnection>
-#include <QDBusConnectionInterface>
 #include <QDBusMessage>
-#include <QDBusReply>
 
 SessionService::SessionService(QString name, QString path)
     : m_name(std::move(name))
@@ -32,9 +30,11 @@ void SessionService::announce(const QString& property, const QVariant& value)
 
 std::optional<qint64> SessionService::process(const QString& name)
 {
-    auto* bus = QDBusConnection::sessionBus().interface();
-    if (!bus)
+    auto question = QDBusMessage::createMethodCall("org.freedesktop.DBus", "/org/freedesktop/DBus",
+        "org.freedesktop.DBus", "GetConnectionUnixProcessID");
+    question << name;
+    const auto answer = QDBusConnection::sessionBus().call(question);
+    if (answer.type() != QDBusMessage::ReplyMessage)
         return std::nullopt;
-    const QDBusReply<uint> process = bus->servicePid(name);
-    return process.isValid() ? std::optional<qint64>(process.value()) : std::nullopt;
+    return answer.arguments().value(0).toUInt();
 }
