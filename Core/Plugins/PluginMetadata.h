@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Platform/Base/AppError.h"
+
+#include <optional>
+#include <QStringList>
+
+/// The manifest of a plugin, the file `plugin.json` in its folder.
+struct PluginMetadata {
+    QString id;
+    /// May hold placeholders such as `{{name}}`, see PluginLocalization.
+    QString name;
+    QString version;
+    std::optional<QString> author = {};
+    std::optional<QString> description = {};
+    /// The main script; "main.lua" when absent.
+    std::optional<QString> main = {};
+    std::optional<QString> icon = {};
+    /// The language to fall back to.
+    std::optional<QString> locale = {};
+    std::optional<QString> homepage = {};
+    /// What the plugin asks for; "*" is everything.
+    std::optional<QStringList> permissions = {};
+    /// "resident" plugins have their entries in the tray menu only.
+    std::optional<QString> type = {};
+    std::optional<QString> category = {};
+    std::optional<qint64> manifestVersion = {};
+    std::optional<QString> minEngineVersion = {};
+    std::optional<bool> isPrivate = {};
+
+    bool operator==(const PluginMetadata&) const = default;
+
+    /// Strict: a missing id, name or version, or any key of another type, is a failure.
+    static PluginMetadata loadFromFile(const QString& path);
+    static PluginMetadata loadFromDirectory(const QString& folder);
+};
