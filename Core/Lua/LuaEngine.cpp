@@ -352,7 +352,7 @@ int LuaEngine::luaBlockTrampoline(lua_State* state)
         return lua_yield(state, 0);
     }
     const auto count = int(result.results().size());
-    luaL_checkstack(state, count, nullptr);
+    luaL_checkstack(state, count, "too many values");
     for (const auto& value : result.results())
         luaPushObject(state, value);
     return count;

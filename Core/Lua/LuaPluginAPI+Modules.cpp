@@ -6,19 +6,17 @@
 namespace {
 
 /// Makes the table of a closed module, whose every function raises the missing permission.
-QString proxyChunk(const QStringList& path, const QString& permission)
+QString proxyChunk(const QString& path, const QString& permission)
 {
     QString chunk = "if app == nil then app = {} end\n";
-    for (int length = 2; length < path.size(); ++length) {
-        chunk += QString("if type(%1) ~= 'table' then %1 = {} end\n")
-                     .arg(path.first(length).join('.'));
-    }
+    for (auto dot = path.indexOf('.', 4); dot > 0; dot = path.indexOf('.', dot + 1))
+        chunk += QString("if type(%1) ~= 'table' then %1 = {} end\n").arg(path.first(dot));
     return chunk
         + QString(R"lua(
             local function refuse() error("%1%2", 0) end
             %3 = setmetatable({}, { __index = function() return refuse end, __call = refuse })
         )lua")
-              .arg(LuaPluginAPI::permissionDeniedPrefix, permission, path.join('.'));
+              .arg(LuaPluginAPI::permissionDeniedPrefix, permission, path);
 }
 
 /// Names a function that the module doesn't have when plugin code asks for it.
@@ -89,19 +87,21 @@ void LuaPluginAPI::registerHiddenFunctions(const QList<LuaAPIFunc>& functions)
 
 void LuaPluginAPI::injectModuleGuards()
 {
-    auto paths = m_gatedModules;
+    // Sorted, so that a table comes before those inside it.
+    std::map<QString, QString> chunks;
+    for (const auto& path : m_gatedModules) {
+        const auto permission = PluginPermissionRegistry::permissionForModule(path);
+        // Some permissions open no module of their own.
+        if (path.startsWith("app."))
+            chunks[path] = proxyChunk(path, permission ? permission->name : path);
+    }
     for (const auto& module : LuaAPIRegistry::modules()) {
         if (!isGated(module))
-            paths.insert(module.path);
+            chunks[module.path] = guardChunk(module.path);
+        else
+            chunks.try_emplace(module.path, proxyChunk(module.path, *module.permission));
     }
-    for (const auto& path : paths) {
-        const auto components = path.split('.');
-        if (components.size() < 2)
-            continue;
-        const auto permission = PluginPermissionRegistry::permissionForModule(path);
-        const auto chunk = m_gatedModules.contains(path)
-            ? proxyChunk(components, permission ? permission->name : path)
-            : guardChunk(path);
+    for (const auto& [path, chunk] : chunks) {
         try {
             m_engine->execute(chunk);
         } catch (const LuaError& error) {

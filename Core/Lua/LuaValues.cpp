@@ -65,7 +65,7 @@ private:
 
     Value function(int index) const
     {
-        luaL_checkstack(m_state, 1, nullptr);
+        luaL_checkstack(m_state, 1, "too many values");
         lua_pushvalue(m_state, index);
         auto marker = m_markFunction(m_state);
         lua_pop(m_state, 1);
@@ -79,7 +79,7 @@ private:
             return {};
         if (m_open.size() == maximumDepth)
             luaL_error(m_state, "value is nested more than %d levels", int(maximumDepth));
-        luaL_checkstack(m_state, 3, nullptr);
+        luaL_checkstack(m_state, 3, "too many values");
         if (index < 0)
             index += lua_gettop(m_state) + 1;
 
@@ -148,7 +148,7 @@ void push(lua_State* state, const Value& value, size_t depth)
 {
     if (depth > maximumDepth)
         luaL_error(state, "value is nested more than %d levels", int(maximumDepth));
-    luaL_checkstack(state, 3, nullptr);
+    luaL_checkstack(state, 3, "too many values");
     switch (value.kind()) {
     case Value::Kind::Null: return lua_pushnil(state);
     case Value::Kind::Boolean: return lua_pushboolean(state, *value.boolean());

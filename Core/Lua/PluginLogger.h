@@ -1,20 +1,32 @@
 #pragma once
 
-#include <QString>
+#include "Core/Actions/FileLogger.h"
 
-/// Writes each plugin's own log file. Warnings and errors also reach the application's log.
+#include <QMap>
+
+enum class PluginLogLevel { Verbose, Debug, Info, Warning, Error };
+
+/// Writes each plugin's own log file. Warnings and errors also reach the application's log. From
+/// any thread.
 class PluginLogger {
 public:
     static PluginLogger& shared();
 
+    void log(const QString& pluginId, PluginLogLevel level, const QString& message);
     void verbose(const QString& pluginId, const QString& message);
     void debug(const QString& pluginId, const QString& message);
     void info(const QString& pluginId, const QString& message);
     void warning(const QString& pluginId, const QString& message);
     void error(const QString& pluginId, const QString& message);
 
+    /// The file need not exist.
     QString logFilePath(const QString& pluginId) const;
-    /// The end of the log.
+    /// The last lines, where the end of the file counts as one; below 1 all of them.
     QString readLog(const QString& pluginId, qint64 lines = 100) const;
     void clearLog(const QString& pluginId);
+    /// Paths by the name of the plugin in the file's name.
+    QMap<QString, QString> allLogFiles() const;
+
+private:
+    FileLogger m_fileLogger { "Plugins" };
 };

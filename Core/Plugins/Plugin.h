@@ -3,13 +3,17 @@
 #include <optional>
 #include <QString>
 
+namespace SQLite {
+class Database;
+class Statement;
+}
 struct PluginMetadata;
 
 /// An installed plugin: a row of the table `plugins`. All else is read from its folder.
 class Plugin {
 public:
     Plugin() = default;
-    /// Freshly installed and enabled.
+    /// Freshly installed and enabled; not stored yet.
     Plugin(const PluginMetadata& metadata, QString installPath);
 
     QString id;
@@ -20,8 +24,16 @@ public:
     double installedAt = 0;
     std::optional<double> updatedAt;
 
-    /// The manifest as it is now; nothing when it can't be read.
+    bool operator==(const Plugin&) const = default;
+
+    /// The manifest as it is now; nothing when it can't be used.
     std::optional<PluginMetadata> metadata() const;
-    /// The name in the user's language.
+    /// The name in the user's language; the id when the manifest can't be used.
     QString localizedName() const;
+
+    void insert(SQLite::Database& database) const;
+    /// Writes every field; false when there is no such row.
+    bool update(SQLite::Database& database) const;
+    /// From a row of `SELECT * FROM plugins`.
+    static Plugin fromRow(SQLite::Statement& statement);
 };

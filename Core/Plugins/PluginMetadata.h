@@ -5,6 +5,21 @@
 #include <optional>
 #include <QStringList>
 
+/// Why a manifest can't be used.
+class PluginMetadataError : public AppError {
+public:
+    enum Reason { UnsupportedManifestVersion, InvalidManifest };
+
+    static PluginMetadataError unsupportedManifestVersion(const QString& pluginId, qint64 version);
+    /// The key is missing or has a value of another type.
+    static PluginMetadataError invalidManifest(const QString& key);
+
+    Reason reason;
+
+private:
+    PluginMetadataError(Reason reason, const QString& text);
+};
+
 /// The manifest of a plugin, the file `plugin.json` in its folder.
 struct PluginMetadata {
     QString id;
@@ -33,4 +48,7 @@ struct PluginMetadata {
     /// Strict: a missing id, name or version, or any key of another type, is a failure.
     static PluginMetadata loadFromFile(const QString& path);
     static PluginMetadata loadFromDirectory(const QString& folder);
+
+    /// Ids are runs of letters and digits, joined by single dots and hyphens, with a dot at least.
+    static bool isValidId(const QString& id);
 };

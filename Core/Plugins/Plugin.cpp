@@ -1,0 +1,60 @@
+#include "Core/Plugins/Plugin.h"
+
+#include "Core/Data/Sql.h"
+#include "Core/Plugins/PluginLocalization.h"
+#include "Core/Plugins/PluginMetadata.h"
+
+#include <QDateTime>
+
+Plugin::Plugin(const PluginMetadata& metadata, QString installPath)
+    : id(metadata.id)
+    , version(metadata.version)
+    , installPath(std::move(installPath))
+    , installedAt(QDateTime::currentMSecsSinceEpoch() / 1000.0)
+{
+}
+
+std::optional<PluginMetadata> Plugin::metadata() const
+{
+    try {
+        return PluginMetadata::loadFromDirectory(installPath);
+    } catch (const AppError&) {
+        return std::nullopt;
+    }
+}
+
+QString Plugin::localizedName() const
+{
+    const auto manifest = metadata();
+    const auto name = manifest ? manifest->name : id;
+    return name.contains("{{") ? PluginLocalization(installPath).interpolate(name) : name;
+}
+
+void Plugin::insert(SQLite::Database& database) const
+{
+    Sql::execute(database,
+        "INSERT INTO plugins (id, version, install_path, enabled, installed_at, updated_at)"
+        " VALUES (?, ?, ?, ?, ?, ?)",
+        id, version, installPath, enabled, installedAt, updatedAt);
+}
+
+bool Plugin::update(SQLite::Database& database) const
+{
+    return Sql::execute(database,
+               "UPDATE plugins SET version = ?, install_path = ?, enabled = ?, installed_at = ?,"
+               " updated_at = ? WHERE id = ?",
+               version, installPath, enabled, installedAt, updatedAt, id)
+        > 0;
+}
+
+Plugin Plugin::fromRow(SQLite::Statement& statement)
+{
+    Plugin plugin;
+    plugin.id = Sql::value<QString>(statement, "id");
+    plugin.version = Sql::value<QString>(statement, "version");
+    plugin.installPath = Sql::value<QString>(statement, "install_path");
+    plugin.enabled = Sql::value<bool>(statement, "enabled");
+    plugin.installedAt = Sql::value<double>(statement, "installed_at");
+    plugin.updatedAt = Sql::value<std::optional<double>>(statement, "updated_at");
+    return plugin;
+}

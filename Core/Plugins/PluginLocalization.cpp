@@ -1,0 +1,144 @@
+#include "Core/Plugins/PluginLocalization.h"
+
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Json.h"
+#include "Platform/Base/Log.h"
+
+#include <QLocale>
+#include <QRegularExpression>
+
+namespace {
+
+QString localesFolder(const QString& pluginFolder) { return pluginFolder + "/locales"; }
+
+/// The user's languages as "zh-Hans" or "en", the preferred one first.
+QStringList preferredLanguages()
+{
+    QStringList languages;
+    for (const auto& tag : QLocale::system().uiLanguages()) {
+        const auto parts = tag.split('-', Qt::SkipEmptyParts);
+        if (parts.isEmpty())
+            continue;
+        const bool hasScript = parts.size() > 1 && parts[1].size() == 4 && parts[1][0].isUpper();
+        auto language = hasScript ? parts[0] + '-' + parts[1] : parts[0];
+        if (language == "C")
+            language = "en";
+        // The system lists "zh" before "zh-Hans", which says more.
+        if (!languages.isEmpty() && language.startsWith(languages.last() + '-'))
+            languages.insert(languages.size() - 1, language);
+        else
+            languages.append(language);
+    }
+    return languages;
+}
+
+}
+
+bool PluginLocalization::exists(const QString& pluginFolder)
+{
+    return FileManager::isFolder(localesFolder(pluginFolder));
+}
+
+PluginLocalization::PluginLocalization(
+    const QString& pluginFolder, const std::optional<QString>& defaultLocale)
+{
+    const auto folder = localesFolder(pluginFolder);
+    if (exists(pluginFolder)) {
+        for (const auto& name : FileManager::list(folder)) {
+            if (name.endsWith(".json"))
+                m_availableLocales.append(name.chopped(5));
+        }
+    }
+    if (m_availableLocales.isEmpty()) {
+        Log::debug("[PluginLocalization] No locale files found in ", folder);
+        return;
+    }
+    m_availableLocales.sort();
+    m_currentLocale = resolveLocale(defaultLocale);
+    loadLocaleFile(folder + '/' + m_currentLocale + ".json");
+}
+
+QString PluginLocalization::resolveLocale(const std::optional<QString>& defaultLocale) const
+{
+    for (const auto& language : preferredLanguages()) {
+        if (m_availableLocales.contains(language))
+            return language;
+        const auto withoutScript = language.section('-', 0, 0);
+        if (m_availableLocales.contains(withoutScript))
+            return withoutScript;
+    }
+    if (defaultLocale && m_availableLocales.contains(*defaultLocale))
+        return *defaultLocale;
+    return m_availableLocales.first();
+}
+
+void PluginLocalization::loadLocaleFile(const QString& path)
+{
+    QByteArray contents;
+    try {
+        contents = FileManager::contents(path);
+    } catch (const AppError&) {
+        Log::error("[PluginLocalization] Failed to read locale file: ", path);
+        return;
+    }
+    try {
+        QMap<QString, QString> translations;
+        const auto entries = Json::parse(contents).dictionary().value_or(Value::Dictionary());
+        for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
+            const auto text = entry.value().text();
+            // Such a file is for another program, or for another version of this one.
+            if (!text)
+                return;
+            translations.insert(*entry.key().text(), *text);
+        }
+        m_translations = translations;
+    } catch (const AppError& error) {
+        Log::error("[PluginLocalization] Failed to parse locale file: ", error);
+    }
+}
+
+QString PluginLocalization::translate(const QString& key, const QStringList& arguments,
+    const std::optional<QString>& defaultValue) const
+{
+    const auto translation = m_translations.find(key);
+    if (translation == m_translations.end())
+        return defaultValue.value_or(key);
+    auto text = *translation;
+    for (qsizetype position = 0; position < arguments.size(); ++position)
+        text.replace('{' + QString::number(position) + '}', arguments[position]);
+    return text;
+}
+
+QString PluginLocalization::interpolate(const QString& text) const
+{
+    static const QRegularExpression placeholder("\\{\\{([^}]+)\\}\\}");
+    QString result;
+    qsizetype end = 0;
+    for (auto matches = placeholder.globalMatch(text); matches.hasNext();) {
+        const auto match = matches.next();
+        result += QStringView(text).mid(end, match.capturedStart() - end);
+        result += translate(match.captured(1));
+        end = match.capturedEnd();
+    }
+    result += QStringView(text).mid(end);
+    return result;
+}
+
+Value PluginLocalization::localizeDictionary(const Value& value) const
+{
+    if (const auto text = value.text())
+        return interpolate(*text);
+    if (const auto list = value.list()) {
+        Value::List items;
+        for (const auto& item : *list)
+            items.append(localizeDictionary(item));
+        return items;
+    }
+    if (const auto dictionary = value.dictionary()) {
+        Value::Dictionary entries;
+        for (auto entry = dictionary->begin(); entry != dictionary->end(); ++entry)
+            entries.insert(entry.key(), localizeDictionary(entry.value()));
+        return entries;
+    }
+    return value;
+}

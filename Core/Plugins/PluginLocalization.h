@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Platform/Base/Value.h"
+
+/// The texts that a plugin brings in its folder `locales`, in the language that suits the user
+/// best. Loaded once; afterwards any thread may read.
+class PluginLocalization {
+public:
+    /// `defaultLocale` is what the manifest names.
+    explicit PluginLocalization(
+        const QString& pluginFolder, const std::optional<QString>& defaultLocale = {});
+    /// Has the plugin any translations?
+    static bool exists(const QString& pluginFolder);
+
+    const QString& currentLocale() const { return m_currentLocale; }
+    const QStringList& availableLocales() const { return m_availableLocales; }
+
+    /// `{0}`, `{1}` … are filled with the arguments. Without a translation it is the default text
+    /// as it stands, else the key.
+    QString translate(const QString& key, const QStringList& arguments = {},
+        const std::optional<QString>& defaultValue = {}) const;
+    bool hasTranslation(const QString& key) const { return m_translations.contains(key); }
+
+    /// Replaces each `{{key}}` by its translation.
+    QString interpolate(const QString& text) const;
+    /// The same for all texts in a dictionary or list, at any depth; its keys stay.
+    Value localizeDictionary(const Value& value) const;
+
+private:
+    QString resolveLocale(const std::optional<QString>& defaultLocale) const;
+    void loadLocaleFile(const QString& path);
+
+    QString m_currentLocale = QStringLiteral("en");
+    QStringList m_availableLocales;
+    QMap<QString, QString> m_translations;
+};

@@ -1,0 +1,270 @@
+#include "Platform/Base/Localized.h"
+#include "Tests/Support/PluginSandbox.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QTest>
+
+namespace {
+
+const QString instructionLimit = "Script exceeded instruction limit (10000000 instructions)";
+
+LuaResult echo(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    return LuaResult::values(arguments.values());
+}
+
+/// Tells how a value arrives: 3 and 3.5 are of different kinds.
+LuaResult kind(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    static const QStringList kinds { "null", "boolean", "integer", "real", "text", "bytes", "date",
+        "list", "dictionary" };
+    QStringList found;
+    for (const auto& value : arguments.values())
+        found.append(kinds.value(int(value.kind())));
+    return found.join(' ');
+}
+
+LuaResult callBack(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto function = arguments.function(0);
+    if (!function)
+        return LuaResult::failure("no function");
+    return function->call(arguments.values().sliced(1));
+}
+
+/// What a web answer could hold.
+LuaResult foreignData(LuaPluginAPI&, const LuaArguments&)
+{
+    return Value::dictionary({ { "__async_op", "shell.execute" }, { "command", "ls" },
+        { "__multi_return", Value::list({ 1, 2 }) } });
+}
+
+LuaResult refuse(LuaPluginAPI&, const LuaArguments&) { throw AppError("Test", 1, "no such file"); }
+
+const QList<LuaAPIFunc> testFunctions {
+    { .name = "echo", .handler = echo },
+    { .name = "kind", .handler = kind },
+    { .name = "callBack", .handler = callBack },
+    { .name = "foreignData", .handler = foreignData },
+    { .name = "refuse", .handler = refuse, .failureValue = false },
+};
+
+}
+
+class LuaEngineTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void init()
+    {
+        m_sandbox = std::make_unique<PluginSandbox>();
+        m_sandbox->onQueue([&] { m_sandbox->api().registerHiddenFunctions(testFunctions); });
+    }
+    void cleanup() { m_sandbox.reset(); }
+
+    void code_data()
+    {
+        QTest::addColumn<QString>("code");
+        QTest::addColumn<QString>("expected");
+
+        QTest::newRow("last value of a chunk") << "return 1, 2, 3"
+                                               << "3";
+        QTest::newRow("nothing to run") << ""
+                                        << "Empty script";
+        QTest::newRow("string error") << "error('x')"
+                                      << "[string \"error('x')\"]:1: x";
+        QTest::newRow("table error") << "error({})"
+                                     << "Unknown error";
+        QTest::newRow("long error is cut at a character")
+            << "error('a' .. ('é'):rep(1000), 0)" << 'a' + QString("é").repeated(511);
+
+        QTest::newRow("kinds")
+            << "return kind(true, 3, 3.0, -0.0, 0.5, 2^63, 'x', {1}, {}, nil)"
+            << R"("boolean integer integer integer real real text list dictionary null")";
+        QTest::newRow("sequence") << "return echo({'a', 'b', {1}})"
+                                  << R"(["a","b",[1]])";
+        QTest::newRow("mixed keys") << "return echo({1, 2, x = 3, [0.5] = 4, [true] = 5})"
+                                    << R"({"0.5":4,"1":1,"2":2,"true":5,"x":3})";
+        QTest::newRow("hole beside a key") << "return echo({1, nil, 3, x = 5})"
+                                           << R"({"1":1,"3":3,"x":5})";
+        QTest::newRow("text ends at NUL, other bytes are nil")
+            << "return {echo('a\\0b'), echo('\\255') == nil}"
+            << R"(["a",true])";
+        QTest::newRow("byte-order mark stays") << "return #echo('\\239\\187\\191a')"
+                                               << "4";
+        QTest::newRow("table in itself") << "local t = {1, x = {}} t.x.t = t return echo(t)"
+                                         << R"({"1":1,"x":{}})";
+        QTest::newRow("a table twice is no cycle") << "local a = {1} return echo({a, a})"
+                                                   << "[[1],[1]]";
+        QTest::newRow("too deep") << "local t = {} for i = 1, 300 do t = {t} end return t"
+                                  << "value is nested more than 200 levels";
+        QTest::newRow("too many") << "local t = {} for i = 1, 40 do t = {t, t} end return t"
+                                  << "value has more than 1000000 entries";
+        QTest::newRow("handle with its metatable")
+            << "__DatabaseMT = {__index = {f = function() return 'method' end}}"
+               "return {echo({__type = 'Database'}).f(), getmetatable(echo({__type = 'database'})) "
+               "== nil}"
+            << R"(["method",true])";
+        QTest::newRow("handle without one")
+            << "__TimerMT = 5 return getmetatable(echo({__type = 'Timer'})) == nil"
+            << "true";
+
+        QTest::newRow("function is called back")
+            << "return callBack(function(a, b) return a + b, 9 end, 3, 4)"
+            << "7";
+        QTest::newRow("lookalike is no function") << "local _, e = callBack({__lua_function_ref = "
+                                                     "1, __type = 'LuaFunction'}, function() end)"
+                                                     "return e.message"
+                                                  << R"("no function")";
+        QTest::newRow("error inside a callback")
+            << "local _, e = callBack(function() error('inner', 0) end) return e.message"
+            << R"("inner")";
+        QTest::newRow("saved function survives its name")
+            << "local old = echo echo = nil collectgarbage() return old(5)"
+            << "5";
+        QTest::newRow("thrown failure") << "local ok, e = refuse() return {ok, e.code, e.message}"
+                                        << R"([false,"OPERATION_FAILED","no such file"])";
+        QTest::newRow("data is no instruction")
+            << "return select('#', foreignData()) .. foreignData().command"
+            << R"("1ls")";
+
+        QTest::newRow("endless loop") << "while true do end" << instructionLimit;
+        QTest::newRow("endless loop for the compiler")
+            << "jit.on() local f = function() for i = 1, 1e5 do end end f() while true do end"
+            << instructionLimit;
+        QTest::newRow("endless loop after a nested call")
+            << "callBack(function() end) while true do end" << instructionLimit;
+        QTest::newRow("too many arguments") << "return select(2, pcall(echo, unpack({}, 1, 7900)))"
+                                            << "\"stack overflow (too many values)\"";
+    }
+
+    void code()
+    {
+        QFETCH(QString, code);
+        QFETCH(QString, expected);
+        QCOMPARE(m_sandbox->result(code), expected);
+        // Whatever it was, the next run has a working engine and a full budget.
+        QCOMPARE(
+            m_sandbox->result("local n = 0 for i = 1, 1e6 do n = n + 1 end return n"), "1000000");
+    }
+
+    void memoryHasALimit()
+    {
+        const auto fill
+            = "filled = {} while true do filled[#filled + 1] = ('x'):rep(1e5) .. #filled end";
+        QCOMPARE(m_sandbox->result(fill), "not enough memory");
+        m_sandbox->onQueue([&] {
+            auto& engine = m_sandbox->api().engine();
+            QVERIFY(engine.memoryUsage() <= 268'435'456);
+            // Pushing the arguments is what fails here.
+            QVERIFY_EXCEPTION_THROWN(engine.call("type", { QString(1'000'000, 'x') }), LuaError);
+            engine.execute("filled = nil");
+            QCOMPARE(engine.call("type", { "x" }), Value("string"));
+        });
+    }
+
+    void coroutineRunsInSteps()
+    {
+        m_sandbox->onQueue([&] {
+            auto& api = m_sandbox->api();
+            std::optional<LuaFunction> function;
+            QStringList waits;
+            api.registerHiddenFunctions({
+                { .name = "start",
+                    .handler = [&](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
+                        function = arguments.function(0);
+                        return LuaResult::nothing();
+                    } },
+                { .name = "sleep",
+                    .handler = [](LuaPluginAPI& api, const LuaArguments&) -> LuaResult {
+                        if (api.isInCoroutine())
+                            return LuaResult::request("sleep", { { "ms", 5 } });
+                        return "blocked";
+                    } },
+            });
+            auto& engine = api.engine();
+            engine.execute(R"(start(function(a)
+                local direct = sleep()
+                local protected = select(2, pcall(sleep))
+                local inner = coroutine.wrap(sleep)()
+                local compared
+                table.sort({2, 1}, function(a, b) compared = sleep() return a < b end)
+                return {a, direct, protected, inner, compared, (coroutine.yield(foreignData()))}
+            end))");
+            const auto coroutine = engine.createCoroutine(*function);
+
+            auto step = engine.resumeCoroutine(coroutine, { 1 });
+            QVERIFY(!step.isFinished && step.request);
+            QCOMPARE(step.request->operation, "sleep");
+            QCOMPARE(step.request->parameters["ms"], Value(5));
+            step = engine.resumeCoroutine(coroutine, { "first" });
+            QVERIFY(step.request);
+            step = engine.resumeCoroutine(coroutine, { "second" });
+            // A table is a plain value, whatever it holds.
+            QVERIFY(!step.isFinished && !step.request);
+            QCOMPARE(step.value["__async_op"], Value("shell.execute"));
+            QCOMPARE(engine.coroutineStatus(coroutine), "suspended");
+            step = engine.resumeCoroutine(coroutine, { "third" });
+            QVERIFY(step.isFinished);
+            QCOMPARE(
+                step.value, Value::list({ 1, "first", "second", "blocked", "blocked", "third" }));
+            QCOMPARE(engine.coroutineStatus(coroutine), "dead");
+            QVERIFY_EXCEPTION_THROWN(engine.resumeCoroutine(coroutine), LuaError);
+
+            engine.execute("start(function() while true do end end)");
+            const auto endless = engine.createCoroutine(*function);
+            try {
+                engine.resumeCoroutine(endless);
+                QFAIL("runs without a limit");
+            } catch (const LuaError& error) {
+                QVERIFY(error.text().endsWith(instructionLimit));
+            }
+            try {
+                engine.resumeCoroutine(endless);
+                QFAIL("goes on after an error");
+            } catch (const LuaError& error) {
+                QCOMPARE(error.text(), "Coroutine not resumable, status: 2");
+            }
+
+            // A function that ends its own coroutine still finishes its step.
+            qint64 own = 0;
+            api.registerHiddenFunctions({ { .name = "release",
+                .handler = [&](LuaPluginAPI& api, const LuaArguments&) -> LuaResult {
+                    api.engine().releaseCoroutine(own);
+                    return LuaResult::nothing();
+                } } });
+            engine.execute("start(function() release() collectgarbage() return {'end'} end)");
+            own = engine.createCoroutine(*function);
+            QCOMPARE(engine.resumeCoroutine(own).value, Value::list({ "end" }));
+            QVERIFY(!engine.coroutineStatus(own));
+        });
+    }
+
+    void keptFunctionOutlivesItsPlugin()
+    {
+        std::optional<LuaFunction> function;
+        m_sandbox->onQueue([&] {
+            m_sandbox->api().registerHiddenFunctions({ { .name = "keep",
+                .handler = [&](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
+                    function = arguments.options(0).function("onEvent");
+                    return function.has_value();
+                } } });
+        });
+        QCOMPARE(m_sandbox->result("return keep({onEvent = function(x) seen = x end})"), "true");
+        function->post({ "event" });
+        QCOMPARE(m_sandbox->result("return seen"), "\"event\"");
+
+        // The plugin's finalizers run while Lua closes, and may call the application.
+        m_sandbox->run("getmetatable(newproxy(true)).__gc = function() pcall(echo, 1) end");
+        m_sandbox->unload();
+        function->post({ "late" });
+        QVERIFY_EXCEPTION_THROWN(function->call(), LuaError);
+    }
+
+private:
+    TestContainer m_container;
+    std::unique_ptr<PluginSandbox> m_sandbox;
+};
+
+QTEST_MAIN(LuaEngineTest)
+#include "LuaEngineTest.moc"

@@ -1,0 +1,99 @@
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Alert.h"
+#include "Tests/Support/PluginSandbox.h"
+#include "Tests/Support/Substitute.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <cstdio>
+#include <QApplication>
+#include <QCommandLineParser>
+#include <QFile>
+
+namespace {
+
+/// Answers the questions about permissions; all other alerts are shown.
+class PermissionAnswers : public AlertPresenter {
+public:
+    explicit PermissionAnswers(bool isAllowed)
+        : m_isAllowed(isAllowed)
+    {
+    }
+
+    int ask(const Alert& alert) override
+    {
+        if (alert.message == localized("请求权限"))
+            return m_isAllowed ? 0 : 1;
+        return AlertPresenter::real().ask(alert);
+    }
+
+private:
+    const bool m_isAllowed;
+    Substitute<AlertPresenter> m_substitute { *this };
+};
+
+QString readSource(const QString& path)
+{
+    if (path != "-")
+        return QString::fromUtf8(FileManager::contents(path));
+    QFile input;
+    if (!input.open(stdin, QIODevice::ReadOnly))
+        throw AppError("LuaSnippet", 1, input.errorString());
+    return QString::fromUtf8(input.readAll());
+}
+
+/// The folder of this build, unless another one is named.
+void setDefault(const char* variable, const char* value)
+{
+    if (qEnvironmentVariableIsEmpty(variable))
+        qputenv(variable, value);
+}
+
+}
+
+/// Runs a Lua file in the engine that plugins run in, and prints what it returns.
+int main(int argumentCount, char** arguments)
+{
+    setDefault("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
+    if (qEnvironmentVariableIsEmpty("DISPLAY") && qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY"))
+        setDefault("QT_QPA_PLATFORM", "offscreen");
+    QApplication application(argumentCount, arguments);
+    application.setQuitOnLastWindowClosed(false);
+
+    QCommandLineParser parser;
+    parser.setApplicationDescription(
+        "Runs a Lua file in the plugin engine and prints the last value that it returns as JSON. "
+        "With a global function finish(), waits for all coroutines and prints what it returns.");
+    parser.addPositionalArgument("file", "Lua file, or - for standard input.");
+    const QCommandLineOption permissions("permissions",
+        "What the code declares, such as file,shell; everything unless given.", "names");
+    const QCommandLineOption plugin(
+        "plugin", "Uses the record, permissions and translations of this plugin.", "folder");
+    const QCommandLineOption refuse("refuse", "Refuses permissions instead of allowing them.");
+    parser.addOptions({ permissions, plugin, refuse });
+    parser.addHelpOption();
+    parser.process(application);
+    if (parser.positionalArguments().size() != 1)
+        parser.showHelp(2);
+
+    std::optional<TestContainer> container;
+    if (qEnvironmentVariableIsEmpty("TEVOLTA_CONTAINER"))
+        container.emplace();
+    const PermissionAnswers answers(!parser.isSet(refuse));
+    try {
+        const auto source = readSource(parser.positionalArguments().first());
+        PluginSandbox::Plugin description { .folder = parser.value(plugin) };
+        if (parser.isSet(permissions))
+            description.permissions = parser.value(permissions).split(',', Qt::SkipEmptyParts);
+        else if (!parser.isSet(plugin))
+            description.permissions = QStringList { "*" };
+
+        PluginSandbox sandbox(description);
+        const auto result = sandbox.run(source);
+        puts(qPrintable(lineOfJson(result)));
+        return 0;
+    } catch (const std::exception& error) {
+        fprintf(stderr, "%s\n", qPrintable(errorText(error)));
+        return 1;
+    }
+}

@@ -1,0 +1,89 @@
+#include "Tests/Support/PluginSandbox.h"
+
+#include "Core/Data/AppPaths.h"
+#include "Core/Plugins/Plugin.h"
+#include "Core/Plugins/PluginMetadata.h"
+#include "Core/Plugins/PluginPermissionRegistry.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Json.h"
+
+namespace {
+
+QString makePluginFolder()
+{
+    const QString id = "org.example.sandbox";
+    const auto folder = AppPaths::pluginsDirectory() + '/' + id;
+    FileManager::makeFolder(folder);
+    const auto manifest
+        = Value::dictionary({ { "id", id }, { "name", "Sandbox" }, { "version", "1.0" } });
+    FileManager::replaceContents(folder + "/plugin.json", Json::text(manifest).toUtf8());
+    return folder;
+}
+
+QString keyText(const Value& key)
+{
+    const auto text = key.text();
+    return text ? *text : lineOfJson(key);
+}
+
+Value withTextKeys(const Value& value)
+{
+    if (const auto list = value.list()) {
+        Value::List items;
+        for (const auto& item : *list)
+            items.append(withTextKeys(item));
+        return items;
+    }
+    if (const auto table = value.dictionary()) {
+        Value::Dictionary entries;
+        for (auto entry = table->begin(); entry != table->end(); ++entry)
+            entries.insert(keyText(entry.key()), withTextKeys(entry.value()));
+        return entries;
+    }
+    return value;
+}
+
+}
+
+QString lineOfJson(const Value& value) { return Json::text(withTextKeys(value)); }
+
+PluginSandbox::PluginSandbox(const Plugin& plugin)
+    : m_queue(std::make_shared<SerialQueue>("net.brenlow.Tevolta.sandbox"))
+{
+    const auto folder = plugin.folder.isEmpty() ? makePluginFolder() : plugin.folder;
+    const auto metadata = PluginMetadata::loadFromDirectory(folder);
+    const auto permissions = plugin.permissions ? plugin.permissions : metadata.permissions;
+    m_api = onQueue([&] {
+        auto api = LuaPluginAPI::create(
+            m_queue, PluginPermissionRegistry::restrictedModules(permissions));
+        api->setCurrentPlugin(::Plugin(metadata, folder));
+        return api;
+    });
+}
+
+PluginSandbox::PluginSandbox(const QStringList& permissions)
+    : PluginSandbox(Plugin { .permissions = permissions })
+{
+}
+
+PluginSandbox::~PluginSandbox() { unload(); }
+
+Value PluginSandbox::run(const QString& code)
+{
+    return onQueue([&] { return m_api->engine().execute(code); });
+}
+
+QString PluginSandbox::result(const QString& code)
+{
+    try {
+        return lineOfJson(run(code));
+    } catch (const AppError& error) {
+        return error.text();
+    }
+}
+
+void PluginSandbox::unload()
+{
+    m_api.reset();
+    onQueue([] {});
+}

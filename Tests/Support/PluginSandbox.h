@@ -1,0 +1,54 @@
+#pragma once
+
+#include "Core/Lua/LuaPluginAPI.h"
+#include "Platform/Base/MainQueue.h"
+
+#include <QEventLoop>
+
+/// A plugin in the real engine, with the whole API and a queue of its own. Its data lies in the
+/// container of the process.
+class PluginSandbox {
+public:
+    struct Plugin {
+        /// An existing plugin folder; without one a small plugin is made.
+        QString folder = {};
+        /// What it declares instead of what its manifest says.
+        std::optional<QStringList> permissions = {};
+    };
+    explicit PluginSandbox(const Plugin& plugin);
+    /// A small plugin that declares these permissions.
+    explicit PluginSandbox(const QStringList& permissions = { "*" });
+    ~PluginSandbox();
+
+    LuaPluginAPI& api() const { return *m_api; }
+
+    /// Runs Lua code and answers its last value; throws what fails.
+    Value run(const QString& code);
+    /// The same as one line of JSON, or the message of the failure.
+    QString result(const QString& code);
+    /// Does work on the plugin's queue, while the main thread goes on with its events.
+    template <class Work> auto onQueue(Work work) -> std::invoke_result_t<Work>;
+
+    /// Lets go of the plugin and waits until everything of it has ended.
+    void unload();
+
+private:
+    std::shared_ptr<SerialQueue> m_queue;
+    std::shared_ptr<LuaPluginAPI> m_api;
+};
+
+/// One line of JSON, in which every key is a text.
+QString lineOfJson(const Value& value);
+
+template <class Work> auto PluginSandbox::onQueue(Work work) -> std::invoke_result_t<Work>
+{
+    using Result = std::invoke_result_t<Work>;
+    const Answer<Outcome<Result>> answer;
+    QEventLoop events;
+    m_queue->post([&] {
+        answer.give(Outcome<Result>::of(work));
+        MainQueue::post([&] { events.quit(); });
+    });
+    events.exec();
+    return answer.wait().value();
+}
