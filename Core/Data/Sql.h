@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <QList>
 #include <QString>
 #include <SQLiteCpp/SQLiteCpp.h>
 
@@ -67,6 +68,15 @@ void read(const SQLite::Column& column, std::optional<T>& value)
         value.reset();
     else
         read(column, value.emplace());
+}
+
+/// All rows of a query as records.
+template <class Record> auto records(SQLite::Statement statement)
+{
+    QList<decltype(Record::fromRow(statement))> records;
+    while (statement.executeStep())
+        records.append(Record::fromRow(statement));
+    return records;
 }
 
 /// A column of the present row: `Sql::value<QString>(statement, "title")`.
