@@ -18,6 +18,8 @@ concept IconLoadable = requires(const T& record) {
 
 /// Finds the icons of menu items and templates, and imports the user's own. From any thread.
 class IconLoader {
+    static constexpr int drawingSize = 64;
+
 public:
     /// Why a file did not become an icon.
     class ImportError : public AppError {
@@ -41,10 +43,11 @@ public:
             size);
     }
 
+    /// The picture alone, as large as its file; drawings are made for `size` points.
     static std::optional<QImage> loadIconByType(const std::optional<QString>& iconType,
         const std::optional<QString>& iconPath, const std::optional<QString>& pluginId,
-        const QString& title);
-    static std::optional<QImage> fallbackIcon(const QString& actionType);
+        const QString& title, int size = drawingSize);
+    static std::optional<QImage> fallbackIcon(const QString& actionType, int size = drawingSize);
 
     static void clearCache();
 
