@@ -110,4 +110,7 @@ QString OpenWithAppLocator::displayName(
     return service ? service->applicationName : target;
 }
 
-bool OpenWithAppLocator::isTerminalService(const QString& target) { return terminalService(target); }
+bool OpenWithAppLocator::isTerminalService(const QString& target)
+{
+    return terminalService(target);
+}

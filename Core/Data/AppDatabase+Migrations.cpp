@@ -132,8 +132,7 @@ void addColumn(SQLite::Database& database, const std::string& table, const std::
         database.exec("ALTER TABLE " + table + " ADD COLUMN " + column + " " + type);
 }
 
-void addColumnToBoth(
-    SQLite::Database& database, const std::string& column, const std::string& type)
+void addColumnToBoth(SQLite::Database& database, const std::string& column, const std::string& type)
 {
     addColumn(database, "menu_templates", column, type);
     addColumn(database, "menu_items", column, type);
@@ -142,8 +141,8 @@ void addColumnToBoth(
 void insertFactoryTemplates(SQLite::Database& database)
 {
     for (auto& factoryTemplate : factoryTemplates()) {
-        auto existing = Sql::statement(
-            database, "SELECT 1 FROM menu_templates WHERE identifier = ?", factoryTemplate.identifier);
+        auto existing = Sql::statement(database,
+            "SELECT 1 FROM menu_templates WHERE identifier = ?", factoryTemplate.identifier);
         if (!existing.executeStep())
             factoryTemplate.insert(database);
     }
@@ -159,7 +158,8 @@ void fixBrokenScriptTemplates(SQLite::Database& database)
             "UPDATE menu_items SET script_type = ?, script_content = ? "
             "WHERE action_type = 'script' "
             "AND trim(ifnull(script_content, ''), ' ' || char(9, 10, 13)) = '' "
-            "AND template_id IN (SELECT id FROM menu_templates WHERE builtin = 1 AND identifier = ? "
+            "AND template_id IN (SELECT id FROM menu_templates WHERE builtin = 1 AND identifier = "
+            "? "
             "AND trim(ifnull(script_content, ''), ' ' || char(9, 10, 13)) = '')",
             factoryTemplate.scriptType, factoryTemplate.scriptContent, factoryTemplate.identifier);
         Sql::execute(database,
@@ -197,8 +197,8 @@ const std::vector<Migration>& migrations()
             } },
         { "v7_open_each_separately",
             [](Database& database) {
-                addColumn(database, "menu_items", "open_each_separately",
-                    "INTEGER NOT NULL DEFAULT 0");
+                addColumn(
+                    database, "menu_items", "open_each_separately", "INTEGER NOT NULL DEFAULT 0");
             } },
         { "v8_reveal_after_action",
             [](Database& database) {

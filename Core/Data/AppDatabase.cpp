@@ -44,8 +44,8 @@ std::string pathForSqlite(const QString& path) { return path.toStdString(); }
 
 SQLite::Database openForWriting(const QString& path)
 {
-    return SQLite::Database(pathForSqlite(path), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE,
-        busyTimeoutMilliseconds);
+    return SQLite::Database(
+        pathForSqlite(path), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE, busyTimeoutMilliseconds);
 }
 
 void removeIfPresent(const QString& path)
@@ -272,8 +272,7 @@ void AppDatabase::throwUnlessOpen() const
         throw AppError(errorDomain, -1, "Database not open");
 }
 
-void AppDatabase::runBlock(
-    Access access, const std::function<void(SQLite::Database&)>& block)
+void AppDatabase::runBlock(Access access, const std::function<void(SQLite::Database&)>& block)
 {
     Turn turn(*this);
     followReplacedFile();

@@ -21,8 +21,8 @@ int nextPlace(SQLite::Database& database, const QString& location, std::optional
 }
 
 /// A submenu after the last top-level item; answers its id.
-qint64 appendSubmenu(SQLite::Database& database, const QString& location, const QString& title,
-    MenuGroup group)
+qint64 appendSubmenu(
+    SQLite::Database& database, const QString& location, const QString& title, MenuGroup group)
 {
     MenuItem submenu(title, ActionType::submenu, location, true, true,
         nextPlace(database, location, std::nullopt));
@@ -60,14 +60,10 @@ bool isPlaced(const MenuTemplate& menuTemplate, MenuGroup group,
     switch (group) {
     case MenuGroup::folders:
     case MenuGroup::copyTo:
-    case MenuGroup::moveTo:
-        return leadsToOwnFolder(menuTemplate);
-    case MenuGroup::openWith:
-        return openWithAvailable(menuTemplate);
-    case MenuGroup::customScripts:
-        return menuTemplate.primaryMenu;
-    default:
-        return true;
+    case MenuGroup::moveTo: return leadsToOwnFolder(menuTemplate);
+    case MenuGroup::openWith: return openWithAvailable(menuTemplate);
+    case MenuGroup::customScripts: return menuTemplate.primaryMenu;
+    default: return true;
     }
 }
 

@@ -6,8 +6,8 @@ namespace {
 class Library {
 public:
     /// A template that is shown in the context menu and ends without a message.
-    MenuTemplate& add(MenuGroup group, const QString& identifier, const QString& title,
-        const QString& actionType)
+    MenuTemplate& add(
+        MenuGroup group, const QString& identifier, const QString& title, const QString& actionType)
     {
         if (m_templates.isEmpty() || m_templates.last().category != rawValue(group))
             m_place = 0;
@@ -121,8 +121,8 @@ void addBuiltinOperations(Library& library)
         QString notifyType;
     };
     static const QList<Row> rows {
-        { BuiltinOperation::copyPath, "复制路径", IconType::builtin, "CopyPath",
-            Shown::OnSelection, NotifyType::notification },
+        { BuiltinOperation::copyPath, "复制路径", IconType::builtin, "CopyPath", Shown::OnSelection,
+            NotifyType::notification },
         { BuiltinOperation::copyFilename, "复制文件名", IconType::sfSymbol, "doc.on.clipboard",
             Shown::OnSelection, NotifyType::notification },
         { BuiltinOperation::cutFile, "剪切", IconType::builtin, "CutFile", Shown::OnSelection,
@@ -139,8 +139,8 @@ void addBuiltinOperations(Library& library)
             Shown::OnSelection, NotifyType::none },
     };
     for (const auto& row : rows) {
-        auto& added = library.add(MenuGroup::builtinActions, "builtin." + row.operation, row.title,
-            ActionType::builtin);
+        auto& added = library.add(
+            MenuGroup::builtinActions, "builtin." + row.operation, row.title, ActionType::builtin);
         added.actionTarget = row.operation;
         added.iconType = row.iconType;
         added.iconPath = row.icon;

@@ -59,8 +59,8 @@ QString pluginFolder(const QString& pluginId)
     QString folder;
     try {
         folder = AppDatabase::shared().read([&](SQLite::Database& database) {
-            auto row
-                = Sql::statement(database, "SELECT install_path FROM plugins WHERE id = ?", pluginId);
+            auto row = Sql::statement(
+                database, "SELECT install_path FROM plugins WHERE id = ?", pluginId);
             return row.executeStep() ? Sql::value<QString>(row, 0) : QString();
         });
     } catch (const std::exception& error) {
@@ -78,8 +78,7 @@ QImage readImage(const QString& file, int drawingSize)
     reader.setDecideFormatFromContent(true);
     reader.setAutoTransform(true);
     if (reader.format() == "pdf" || reader.format().startsWith("svg"))
-        reader.setScaledSize(
-            reader.size().scaled(drawingSize, drawingSize, Qt::KeepAspectRatio));
+        reader.setScaledSize(reader.size().scaled(drawingSize, drawingSize, Qt::KeepAspectRatio));
     return reader.read();
 }
 
@@ -100,8 +99,7 @@ QImage squared(const QImage& image, int size)
     const int pixels = qRound(size * ratio);
     QImage square(pixels, pixels, QImage::Format_ARGB32_Premultiplied);
     square.fill(Qt::transparent);
-    const auto scaled
-        = image.scaled(pixels, pixels, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    const auto scaled = image.scaled(pixels, pixels, Qt::KeepAspectRatio, Qt::SmoothTransformation);
     QRect place(QPoint(), scaled.size());
     place.moveCenter(square.rect().center());
     QPainter(&square).drawImage(place, scaled);
@@ -207,8 +205,7 @@ std::optional<QImage> IconLoader::loadIconByType(const std::optional<QString>& i
         return std::nullopt;
 
     if (image.isNull())
-        Log::warning(
-            "[IconLoader] No image '", path, "' (", *iconType, ") for '", title, "'");
+        Log::warning("[IconLoader] No image '", path, "' (", *iconType, ") for '", title, "'");
     return unlessNull(image);
 }
 
@@ -246,8 +243,7 @@ QString IconLoader::importIcon(const QString& file)
 
 QString IconLoader::importAppIcon(const QString& file)
 {
-    const auto image
-        = themeIcon(file).pixmap(QSize(importedSize, importedSize), 1).toImage();
+    const auto image = themeIcon(file).pixmap(QSize(importedSize, importedSize), 1).toImage();
     if (image.isNull())
         throw ImportError(ImportError::Unreadable, QFileInfo(file).fileName());
     return store(image, file);

@@ -8,12 +8,23 @@
 
 /// A record that has an icon.
 template <class T>
-concept IconLoadable = requires(const T& record) {
-    { record.title } -> std::convertible_to<QString>;
-    { record.iconPath } -> std::convertible_to<std::optional<QString>>;
-    { record.iconType } -> std::convertible_to<std::optional<QString>>;
-    { record.actionType } -> std::convertible_to<std::optional<QString>>;
-    { record.pluginId } -> std::convertible_to<std::optional<QString>>;
+concept IconLoadable = requires(const T& record)
+{
+    {
+        record.title
+        } -> std::convertible_to<QString>;
+    {
+        record.iconPath
+        } -> std::convertible_to<std::optional<QString>>;
+    {
+        record.iconType
+        } -> std::convertible_to<std::optional<QString>>;
+    {
+        record.actionType
+        } -> std::convertible_to<std::optional<QString>>;
+    {
+        record.pluginId
+        } -> std::convertible_to<std::optional<QString>>;
 };
 
 /// Finds the icons of menu items and templates, and imports the user's own. From any thread.
@@ -38,8 +49,8 @@ public:
     template <IconLoadable Record>
     static std::optional<QImage> loadIcon(const Record& record, int size)
     {
-        return load({ record.title, record.iconPath, record.iconType, record.actionType,
-                        record.pluginId },
+        return load(
+            { record.title, record.iconPath, record.iconType, record.actionType, record.pluginId },
             size);
     }
 

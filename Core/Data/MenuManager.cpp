@@ -106,7 +106,8 @@ MenuManager::~MenuManager()
 std::optional<MenuItem> MenuManager::fetch(qint64 id) const
 {
     try {
-        return m_database.read([&](SQLite::Database& database) { return itemWithId(database, id); });
+        return m_database.read(
+            [&](SQLite::Database& database) { return itemWithId(database, id); });
     } catch (const std::exception& error) {
         Log::error("[MenuManager] Failed to fetch menu item ", id, ": ", error);
         return std::nullopt;

@@ -66,8 +66,8 @@ MenuTemplateManager::Templates MenuTemplateManager::fetchPlugin(const QString& p
                 pluginId));
         });
     } catch (const std::exception& error) {
-        Log::error("[MenuTemplateManager] Failed to fetch plugin templates for '", pluginId,
-            "': ", error);
+        Log::error(
+            "[MenuTemplateManager] Failed to fetch plugin templates for '", pluginId, "': ", error);
         return {};
     }
 }

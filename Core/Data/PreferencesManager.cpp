@@ -85,8 +85,8 @@ void PreferencesManager::setString(const QString& key, const QString& value)
     }
     try {
         m_database.write([&](SQLite::Database& database) {
-            Sql::execute(
-                database, "INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)", key, value);
+            Sql::execute(database, "INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)",
+                key, value);
         });
     } catch (const std::exception& error) {
         Log::error("[PreferencesManager] Failed to set '", key, "': ", error);

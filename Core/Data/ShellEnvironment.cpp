@@ -12,8 +12,8 @@ constexpr auto systemFolders = "/usr/bin:/bin:/usr/sbin:/sbin";
 /// Where people install programs that the session's own PATH may lack.
 QStringList commonFolders()
 {
-    return { "/usr/local/bin", "/opt/homebrew/bin", "/opt/homebrew/sbin",
-        "/usr/local/opt/ruby/bin", "/opt/local/bin", QDir::homePath() + "/.local/bin" };
+    return { "/usr/local/bin", "/opt/homebrew/bin", "/opt/homebrew/sbin", "/usr/local/opt/ruby/bin",
+        "/opt/local/bin", QDir::homePath() + "/.local/bin" };
 }
 
 /// The search path: what the process has, and further folders behind it, each once.

@@ -36,8 +36,8 @@ QString unescaped(const QString& value)
         { 'r', '\r' }, { '\\', '\\' } };
     QString text;
     for (int index = 0; index < value.size(); ++index) {
-        const bool isEscape
-            = value[index] == '\\' && index + 1 < value.size() && escapes.contains(value[index + 1]);
+        const bool isEscape = value[index] == '\\' && index + 1 < value.size()
+            && escapes.contains(value[index + 1]);
         text.append(isEscape ? escapes[value[++index]] : value[index]);
     }
     return text;

@@ -6,8 +6,7 @@
 QString standardFolder(StandardFolder folder)
 {
     switch (folder) {
-    case StandardFolder::Home:
-        return QDir::homePath();
+    case StandardFolder::Home: return QDir::homePath();
     case StandardFolder::Desktop:
         return QStandardPaths::writableLocation(QStandardPaths::DesktopLocation);
     case StandardFolder::Documents:
