@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/MainQueue.h"
+#include "Platform/Desktop/DesktopWindows.h"
 
 #include <QApplication>
 #include <QDialog>
@@ -53,6 +54,7 @@ public:
         : m_titles(alert.buttons.isEmpty() ? QStringList { localized("好") } : alert.buttons)
         , m_answer(dismissingButton().value_or(int(m_titles.size()) - 1))
     {
+        setObjectName(Alert::windowName);
         setWindowTitle(QApplication::applicationDisplayName());
 
         auto* icon = new QLabel;
@@ -138,7 +140,7 @@ public:
         if (MainQueue::isCurrent()) {
             AlertWindow window(alert);
             window.setModal(true);
-            present(window);
+            DesktopWindows::activate(window);
             window.exec();
             return window.answer();
         }
@@ -155,17 +157,9 @@ public:
                 window->winId();
                 window->windowHandle()->setTransientParent(modal->window()->windowHandle());
             }
-            present(*window);
+            DesktopWindows::activate(*window);
         });
         return answer.wait();
-    }
-
-private:
-    static void present(QWidget& window)
-    {
-        window.show();
-        window.raise();
-        window.activateWindow();
     }
 };
 

@@ -11,6 +11,8 @@ class QWidget;
 /// A question or message in a window of its own. All texts are shown as plain text.
 struct Alert {
     enum class Style { Information, Warning, Critical };
+    /// The object name of the windows that ask.
+    static constexpr auto windowName = "Alert";
 
     QString message;
     QString detail = {};

@@ -44,6 +44,13 @@ void ApplicationStyle::drawMenuItem(
         // The marking is painted; Fusion adds text, picture and shortcut in its colours.
         line.palette.setColor(QPalette::Highlight, Qt::transparent);
     }
+    // A plain tick instead of Fusion's box.
+    if (line.checkType != QStyleOptionMenuItem::NotCheckable && line.checked) {
+        const auto role = option.state & State_Selected ? QPalette::HighlightedText : QPalette::WindowText;
+        const QPointF middle(option.rect.left() + 14, QRectF(option.rect).center().y());
+        tick(painter, middle, option.palette.color(role));
+    }
+    line.checkType = QStyleOptionMenuItem::NotCheckable;
     QProxyStyle::drawControl(CE_MenuItem, &line, &painter, widget);
 }
 

@@ -102,17 +102,10 @@ void ApplicationStyle::drawCheckBox(const QStyleOption& option, QPainter& painte
         // Stands out from a selected row too.
         const auto isOnSelection = option.state & State_Selected;
         box(painter, rect, accent, isOnSelection ? QPen(Qt::white, 1.2) : QPen(Qt::NoPen), 4);
-        painter.save();
-        painter.setRenderHint(QPainter::Antialiasing);
-        painter.setPen(QPen(Qt::white, 1.9, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
-        painter.translate(rect.topLeft());
-        if (option.state & State_NoChange) {
-            painter.drawLine(QPointF(4.5, 8), QPointF(11.5, 8));
-        } else {
-            const QPointF tick[] = { { 4.2, 8.4 }, { 6.9, 11.1 }, { 11.8, 5.2 } };
-            painter.drawPolyline(tick, 3);
-        }
-        painter.restore();
+        if (option.state & State_NoChange)
+            box(painter, QRectF(rect.left() + 4, rect.center().y() - 1, 8, 2), Qt::white, Qt::NoPen, 1);
+        else
+            tick(painter, rect.center(), Qt::white);
     }
     if (showsFocus(option))
         box(painter, rect.adjusted(-2, -2, 2, 2), Qt::NoBrush, QPen(option.palette.highlight(), 1.5), 6);

@@ -136,6 +136,11 @@ QSize ApplicationStyle::sizeFromContents(ContentsType type, const QStyleOption* 
     }
     case CT_ComboBox:
     case CT_SpinBox: return { size.width() + 4, std::max(contents.height() + 4, controlHeight(widget)) };
+    case CT_ToolButton: {
+        const auto* button = qstyleoption_cast<const QStyleOptionToolButton*>(option);
+        const auto isLabelled = button && button->toolButtonStyle == Qt::ToolButtonTextUnderIcon;
+        return isLabelled ? size + QSize(10, 4) : size;
+    }
     case CT_ItemViewItem: return { size.width(), std::max(size.height(), 24) };
     case CT_MenuItem: {
         const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);

@@ -59,4 +59,15 @@ inline void chevron(QPainter& painter, const QPointF& center, qreal size, const 
     painter.restore();
 }
 
+inline void tick(QPainter& painter, const QPointF& center, const QColor& color)
+{
+    painter.save();
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(color, 1.9, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+    painter.translate(center);
+    const QPointF points[] = { { -3.8, 0.4 }, { -1.1, 3.1 }, { 3.8, -2.8 } };
+    painter.drawPolyline(points, 3);
+    painter.restore();
+}
+
 }

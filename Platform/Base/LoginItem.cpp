@@ -1,0 +1,60 @@
+#include "Platform/Base/LoginItem.h"
+
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Log.h"
+
+#include <QStandardPaths>
+
+namespace {
+
+QString entryPath()
+{
+    return QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation)
+        + "/autostart/" + Bundle::main().identifier() + ".LoginHelper.desktop";
+}
+
+/// A word of a desktop entry's command line. It is read twice, as a value and as a command.
+QString quoted(QString word)
+{
+    for (const auto* character : { "\\", "\"", "`", "$" })
+        word.replace(QLatin1String(character), QLatin1String("\\") + character);
+    word.replace('\\', "\\\\").replace('%', "%%");
+    return '"' + word + '"';
+}
+
+QByteArray entry()
+{
+    const auto& bundle = Bundle::main();
+    const auto program = bundle.path() + "/Linux/" + bundle.setting("CFBundleExecutable").value_or(QString());
+    return QStringLiteral("[Desktop Entry]\n"
+                          "Type=Application\n"
+                          "Name=%1\n"
+                          "Exec=%2 %3\n"
+                          "Terminal=false\n"
+                          "NoDisplay=true\n")
+        .arg(bundle.setting("CFBundleName").value_or(QString()), quoted(program),
+            QLatin1String(LoginItem::launchArgument))
+        .toUtf8();
+}
+
+}
+
+bool LoginItem::setEnabled(bool enabled)
+{
+    const auto path = entryPath();
+    try {
+        if (!enabled) {
+            if (FileManager::isTaken(path))
+                FileManager::remove(path);
+            return true;
+        }
+        FileManager::makeFolder(path.section('/', 0, -2));
+        if (!FileManager::exists(path) || FileManager::contents(path) != entry())
+            FileManager::replaceContents(path, entry());
+        return true;
+    } catch (const AppError& error) {
+        Log::warning("[LoginItem] ", error);
+        return false;
+    }
+}
