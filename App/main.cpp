@@ -1,7 +1,30 @@
+#include "App/AppDelegate.h"
+#include "Platform/Base/ContainerFolder.h"
+#include "Platform/Base/InstanceLock.h"
+#include "Platform/Base/MainQueue.h"
+#include "Platform/Desktop/Appearance.h"
+#include "Platform/Images/Pictures.h"
+
 #include <QApplication>
 
 int main(int argc, char** argv)
 {
+    const auto lock = InstanceLock::take(containerFolder() + "/instance.lock");
+    if (!lock) {
+        QCoreApplication application(argc, argv);
+        AppDelegate::activateRunningInstance();
+        return 0;
+    }
+
     QApplication application(argc, argv);
+    application.setApplicationDisplayName("Tevolta Pro");
+    application.setDesktopFileName("net.brenlow.Tevolta.pro");
+    application.setQuitOnLastWindowClosed(false);
+    application.setWindowIcon(Pictures::icon("AppIcon"));
+    Appearance::shared().install();
+
+    AppDelegate delegate(application.arguments());
+    // From inside the event loop, so that a start that fails can end the program.
+    MainQueue::post([&delegate] { delegate.applicationDidFinishLaunching(); });
     return application.exec();
 }

@@ -1,0 +1,93 @@
+#include "App/AppDelegate.h"
+
+#include "App/EditMenu.h"
+#include "App/MainWindowController.h"
+#include "App/WindowMenu.h"
+#include "Core/Data/WebsiteURL.h"
+#include "Platform/Base/Localized.h"
+
+#include <QDesktopServices>
+#include <QUrl>
+
+namespace {
+
+/// A build without a web site has addresses below "invalid", which no site can have.
+bool isConfigured(const QString& address)
+{
+    const QUrl url(address, QUrl::StrictMode);
+    return url.isValid() && url.scheme().startsWith("http") && !url.host().isEmpty()
+        && !url.host().endsWith(".invalid");
+}
+
+void openInBrowser(const QString& address)
+{
+    if (isConfigured(address))
+        QDesktopServices::openUrl(QUrl(address, QUrl::StrictMode));
+}
+
+}
+
+void AppDelegate::setupMainMenu()
+{
+    auto application = std::make_unique<QMenu>("Tevolta Pro");
+    application->addAction(localized("关于 Tevolta Pro"), this, &AppDelegate::showAboutPanel);
+    application->addSeparator();
+    application->addAction(
+        localized("设置..."), QKeySequence("Ctrl+,"), this, &AppDelegate::showPreferencesWindow);
+    application->addSeparator();
+    application->addAction(localized("隐藏 Tevolta Pro"), QKeySequence("Ctrl+H"), this,
+        [this] { m_windowRules.hideAll(); });
+    application->addAction(
+        localized("隐藏其他"), QKeySequence("Ctrl+Alt+H"), this, &AppDelegate::hideOthers);
+    application->addAction(localized("显示全部"), this, &AppDelegate::showAll);
+    application->addSeparator();
+    application->addAction(
+        localized("退出 Tevolta Pro"), QKeySequence("Ctrl+Q"), this, &AppDelegate::terminate);
+
+    auto edit = std::make_unique<EditMenu>([this]() -> EditCommandTarget* {
+        return m_mainWindowController ? &m_mainWindowController->tabViewController() : nullptr;
+    });
+    auto window = std::make_unique<WindowMenu>([this] { return m_windowRules.openWindows(); });
+
+    auto help = std::make_unique<QMenu>(localized("帮助"));
+    const auto addPage = [&](const QString& title, const QString& page, const QKeySequence& shortcut = {}) {
+        auto* entry = help->addAction(title, shortcut, this, [this, page] { openDocPage(page); });
+        entry->setEnabled(isConfigured(WebsiteURL::docs(page)));
+    };
+    addPage(localized("使用说明"), "getting-started", QKeySequence("Ctrl+?"));
+    addPage(localized("菜单编辑器指南"), "menu-editor");
+    addPage(localized("设置说明"), "settings");
+    addPage(localized("常见问题"), "faq");
+    help->addSeparator();
+    addPage(localized("插件开发"), "quickstart");
+    help->addSeparator();
+    // The tour comes with the menu editor.
+    help->addAction(localized("重新观看引导"))->setEnabled(false);
+    help->addSeparator();
+    help->addAction(localized("问题反馈"), this, &AppDelegate::openFeedbackPage)
+        ->setEnabled(isConfigured(WebsiteURL::issues()));
+
+    m_menus.push_back(std::move(application));
+    m_menus.push_back(std::move(edit));
+    m_menus.push_back(std::move(window));
+    m_menus.push_back(std::move(help));
+
+    // Windows without a menu bar obey the same shortcuts.
+    connect(&m_windowRules, &WindowRules::activated, this, [this](QWidget* window) {
+        const auto hasMenuBar = m_mainWindowController && window == &m_mainWindowController->window();
+        if (hasMenuBar || window->actions().contains(m_menus.front()->actions().constFirst()))
+            return;
+        for (const auto& menu : m_menus)
+            window->addActions(menu->actions());
+    });
+}
+
+void AppDelegate::openDocPage(const QString& page)
+{
+    openInBrowser(WebsiteURL::docs(page));
+}
+
+void AppDelegate::openFeedbackPage()
+{
+    openInBrowser(WebsiteURL::issues());
+}

@@ -1,0 +1,108 @@
+#include "App/AppDelegate.h"
+
+#include "App/MainWindowController.h"
+#include "Features/About/AboutView.h"
+#include "Features/Preferences/Controllers/PreferencesWindowController.h"
+#include "Platform/Base/Localized.h"
+
+#include <QLayout>
+#include <QMenuBar>
+#include <QScreen>
+#include <QVBoxLayout>
+
+void AppDelegate::showMainWindow()
+{
+    if (!m_hasEnteredMainUI)
+        return;
+    mainWindowController().showWindow();
+    activate(mainWindowController().window());
+}
+
+void AppDelegate::showPluginManagerWindow(const std::optional<QString>& pluginId)
+{
+    if (!m_hasEnteredMainUI)
+        return;
+    mainWindowController().showWindow();
+    mainWindowController().showPluginManager(pluginId);
+    activate(mainWindowController().window());
+}
+
+void AppDelegate::showPreferencesWindow()
+{
+    showPreferences(&PreferencesWindowController::showGeneralPane);
+}
+
+void AppDelegate::showAdvancedPreferences()
+{
+    showPreferences(&PreferencesWindowController::showAdvancedPane);
+}
+
+void AppDelegate::showAboutWindow()
+{
+    showPreferences(&PreferencesWindowController::showAboutPane);
+}
+
+void AppDelegate::showPreferences(void (PreferencesWindowController::*showPane)())
+{
+    if (!m_hasEnteredMainUI)
+        return;
+    (preferencesWindowController().*showPane)();
+    activate(preferencesWindowController().window());
+}
+
+MainWindowController& AppDelegate::mainWindowController()
+{
+    if (!m_mainWindowController) {
+        m_mainWindowController = std::make_unique<MainWindowController>();
+        for (const auto& menu : m_menus)
+            m_mainWindowController->window().menuBar()->addMenu(menu.get());
+    }
+    return *m_mainWindowController;
+}
+
+PreferencesWindowController& AppDelegate::preferencesWindowController()
+{
+    if (!m_preferencesWindowController)
+        m_preferencesWindowController = std::make_unique<PreferencesWindowController>();
+    return *m_preferencesWindowController;
+}
+
+void AppDelegate::activate(QWidget& window)
+{
+    m_windowRules.showHidden();
+    if (!window.testAttribute(Qt::WA_Moved)) {
+        window.adjustSize();
+        auto geometry = window.rect();
+        geometry.moveCenter(window.screen()->availableGeometry().center());
+        window.move(geometry.topLeft());
+    }
+    DesktopWindows::activate(window);
+}
+
+void AppDelegate::showAboutPanel()
+{
+    if (!m_aboutPanel) {
+        m_aboutPanel = std::make_unique<QWidget>(nullptr, Qt::Dialog);
+        m_aboutPanel->setWindowTitle(localized("关于 Tevolta Pro"));
+        auto* layout = new QVBoxLayout(m_aboutPanel.get());
+        layout->setContentsMargins(0, 0, 0, 0);
+        layout->setSizeConstraint(QLayout::SetFixedSize);
+        auto* contents = new AboutView;
+        contents->setMinimumWidth(320);
+        layout->addWidget(contents);
+    }
+    activate(*m_aboutPanel);
+}
+
+void AppDelegate::hideOthers()
+{
+    m_minimizedOthers += DesktopWindows::minimizeOthers();
+}
+
+void AppDelegate::showAll()
+{
+    DesktopWindows::restore(std::exchange(m_minimizedOthers, {}));
+    m_windowRules.showHidden();
+    if (const auto windows = m_windowRules.openWindows(); !windows.isEmpty())
+        DesktopWindows::activate(*windows.first());
+}

@@ -1,0 +1,82 @@
+#include "App/AppDelegate.h"
+
+#include "App/MainWindowController.h"
+#include "Core/Actions/LogManager.h"
+#include "Core/Analytics/Analytics.h"
+#include "Core/Data/Notifications.h"
+#include "Features/Preferences/Controllers/PreferencesWindowController.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/TerminationSignals.h"
+
+#include <QApplication>
+#include <QEventLoop>
+#include <QSessionManager>
+#include <QSysInfo>
+#include <QTimer>
+
+AppDelegate::AppDelegate(QStringList arguments, std::optional<LaunchEvent> launchEvent)
+    : m_arguments(std::move(arguments))
+    , m_launchEvent(launchEvent)
+{
+    qApp->installEventFilter(this);
+    connect(qApp, &QApplication::commitDataRequest, this, &AppDelegate::commitPendingEdits,
+        Qt::DirectConnection);
+}
+
+AppDelegate::~AppDelegate() = default;
+
+void AppDelegate::activateRunningInstance()
+{
+    // The notification comes back from the bus: then the other process gets it too.
+    constexpr auto longestWait = 2000;
+    QEventLoop loop;
+    DisposeBag observation;
+    auto& center = DistributedNotificationCenter::shared();
+    center.observe(Notifications::activateInstance, [&loop](const Notification&) { loop.quit(); })
+        .disposedBy(observation);
+    QTimer::singleShot(longestWait, &loop, &QEventLoop::quit);
+    center.post(Notifications::activateInstance);
+    loop.exec();
+}
+
+void AppDelegate::applicationDidFinishLaunching()
+{
+    followTerminationSignals([this] { terminate(); });
+    DistributedNotificationCenter::shared()
+        .observe(Notifications::activateInstance, [this](const Notification&) { showMainWindow(); })
+        .disposedBy(m_disposeBag);
+    setupMainMenu();
+
+    LogManager::shared().setup();
+    logLaunchDiagnostics();
+
+    const auto& bundle = Bundle::main();
+    Analytics::signal(Analytics::Event::appLaunched,
+        { { "version", bundle.setting("CFBundleShortVersionString").value_or(QString()) },
+            { "build", bundle.setting("CFBundleVersion").value_or(QString()) },
+            { "os", QSysInfo::prettyProductName() } });
+
+    enterMainWindowController();
+}
+
+void AppDelegate::terminate()
+{
+    commitPendingEdits();
+    // `quit()` would ask every window first and give up when a dialog refuses to close.
+    QCoreApplication::exit(0);
+}
+
+bool AppDelegate::eventFilter(QObject* watched, QEvent* event)
+{
+    if (watched == qApp && event->type() == QEvent::Quit) {
+        terminate();
+        return true;
+    }
+    return false;
+}
+
+void AppDelegate::commitPendingEdits()
+{
+    if (m_mainWindowController)
+        m_mainWindowController->tabViewController().commitPendingEdits();
+}

@@ -1,0 +1,85 @@
+#pragma once
+
+#include "App/WindowRules.h"
+#include "Core/UI/ApplicationShell.h"
+#include "Platform/Base/Disposable.h"
+#include "Platform/Desktop/DesktopWindows.h"
+
+#include <memory>
+#include <QMenu>
+#include <QStringList>
+
+class MainWindowController;
+class PreferencesWindowController;
+
+/// How the desktop has started the program, where it says so.
+struct LaunchEvent {
+    quint32 eventClass;
+    quint32 eventId;
+    std::optional<quint32> launchReason;
+};
+
+/// The application: starts everything in its order, takes the clicks from the file manager, and
+/// owns the windows.
+class AppDelegate : public QObject, public ApplicationShell {
+    Q_OBJECT
+public:
+    explicit AppDelegate(QStringList arguments, std::optional<LaunchEvent> launchEvent = std::nullopt);
+    ~AppDelegate() override;
+
+    /// Asks the running copy to show its main window; returns when that is on its way.
+    static void activateRunningInstance();
+
+    void applicationDidFinishLaunching();
+    /// Writes what the user is editing, then ends the program, whatever dialog is open.
+    void terminate();
+
+    // The main interface: AppDelegate+MainInterface.cpp
+    void enterMainWindowController();
+
+    // The menu bar: AppDelegate+MainMenu.cpp
+    void setupMainMenu();
+    void openDocPage(const QString& page);
+    void openFeedbackPage();
+
+    // Windows: AppDelegate+Windows.cpp
+    void showMainWindow() override;
+    void showPreferencesWindow() override;
+    void showAdvancedPreferences() override;
+    void showAboutWindow() override;
+    void showPluginManagerWindow(const std::optional<QString>& pluginId = std::nullopt) override;
+    /// Made on first use, kept until the program ends.
+    MainWindowController& mainWindowController();
+    PreferencesWindowController& preferencesWindowController();
+    const WindowRules& windowRules() const { return m_windowRules; }
+
+    // How the program was started: AppDelegate+Diagnostics.cpp
+    void logLaunchDiagnostics() const;
+    static QString fourCharCodeString(quint32 code);
+
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    void commitPendingEdits();
+    bool isLoginItemLaunch() const;
+
+    void showPreferences(void (PreferencesWindowController::*showPane)());
+    /// Brings the window to the front; hidden ones come back with it.
+    void activate(QWidget& window);
+    void showAboutPanel();
+    void hideOthers();
+    void showAll();
+
+    const QStringList m_arguments;
+    const std::optional<LaunchEvent> m_launchEvent;
+    bool m_hasEnteredMainUI = false;
+
+    WindowRules m_windowRules;
+    std::vector<std::unique_ptr<QMenu>> m_menus;
+    std::unique_ptr<MainWindowController> m_mainWindowController;
+    std::unique_ptr<PreferencesWindowController> m_preferencesWindowController;
+    std::unique_ptr<QWidget> m_aboutPanel;
+    QList<DesktopWindows::WindowId> m_minimizedOthers;
+
+    DisposeBag m_disposeBag;
+};

@@ -1,0 +1,127 @@
+#include "App/MainWindowController.h"
+
+#include "Common/Views/DynamicWindowSizeManager.h"
+#include "Common/Views/TabToolBar.h"
+#include "Core/UI/ApplicationShell.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/UserDefaults.h"
+#include "Platform/Images/Pictures.h"
+#include "Platform/Images/WindowsImages.h"
+
+#include <QEvent>
+#include <QScreen>
+#include <QWindow>
+
+namespace {
+
+constexpr QSize normalSize(1000, 600);
+const auto frameKey = QStringLiteral("MainWindow");
+
+UserDefaults defaults() { return UserDefaults(Bundle::main().identifier()); }
+
+/// What a window's contents can take of the screen, its title bar left aside.
+QSize roomOn(const QScreen& screen)
+{
+    constexpr auto titleBar = 40;
+    return screen.availableSize() - QSize(0, titleBar);
+}
+
+}
+
+MainWindowController::MainWindowController()
+    : m_toolBar(new TabToolBar(32))
+{
+    m_window.setWindowTitle(QStringLiteral("Tevolta Pro"));
+    m_window.setContextMenuPolicy(Qt::NoContextMenu);
+    m_window.setCentralWidget(m_tabViewController.view());
+    setupToolBar();
+
+    m_frameSaving.setSingleShot(true);
+    m_frameSaving.setInterval(400);
+    connect(&m_frameSaving, &QTimer::timeout, this, &MainWindowController::saveFrame);
+}
+
+MainWindowController::~MainWindowController()
+{
+    if (m_frameSaving.isActive())
+        saveFrame();
+    m_window.removeEventFilter(this);
+}
+
+void MainWindowController::setupToolBar()
+{
+    m_toolBar->addTab(Pictures::icon(Images::TabNewFile()), localized("右键菜单"));
+    m_toolBar->addTab(Pictures::icon(Images::TabOther()), localized("状态栏菜单"));
+    m_toolBar->addTab(Pictures::icon(Images::TabPlugin()), localized("插件管理"));
+    connect(m_toolBar, &TabToolBar::tabChosen, this,
+        [this](int index) { m_tabViewController.selectTab(MainTabViewController::Tab(index)); });
+
+    auto* preferences = m_toolBar->addFarEntry(Pictures::icon(Images::TabSetting()), localized("设置"));
+    connect(preferences, &QAction::triggered, this, [] {
+        if (auto* shell = ApplicationShell::current())
+            shell->showPreferencesWindow();
+    });
+    m_window.addToolBar(m_toolBar);
+}
+
+void MainWindowController::showWindow()
+{
+    if (!m_hasFrame) {
+        // The menu bar is in place by now and counts.
+        restoreFrame();
+        m_window.installEventFilter(this);
+        m_hasFrame = true;
+    }
+    m_window.show();
+}
+
+void MainWindowController::switchTab(MainTabViewController::Tab tab)
+{
+    m_tabViewController.selectTab(tab);
+    m_toolBar->selectTab(tab);
+}
+
+void MainWindowController::showPluginManager(const std::optional<QString>&)
+{
+    switchTab(MainTabViewController::PluginManager);
+}
+
+bool MainWindowController::eventFilter(QObject* watched, QEvent* event)
+{
+    switch (event->type()) {
+    case QEvent::Close: m_tabViewController.commitPendingEdits(); break;
+    case QEvent::Move:
+    case QEvent::Resize: m_frameSaving.start(); break;
+    default: break;
+    }
+    return QObject::eventFilter(watched, event);
+}
+
+void MainWindowController::restoreFrame()
+{
+    limitToScreen();
+    const auto frame = defaults().value(frameKey);
+    const auto bytes = frame ? frame->bytes() : std::nullopt;
+    if (bytes && m_window.restoreGeometry(*bytes)) {
+        // It may come from a larger screen.
+        m_window.resize(m_window.size().boundedTo(roomOn(*m_window.screen())));
+        return;
+    }
+    const auto& screen = *m_window.screen();
+    DynamicWindowSizeManager::resize(m_window, normalSize, false);
+    m_window.resize(m_window.size().boundedTo(roomOn(screen)));
+    auto geometry = m_window.geometry();
+    geometry.moveCenter(screen.availableGeometry().center());
+    m_window.setGeometry(geometry);
+}
+
+void MainWindowController::saveFrame()
+{
+    defaults().setValue(frameKey, m_window.saveGeometry());
+}
+
+void MainWindowController::limitToScreen()
+{
+    m_window.setMinimumSize(normalSize.boundedTo(roomOn(*m_window.screen())));
+}

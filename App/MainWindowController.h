@@ -1,0 +1,38 @@
+#pragma once
+
+#include "App/MainTabViewController.h"
+
+#include <QMainWindow>
+#include <QTimer>
+
+class TabToolBar;
+
+/// The main window with its toolbar. Closing only hides it: it comes back as it was left.
+class MainWindowController : public QObject {
+    Q_OBJECT
+public:
+    MainWindowController();
+    ~MainWindowController() override;
+
+    QMainWindow& window() { return m_window; }
+    MainTabViewController& tabViewController() { return m_tabViewController; }
+
+    void showWindow();
+    void switchTab(MainTabViewController::Tab tab);
+    void showPluginManager(const std::optional<QString>& pluginId);
+
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    void setupToolBar();
+    void restoreFrame();
+    void saveFrame();
+    /// A small screen at double scale has less room than the window would like.
+    void limitToScreen();
+
+    MainTabViewController m_tabViewController;
+    QMainWindow m_window;
+    TabToolBar* m_toolBar;
+    QTimer m_frameSaving;
+    bool m_hasFrame = false;
+};

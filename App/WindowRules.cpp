@@ -1,0 +1,100 @@
+#include "App/WindowRules.h"
+
+#include "Platform/Base/MainQueue.h"
+#include "Platform/Desktop/Alert.h"
+
+#include <algorithm>
+#include <QApplication>
+#include <QDialog>
+#include <QEvent>
+
+WindowRules::WindowRules()
+{
+    qApp->installEventFilter(this);
+}
+
+bool WindowRules::isNormal(const QWidget& window)
+{
+    if (!window.isWindow() || window.windowFlags() & Qt::BypassWindowManagerHint)
+        return false;
+    const auto type = window.windowType();
+    if (type != Qt::Window && type != Qt::Dialog)
+        return false;
+    const auto panels = { "QFileDialog", "QColorDialog", "QFontDialog", "QPageSetupDialog", "QPrintDialog" };
+    return window.objectName() != QLatin1String(Alert::windowName)
+        && std::none_of(panels.begin(), panels.end(), [&](const char* panel) { return window.inherits(panel); });
+}
+
+QList<QWidget*> WindowRules::openWindows() const
+{
+    QList<QWidget*> windows;
+    for (const auto& window : m_usedWindows) {
+        if (window && window->isVisible())
+            windows << window;
+    }
+    return windows;
+}
+
+void WindowRules::hideAll()
+{
+    for (auto* window : QApplication::topLevelWidgets()) {
+        if (!window->isVisible() || window->windowType() == Qt::Popup)
+            continue;
+        m_hiddenWindows << window;
+        // A dialog that somebody waits for would end with its hiding.
+        if (qobject_cast<QDialog*>(window))
+            window->showMinimized();
+        else
+            window->hide();
+    }
+}
+
+void WindowRules::showHidden()
+{
+    for (const auto& window : std::exchange(m_hiddenWindows, {})) {
+        if (window && window->isMinimized())
+            window->showNormal();
+        else if (window)
+            window->show();
+    }
+}
+
+bool WindowRules::eventFilter(QObject* watched, QEvent* event)
+{
+    const auto type = event->type();
+    if (type != QEvent::WindowActivate && type != QEvent::Hide)
+        return false;
+    auto* window = qobject_cast<QWidget*>(watched);
+    if (!window || !window->isWindow())
+        return false;
+    if (type == QEvent::WindowActivate) {
+        updateActivationPolicyForKeyWindow(*window);
+    } else if (!event->spontaneous()) {
+        // Looks at the windows when this one has gone.
+        MainQueue::post([rules = QPointer(this)] {
+            if (rules)
+                rules->updateActivationPolicyAfterWindowClose();
+        });
+    }
+    return false;
+}
+
+void WindowRules::updateActivationPolicyForKeyWindow(QWidget& window)
+{
+    if (!isNormal(window))
+        return;
+    m_usedWindows.removeIf([&](const auto& used) { return !used || used == &window; });
+    m_usedWindows.prepend(&window);
+    m_policy = ActivationPolicy::Regular;
+    Q_EMIT activated(&window);
+}
+
+void WindowRules::updateActivationPolicyAfterWindowClose()
+{
+    const auto isOpen = [this](QWidget* window) {
+        // Minimised windows and those that the program has hidden are still open.
+        return isNormal(*window) && (window->isVisible() || m_hiddenWindows.contains(window));
+    };
+    if (!std::ranges::any_of(QApplication::topLevelWidgets(), isOpen))
+        m_policy = ActivationPolicy::Accessory;
+}

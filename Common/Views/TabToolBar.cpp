@@ -1,0 +1,47 @@
+#include "Common/Views/TabToolBar.h"
+
+TabToolBar::TabToolBar(int pictureSize, QWidget* parent)
+    : QToolBar(parent)
+{
+    setToolButtonStyle(Qt::ToolButtonTextUnderIcon);
+    setIconSize({ pictureSize, pictureSize });
+    setMovable(false);
+    setFloatable(false);
+    // A right click would offer to hide it.
+    setContextMenuPolicy(Qt::PreventContextMenu);
+    connect(&m_tabs, &QActionGroup::triggered, this,
+        [this](QAction* entry) { Q_EMIT tabChosen(int(m_tabs.actions().indexOf(entry))); });
+}
+
+void TabToolBar::addTab(const QIcon& picture, const QString& label)
+{
+    auto* entry = addAction(picture, label);
+    entry->setCheckable(true);
+    entry->setChecked(m_tabs.actions().isEmpty());
+    m_tabs.addAction(entry);
+    widen(entry);
+}
+
+QAction* TabToolBar::addFarEntry(const QIcon& picture, const QString& label)
+{
+    if (!m_hasFarEntries) {
+        auto* space = new QWidget;
+        space->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+        addWidget(space);
+        m_hasFarEntries = true;
+    }
+    auto* entry = addAction(picture, label);
+    widen(entry);
+    return entry;
+}
+
+void TabToolBar::selectTab(int index)
+{
+    m_tabs.actions().at(index)->setChecked(true);
+}
+
+void TabToolBar::widen(QAction* entry)
+{
+    // Short and long labels get the same room.
+    widgetForAction(entry)->setMinimumWidth(iconSize().width() < 32 ? 72 : 84);
+}

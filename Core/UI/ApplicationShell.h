@@ -1,0 +1,23 @@
+#pragma once
+
+#include <optional>
+#include <QString>
+
+/// The application's windows and its place on the desktop, for code that is part of none of them.
+class ApplicationShell {
+public:
+    /// Null in programs without one, such as tests; callers then do nothing.
+    static ApplicationShell* current();
+
+    // These bring the window to the front. Before the start has ended they do nothing.
+    virtual void showMainWindow() = 0;
+    virtual void showPreferencesWindow() = 0;
+    virtual void showAdvancedPreferences() = 0;
+    virtual void showAboutWindow() = 0;
+    /// With an id that plugin gets selected.
+    virtual void showPluginManagerWindow(const std::optional<QString>& pluginId = std::nullopt) = 0;
+
+protected:
+    ApplicationShell();
+    virtual ~ApplicationShell();
+};
