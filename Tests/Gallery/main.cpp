@@ -1,18 +1,61 @@
 #include "Tests/Gallery/DrawingSheet.h"
+#include "Tests/Gallery/WindowPictures.h"
+#include "Tests/Support/TestContainer.h"
 
 #include <QApplication>
 #include <QDir>
+#include <QProcess>
+
+namespace {
+
+/// Language and scale are settled when a program starts, so each pair gets its own.
+bool saveWindowPicturesInOwnProcesses(const QDir& folder)
+{
+    // Large enough for a window at double scale.
+    QFile screen(folder.filePath("screen.json"));
+    if (!screen.open(QIODevice::WriteOnly))
+        return false;
+    screen.write(R"({"screens": [{"name": "1", "x": 0, "y": 0, "width": 2800, "height": 1800,
+        "logicalDpi": 96, "dpr": 1}]})");
+    screen.close();
+
+    for (const auto* language : { "zh_CN", "en_US" }) {
+        for (const auto* scale : { "1", "2" }) {
+            QProcess process;
+            auto environment = QProcessEnvironment::systemEnvironment();
+            environment.insert("LANGUAGE", language);
+            environment.insert("QT_SCALE_FACTOR", scale);
+            environment.insert("QT_QPA_PLATFORM", "offscreen:configfile=" + screen.fileName());
+            process.setProcessEnvironment(environment);
+            const auto prefix = folder.filePath(QString(language).left(2) + '-' + scale);
+            process.start(QCoreApplication::applicationFilePath(), { "--windows", prefix });
+            if (!process.waitForFinished(-1) || process.exitCode() != 0)
+                return false;
+        }
+    }
+    return screen.remove();
+}
+
+}
 
 /// Writes pictures for people to look at into the folder that is given.
 int main(int argumentCount, char** arguments)
 {
+    qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
+    if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
+        qputenv("QT_QPA_PLATFORM", "offscreen");
+    const TestContainer container;
     QApplication application(argumentCount, arguments);
-    const QDir folder(application.arguments().value(1, QDir::currentPath()));
-    if (!folder.mkpath("."))
-        return 1;
+    application.setApplicationDisplayName("Tevolta Pro");
+    if (application.arguments().value(1) == "--windows") {
+        saveWindowPictures(application.arguments().value(2));
+        return 0;
+    }
 
-    const auto isWritten
-        = drawingSheet(Qt::white, "#222222").save(folder.filePath("drawings-light.png"))
-        && drawingSheet("#2b2b2b", "#eeeeee").save(folder.filePath("drawings-dark.png"));
+    const QDir folder(QDir(application.arguments().value(1, ".")).absolutePath());
+    const auto isWritten = folder.mkpath(".")
+        && drawingSheet(Qt::white, "#222222").save(folder.filePath("drawings-light.png"))
+        && drawingSheet("#2b2b2b", "#eeeeee").save(folder.filePath("drawings-dark.png"))
+        && saveWindowPicturesInOwnProcesses(folder);
     return isWritten ? 0 : 1;
 }

@@ -1,0 +1,59 @@
+#include "Tests/Gallery/WindowPictures.h"
+
+#include "App/AppDelegate.h"
+#include "App/MainWindowController.h"
+#include "Features/Preferences/Controllers/PreferencesWindowController.h"
+#include "Platform/Desktop/Appearance.h"
+
+#include <QApplication>
+#include <QMenuBar>
+
+namespace {
+
+void save(QWidget& window, const QString& path)
+{
+    // New colours and sizes settle over several rounds.
+    for (int round = 0; round < 5; ++round)
+        QApplication::processEvents();
+    window.grab().save(path);
+}
+
+}
+
+void saveWindowPictures(const QString& prefix)
+{
+    Appearance::shared().install();
+    AppDelegate delegate({});
+    delegate.setupMainMenu();
+    auto& mainWindow = delegate.mainWindowController();
+    auto& preferences = delegate.preferencesWindowController();
+    mainWindow.showWindow();
+    preferences.window().show();
+    const auto menus = mainWindow.window().menuBar()->actions();
+    // The first entry opens the About panel.
+    menus.first()->menu()->actions().first()->trigger();
+
+    for (const auto scheme : { ColorScheme::Light, ColorScheme::Dark }) {
+        Appearance::shared().setScheme(scheme);
+        const auto name = prefix + (scheme == ColorScheme::Dark ? "-dark-" : "-light-");
+
+        for (const auto tab : { MainTabViewController::StatusBarMenu, MainTabViewController::PluginManager,
+                 MainTabViewController::ContextMenu }) {
+            mainWindow.switchTab(tab);
+            save(mainWindow.window(), name + "main-" + QString::number(tab) + ".png");
+        }
+        preferences.showGeneralPane();
+        save(preferences.window(), name + "preferences.png");
+        preferences.showAboutPane();
+        save(preferences.window(), name + "preferences-about.png");
+        for (auto* menu : menus) {
+            menu->menu()->popup({ 40, 40 });
+            save(*menu->menu(), name + "menu-" + QString::number(menus.indexOf(menu)) + ".png");
+            menu->menu()->hide();
+        }
+        for (auto* window : QApplication::topLevelWidgets()) {
+            if (window->windowType() == Qt::Dialog && window->isVisible())
+                save(*window, name + "about.png");
+        }
+    }
+}
