@@ -36,7 +36,10 @@ template <class Work> void translatingErrors(Work&& work)
     try {
         work();
     } catch (const SQLite::Exception& error) {
-        throw AppError("SQLite", error.getExtendedErrorCode(), QString::fromUtf8(error.what()));
+        // Not every failure knows more than its plain code.
+        const auto extended = error.getExtendedErrorCode();
+        throw AppError("SQLite", extended >= 0 ? extended : error.getErrorCode(),
+            QString::fromUtf8(error.what()));
     }
 }
 

@@ -1,13 +1,13 @@
 #include "Core/Data/AppDatabase.h"
 
-#include "Core/Data/MenuManager.h"
 #include "Core/Data/Sql.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/FileManager.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/TestContainer.h"
 
-#include <csignal>
+#include <cstdio>
+#include <iostream>
 #include <QProcess>
 #include <QTest>
 
@@ -36,29 +36,84 @@ QString codeAndText(const std::function<void()>& work)
     }
 }
 
+/// Another process of the application: this program, started with the name of a role.
+class OtherProcess {
+public:
+    explicit OtherProcess(const QStringList& arguments)
+    {
+        m_process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+        m_process.start(QCoreApplication::applicationFilePath(), arguments);
+    }
+    ~OtherProcess() { kill(); }
+
+    /// The next line that it says, empty at its end.
+    QString nextLine()
+    {
+        while (!m_process.canReadLine() && m_process.waitForReadyRead(60000)) { }
+        return QString::fromUtf8(m_process.readLine()).trimmed();
+    }
+    /// Makes it do something, and answers what it says.
+    QString ask(const QString& request)
+    {
+        m_process.write(request.toUtf8() + '\n');
+        return nextLine();
+    }
+    void kill()
+    {
+        m_process.kill();
+        m_process.waitForFinished(60000);
+    }
+
+private:
+    QProcess m_process;
+};
+
+int say(const QString& text)
+{
+    std::puts(qUtf8Printable(text));
+    std::fflush(stdout);
+    return 0;
 }
 
-/// Started with an argument, the program plays another process of the application.
+/// Opens the database and tells how many factory rows it finds.
+int playOpener(const QString& file)
+{
+    AppDatabase database(file, seed(), nothingInstalled);
+    return say(answer(database,
+        "SELECT (SELECT count(*) FROM menu_templates) || ' ' || count(*) || ' ' || "
+        "count(DISTINCT title || menu_location) FROM menu_items WHERE parent_menu_id IS NULL"));
+}
+
+/// Tells each number once it is saved.
+int playWriter(const QString& file)
+{
+    AppDatabase database(file, seed(), nothingInstalled);
+    for (int number = answer(database, "SELECT count(*) FROM preferences").toInt() + 1;; ++number) {
+        database.write([&](SQLite::Database& connection) {
+            Sql::execute(connection, "INSERT INTO preferences VALUES (?, ?)", number, number);
+        });
+        say(QString::number(number));
+    }
+}
+
+/// Keeps the database open and runs the queries that it is sent.
+int playListener(const QString& file)
+{
+    AppDatabase database(file, seed(), nothingInstalled);
+    say("ready");
+    std::string query;
+    while (std::getline(std::cin, query))
+        say(database.write([&](SQLite::Database& connection) {
+            SQLite::Statement statement(connection, query);
+            return statement.executeStep() ? Sql::value<QString>(statement, 0) : QString("done");
+        }));
+    return 0;
+}
+
+}
+
 class AppDatabaseTest : public QObject {
     Q_OBJECT
-
-    /// Waits until the other process says something.
-    static QString nextLine(QProcess& process)
-    {
-        while (!process.canReadLine()) {
-            if (!process.waitForReadyRead(60000))
-                return "nothing";
-        }
-        return QString::fromUtf8(process.readLine()).trimmed();
-    }
-
-    static std::unique_ptr<QProcess> otherProcess(const QStringList& arguments)
-    {
-        auto process = std::make_unique<QProcess>();
-        process->setProcessChannelMode(QProcess::ForwardedErrorChannel);
-        process->start(QCoreApplication::applicationFilePath(), arguments);
-        return process;
-    }
 
 private Q_SLOTS:
     void missingFile_data()
@@ -217,7 +272,160 @@ private Q_SLOTS:
         QCOMPARE(
             FileManager::contents(container.path("Tevolta.db")), "This is no database at all.");
     }
+
+    void tenProcessesAtOnce()
+    {
+        const TestContainer container;
+        std::vector<std::unique_ptr<OtherProcess>> processes;
+        for (int number = 0; number < 10; ++number)
+            processes.push_back(std::make_unique<OtherProcess>(
+                QStringList { "opener", container.path("Tevolta.db") }));
+        QSet<QString> answers;
+        for (const auto& process : processes)
+            answers.insert(process->nextLine());
+
+        QCOMPARE(answers.size(), 1);
+        const auto counts = answers.values().first().split(' ');
+        QCOMPARE(counts.value(0), "51");
+        // Each group once.
+        QVERIFY(counts.value(1).toInt() > 3);
+        QCOMPARE(counts.value(2), counts.value(1));
+        AppDatabase database(container.path("Tevolta.db"), seed(), nothingInstalled);
+        QCOMPARE(answer(database, "PRAGMA integrity_check"), "ok");
+    }
+
+    void killedWriterLosesNothing()
+    {
+        const TestContainer container;
+        const auto file = container.path("Tevolta.db");
+        for (int round = 0; round < 40; ++round) {
+            OtherProcess writer({ "writer", file });
+            // Another moment each time.
+            QString lastSaved;
+            for (int line = 0; line <= round; ++line)
+                lastSaved = writer.nextLine();
+            writer.kill();
+            for (auto line = writer.nextLine(); !line.isEmpty(); line = writer.nextLine())
+                lastSaved = line;
+
+            AppDatabase database(file, seed(), nothingInstalled);
+            QVERIFY(lastSaved.toInt() > 0);
+            QVERIFY(
+                answer(database, "SELECT count(*) FROM preferences").toInt() >= lastSaved.toInt());
+            QCOMPARE(answer(database, "PRAGMA integrity_check"), "ok");
+        }
+    }
+
+    void snapshotWhileAnotherProcessWrites()
+    {
+        TestContainer container;
+        auto& database = container.database();
+        OtherProcess writer({ "writer", container.path("Tevolta.db") });
+        writer.nextLine();
+        FileManager::makeFolder(container.path("backup"));
+        const auto copy = container.path("backup/Tevolta.db");
+        database.writeSnapshot(copy);
+        writer.kill();
+
+        QCOMPARE(FileManager::list(container.path("backup")), QStringList("Tevolta.db"));
+        AppDatabase::checkFile(copy);
+        SQLite::Database snapshot(copy.toStdString());
+        QCOMPARE(snapshot.execAndGet("PRAGMA journal_mode").getString(), std::string("delete"));
+        QVERIFY(snapshot.execAndGet("SELECT count(*) FROM preferences").getInt() > 0);
+    }
+
+    void replacedFile()
+    {
+        TestContainer container;
+        auto& database = container.database();
+        const auto name = [&](const char* text) {
+            database.write([&](SQLite::Database& connection) {
+                Sql::execute(
+                    connection, "INSERT OR REPLACE INTO preferences VALUES ('name', ?)", text);
+            });
+        };
+        const QString query = "SELECT value FROM preferences WHERE key = 'name'";
+        name("backup");
+        database.writeSnapshot(container.path("backup"));
+        name("present");
+
+        OtherProcess extension({ "listener", container.path("Tevolta.db") });
+        QCOMPARE(extension.nextLine(), "ready");
+        QCOMPARE(extension.ask(query), "present");
+
+        // A damaged backup changes nothing.
+        database.close();
+        FileManager::replaceContents(container.path("damaged"), "no database");
+        QVERIFY(codeAndText([&] {
+            AppDatabase::checkFile(container.path("damaged"));
+        }).endsWith("备份的数据库已损坏，无法使用。"));
+        QCOMPARE(codeAndText([&] { database.replaceFile(container.path("damaged")); }),
+            "SQLite 26 file is not a database");
+        database.open();
+        QCOMPARE(answer(database, qPrintable(query)), "present");
+
+        database.close();
+        database.replaceFile(container.path("backup"));
+        database.open();
+        QCOMPARE(answer(database, qPrintable(query)), "backup");
+        QCOMPARE(extension.ask(query), "backup");
+
+        // Both write on, and neither spoils the other's pages.
+        extension.ask("INSERT INTO preferences VALUES ('extension', '1')");
+        name("later");
+        QCOMPARE(extension.ask(query), "later");
+        extension.kill();
+        database.close();
+        database.open();
+        QCOMPARE(
+            answer(database,
+                "SELECT group_concat(value) FROM (SELECT value FROM preferences ORDER BY key)"),
+            "1,later");
+        QCOMPARE(answer(database, "PRAGMA integrity_check"), "ok");
+    }
+
+    void interruptedReplacement_data()
+    {
+        QTest::addColumn<QStringList>("setAside");
+        QTest::newRow("after the database") << QStringList { "" };
+        QTest::newRow("after its log") << QStringList { "", "-wal" };
+        QTest::newRow("after all") << QStringList { "", "-wal", "-shm" };
+        QTest::newRow("while they came back") << QStringList { "", "-shm" };
+    }
+    /// The process that replaces the file can end after each of its steps.
+    void interruptedReplacement()
+    {
+        QFETCH(QStringList, setAside);
+        const TestContainer container;
+        const auto file = container.path("Tevolta.db");
+        OtherProcess writer({ "writer", file });
+        QString lastSaved;
+        for (int line = 0; line < 5; ++line)
+            lastSaved = writer.nextLine();
+        // Killed, it leaves a log with pages that are nowhere else.
+        writer.kill();
+        QVERIFY(FileManager::exists(file + "-wal"));
+        for (const auto& companion : setAside)
+            FileManager::move(file + companion, file + ".old" + companion);
+
+        AppDatabase database(file, seed(), nothingInstalled);
+        QVERIFY(answer(database, "SELECT count(*) FROM preferences").toInt() >= lastSaved.toInt());
+        QVERIFY(FileManager::list(container.path()).filter(".old").isEmpty());
+    }
 };
 
-QTEST_GUILESS_MAIN(AppDatabaseTest)
+int main(int argumentCount, char** arguments)
+{
+    const QCoreApplication application(argumentCount, arguments);
+    const auto role = application.arguments().value(1);
+    const auto file = application.arguments().value(2);
+    if (role == "opener")
+        return playOpener(file);
+    if (role == "writer")
+        return playWriter(file);
+    if (role == "listener")
+        return playListener(file);
+    AppDatabaseTest test;
+    return QTest::qExec(&test, argumentCount, arguments);
+}
 #include "AppDatabaseTest.moc"
