@@ -1,0 +1,139 @@
+#include "Core/Data/IconLoader.h"
+
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/AppPaths.h"
+#include "Core/Data/MenuItem.h"
+#include "Core/Data/Sql.h"
+#include "Platform/Base/FileManager.h"
+#include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QFile>
+#include <QPainter>
+#include <QPdfWriter>
+#include <QTest>
+
+namespace {
+
+/// A picture of one colour.
+void paint(const QString& path, const QColor& color, QSize size = { 40, 20 })
+{
+    FileManager::makeFolder(path.left(path.lastIndexOf('/')));
+    QImage image(size, QImage::Format_ARGB32);
+    image.fill(color);
+    QVERIFY(image.save(path));
+}
+
+MenuItem itemWith(const QString& iconType, const QString& iconPath, const QString& actionType = {})
+{
+    MenuItem item("Title", actionType);
+    item.iconType = iconType;
+    item.iconPath = iconPath;
+    item.pluginId = "some.plugin";
+    return item;
+}
+
+QColor middle(const std::optional<QImage>& image)
+{
+    return image ? image->pixelColor(image->rect().center()) : QColor();
+}
+
+}
+
+class IconLoaderTest : public QObject {
+    Q_OBJECT
+
+    TestContainer m_container;
+
+private Q_SLOTS:
+    void sources()
+    {
+        const auto resources = AppPaths::resourcesDirectory();
+        paint(resources + "/icons/own.png", Qt::red);
+        paint(AppPaths::pluginsDirectory() + "/some.plugin/icon.png", Qt::green);
+        paint(m_container.path("secret.png"), Qt::blue);
+
+        const auto own = IconLoader::loadIcon(itemWith(IconType::user, "icons/own.png"), 20);
+        QCOMPARE(own->size(), QSize(20, 20));
+        QCOMPARE(middle(own), QColor(Qt::red));
+        // Wider than high: the ground above it is transparent.
+        QCOMPARE(own->pixelColor(10, 1).alpha(), 0);
+        const auto ofPlugin = itemWith(IconType::plugin, "icon.png");
+        QCOMPARE(middle(IconLoader::loadIcon(ofPlugin, 20)), QColor(Qt::green));
+        QVERIFY(IconLoader::loadIcon(itemWith(IconType::builtin, "Folder"), 20));
+        QVERIFY(IconLoader::loadIcon(itemWith(IconType::sfSymbol, "trash"), 20));
+
+        // Neither kind may lead out of its folder.
+        const LogRecorder log;
+        QVERIFY(!IconLoader::loadIcon(itemWith(IconType::user, "../secret.png"), 20));
+        QVERIFY(!IconLoader::loadIcon(itemWith(IconType::plugin, "../../secret.png"), 20));
+        QVERIFY(QFile::link(m_container.path("secret.png"), resources + "/link.png"));
+        QVERIFY(!IconLoader::loadIcon(itemWith(IconType::user, "link.png"), 20));
+        QVERIFY(log.contains("[IconLoader] No image '../secret.png' (user) for 'Title'"));
+
+        // A plugin says itself where it is installed.
+        paint(m_container.path("elsewhere/icon.png"), Qt::yellow);
+        AppDatabase::shared().write([&](SQLite::Database& database) {
+            Sql::execute(database, "INSERT INTO plugins VALUES ('some.plugin', '1', ?, 1, 0, NULL)",
+                m_container.path("elsewhere"));
+        });
+        QCOMPARE(middle(IconLoader::loadIcon(ofPlugin, 20)), QColor(Qt::green));
+        IconLoader::clearCache();
+        QCOMPARE(middle(IconLoader::loadIcon(ofPlugin, 20)), QColor(Qt::yellow));
+    }
+
+    void fallbacks()
+    {
+        // Items without an icon of their own get that of their action, each its own.
+        MenuItem folder("Folder", ActionType::openFolder);
+        MenuItem script("Script", ActionType::script);
+        QVERIFY(*IconLoader::loadIcon(folder, 16) != *IconLoader::loadIcon(script, 16));
+        QVERIFY(IconLoader::loadIcon(itemWith(IconType::builtin, "No such", ActionType::script), 16));
+        QVERIFY(!IconLoader::loadIcon(MenuItem("Copy", ActionType::builtin), 16));
+    }
+
+    void imports()
+    {
+        const auto picture = m_container.path("My Icon.png");
+        paint(picture, Qt::red);
+        const auto item = itemWith(IconType::user, IconLoader::importIcon(picture));
+        QCOMPARE(item.iconPath, "icons/My Icon.png");
+        QCOMPARE(middle(IconLoader::loadIcon(item, 16)), QColor(Qt::red));
+        paint(picture, Qt::blue);
+        IconLoader::importIcon(picture);
+        QCOMPARE(middle(IconLoader::loadIcon(item, 16)), QColor(Qt::blue));
+
+        const auto document = m_container.path("page.pdf");
+        {
+            QPdfWriter writer(document);
+            QPainter painter(&writer);
+            painter.fillRect(0, 0, writer.width(), writer.height(), Qt::green);
+            writer.newPage();
+        }
+        const auto page = itemWith(IconType::user, IconLoader::importIcon(document));
+        QCOMPARE(middle(IconLoader::loadIcon(page, 16)), QColor(Qt::green));
+
+        FileManager::replaceContents(m_container.path("text.png"), "No picture");
+        try {
+            IconLoader::importIcon(m_container.path("text.png"));
+            QFAIL("A text has become an icon");
+        } catch (const IconLoader::ImportError& error) {
+            QCOMPARE(error.text(), "无法读取图片「text.png」");
+        }
+    }
+
+    void iconOfAnApplication()
+    {
+        paint(m_container.path("logo.png"), Qt::red, { 64, 64 });
+        const auto application = m_container.path("editor.desktop");
+        FileManager::replaceContents(application,
+            "[Desktop Entry]\nType=Application\nName=Editor\nExec=sh\nIcon="
+                + m_container.path("logo.png").toUtf8() + '\n');
+        const auto item = itemWith(IconType::user, IconLoader::importAppIcon(application));
+        QCOMPARE(item.iconPath, "icons/editor.png");
+        QCOMPARE(middle(IconLoader::loadIcon(item, 16)), QColor(Qt::red));
+    }
+};
+
+QTEST_MAIN(IconLoaderTest)
+#include "IconLoaderTest.moc"

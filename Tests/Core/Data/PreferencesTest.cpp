@@ -1,0 +1,142 @@
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/Notifications.h"
+#include "Core/Data/PreferencesManager.h"
+#include "Core/Data/ShellEnvironment.h"
+#include "Core/Data/Sql.h"
+#include "Core/Data/VersionComparator.h"
+#include "Platform/Base/ProcessEnvironment.h"
+#include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QDir>
+#include <QTest>
+
+class PreferencesTest : public QObject {
+    Q_OBJECT
+
+    /// As another process would, past the cache.
+    static void writeElsewhere(AppDatabase& database, const QString& key, const QString& value)
+    {
+        database.write([&](SQLite::Database& connection) {
+            Sql::execute(connection, "INSERT OR REPLACE INTO preferences VALUES (?, ?)", key, value);
+        });
+    }
+
+private Q_SLOTS:
+    void storedTexts()
+    {
+        TestContainer container;
+        auto& database = container.database();
+        const auto fresh = [&](const QString& key, const QString& value) {
+            writeElsewhere(database, key, value);
+            return std::make_unique<PreferencesManager>(database);
+        };
+
+        PreferencesManager unset(database);
+        QVERIFY(unset.finderSyncEnabled() && unset.launchAtLogin() && unset.showStatusBarIcon());
+        QVERIFY(!unset.externalDevicesEnabled());
+        QVERIFY(unset.getBool("other", true) && !unset.getBool("another"));
+        QCOMPARE(unset.logLevel(), 7);
+
+        QVERIFY(fresh("key", "1")->getBool("key"));
+        QVERIFY(fresh("key", "TRUE")->getBool("key"));
+        QVERIFY(!fresh("key", "yes")->getBool("key", true));
+        QCOMPARE(fresh("logging.level", "0")->logLevel(), 0);
+        QCOMPARE(fresh("logging.level", "5")->logLevel(), 31);
+        QCOMPARE(fresh("logging.level", "6")->logLevel(), 7);
+        QCOMPARE(fresh("logging.level", "all")->logLevel(), 7);
+        unset.setLogLevel(15);
+        QCOMPARE(*PreferencesManager(database).getString("logging.level"), "4");
+        unset.setLogLevel(2);
+        QCOMPARE(*PreferencesManager(database).getString("logging.level"), "3");
+    }
+
+    void newsFromAnotherProcess()
+    {
+        TestContainer container;
+        auto& database = container.database();
+        PreferencesManager preferences(database);
+        QVERIFY(!preferences.getString("key"));
+        writeElsewhere(database, "key", "new");
+        // Still the remembered answer: a menu request stays away from the database.
+        QVERIFY(!preferences.getString("key"));
+
+        // Observers that come later find fresh values.
+        QStringList heard;
+        const DistributedNotificationObserver observer(
+            Notifications::settingDidChanged, [&](const Notification&) {
+                heard.append(preferences.getString("key").value_or("nothing"));
+            });
+        DistributedNotificationCenter::shared().post(Notifications::settingDidChanged);
+        QTRY_COMPARE(heard, QStringList("new"));
+
+        // Only the named settings tell the others.
+        preferences.setBool("key", true);
+        preferences.setString("key", "later");
+        preferences.setFinderSyncEnabled(false);
+        QTRY_COMPARE(heard, QStringList({ "new", "later" }));
+        preferences.remove("key");
+        preferences.postSettingDidChanged();
+        QTRY_COMPARE(heard, QStringList({ "new", "later", "nothing" }));
+        QVERIFY(!preferences.finderSyncEnabled());
+
+        // A failure is logged without the value, and the value holds for this process.
+        database.close();
+        const LogRecorder log;
+        preferences.setString("key", "secret");
+        QCOMPARE(preferences.getString("key"), "secret");
+        QVERIFY(log.contains("[PreferencesManager] Failed to set 'key': Database not open"));
+        QVERIFY(!log.contains("secret"));
+    }
+
+    void environment()
+    {
+        const TestContainer container;
+        const auto local = QDir::homePath() + "/.local/bin";
+        const auto added = "/opt/homebrew/bin:/opt/homebrew/sbin:/usr/local/opt/ruby/bin:"
+                           "/opt/local/bin:" + local;
+        const auto path = ProcessEnvironment::value("PATH").value();
+        const auto restorePath = qScopeGuard([&] { ProcessEnvironment::setValue("PATH", path); });
+
+        ProcessEnvironment::remove("PATH");
+        QCOMPARE(ShellEnvironment::buildEnvironment()["PATH"],
+            "/usr/bin:/bin:/usr/sbin:/sbin:/usr/local/bin:" + added);
+
+        ProcessEnvironment::setValue("PATH", "/mine:/usr/local/bin");
+        ProcessEnvironment::setValue("TEVOLTA_TEST", "of the process");
+        PreferencesManager::shared().setString("shell.environment",
+            "# TEVOLTA_TEST=comment\n\n  NAME = first = part \nNAME=second\nno value\n=no name\n"
+            "PATH=/more:/mine::/opt/local/bin\n");
+        const auto environment = ShellEnvironment::buildEnvironment(
+            ShellEnvironment::Variables { { "EXTRA", "1" }, { "PATH", "/extra:/more" } });
+        QCOMPARE(environment["PATH"], "/mine:/usr/local/bin:" + added + ":/more:/extra");
+        QCOMPARE(environment["TEVOLTA_TEST"], "of the process");
+        QCOMPARE(environment["NAME"], "second");
+        QCOMPARE(environment["EXTRA"], "1");
+        QVERIFY(!environment.contains("no value") && !environment.contains(""));
+    }
+
+    void versions_data()
+    {
+        QTest::addColumn<QString>("first");
+        QTest::addColumn<QString>("second");
+        QTest::addColumn<int>("order");
+        QTest::newRow("numbers, not letters") << "1.9" << "1.10" << -1;
+        QTest::newRow("missing part is zero") << "1.3" << "1.3.0" << 0;
+        QTest::newRow("empty is zero") << "" << "0.1" << -1;
+        QTest::newRow("empty parts are dropped") << "1..2" << "1.2" << 0;
+        QTest::newRow("letters are zero") << "1.x" << "1.0" << 0;
+        QTest::newRow("too large is zero") << "1." + QString(30, '9') << "1.1" << -1;
+    }
+    void versions()
+    {
+        QFETCH(QString, first);
+        QFETCH(QString, second);
+        QFETCH(int, order);
+        QCOMPARE(VersionComparator::compare(first, second), order);
+        QCOMPARE(VersionComparator::compare(second, first), -order);
+    }
+};
+
+QTEST_GUILESS_MAIN(PreferencesTest)
+#include "PreferencesTest.moc"
