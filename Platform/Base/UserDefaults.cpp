@@ -1,16 +1,12 @@
 #include "Platform/Base/UserDefaults.h"
 
 #include "Platform/Base/ContainerFolder.h"
-#include "Platform/Base/FileDescriptor.h"
+#include "Platform/Base/FileLock.h"
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/PropertyList.h"
 
-#include <cerrno>
-#include <fcntl.h>
-#include <QFile>
 #include <QUrl>
-#include <sys/file.h>
 
 namespace {
 
@@ -33,15 +29,7 @@ template <class Change> void change(const QString& domain, Change&& change)
 {
     const auto file = fileOf(domain);
     FileManager::makeFolder(file.left(file.lastIndexOf('/')), 0700);
-    const auto lockFile = file + ".lock";
-    const FileDescriptor lock(
-        open(QFile::encodeName(lockFile).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-    if (!lock)
-        throw FileError::fromSystem(FileError::Access::Writing, errno, lockFile);
-    while (flock(lock.number(), LOCK_EX) != 0) {
-        if (errno != EINTR)
-            throw FileError::fromSystem(FileError::Access::Writing, errno, lockFile);
-    }
+    const FileLock lock(file + ".lock");
     auto entries = read(file);
     if (change(entries))
         FileManager::replaceContents(

@@ -17,7 +17,8 @@ class OpenWithAppLocatorTest : public QObject {
     {
         const auto path = m_container.path(file);
         FileManager::makeFolder(path.left(path.lastIndexOf('/')));
-        FileManager::replaceContents(path, "[Desktop Entry]\nType=Application\n" + lines.toUtf8()
+        FileManager::replaceContents(path,
+            "[Desktop Entry]\nType=Application\n" + lines.toUtf8()
                 + "\n[Desktop Action new]\nName=Another name\nExec=true\n");
     }
 
@@ -30,11 +31,13 @@ private Q_SLOTS:
         const QString apps = "system/applications/";
         addEntry(apps + "org.example.Editor.desktop",
             "Name=Text Editor\nName[zh_CN]=文本编辑器\nExec=sh %U\nNoDisplay=true");
-        addEntry(apps + "kde/draw.desktop", "Name=Draw\nExec=\"sh\" -c \"a \\\\$b\" --file=x %f %i");
+        addEntry(
+            apps + "kde/draw.desktop", "Name=Draw\nExec=\"sh\" -c \"a \\\\$b\" --file=x %f %i");
         addEntry(apps + "missing.desktop", "Name=Missing\nExec=no-such-program %f");
         addEntry(apps + "removed.desktop", "Name=Removed\nExec=sh");
         addEntry("own/applications/removed.desktop", "Name=Removed\nExec=sh\nHidden=true");
-        addEntry(apps + "a-xterm.desktop", "Name=XTerm\nExec=sh\nCategories=System;TerminalEmulator;");
+        addEntry(
+            apps + "a-xterm.desktop", "Name=XTerm\nExec=sh\nCategories=System;TerminalEmulator;");
         addEntry(apps + "hidden.desktop",
             "Name=Drop-down\nExec=sh\nCategories=TerminalEmulator;\nNoDisplay=true");
         addEntry(apps + "terminal.desktop", "Name=Console\nExec=sh\nCategories=TerminalEmulator;");
@@ -47,14 +50,14 @@ private Q_SLOTS:
         QTest::addColumn<QString>("openType");
         QTest::addColumn<QString>("target");
         QTest::addColumn<QString>("found");
-        const auto row = [](const char* name, const QString& openType, const QString& target,
-                             const QString& found) {
-            QTest::newRow(name) << openType << target << found;
-        };
+        const auto row
+            = [](const char* name, const QString& openType, const QString& target,
+                  const QString& found) { QTest::newRow(name) << openType << target << found; };
         const QString apps = "system/applications/";
         row("name", "app_name", "Text Editor", apps + "org.example.Editor.desktop");
         row("name in the user's language", "", "文本编辑器", apps + "org.example.Editor.desktop");
-        row("id instead of a name", "app_name", "org.example.Editor", apps + "org.example.Editor.desktop");
+        row("id instead of a name", "app_name", "org.example.Editor",
+            apps + "org.example.Editor.desktop");
         row("name of an action inside", "app_name", "Another name", "");
         row("id", "bundle_id", "org.example.Editor", apps + "org.example.Editor.desktop");
         row("id in a nested folder", "bundle_id", "kde-draw.desktop", apps + "kde/draw.desktop");

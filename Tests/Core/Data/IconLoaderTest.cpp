@@ -88,7 +88,8 @@ private Q_SLOTS:
         MenuItem folder("Folder", ActionType::openFolder);
         MenuItem script("Script", ActionType::script);
         QVERIFY(*IconLoader::loadIcon(folder, 16) != *IconLoader::loadIcon(script, 16));
-        QVERIFY(IconLoader::loadIcon(itemWith(IconType::builtin, "No such", ActionType::script), 16));
+        QVERIFY(
+            IconLoader::loadIcon(itemWith(IconType::builtin, "No such", ActionType::script), 16));
         QVERIFY(!IconLoader::loadIcon(MenuItem("Copy", ActionType::builtin), 16));
     }
 

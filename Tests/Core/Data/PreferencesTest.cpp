@@ -18,7 +18,8 @@ class PreferencesTest : public QObject {
     static void writeElsewhere(AppDatabase& database, const QString& key, const QString& value)
     {
         database.write([&](SQLite::Database& connection) {
-            Sql::execute(connection, "INSERT OR REPLACE INTO preferences VALUES (?, ?)", key, value);
+            Sql::execute(
+                connection, "INSERT OR REPLACE INTO preferences VALUES (?, ?)", key, value);
         });
     }
 
@@ -94,7 +95,8 @@ private Q_SLOTS:
         const TestContainer container;
         const auto local = QDir::homePath() + "/.local/bin";
         const auto added = "/opt/homebrew/bin:/opt/homebrew/sbin:/usr/local/opt/ruby/bin:"
-                           "/opt/local/bin:" + local;
+                           "/opt/local/bin:"
+            + local;
         const auto path = ProcessEnvironment::value("PATH").value();
         const auto restorePath = qScopeGuard([&] { ProcessEnvironment::setValue("PATH", path); });
 
@@ -121,11 +123,16 @@ private Q_SLOTS:
         QTest::addColumn<QString>("first");
         QTest::addColumn<QString>("second");
         QTest::addColumn<int>("order");
-        QTest::newRow("numbers, not letters") << "1.9" << "1.10" << -1;
-        QTest::newRow("missing part is zero") << "1.3" << "1.3.0" << 0;
-        QTest::newRow("empty is zero") << "" << "0.1" << -1;
-        QTest::newRow("empty parts are dropped") << "1..2" << "1.2" << 0;
-        QTest::newRow("letters are zero") << "1.x" << "1.0" << 0;
+        QTest::newRow("numbers, not letters") << "1.9"
+                                              << "1.10" << -1;
+        QTest::newRow("missing part is zero") << "1.3"
+                                              << "1.3.0" << 0;
+        QTest::newRow("empty is zero") << ""
+                                       << "0.1" << -1;
+        QTest::newRow("empty parts are dropped") << "1..2"
+                                                 << "1.2" << 0;
+        QTest::newRow("letters are zero") << "1.x"
+                                          << "1.0" << 0;
         QTest::newRow("too large is zero") << "1." + QString(30, '9') << "1.1" << -1;
     }
     void versions()

@@ -1,0 +1,51 @@
+// How long menus and edits take in the user's database. A query that takes longer than 20 ms
+// counts as slow.
+
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/MenuManager.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <QCoreApplication>
+#include <QElapsedTimer>
+
+namespace {
+
+constexpr int rounds = 200;
+
+void measure(const char* name, const std::function<void()>& work)
+{
+    QList<double> times;
+    for (int round = 0; round < rounds; ++round) {
+        QElapsedTimer timer;
+        timer.start();
+        work();
+        times.append(timer.nsecsElapsed() / 1e6);
+    }
+    std::sort(times.begin(), times.end());
+    std::printf("%-34s median %6.2f ms   slowest %6.2f ms   limit 20 ms\n", name, times[rounds / 2],
+        times.last());
+}
+
+}
+
+int main(int argumentCount, char** arguments)
+{
+    const QCoreApplication application(argumentCount, arguments);
+    TestContainer container;
+    MenuManager menus(container.database());
+
+    measure("Open an existing database", [&] {
+        AppDatabase(container.path("Tevolta.db"), {}, [](const MenuTemplate&) { return false; });
+    });
+    measure("Top level with all submenus", [&] {
+        for (const auto& item : menus.fetchTopLevel(MenuLocation::context)) {
+            if (item.isSubmenu())
+                menus.fetchSubmenu(*item.id);
+        }
+    });
+    auto item = menus.save(MenuItem("Edited", ActionType::script));
+    measure("Save an edit", [&] { item = menus.save(item); });
+    return 0;
+}
