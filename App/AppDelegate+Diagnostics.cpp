@@ -1,5 +1,6 @@
 #include "App/AppDelegate.h"
 
+#include "Platform/Base/ApplicationOfProcess.h"
 #include "Platform/Base/Log.h"
 
 #include <QCoreApplication>
@@ -10,7 +11,8 @@ namespace {
 /// Four letters as one number, as launch events name things.
 constexpr quint32 code(const char (&letters)[5])
 {
-    return quint32(letters[0]) << 24 | quint32(letters[1]) << 16 | quint32(letters[2]) << 8 | quint32(letters[3]);
+    return quint32(letters[0]) << 24 | quint32(letters[1]) << 16 | quint32(letters[2]) << 8
+        | quint32(letters[3]);
 }
 
 QString description(const QStringList& texts)
@@ -21,11 +23,14 @@ QString description(const QStringList& texts)
     return '[' + quoted.join(", ") + ']';
 }
 
+QString orUnknown(const QString& text) { return text.isEmpty() ? QStringLiteral("?") : text; }
+
 }
 
 bool AppDelegate::isLoginItemLaunch() const
 {
-    return m_launchEvent && m_launchEvent->eventId == code("oapp") && m_launchEvent->launchReason == code("lgit");
+    return m_launchEvent && m_launchEvent->eventId == code("oapp")
+        && m_launchEvent->launchReason == code("lgit");
 }
 
 QString AppDelegate::fourCharCodeString(quint32 code)
@@ -49,18 +54,24 @@ void AppDelegate::logLaunchDiagnostics() const
     Log::info("[AppDelegate] === Launch diagnostics ===");
     Log::info("[AppDelegate] launchedAsLoginItem (AppleEvent flag): ", isLoginItemLaunch());
     Log::info("[AppDelegate] CommandLine.arguments: ", description(m_arguments));
-    Log::info("[AppDelegate] PID: ", QCoreApplication::applicationPid(), ", Parent PID: ", parentId);
-    Log::info("[AppDelegate] Parent: <pid ", parentId,
-        " is not a tracked NSRunningApplication, likely launchd/system>");
+    Log::info(
+        "[AppDelegate] PID: ", QCoreApplication::applicationPid(), ", Parent PID: ", parentId);
+    if (const auto parent = applicationOfProcess(parentId))
+        Log::info("[AppDelegate] Parent: bundleId=", orUnknown(parent->id),
+            " name=", orUnknown(parent->localizedName));
+    else
+        Log::info("[AppDelegate] Parent: <pid ", parentId,
+            " is not a tracked NSRunningApplication, likely launchd/system>");
 
     if (!m_launchEvent) {
-        Log::info("[AppDelegate] AppleEvent: nil (no current event captured in willFinishLaunching)");
+        Log::info(
+            "[AppDelegate] AppleEvent: nil (no current event captured in willFinishLaunching)");
     } else {
         Log::info("[AppDelegate] AppleEvent: class=", fourCharCodeString(m_launchEvent->eventClass),
             " id=", fourCharCodeString(m_launchEvent->eventId));
         if (const auto reason = m_launchEvent->launchReason)
-            Log::info("[AppDelegate] AppleEvent propData enumCode: ", fourCharCodeString(*reason), " (raw: 0x",
-                QString::number(*reason, 16).rightJustified(8, '0'), ")");
+            Log::info("[AppDelegate] AppleEvent propData enumCode: ", fourCharCodeString(*reason),
+                " (raw: 0x", QString::number(*reason, 16).rightJustified(8, '0'), ")");
         else
             Log::info("[AppDelegate] AppleEvent propData: nil");
     }

@@ -1,5 +1,6 @@
 #include "App/AppDelegate.h"
 
+#include "Core/Data/PreferencesManager.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LoginItem.h"
 
@@ -12,6 +13,7 @@ void AppDelegate::enterMainWindowController()
     const auto isLoginLaunch = hasArgument || hasEvent;
     Log::info("[AppDelegate] App launched at login: ", isLoginLaunch, " (arg=", hasArgument,
         ", appleEvent=", hasEvent, ")");
+    LoginItem::setEnabled(PreferencesManager::shared().launchAtLogin());
 
     if (!isLoginLaunch) {
         Log::info("[AppDelegate] Manual launch detected, showing main window");

@@ -50,7 +50,8 @@ void AppDelegate::setupMainMenu()
     auto window = std::make_unique<WindowMenu>([this] { return m_windowRules.openWindows(); });
 
     auto help = std::make_unique<QMenu>(localized("帮助"));
-    const auto addPage = [&](const QString& title, const QString& page, const QKeySequence& shortcut = {}) {
+    const auto addPage = [&](const QString& title, const QString& page,
+                             const QKeySequence& shortcut = {}) {
         auto* entry = help->addAction(title, shortcut, this, [this, page] { openDocPage(page); });
         entry->setEnabled(isConfigured(WebsiteURL::docs(page)));
     };
@@ -74,7 +75,8 @@ void AppDelegate::setupMainMenu()
 
     // Windows without a menu bar obey the same shortcuts.
     connect(&m_windowRules, &WindowRules::activated, this, [this](QWidget* window) {
-        const auto hasMenuBar = m_mainWindowController && window == &m_mainWindowController->window();
+        const auto hasMenuBar
+            = m_mainWindowController && window == &m_mainWindowController->window();
         if (hasMenuBar || window->actions().contains(m_menus.front()->actions().constFirst()))
             return;
         for (const auto& menu : m_menus)
@@ -82,12 +84,6 @@ void AppDelegate::setupMainMenu()
     });
 }
 
-void AppDelegate::openDocPage(const QString& page)
-{
-    openInBrowser(WebsiteURL::docs(page));
-}
+void AppDelegate::openDocPage(const QString& page) { openInBrowser(WebsiteURL::docs(page)); }
 
-void AppDelegate::openFeedbackPage()
-{
-    openInBrowser(WebsiteURL::issues());
-}
+void AppDelegate::openFeedbackPage() { openInBrowser(WebsiteURL::issues()); }

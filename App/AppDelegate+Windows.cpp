@@ -94,10 +94,7 @@ void AppDelegate::showAboutPanel()
     activate(*m_aboutPanel);
 }
 
-void AppDelegate::hideOthers()
-{
-    m_minimizedOthers += DesktopWindows::minimizeOthers();
-}
+void AppDelegate::hideOthers() { m_minimizedOthers += DesktopWindows::minimizeOthers(); }
 
 void AppDelegate::showAll()
 {

@@ -3,10 +3,13 @@
 #include "App/MainWindowController.h"
 #include "Core/Actions/LogManager.h"
 #include "Core/Analytics/Analytics.h"
+#include "Core/Data/AppDatabase.h"
 #include "Core/Data/Notifications.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/TerminationSignals.h"
+#include "Platform/Desktop/Alert.h"
 
 #include <QApplication>
 #include <QEventLoop>
@@ -47,6 +50,16 @@ void AppDelegate::applicationDidFinishLaunching()
         .disposedBy(m_disposeBag);
     setupMainMenu();
 
+    // Before the log's first look at the preferences, which opens the database.
+    AppDatabase::setOpenFailureHandler([this](const QString& reason) {
+        Alert {
+            .message = localized("数据库错误"),
+            .detail = reason,
+            .style = Alert::Style::Critical,
+            .buttons = { localized("退出") }
+        }.ask();
+        terminate();
+    });
     LogManager::shared().setup();
     logLaunchDiagnostics();
 

@@ -24,7 +24,8 @@ struct LaunchEvent {
 class AppDelegate : public QObject, public ApplicationShell {
     Q_OBJECT
 public:
-    explicit AppDelegate(QStringList arguments, std::optional<LaunchEvent> launchEvent = std::nullopt);
+    explicit AppDelegate(
+        QStringList arguments, std::optional<LaunchEvent> launchEvent = std::nullopt);
     ~AppDelegate() override;
 
     /// Asks the running copy to show its main window; returns when that is on its way.

@@ -50,7 +50,8 @@ struct TextControl {
                 return std::nullopt;
         }
         return TextControl { field, field->isUndoAvailable(), field->isRedoAvailable(),
-            field->hasSelectedText(), field->isReadOnly(), field->text().isEmpty(), [field] { field->del(); } };
+            field->hasSelectedText(), field->isReadOnly(), field->text().isEmpty(),
+            [field] { field->del(); } };
     }
 
     bool can(EditCommand command) const
@@ -118,7 +119,8 @@ std::optional<EditMenu::Receiver> EditMenu::receiver(EditCommand command) const
         if (const auto receiver = receiverFor(dynamic_cast<EditCommandTarget*>(widget)))
             return receiver;
         if (const auto text = TextControl::of(widget))
-            return Receiver { { .isEnabled = text->can(command) }, [text, command] { text->perform(command); } };
+            return Receiver { { .isEnabled = text->can(command) },
+                [text, command] { text->perform(command); } };
     }
     return receiverFor(m_lastTarget());
 }

@@ -20,7 +20,10 @@ public:
     }
 
 protected:
-    QWidget* makeView() override { return new MessageView(Pictures::icon(m_picture), m_title, m_sentence); }
+    QWidget* makeView() override
+    {
+        return new MessageView(Pictures::icon(m_picture), m_title, m_sentence);
+    }
 
 private:
     const ImageResource& m_picture;
@@ -53,12 +56,16 @@ void MainTabViewController::selectTab(Tab tab)
     m_stack->setCurrentWidget(view);
 }
 
-void MainTabViewController::commitPendingEdits()
+void MainTabViewController::setController(Tab tab, std::unique_ptr<ViewController> controller)
 {
-    selectedController().commitPendingEdits();
+    m_controllers[tab] = std::move(controller);
+    selectTab(m_selectedTab);
 }
 
-std::optional<EditCommandTarget::State> MainTabViewController::editCommandState(EditCommand command) const
+void MainTabViewController::commitPendingEdits() { selectedController().commitPendingEdits(); }
+
+std::optional<EditCommandTarget::State> MainTabViewController::editCommandState(
+    EditCommand command) const
 {
     return selectedController().editCommandState(command);
 }
@@ -74,7 +81,4 @@ QWidget* MainTabViewController::makeView()
     return m_stack;
 }
 
-void MainTabViewController::viewDidLoad()
-{
-    selectTab(m_selectedTab);
-}
+void MainTabViewController::viewDidLoad() { selectTab(m_selectedTab); }

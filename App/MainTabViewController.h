@@ -17,6 +17,8 @@ public:
 
     Tab selectedTab() const { return m_selectedTab; }
     void selectTab(Tab tab);
+    /// Gives the tab other contents.
+    void setController(Tab tab, std::unique_ptr<ViewController> controller);
     ViewController& selectedController() const { return *m_controllers[m_selectedTab]; }
 
     void commitPendingEdits() override;

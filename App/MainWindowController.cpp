@@ -57,7 +57,8 @@ void MainWindowController::setupToolBar()
     connect(m_toolBar, &TabToolBar::tabChosen, this,
         [this](int index) { m_tabViewController.selectTab(MainTabViewController::Tab(index)); });
 
-    auto* preferences = m_toolBar->addFarEntry(Pictures::icon(Images::TabSetting()), localized("设置"));
+    auto* preferences
+        = m_toolBar->addFarEntry(Pictures::icon(Images::TabSetting()), localized("设置"));
     connect(preferences, &QAction::triggered, this, [] {
         if (auto* shell = ApplicationShell::current())
             shell->showPreferencesWindow();
@@ -116,10 +117,7 @@ void MainWindowController::restoreFrame()
     m_window.setGeometry(geometry);
 }
 
-void MainWindowController::saveFrame()
-{
-    defaults().setValue(frameKey, m_window.saveGeometry());
-}
+void MainWindowController::saveFrame() { defaults().setValue(frameKey, m_window.saveGeometry()); }
 
 void MainWindowController::limitToScreen()
 {

@@ -8,10 +8,7 @@
 #include <QDialog>
 #include <QEvent>
 
-WindowRules::WindowRules()
-{
-    qApp->installEventFilter(this);
-}
+WindowRules::WindowRules() { qApp->installEventFilter(this); }
 
 bool WindowRules::isNormal(const QWidget& window)
 {
@@ -20,9 +17,11 @@ bool WindowRules::isNormal(const QWidget& window)
     const auto type = window.windowType();
     if (type != Qt::Window && type != Qt::Dialog)
         return false;
-    const auto panels = { "QFileDialog", "QColorDialog", "QFontDialog", "QPageSetupDialog", "QPrintDialog" };
+    const auto panels
+        = { "QFileDialog", "QColorDialog", "QFontDialog", "QPageSetupDialog", "QPrintDialog" };
     return window.objectName() != QLatin1String(Alert::windowName)
-        && std::none_of(panels.begin(), panels.end(), [&](const char* panel) { return window.inherits(panel); });
+        && std::none_of(panels.begin(), panels.end(),
+            [&](const char* panel) { return window.inherits(panel); });
 }
 
 QList<QWidget*> WindowRules::openWindows() const

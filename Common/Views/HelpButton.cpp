@@ -15,10 +15,14 @@ constexpr auto inset = 12;
 QPoint popoverPosition(const QWidget& button, const QSize& size)
 {
     const auto screen = button.screen()->availableGeometry();
-    const auto below = button.mapToGlobal(QPoint(button.width() / 2 - size.width() / 2, button.height() + 4));
+    const auto below
+        = button.mapToGlobal(QPoint(button.width() / 2 - size.width() / 2, button.height() + 4));
     const auto above = button.mapToGlobal(QPoint(0, -4)).y() - size.height();
-    const auto x = std::clamp(below.x(), screen.left(), std::max(screen.left(), screen.right() + 1 - size.width()));
-    return { x, below.y() + size.height() <= screen.bottom() + 1 ? below.y() : std::max(above, screen.top()) };
+    const auto x = std::clamp(
+        below.x(), screen.left(), std::max(screen.left(), screen.right() + 1 - size.width()));
+    return { x,
+        below.y() + size.height() <= screen.bottom() + 1 ? below.y()
+                                                         : std::max(above, screen.top()) };
 }
 
 }

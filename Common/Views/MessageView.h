@@ -7,5 +7,6 @@
 class MessageView : public QWidget {
     Q_OBJECT
 public:
-    MessageView(const QIcon& picture, const QString& title, const QString& sentence, QWidget* parent = nullptr);
+    MessageView(const QIcon& picture, const QString& title, const QString& sentence,
+        QWidget* parent = nullptr);
 };

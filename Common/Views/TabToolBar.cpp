@@ -35,10 +35,7 @@ QAction* TabToolBar::addFarEntry(const QIcon& picture, const QString& label)
     return entry;
 }
 
-void TabToolBar::selectTab(int index)
-{
-    m_tabs.actions().at(index)->setChecked(true);
-}
+void TabToolBar::selectTab(int index) { m_tabs.actions().at(index)->setChecked(true); }
 
 void TabToolBar::widen(QAction* entry)
 {

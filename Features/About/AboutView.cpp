@@ -11,10 +11,11 @@
 AboutView::AboutView(QWidget* parent)
     : QWidget(parent)
 {
-    const auto entry = [](const char* key) { return Bundle::main().setting(key).value_or(QString()); };
-    auto* version = new Label(
-        localized("版本 %1$@ (%2$@)", entry("CFBundleShortVersionString"), entry("CFBundleVersion")), 13,
-        QFont::Normal, SystemColor::SecondaryLabel);
+    const auto entry
+        = [](const char* key) { return Bundle::main().setting(key).value_or(QString()); };
+    auto* version = new Label(localized("版本 %1$@ (%2$@)", entry("CFBundleShortVersionString"),
+                                  entry("CFBundleVersion")),
+        13, QFont::Normal, SystemColor::SecondaryLabel);
     version->setTextInteractionFlags(Qt::TextSelectableByMouse);
 
     auto* layout = new QVBoxLayout(this);

@@ -14,7 +14,10 @@ public:
     ~InstanceLock();
 
 private:
-    explicit InstanceLock(int file) : m_file(file) { }
+    explicit InstanceLock(int file)
+        : m_file(file)
+    {
+    }
 
     int m_file;
 };

@@ -10,8 +10,8 @@ namespace {
 
 QString entryPath()
 {
-    return QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation)
-        + "/autostart/" + Bundle::main().identifier() + ".LoginHelper.desktop";
+    return QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/autostart/"
+        + Bundle::main().identifier() + ".LoginHelper.desktop";
 }
 
 /// A word of a desktop entry's command line. It is read twice, as a value and as a command.
@@ -26,7 +26,8 @@ QString quoted(QString word)
 QByteArray entry()
 {
     const auto& bundle = Bundle::main();
-    const auto program = bundle.path() + "/Linux/" + bundle.setting("CFBundleExecutable").value_or(QString());
+    const auto program
+        = bundle.path() + "/Linux/" + bundle.setting("CFBundleExecutable").value_or(QString());
     return QStringLiteral("[Desktop Entry]\n"
                           "Type=Application\n"
                           "Name=%1\n"

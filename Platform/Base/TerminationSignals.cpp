@@ -25,11 +25,12 @@ void followTerminationSignals(std::function<void()> handler)
     if (pipe2(pipeEnds, O_CLOEXEC | O_NONBLOCK) < 0)
         return;
     static auto* notifier = new QSocketNotifier(pipeEnds[0], QSocketNotifier::Read);
-    QObject::connect(notifier, &QSocketNotifier::activated, notifier, [handler = std::move(handler)] {
-        char byte;
-        while (read(pipeEnds[0], &byte, 1) > 0) { }
-        handler();
-    });
+    QObject::connect(
+        notifier, &QSocketNotifier::activated, notifier, [handler = std::move(handler)] {
+            char byte;
+            while (read(pipeEnds[0], &byte, 1) > 0) { }
+            handler();
+        });
 
     struct sigaction action = {};
     action.sa_handler = passOn;

@@ -18,8 +18,8 @@ void ApplicationStyle::drawMenuBarItem(
         return;
     painter.fillRect(option.rect, option.palette.window());
     if (isEnabled(option) && option.state & State_Selected)
-        box(painter, option.rect.adjusted(1, 1, -1, -1), tint(option, option.state & State_Sunken ? 0.12 : 0.07),
-            Qt::NoPen, 4);
+        box(painter, option.rect.adjusted(1, 1, -1, -1),
+            tint(option, option.state & State_Sunken ? 0.12 : 0.07), Qt::NoPen, 4);
     auto alignment = Qt::AlignCenter | Qt::TextShowMnemonic | Qt::TextDontClip | Qt::TextSingleLine;
     if (!styleHint(SH_UnderlineShortcut, &option, widget, nullptr))
         alignment |= Qt::TextHideMnemonic;
@@ -35,7 +35,8 @@ void ApplicationStyle::drawMenuItem(
         return;
     if (item->menuItemType == QStyleOptionMenuItem::Separator && item->text.isEmpty()) {
         const auto rect = option.rect.adjusted(8, 0, -8, 0);
-        painter.fillRect(QRect(rect.left(), rect.center().y(), rect.width(), 1), tint(option, 0.12));
+        painter.fillRect(
+            QRect(rect.left(), rect.center().y(), rect.width(), 1), tint(option, 0.12));
         return;
     }
     auto line = *item;
@@ -46,7 +47,8 @@ void ApplicationStyle::drawMenuItem(
     }
     // A plain tick instead of Fusion's box.
     if (line.checkType != QStyleOptionMenuItem::NotCheckable && line.checked) {
-        const auto role = option.state & State_Selected ? QPalette::HighlightedText : QPalette::WindowText;
+        const auto role
+            = option.state & State_Selected ? QPalette::HighlightedText : QPalette::WindowText;
         const QPointF middle(option.rect.left() + 14, QRectF(option.rect).center().y());
         tick(painter, middle, option.palette.color(role));
     }
@@ -74,7 +76,9 @@ void ApplicationStyle::drawHeaderSection(const QStyleOption& option, QPainter& p
     painter.fillRect(QRect(rect.left(), rect.bottom(), rect.width(), 1), tint(option, 0.12));
     const auto* section = qstyleoption_cast<const QStyleOptionHeader*>(&option);
     const auto isLast = section
-        && (section->position == QStyleOptionHeader::End || section->position == QStyleOptionHeader::OnlyOneSection);
+        && (section->position == QStyleOptionHeader::End
+            || section->position == QStyleOptionHeader::OnlyOneSection);
     if (!isLast)
-        painter.fillRect(QRect(rect.right(), rect.top() + 5, 1, rect.height() - 10), tint(option, 0.12));
+        painter.fillRect(
+            QRect(rect.right(), rect.top() + 5, 1, rect.height() - 10), tint(option, 0.12));
 }

@@ -38,10 +38,11 @@ void ApplicationStyle::drawPushButton(const QStyleOption& option, QPainter& pain
     else if (isHovered(option))
         box(painter, rect, isAccented ? QColor(255, 255, 255, 25) : tint(option, 0.05), Qt::NoPen);
     if (showsFocus(option)) {
-        const auto ring = isAccented ? QColor(255, 255, 255, 190) : option.palette.color(QPalette::Highlight);
+        const auto ring
+            = isAccented ? QColor(255, 255, 255, 190) : option.palette.color(QPalette::Highlight);
         const auto inset = isAccented ? 2 : 0;
-        box(painter, rect.adjusted(inset, inset, -inset, -inset), Qt::NoBrush, QPen(ring, isAccented ? 1 : 2),
-            cornerRadius - inset);
+        box(painter, rect.adjusted(inset, inset, -inset, -inset), Qt::NoBrush,
+            QPen(ring, isAccented ? 1 : 2), cornerRadius - inset);
     }
 }
 
@@ -53,7 +54,8 @@ void ApplicationStyle::drawPushButtonLabel(
         return;
     auto label = *button;
     if (isDefault(option) && isEnabled(option))
-        label.palette.setColor(QPalette::ButtonText, option.palette.color(QPalette::HighlightedText));
+        label.palette.setColor(
+            QPalette::ButtonText, option.palette.color(QPalette::HighlightedText));
     QProxyStyle::drawControl(CE_PushButtonLabel, &label, &painter, widget);
 }
 
@@ -92,7 +94,8 @@ void ApplicationStyle::drawCheckBox(const QStyleOption& option, QPainter& painte
     QRectF rect(0, 0, 16, 16);
     rect.moveCenter(QRectF(option.rect).center());
     const auto isMarked = option.state & (State_On | State_NoChange);
-    const auto accent = isEnabled(option) ? option.palette.color(QPalette::Highlight) : tint(option, 0.3);
+    const auto accent
+        = isEnabled(option) ? option.palette.color(QPalette::Highlight) : tint(option, 0.3);
 
     if (!isMarked) {
         box(painter, rect, option.palette.base(), QPen(outline(option), 1.2), 4);
@@ -103,12 +106,14 @@ void ApplicationStyle::drawCheckBox(const QStyleOption& option, QPainter& painte
         const auto isOnSelection = option.state & State_Selected;
         box(painter, rect, accent, isOnSelection ? QPen(Qt::white, 1.2) : QPen(Qt::NoPen), 4);
         if (option.state & State_NoChange)
-            box(painter, QRectF(rect.left() + 4, rect.center().y() - 1, 8, 2), Qt::white, Qt::NoPen, 1);
+            box(painter, QRectF(rect.left() + 4, rect.center().y() - 1, 8, 2), Qt::white, Qt::NoPen,
+                1);
         else
             tick(painter, rect.center(), Qt::white);
     }
     if (showsFocus(option))
-        box(painter, rect.adjusted(-2, -2, 2, 2), Qt::NoBrush, QPen(option.palette.highlight(), 1.5), 6);
+        box(painter, rect.adjusted(-2, -2, 2, 2), Qt::NoBrush,
+            QPen(option.palette.highlight(), 1.5), 6);
 }
 
 void ApplicationStyle::drawRadioButton(const QStyleOption& option, QPainter& painter) const
@@ -116,7 +121,8 @@ void ApplicationStyle::drawRadioButton(const QStyleOption& option, QPainter& pai
     QRectF rect(0, 0, 16, 16);
     rect.moveCenter(QRectF(option.rect).center());
     if (option.state & State_On) {
-        box(painter, rect, isEnabled(option) ? option.palette.color(QPalette::Highlight) : tint(option, 0.3),
+        box(painter, rect,
+            isEnabled(option) ? option.palette.color(QPalette::Highlight) : tint(option, 0.3),
             Qt::NoPen, 8);
         box(painter, rect.adjusted(5, 5, -5, -5), Qt::white, Qt::NoPen, 3);
     } else {
@@ -125,7 +131,8 @@ void ApplicationStyle::drawRadioButton(const QStyleOption& option, QPainter& pai
             box(painter, rect, tint(option, 0.05), Qt::NoPen, 8);
     }
     if (showsFocus(option))
-        box(painter, rect.adjusted(-2, -2, 2, 2), Qt::NoBrush, QPen(option.palette.highlight(), 1.5), 10);
+        box(painter, rect.adjusted(-2, -2, 2, 2), Qt::NoBrush,
+            QPen(option.palette.highlight(), 1.5), 10);
 }
 
 void ApplicationStyle::drawArrow(
@@ -147,7 +154,8 @@ void ApplicationStyle::drawBranch(const QStyleOption& option, QPainter& painter)
 {
     if (!(option.state & State_Children))
         return;
-    const auto color = option.state & State_Selected ? option.palette.color(QPalette::HighlightedText)
-                                                     : tint(option, 0.6);
+    const auto color = option.state & State_Selected
+        ? option.palette.color(QPalette::HighlightedText)
+        : tint(option, 0.6);
     chevron(painter, QRectF(option.rect).center(), 3.5, color, option.state & State_Open ? 0 : -90);
 }

@@ -17,7 +17,8 @@ void ApplicationStyle::drawField(const QStyleOption& option, QPainter& painter) 
 void ApplicationStyle::drawFrame(
     const QStyleOption& option, QPainter& painter, const QWidget* widget) const
 {
-    const auto isText = qobject_cast<const QTextEdit*>(widget) || qobject_cast<const QPlainTextEdit*>(widget);
+    const auto isText
+        = qobject_cast<const QTextEdit*>(widget) || qobject_cast<const QPlainTextEdit*>(widget);
     const auto hasFocus = isText && option.state & State_HasFocus;
     painter.save();
     painter.setPen(hasFocus ? option.palette.color(QPalette::Highlight) : outline(option));
@@ -31,7 +32,8 @@ void ApplicationStyle::drawGroupFrame(
 {
     auto rect = option.rect;
     // The title stands above the frame.
-    if (const auto* group = qobject_cast<const QGroupBox*>(widget); group && !group->title().isEmpty())
+    if (const auto* group = qobject_cast<const QGroupBox*>(widget);
+        group && !group->title().isEmpty())
         rect.setTop(rect.top() + group->fontMetrics().height() + 5);
     box(painter, rect, tint(option, 0.025), QPen(tint(option, 0.12), 1), 6);
 }
@@ -68,14 +70,15 @@ void ApplicationStyle::drawSpinBox(
     if (spin->buttonSymbols == QAbstractSpinBox::NoButtons)
         return;
 
-    const auto drawStep = [&](SubControl part, QAbstractSpinBox::StepEnabledFlag enabled, int degrees) {
-        const QRectF rect = subControlRect(CC_SpinBox, &option, part, widget);
-        const auto canStep = isEnabled(option) && spin->stepEnabled & enabled;
-        if (canStep && option.activeSubControls == part)
-            box(painter, rect.adjusted(1, 1, -1, -1), tint(option, option.state & State_Sunken ? 0.16 : 0.08),
-                Qt::NoPen, 3);
-        chevron(painter, rect.center(), 2.6, tint(option, canStep ? 0.7 : 0.3), degrees);
-    };
+    const auto drawStep
+        = [&](SubControl part, QAbstractSpinBox::StepEnabledFlag enabled, int degrees) {
+              const QRectF rect = subControlRect(CC_SpinBox, &option, part, widget);
+              const auto canStep = isEnabled(option) && spin->stepEnabled & enabled;
+              if (canStep && option.activeSubControls == part)
+                  box(painter, rect.adjusted(1, 1, -1, -1),
+                      tint(option, option.state & State_Sunken ? 0.16 : 0.08), Qt::NoPen, 3);
+              chevron(painter, rect.center(), 2.6, tint(option, canStep ? 0.7 : 0.3), degrees);
+          };
     drawStep(SC_SpinBoxUp, QAbstractSpinBox::StepUpEnabled, 180);
     drawStep(SC_SpinBoxDown, QAbstractSpinBox::StepDownEnabled, 0);
 }
@@ -110,14 +113,17 @@ void ApplicationStyle::drawSlider(
         filled.setTop(handle.center().y());
     else
         filled.setBottom(handle.center().y());
-    box(painter, filled, isEnabled(option) ? option.palette.color(QPalette::Highlight) : tint(option, 0.2),
+    box(painter, filled,
+        isEnabled(option) ? option.palette.color(QPalette::Highlight) : tint(option, 0.2),
         Qt::NoPen, 2);
 
     QRectF knob(0, 0, 16, 16);
     knob.moveCenter(handle.center());
     const auto isActive = isEnabled(option) && slider->activeSubControls & SC_SliderHandle;
-    box(painter, knob, isEnabled(option) ? QColor(Qt::white) : option.palette.color(QPalette::Window),
-        QPen(isActive || showsFocus(option) ? option.palette.color(QPalette::Highlight) : outline(option),
+    box(painter, knob,
+        isEnabled(option) ? QColor(Qt::white) : option.palette.color(QPalette::Window),
+        QPen(isActive || showsFocus(option) ? option.palette.color(QPalette::Highlight)
+                                            : outline(option),
             isActive || showsFocus(option) ? 2 : 1),
         8);
 }
@@ -141,7 +147,8 @@ QRect ApplicationStyle::scrollBarRect(const QStyleOptionComplex& option, SubCont
         bar->minimum, bar->maximum, bar->sliderPosition, length - handleLength, bar->upsideDown);
 
     const auto along = [&](int from, int extent) {
-        const auto rect = isHorizontal ? QRect(from, 0, extent, breadth) : QRect(0, from, breadth, extent);
+        const auto rect
+            = isHorizontal ? QRect(from, 0, extent, breadth) : QRect(0, from, breadth, extent);
         return visualRect(bar->direction, bar->rect, rect.translated(bar->rect.topLeft()));
     };
     switch (part) {
@@ -165,7 +172,8 @@ void ApplicationStyle::drawScrollBar(
     const auto isGrabbed = bar->activeSubControls & SC_ScrollBarSlider
         && option.state & (State_Sunken | State_MouseOver);
     const auto inset = isGrabbed ? 2 : 3;
-    const auto handle = QRectF(scrollBarRect(option, SC_ScrollBarSlider)).adjusted(inset, inset, -inset, -inset);
+    const auto handle
+        = QRectF(scrollBarRect(option, SC_ScrollBarSlider)).adjusted(inset, inset, -inset, -inset);
     box(painter, handle, tint(option, isGrabbed ? 0.45 : 0.25), Qt::NoPen,
         std::min(handle.width(), handle.height()) / 2);
 }
@@ -185,11 +193,13 @@ bool ApplicationStyle::drawProgress(const QStyleOption& option, QPainter& painte
     // Fusion moves the bar of unknown length.
     if (!bar || !(bar->state & State_Horizontal) || bar->minimum == bar->maximum)
         return false;
-    const auto share = double(qint64(bar->progress) - bar->minimum) / (qint64(bar->maximum) - bar->minimum);
+    const auto share
+        = double(qint64(bar->progress) - bar->minimum) / (qint64(bar->maximum) - bar->minimum);
     if (share <= 0)
         return true;
     QRectF filled(option.rect);
-    filled = { filled.left(), filled.center().y() - 3, std::max(6.0, filled.width() * std::min(share, 1.0)), 6 };
+    filled = { filled.left(), filled.center().y() - 3,
+        std::max(6.0, filled.width() * std::min(share, 1.0)), 6 };
     if (bar->invertedAppearance != (bar->direction == Qt::RightToLeft))
         filled.moveRight(option.rect.right() + 1);
     box(painter, filled, option.palette.highlight(), Qt::NoPen, 3);

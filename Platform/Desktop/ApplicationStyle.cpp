@@ -135,7 +135,8 @@ QSize ApplicationStyle::sizeFromContents(ContentsType type, const QStyleOption* 
         return size;
     }
     case CT_ComboBox:
-    case CT_SpinBox: return { size.width() + 4, std::max(contents.height() + 4, controlHeight(widget)) };
+    case CT_SpinBox:
+        return { size.width() + 4, std::max(contents.height() + 4, controlHeight(widget)) };
     case CT_ToolButton: {
         const auto* button = qstyleoption_cast<const QStyleOptionToolButton*>(option);
         const auto isLabelled = button && button->toolButtonStyle == Qt::ToolButtonTextUnderIcon;
@@ -206,7 +207,8 @@ QIcon ApplicationStyle::standardIcon(
     StandardPixmap picture, const QStyleOption* option, const QWidget* widget) const
 {
     switch (picture) {
-    case SP_MessageBoxInformation: return symbolIcon(QStringLiteral("info.circle"), SystemColor::Blue);
+    case SP_MessageBoxInformation:
+        return symbolIcon(QStringLiteral("info.circle"), SystemColor::Blue);
     case SP_MessageBoxQuestion:
         return symbolIcon(QStringLiteral("questionmark.circle"), SystemColor::Blue);
     case SP_MessageBoxWarning:

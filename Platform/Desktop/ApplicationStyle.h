@@ -15,8 +15,8 @@ public:
         const QWidget* widget) const override;
     void drawComplexControl(ComplexControl control, const QStyleOptionComplex* option,
         QPainter* painter, const QWidget* widget) const override;
-    QRect subControlRect(ComplexControl control, const QStyleOptionComplex* option,
-        SubControl part, const QWidget* widget) const override;
+    QRect subControlRect(ComplexControl control, const QStyleOptionComplex* option, SubControl part,
+        const QWidget* widget) const override;
     QRect subElementRect(
         SubElement element, const QStyleOption* option, const QWidget* widget) const override;
     QSize sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& contents,
@@ -45,8 +45,7 @@ private:
     // Fields, sliders and bars: ApplicationStyle+Fields.cpp
     void drawField(const QStyleOption& option, QPainter& painter) const;
     void drawFrame(const QStyleOption& option, QPainter& painter, const QWidget* widget) const;
-    void drawGroupFrame(
-        const QStyleOption& option, QPainter& painter, const QWidget* widget) const;
+    void drawGroupFrame(const QStyleOption& option, QPainter& painter, const QWidget* widget) const;
     void drawComboBox(
         const QStyleOptionComplex& option, QPainter& painter, const QWidget* widget) const;
     void drawSpinBox(

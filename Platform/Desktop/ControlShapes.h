@@ -25,7 +25,8 @@ inline bool isHovered(const QStyleOption& option)
 /// The keys go here, and the user works with the keyboard.
 inline bool showsFocus(const QStyleOption& option)
 {
-    return option.state & QStyle::State_HasFocus && option.state & QStyle::State_KeyboardFocusChange;
+    return option.state & QStyle::State_HasFocus
+        && option.state & QStyle::State_KeyboardFocusChange;
 }
 
 inline QColor outline(const QStyleOption& option)
@@ -46,7 +47,8 @@ inline void box(QPainter& painter, const QRectF& rect, const QBrush& fill, const
 }
 
 /// An open arrow, pointing down before it is turned.
-inline void chevron(QPainter& painter, const QPointF& center, qreal size, const QColor& color, int degrees)
+inline void chevron(
+    QPainter& painter, const QPointF& center, qreal size, const QColor& color, int degrees)
 {
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);

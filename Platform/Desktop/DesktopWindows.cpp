@@ -20,13 +20,15 @@ public:
     static std::optional<SharedDisplay> current()
     {
         const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-        return x11 && x11->connection() ? std::optional(SharedDisplay(x11->connection())) : std::nullopt;
+        return x11 && x11->connection() ? std::optional(SharedDisplay(x11->connection()))
+                                        : std::nullopt;
     }
 
     xcb_atom_t atom(const QByteArray& name) const
     {
         const auto cookie = xcb_intern_atom(m_connection, false, name.size(), name.constData());
-        const Owned<xcb_intern_atom_reply_t> reply(xcb_intern_atom_reply(m_connection, cookie, nullptr));
+        const Owned<xcb_intern_atom_reply_t> reply(
+            xcb_intern_atom_reply(m_connection, cookie, nullptr));
         return reply ? reply->atom : xcb_atom_t(XCB_ATOM_NONE);
     }
 
@@ -35,7 +37,8 @@ public:
         constexpr auto longest = 4096;
         const auto cookie
             = xcb_get_property(m_connection, false, window, atom(name), XCB_ATOM_ANY, 0, longest);
-        const Owned<xcb_get_property_reply_t> reply(xcb_get_property_reply(m_connection, cookie, nullptr));
+        const Owned<xcb_get_property_reply_t> reply(
+            xcb_get_property_reply(m_connection, cookie, nullptr));
         if (!reply || reply->format != 32)
             return {};
         const auto* values = static_cast<const quint32*>(xcb_get_property_value(reply.get()));
@@ -108,7 +111,8 @@ QList<DesktopWindows::WindowId> DesktopWindows::minimizeOthers()
     QList<WindowId> minimized;
     for (const auto window : display->property(display->root(), "_NET_CLIENT_LIST")) {
         const auto process = display->property(window, "_NET_WM_PID");
-        const auto isOurs = process == QList<quint32> { quint32(QCoreApplication::applicationPid()) };
+        const auto isOurs
+            = process == QList<quint32> { quint32(QCoreApplication::applicationPid()) };
         if (isOurs || !isOrdinary(*display, window) || isMinimized(*display, window))
             continue;
         display->request(window, "WM_CHANGE_STATE", { iconicState });

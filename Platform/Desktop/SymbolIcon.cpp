@@ -32,7 +32,8 @@ public:
     {
         // The size is given in pixels of the screen.
         const auto side = std::min(size.width(), size.height()) / scale;
-        return QPixmap::fromImage(Symbols::image(m_name, qRound(side), color(mode), m_weight, scale));
+        return QPixmap::fromImage(
+            Symbols::image(m_name, qRound(side), color(mode), m_weight, scale));
     }
 
     QIconEngine* clone() const override { return new SymbolIconEngine(*this); }
@@ -42,7 +43,8 @@ private:
     {
         if (mode == QIcon::Selected)
             return Qt::white;
-        return mode == QIcon::Disabled ? SystemColor(SystemColor::TertiaryLabel).color() : m_color.color();
+        return mode == QIcon::Disabled ? SystemColor(SystemColor::TertiaryLabel).color()
+                                       : m_color.color();
     }
 
     QString m_name;

@@ -37,8 +37,8 @@ void saveWindowPictures(const QString& prefix)
         Appearance::shared().setScheme(scheme);
         const auto name = prefix + (scheme == ColorScheme::Dark ? "-dark-" : "-light-");
 
-        for (const auto tab : { MainTabViewController::StatusBarMenu, MainTabViewController::PluginManager,
-                 MainTabViewController::ContextMenu }) {
+        for (const auto tab : { MainTabViewController::StatusBarMenu,
+                 MainTabViewController::PluginManager, MainTabViewController::ContextMenu }) {
             mainWindow.switchTab(tab);
             save(mainWindow.window(), name + "main-" + QString::number(tab) + ".png");
         }

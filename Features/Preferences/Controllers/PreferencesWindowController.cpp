@@ -21,8 +21,9 @@ PreferencesWindowController::PreferencesWindowController()
     m_window.layout()->setSizeConstraint(QLayout::SetFixedSize);
 
     const auto makeUnavailable = [](const QString& title) {
-        return new MessageView(symbolIcon("gearshape", SystemColor::SecondaryLabel, Symbols::Weight::Light),
-            title, localized("此版本还不能更改设置。"));
+        return new MessageView(
+            symbolIcon("gearshape", SystemColor::SecondaryLabel, Symbols::Weight::Light), title,
+            localized("此版本还不能更改设置。"));
     };
     addPane("gearshape", localized("通用"), makeUnavailable(localized("通用")));
     addPane("slider.horizontal.3", localized("高级"), makeUnavailable(localized("高级")));
@@ -36,7 +37,8 @@ void PreferencesWindowController::showAdvancedPane() { showPane(Advanced); }
 
 void PreferencesWindowController::showAboutPane() { showPane(About); }
 
-void PreferencesWindowController::addPane(const QString& symbol, const QString& title, QWidget* contents)
+void PreferencesWindowController::addPane(
+    const QString& symbol, const QString& title, QWidget* contents)
 {
     m_toolBar->addTab(symbolIcon(symbol), title);
     m_panes->addWidget(contents);

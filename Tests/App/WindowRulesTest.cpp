@@ -1,0 +1,179 @@
+#include "App/AppDelegate.h"
+#include "App/MainWindowController.h"
+#include "Features/Preferences/Controllers/PreferencesWindowController.h"
+#include "Platform/Base/MainQueue.h"
+#include "Platform/Desktop/Alert.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QDialog>
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QMenuBar>
+#include <QTest>
+
+using Policy = WindowRules::ActivationPolicy;
+
+namespace {
+
+/// Contents with a text that is saved a little later than it is typed.
+class EditingController : public ViewController {
+public:
+    explicit EditingController(int& commits)
+        : m_commits(commits)
+    {
+    }
+    void commitPendingEdits() override { ++m_commits; }
+
+private:
+    int& m_commits;
+};
+
+/// A dialog that can't be closed while its work goes on.
+class BusyDialog : public QDialog {
+public:
+    void reject() override { }
+    void closeEvent(QCloseEvent* event) override { event->ignore(); }
+};
+
+}
+
+/// When the program is an ordinary application, and that nothing typed is lost when it ends.
+class WindowRulesTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void init() { m_container = std::make_unique<TestContainer>(); }
+
+    void policyFollowsNormalWindows()
+    {
+        AppDelegate delegate({});
+        auto& main = delegate.mainWindowController().window();
+        auto& preferences = delegate.preferencesWindowController().window();
+        QDialog alert;
+        alert.setObjectName(Alert::windowName);
+        QFileDialog filePanel;
+        QWidget palette(nullptr, Qt::Tool);
+
+        struct Step {
+            const char* name;
+            QWidget& window;
+            bool opens;
+            Policy policy;
+        };
+        const Step steps[] = {
+            { "an alert alone", alert, true, Policy::Accessory },
+            { "a file panel alone", filePanel, true, Policy::Accessory },
+            { "main window", main, true, Policy::Regular },
+            { "preferences", preferences, true, Policy::Regular },
+            { "main window closed, preferences open", main, false, Policy::Regular },
+            { "a palette", palette, true, Policy::Regular },
+            { "only panels are left", preferences, false, Policy::Accessory },
+            { "a palette gets the keys again", palette, true, Policy::Accessory },
+            { "main window again", main, true, Policy::Regular },
+        };
+        QCOMPARE(delegate.windowRules().activationPolicy(), Policy::Accessory);
+        for (const auto& step : steps) {
+            if (step.opens) {
+                step.window.show();
+                step.window.activateWindow();
+                QVERIFY2(QTest::qWaitForWindowActive(&step.window), step.name);
+            } else {
+                step.window.close();
+            }
+            // The rule for closed windows is posted.
+            settle();
+            QVERIFY2(delegate.windowRules().activationPolicy() == step.policy, step.name);
+        }
+    }
+
+    void quittingWritesWhatIsBeingEdited_data()
+    {
+        QTest::addColumn<std::function<void(AppDelegate&)>>("quit");
+        const auto row = [](const char* name, std::function<void(AppDelegate&)> quit) {
+            QTest::newRow(name) << quit;
+        };
+        row("menu", [](AppDelegate& delegate) {
+            const auto menus = delegate.mainWindowController().window().menuBar()->actions();
+            menus.first()->menu()->actions().last()->trigger();
+        });
+        row("the toolkit's own way", [](AppDelegate&) { QCoreApplication::quit(); });
+    }
+
+    void quittingWritesWhatIsBeingEdited()
+    {
+        QFETCH(std::function<void(AppDelegate&)>, quit);
+        AppDelegate delegate({});
+        delegate.setupMainMenu();
+        int commits = 0;
+        delegate.mainWindowController().tabViewController().setController(
+            MainTabViewController::ContextMenu, std::make_unique<EditingController>(commits));
+        delegate.mainWindowController().showWindow();
+        BusyDialog dialog;
+
+        MainQueue::post([&] {
+            MainQueue::post([&] { quit(delegate); });
+            dialog.exec();
+        });
+        QCOMPARE(QCoreApplication::exec(), 0);
+        QCOMPARE(commits, 1);
+    }
+
+    void closingTheWindowWritesWhatIsBeingEdited()
+    {
+        AppDelegate delegate({});
+        int commits = 0;
+        auto& controller = delegate.mainWindowController();
+        controller.tabViewController().setController(
+            MainTabViewController::ContextMenu, std::make_unique<EditingController>(commits));
+        controller.showWindow();
+        controller.window().close();
+        QCOMPARE(commits, 1);
+    }
+
+    void editCommandsReachTheFocusedText()
+    {
+        AppDelegate delegate({});
+        delegate.setupMainMenu();
+        auto& window = delegate.mainWindowController().window();
+        QLineEdit field("some text", &window);
+        delegate.mainWindowController().showWindow();
+        window.activateWindow();
+        QVERIFY(QTest::qWaitForWindowActive(&window));
+        field.setFocus();
+
+        auto* edit = window.menuBar()->actions().at(1)->menu();
+        const auto entry = [edit](const QKeySequence& shortcut) {
+            for (auto* action : edit->actions()) {
+                if (action->shortcut() == shortcut)
+                    return action;
+            }
+            qFatal("no such entry");
+        };
+        edit->popup({});
+        QVERIFY(!entry(QKeySequence("Ctrl+X"))->isEnabled());
+        QVERIFY(entry(QKeySequence("Ctrl+A"))->isEnabled());
+        edit->hide();
+        settle();
+
+        entry(QKeySequence("Ctrl+A"))->trigger();
+        entry(QKeySequence("Ctrl+X"))->trigger();
+        QCOMPARE(field.text(), QString());
+        entry(QKeySequence("Ctrl+Z"))->trigger();
+        QCOMPARE(field.text(), "some text");
+    }
+
+private:
+    static void settle()
+    {
+        bool isDone = false;
+        MainQueue::post([&] { isDone = true; });
+        QTRY_VERIFY(isDone);
+    }
+
+    std::unique_ptr<TestContainer> m_container;
+};
+
+Q_DECLARE_METATYPE(std::function<void(AppDelegate&)>)
+
+QTEST_MAIN(WindowRulesTest)
+#include "WindowRulesTest.moc"

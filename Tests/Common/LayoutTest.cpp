@@ -1,0 +1,120 @@
+#include "Common/Views/DynamicWindowSizeManager.h"
+#include "Common/Views/FlowStackView.h"
+
+#include <QMainWindow>
+#include <QTest>
+#include <QToolBar>
+
+namespace {
+
+QWidget* makeBlock(int width, int height)
+{
+    auto* block = new QWidget;
+    block->setFixedSize(width, height);
+    return block;
+}
+
+}
+
+/// Places and sizes that views and windows work out for themselves.
+class LayoutTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void flowWrapsIntoLines_data()
+    {
+        QTest::addColumn<QList<QSize>>("views");
+        QTest::addColumn<int>("width");
+        QTest::addColumn<QList<QPoint>>("places");
+        QTest::addColumn<int>("height");
+
+        const QSize block(50, 20);
+        QTest::newRow("nothing") << QList<QSize> {} << 100 << QList<QPoint> {} << 0;
+        QTest::newRow("ends exactly at the edge")
+            << QList { block, block } << 108 << QList<QPoint> { { 0, 0 }, { 58, 0 } } << 20;
+        QTest::newRow("one pixel too wide")
+            << QList { block, block } << 107 << QList<QPoint> { { 0, 0 }, { 0, 28 } } << 48;
+        QTest::newRow("wider than the view") << QList { QSize(200, 20), block } << 100
+                                             << QList<QPoint> { { 0, 0 }, { 0, 28 } } << 48;
+        QTest::newRow("the highest view of a line counts")
+            << QList { block, QSize(20, 35), QSize(60, 20) } << 100
+            << QList<QPoint> { { 0, 0 }, { 58, 0 }, { 0, 43 } } << 63;
+    }
+
+    void flowWrapsIntoLines()
+    {
+        QFETCH(QList<QSize>, views);
+        QFETCH(int, width);
+        QFETCH(QList<QPoint>, places);
+        QFETCH(int, height);
+
+        QList<QWidget*> blocks;
+        for (const auto& size : views)
+            blocks << makeBlock(size.width(), size.height());
+        FlowStackView flow(blocks);
+        flow.resize(width, 10);
+        flow.show();
+
+        QList<QPoint> found;
+        for (const auto* block : blocks)
+            found << block->pos();
+        QCOMPARE(found, places);
+        QCOMPARE(flow.sizeHint().height(), height);
+        QCOMPARE(flow.heightForWidth(width), height);
+    }
+
+    void windowKeepsItsAnchor_data()
+    {
+        QTest::addColumn<WindowAnchor>("anchor");
+        QTest::addColumn<QSize>("contentSize");
+        QTest::addColumn<QRect>("geometry");
+
+        // The window begins at 200, 300 with 480 × 400.
+        QTest::newRow("top left") << WindowAnchor::TopLeft << QSize(520, 500)
+                                  << QRect(200, 300, 520, 500);
+        QTest::newRow("top centre")
+            << WindowAnchor::TopCenter << QSize(520, 500) << QRect(180, 300, 520, 500);
+        QTest::newRow("centre") << WindowAnchor::Center << QSize(520, 500)
+                                << QRect(180, 250, 520, 500);
+        QTest::newRow("bottom left")
+            << WindowAnchor::BottomLeft << QSize(520, 500) << QRect(200, 200, 520, 500);
+        QTest::newRow("smaller") << WindowAnchor::BottomLeft << QSize(480, 300)
+                                 << QRect(200, 400, 480, 300);
+        QTest::newRow("a pixel more is no change")
+            << WindowAnchor::Center << QSize(481, 401) << QRect(200, 300, 480, 400);
+    }
+
+    void windowKeepsItsAnchor()
+    {
+        QFETCH(WindowAnchor, anchor);
+        QFETCH(QSize, contentSize);
+        QFETCH(QRect, geometry);
+
+        for (const bool isFixed : { false, true }) {
+            for (const bool isAnimated : { false, true }) {
+                QWidget window;
+                window.setGeometry(200, 300, 480, 400);
+                if (isFixed)
+                    window.setFixedSize(480, 400);
+                window.show();
+                DynamicWindowSizeManager::resize(window, contentSize, isAnimated, anchor);
+                QTRY_COMPARE(window.geometry(), geometry);
+                QTRY_COMPARE(window.minimumSize() == window.maximumSize(), isFixed);
+            }
+        }
+    }
+
+    void contentIsTheAreaBelowTheBars()
+    {
+        QMainWindow window;
+        auto* toolBar = window.addToolBar("");
+        toolBar->addWidget(makeBlock(40, 60));
+        window.setCentralWidget(new QWidget);
+        DynamicWindowSizeManager::resize(window, { 500, 300 }, false);
+        window.show();
+        QTRY_COMPARE(window.centralWidget()->size(), QSize(500, 300));
+    }
+};
+
+QTEST_MAIN(LayoutTest)
+#include "LayoutTest.moc"
