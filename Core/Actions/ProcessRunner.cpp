@@ -4,6 +4,7 @@
 #include "Platform/Base/GlobalQueue.h"
 
 #include <algorithm>
+#include <QLocale>
 
 namespace {
 

@@ -226,7 +226,8 @@ plist_t write(const Value& value, int level)
     }
     case Value::Kind::List: {
         Node list(plist_new_array(), plist_free);
-        for (const auto& item : *value.list())
+        const auto items = *value.list();
+        for (const auto& item : items)
             plist_array_append_item(list.get(), write(item, level + 1));
         return list.release();
     }
