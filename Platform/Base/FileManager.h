@@ -69,11 +69,18 @@ public:
     /// With its parents; nothing happens when it is there. The mode is that of the last folder,
     /// less what the umask takes away.
     static void makeFolder(const QString& path, int mode = 0777);
+    /// The same, but its parent must be there, and nothing at the path.
+    static void makeSingleFolder(const QString& path);
+    static void makeLink(const QString& path, const QString& destination);
+    static QString linkDestination(const QString& path);
     /// The copy belongs to the caller and keeps mode, modification time and extended attributes.
     static void copy(const QString& source, const QString& destination);
     static void move(const QString& source, const QString& destination);
     /// A folder goes with all it holds; of a link only the link.
     static void remove(const QString& path);
+    static void setPermissions(const QString& path, int permissions);
+    /// Of a link its own date.
+    static void setModified(const QString& path, const QDateTime& date);
     /// Writes beside the old file and renames over it, so that a failure leaves the old one. An
     /// existing file keeps its mode and owner; a link stays, and the file behind it is replaced.
     static void replaceContents(

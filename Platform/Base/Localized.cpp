@@ -46,8 +46,7 @@ QString filled(const QString& text, const QStringList& arguments)
 {
     if (arguments.isEmpty())
         return text;
-    // Never destroyed, like the table: queues may still ask while the process exits.
-    static const auto& placeholder = *new QRegularExpression("%(?:(?:(\\d+)\\$)?(?:l*d|@)|%)");
+    static const QRegularExpression placeholder("%(?:(?:(\\d+)\\$)?(?:l*d|@)|%)");
     QString result;
     qsizetype end = 0;
     qsizetype following = 0;

@@ -14,52 +14,25 @@ namespace {
 
 struct Entry {
     std::function<void()> task;
-    /// Zero for a task that runs once.
-    std::chrono::milliseconds interval;
-    std::atomic<bool> isCancelled = false;
+    std::shared_ptr<std::atomic<bool>> isCancelled;
+    std::chrono::milliseconds interval {};
 };
-
-/// The first tick after `time`; those missed until then are one with the tick that runs now.
-Time nextTick(Time due, std::chrono::milliseconds interval, Time time)
-{
-    return due + ((time - due) / interval + 1) * interval;
-}
 
 }
 
 struct SerialQueue::State {
-    explicit State(QString label)
-        : label(std::move(label))
-    {
-    }
+    explicit State(QString label) : label(std::move(label)) { }
 
-    static Disposable add(const std::shared_ptr<State>& state, Time due, Task task,
-        std::chrono::milliseconds interval = {})
+    Disposable add(Time due, Entry entry)
     {
-        const auto entry = std::make_shared<Entry>();
-        entry->task = std::move(task);
-        entry->interval = interval;
+        entry.isCancelled = std::make_shared<std::atomic<bool>>(false);
+        Disposable end([isCancelled = entry.isCancelled] { *isCancelled = true; });
         {
-            std::scoped_lock lock(state->mutex);
-            state->entries.emplace(due, entry);
+            std::scoped_lock lock(mutex);
+            entries.emplace(due, std::move(entry));
         }
-        state->wakeUp.notify_one();
-        // Weak, since the task may keep this very Disposable.
-        return Disposable([state = std::weak_ptr(state), entry = std::weak_ptr(entry)] {
-            const auto cancelled = entry.lock();
-            if (!cancelled)
-                return;
-            cancelled->isCancelled = true;
-            if (const auto living = state.lock())
-                living->forget(cancelled);
-        });
-    }
-
-    /// What a cancelled task holds is let go at once, and not when it would have been due.
-    void forget(const std::shared_ptr<Entry>& entry)
-    {
-        std::scoped_lock lock(mutex);
-        std::erase_if(entries, [&](const auto& waiting) { return waiting.second == entry; });
+        wakeUp.notify_one();
+        return end;
     }
 
     void run()
@@ -74,24 +47,27 @@ struct SerialQueue::State {
                 continue;
             }
             const auto due = entries.begin()->first;
-            const auto now = std::chrono::steady_clock::now();
-            if (due > now) {
+            if (due > std::chrono::steady_clock::now()) {
                 wakeUp.wait_until(lock, due);
                 continue;
             }
             auto entry = std::move(entries.begin()->second);
             entries.erase(entries.begin());
             lock.unlock();
-            if (!entry->isCancelled)
-                runTask(entry->task);
+            if (!*entry.isCancelled)
+                runTask(entry.task);
             lock.lock();
-            if (entry->interval.count() > 0 && !entry->isCancelled && !isClosed) {
-                entries.emplace(nextTick(due, entry->interval, now), std::move(entry));
+            if (entry.interval.count() > 0 && !*entry.isCancelled && !isClosed) {
+                auto next = due + entry.interval;
+                const auto now = std::chrono::steady_clock::now();
+                if (next < now)
+                    next = now + entry.interval;
+                entries.emplace(next, std::move(entry));
                 continue;
             }
             // The task's captures may own the queue: they go without the lock.
             lock.unlock();
-            entry = nullptr;
+            entry = {};
             lock.lock();
         }
     }
@@ -100,7 +76,7 @@ struct SerialQueue::State {
     std::mutex mutex;
     std::condition_variable wakeUp;
     // Equal times keep the order of insertion.
-    std::multimap<Time, std::shared_ptr<Entry>> entries;
+    std::multimap<Time, Entry> entries;
     bool isClosed = false;
     Time closedAt;
     std::atomic<std::thread::id> thread;
@@ -132,18 +108,18 @@ const QString& SerialQueue::label() const { return m_state->label; }
 
 Disposable SerialQueue::post(Task task)
 {
-    return State::add(m_state, std::chrono::steady_clock::now(), std::move(task));
+    return m_state->add(std::chrono::steady_clock::now(), { std::move(task), {}, {} });
 }
 
 Disposable SerialQueue::postAfter(std::chrono::milliseconds delay, Task task)
 {
-    return State::add(m_state, std::chrono::steady_clock::now() + delay, std::move(task));
+    return m_state->add(std::chrono::steady_clock::now() + delay, { std::move(task), {}, {} });
 }
 
 Disposable SerialQueue::repeat(std::chrono::milliseconds interval, Task task)
 {
-    return State::add(
-        m_state, std::chrono::steady_clock::now() + interval, std::move(task), interval);
+    return m_state->add(
+        std::chrono::steady_clock::now() + interval, { std::move(task), {}, interval });
 }
 
 bool SerialQueue::isCurrent() const { return m_state->thread == std::this_thread::get_id(); }

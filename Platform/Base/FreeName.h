@@ -1,0 +1,16 @@
+#pragma once
+
+#include <QSet>
+#include <QString>
+#include <QStringList>
+
+/// The wanted path, or one with a number ("Report 2.txt") when something lies there or the path is
+/// reserved. Application and root helper choose names by this one rule.
+QString uniqueDestinationPath(const QString& wanted, const QSet<QString>& reserved = {});
+
+/// Where each source goes when all are put into the folder, in order.
+QStringList plannedDestinations(const QStringList& sources, const QString& folder);
+
+/// The base name with its extension (dot included), or with a number when the name exists.
+QString generateUniqueFileName(
+    const QString& baseName, const QString& extension, const QSet<QString>& existingFiles);

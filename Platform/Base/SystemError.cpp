@@ -1,0 +1,9 @@
+#include "Platform/Base/SystemError.h"
+
+#include <system_error>
+
+SystemError::SystemError(int number)
+    : AppError(QStringLiteral("NSPOSIXErrorDomain"), number,
+        QString::fromStdString(std::generic_category().message(number)))
+{
+}
