@@ -50,10 +50,9 @@ public:
     void notifyChange();
 
 private:
-    struct Announcement;
-
     void setPluginMenuItemsEnabled(const QString& pluginId, bool enabled);
-    static void doPostNotification();
+
+    struct Announcement;
 
     AppDatabase& m_database;
     std::shared_ptr<Announcement> m_announcement;

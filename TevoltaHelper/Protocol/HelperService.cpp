@@ -2,7 +2,16 @@
 
 #include "Platform/Base/SystemFolders.h"
 
-QString HelperService::socketPath()
+QString HelperService::socketPath() { return SystemFolders::runtime() + '/' + name + ".sock"; }
+
+QString HelperService::installedPath()
 {
-    return SystemFolders::runtime() + '/' + name + ".sock";
+    return SystemFolders::privilegedHelperTools() + '/' + name;
 }
+
+QString HelperService::launchdListPath()
+{
+    return SystemFolders::launchDaemons() + '/' + name + ".plist";
+}
+
+QString HelperService::logPath() { return SystemFolders::logs() + '/' + name + ".log"; }

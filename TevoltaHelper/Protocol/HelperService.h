@@ -14,5 +14,10 @@ inline const QString greeting = QStringLiteral("RootHelperProtocol");
 
 /// The socket on which it listens.
 QString socketPath();
+/// The helper's program after its installation.
+QString installedPath();
+/// The description of its job. It is put in place last, so without it nothing is installed.
+QString launchdListPath();
+QString logPath();
 
 }

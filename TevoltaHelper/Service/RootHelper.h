@@ -2,14 +2,16 @@
 
 #include "TevoltaHelper/Protocol/RootHelperProtocol.h"
 
+class MessageSocket;
+
 /// Carries out as root what the application asks for. One object serves all connections.
 ///
 /// File operations run to their end before they return; launches, archives and downloads return
 /// at once and reply from a thread of their own.
 class RootHelper : public RootHelperProtocol {
 public:
-    RootHelper();
-    ~RootHelper() override;
+    /// Accepts connections on the helper's socket and never returns.
+    void run();
 
     void listenerEndpoint(Reply<QString> reply) override;
 
@@ -72,7 +74,5 @@ public:
         std::optional<TextDictionary> headers, Reply<Outcome<bool>> reply) override;
 
 private:
-    /// The programs that can be cancelled.
-    struct RunningTasks;
-    std::shared_ptr<RunningTasks> m_runningTasks;
+    void acceptConnection(std::shared_ptr<MessageSocket> connection);
 };

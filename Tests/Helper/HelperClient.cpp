@@ -1,0 +1,136 @@
+#include "Core/Actions/IPC/XPCConnectionManager.h"
+#include "Platform/Base/Administrator.h"
+#include "Platform/Base/Cbor.h"
+#include "Platform/Base/Json.h"
+#include "Platform/Base/MessageSocket.h"
+#include "Platform/Base/SystemFolders.h"
+#include "Platform/Desktop/Alert.h"
+#include "Tests/Support/Substitute.h"
+#include "TevoltaHelper/Protocol/HelperOperations.h"
+
+#include <atomic>
+#include <cstdio>
+#include <QCoreApplication>
+#include <thread>
+
+// Stands in the application's place and sends the calls of its command line to the helper, each a
+// JSON list of the selector and the arguments. "{"bytes": N}" is an argument of N bytes. Each
+// answer is a line {"call": index, "reply": […]} or {"call": index, "error": text}. The argument
+// "then" waits for everything before it.
+
+namespace {
+
+/// Passes the question on to the test, which plays the administrator.
+class AskingAdministrator : public Administrator {
+public:
+    Answer run(const QString& program) override
+    {
+        auto socket = MessageSocket::connectTo(SystemFolders::runtime() + "/administrator.sock");
+        socket.send(Cbor::bytes(program));
+        const auto answer = Cbor::parse(socket.receive().value());
+        return { Answer::Kind(answer["kind"].integer().value()),
+            int(answer["exitCode"].integer().value()), answer["errors"].text().value() };
+    }
+};
+
+void print(const Value& line)
+{
+    const auto text = Json::text(line).toUtf8() + '\n';
+    std::fwrite(text.constData(), 1, size_t(text.size()), stdout);
+    std::fflush(stdout);
+}
+
+class PrintedAlerts : public AlertPresenter {
+public:
+    int ask(const Alert& alert) override
+    {
+        print(Value::dictionary({ { "alert", alert.message }, { "detail", alert.detail } }));
+        return 0;
+    }
+};
+
+Value argument(const Value& value)
+{
+    const auto count = value["bytes"].integer();
+    return count ? Value(QByteArray(*count, 'x')) : value;
+}
+
+/// Bytes are no JSON; their number tells enough.
+Value printable(const Value& value)
+{
+    const auto bytes = value.bytes();
+    return bytes ? Value::dictionary({ { "bytes", bytes->size() } }) : value;
+}
+
+class Calls {
+public:
+    void start(int index, const Value::List& call)
+    {
+        ++m_open;
+        const auto fail = [this, index](const std::exception_ptr& error) {
+            print(Value::dictionary(
+                { { "call", index }, { "error", error ? errorText(error) : "no helper" } }));
+            end();
+        };
+        XPCConnectionManager::shared().getHelperProxy(fail,
+            [this, index, call, fail](const Outcome<std::shared_ptr<RootHelperProtocol>>& proxy) {
+                if (!proxy || !proxy.value())
+                    return fail(proxy.error());
+                Value::List arguments;
+                for (const auto& value : call.mid(1))
+                    arguments.append(argument(value));
+                HelperOperations::perform(*proxy.value(), call.first().text().value(), arguments,
+                    [this, index](const Value::List& values) {
+                        Value::List reply;
+                        for (const auto& value : values)
+                            reply.append(printable(value));
+                        print(Value::dictionary({ { "call", index }, { "reply", reply } }));
+                        end();
+                    });
+            });
+    }
+
+    void wait()
+    {
+        while (const auto open = m_open.load())
+            m_open.wait(open);
+    }
+
+private:
+    void end()
+    {
+        --m_open;
+        m_open.notify_all();
+    }
+
+    std::atomic<int> m_open = 0;
+};
+
+}
+
+int main(int argc, char** argv)
+{
+    QCoreApplication application(argc, argv);
+    AskingAdministrator administrator;
+    const Substitute<Administrator> administrators(administrator);
+    PrintedAlerts alerts;
+    const Substitute<AlertPresenter> presenters(alerts);
+
+    std::thread calling([&] {
+        Calls calls;
+        const auto arguments = application.arguments();
+        for (int index = 1; index < arguments.size(); ++index) {
+            if (arguments[index] == "then")
+                calls.wait();
+            else
+                calls.start(index - 1, Json::parse(arguments[index]).list().value());
+        }
+        calls.wait();
+        QMetaObject::invokeMethod(&application, &QCoreApplication::quit, Qt::QueuedConnection);
+    });
+    application.exec();
+    calling.join();
+    // Without destructors: queues may still be at work.
+    std::fflush(stdout);
+    ::_exit(0);
+}

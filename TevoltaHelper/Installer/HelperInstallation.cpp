@@ -1,0 +1,139 @@
+#include "TevoltaHelper/Installer/HelperInstallation.h"
+
+#include "Core/Actions/ProcessRunner.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/EmbeddedPropertyList.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/RootOwned.h"
+#include "Platform/Base/SystemFolders.h"
+#include "TevoltaHelper/Installer/HelperKeeper.h"
+#include "TevoltaHelper/Protocol/HelperService.h"
+#include "TevoltaHelper/Protocol/PermittedClients.h"
+
+#include <QFileInfo>
+#include <unistd.h>
+
+namespace {
+
+AppError failure(const QString& text) { return AppError("install-helper", 1, text); }
+
+void installFile(const QString& path, const QByteArray& contents, int mode)
+{
+    FileManager::makeFolder(QFileInfo(path).path());
+    // Renamed into place: a program that runs can't be written to.
+    FileManager::replaceContents(path, contents, mode);
+    FileManager::setPermissions(path, mode);
+}
+
+/// Who asked for the installation.
+quint32 callingUser()
+{
+    bool isNumber = false;
+    const auto user = qEnvironmentVariable("PKEXEC_UID").toUInt(&isNumber);
+    return isNumber ? user : ::getuid();
+}
+
+QByteArray systemdUnit()
+{
+    return QStringLiteral(R"([Unit]
+Description=Tevolta Pro privileged helper
+StartLimitIntervalSec=0
+
+[Service]
+ExecStart=%1
+Restart=on-failure
+RestartSec=1
+KillMode=process
+OOMPolicy=continue
+Environment=LANG=C.UTF-8
+StandardOutput=append:%2
+StandardError=inherit
+
+[Install]
+WantedBy=multi-user.target
+)")
+        .arg(HelperService::installedPath(), HelperService::logPath())
+        .toUtf8();
+}
+
+void systemctl(const QStringList& arguments)
+{
+    const auto result = runProcessSync("/usr/bin/systemctl", arguments);
+    if (result.exitCode != 0)
+        throw failure("systemctl " + arguments.join(' ') + ": " + result.output.value_or(""));
+}
+
+}
+
+HelperInstallation::HelperInstallation(QString programs)
+    : m_programs(std::move(programs))
+    , m_contents(QFileInfo(m_programs + "/../..").canonicalFilePath())
+    , m_application(m_contents + "/Linux/Tevolta_Pro")
+{
+}
+
+void HelperInstallation::run()
+{
+    checkBundle();
+    // Without this list nothing counts as installed. It returns when all the rest is in place.
+    if (FileManager::isTaken(HelperService::launchdListPath()))
+        FileManager::remove(HelperService::launchdListPath());
+    installProgram();
+    permitClient();
+    startJob();
+    installLaunchdList();
+}
+
+void HelperInstallation::checkBundle() const
+{
+    for (const auto& path :
+        { m_programs + '/' + HelperService::name, m_application, m_contents + "/Info.plist" }) {
+        if (!isRootOwned(path))
+            throw failure("Ordinary users can change " + path);
+    }
+    const auto information = EmbeddedPropertyList::read(
+        m_programs + '/' + HelperService::name, EmbeddedPropertyList::information);
+    const auto clients = information ? (*information)["SMAuthorizedClients"].textList()
+                                     : std::nullopt;
+    if (!clients || !clients->contains(Bundle(m_contents).identifier()))
+        throw failure("The helper doesn't belong to this application");
+}
+
+void HelperInstallation::installProgram() const
+{
+    installFile(HelperService::installedPath(),
+        FileManager::contents(m_programs + '/' + HelperService::name), 0755);
+}
+
+void HelperInstallation::permitClient() const
+{
+    auto clients = PermittedClients::stored().value_or(PermittedClients());
+    clients.application = m_application;
+    if (!clients.users.contains(callingUser()))
+        clients.users.append(callingUser());
+    clients.store();
+}
+
+void HelperInstallation::startJob() const
+{
+    installFile(SystemFolders::systemdUnits() + '/' + HelperService::name + ".service",
+        systemdUnit(), 0644);
+    HelperKeeper::endRunning();
+    // The program systemctl may be there without the service manager.
+    if (SystemFolders::areGenuine() && FileManager::isFolder("/run/systemd/system")) {
+        systemctl({ "daemon-reload" });
+        systemctl({ "enable", HelperService::name + ".service" });
+        systemctl({ "restart", HelperService::name + ".service" });
+    } else {
+        HelperKeeper::leaveBehind();
+    }
+}
+
+void HelperInstallation::installLaunchdList() const
+{
+    const auto list = EmbeddedPropertyList::bytes(
+        HelperService::installedPath(), EmbeddedPropertyList::launchd);
+    if (!list)
+        throw failure("The helper carries no description of its job");
+    installFile(HelperService::launchdListPath(), *list, 0644);
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <QString>
+
+/// Puts the helper of one bundle into its place on this machine and starts it. Needs root; the
+/// first failing step throws an AppError.
+class HelperInstallation {
+public:
+    /// `programs` is the folder that the helper lies in.
+    explicit HelperInstallation(QString programs);
+
+    void run();
+
+private:
+    void checkBundle() const;
+    void installProgram() const;
+    void permitClient() const;
+    void startJob() const;
+    void installLaunchdList() const;
+
+    QString m_programs;
+    QString m_contents;
+    QString m_application;
+};

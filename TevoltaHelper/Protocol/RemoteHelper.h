@@ -1,0 +1,73 @@
+#pragma once
+
+#include "TevoltaHelper/Protocol/RootHelperProtocol.h"
+
+/// The helper as the application sees it: each call goes over the link, and its reply comes back.
+class RemoteHelper : public RootHelperProtocol {
+public:
+    /// Takes the values of a reply; throws an AppError when they don't fit.
+    using ReplyReader = std::function<void(const Value::List& values)>;
+    using Sender = std::function<void(
+        const QString& selector, const Value::List& arguments, ReplyReader reader)>;
+
+    explicit RemoteHelper(Sender sender)
+        : m_send(std::move(sender))
+    {
+    }
+
+    void listenerEndpoint(Reply<QString> reply) override;
+    void copyItemAtPath(const QString& path, const QString& toPath, bool modifyDate,
+        OwnerId ownerUID, OwnerId ownerGID, Reply<Outcome<void>> reply) override;
+    void moveItemAtPath(const QString& path, const QString& toPath, bool modifyDate,
+        OwnerId ownerUID, OwnerId ownerGID, Reply<Outcome<void>> reply) override;
+    void createDirectoryAtPath(const QString& path, bool withIntermediateDirectories,
+        OwnerId ownerUID, OwnerId ownerGID, Reply<Outcome<void>> reply) override;
+    void removeItemAtPath(const QString& path, Reply<Outcome<void>> reply) override;
+    void launchAtPath(const QString& path, std::optional<QString> workingDirectory,
+        std::optional<QStringList> arguments, std::optional<TextDictionary> environment,
+        bool echoOutput, LaunchReply reply) override;
+    void launchTaskWithTaskId(const QString& taskId, const QString& path,
+        std::optional<QString> workingDirectory, std::optional<QStringList> arguments,
+        std::optional<TextDictionary> environment, bool echoOutput, LaunchReply reply) override;
+    void cancelTaskWithTaskId(const QString& taskId, Reply<> reply) override;
+    void readDataAtPath(const QString& path, Reply<Outcome<QByteArray>> reply) override;
+    void writeDataAtPath(
+        const QString& path, const QByteArray& data, Reply<Outcome<void>> reply) override;
+    void fileExistsAtPath(const QString& path, Reply<bool> reply) override;
+    void getFileAttributesAtPath(const QString& path, Reply<Outcome<Value>> reply) override;
+    void listDirectoryAtPath(const QString& path, Reply<Outcome<QStringList>> reply) override;
+    void createSymbolicLinkAtPath(
+        const QString& path, const QString& destinationPath, Reply<Outcome<void>> reply) override;
+    void readSymbolicLinkAtPath(const QString& path, Reply<Outcome<QString>> reply) override;
+    void setFilePermissionsAtPath(
+        const QString& path, qint64 permissions, Reply<Outcome<void>> reply) override;
+    void findFilesInDirectory(const QString& directory, std::optional<QString> namePattern,
+        const QString& typeFilter, qint64 maxDepth, qint64 limit,
+        Reply<Outcome<QStringList>> reply) override;
+    void extractArchiveAtPath(const QString& path, const QString& destination,
+        std::optional<QString> password, Reply<Outcome<bool>> reply) override;
+    void compressArchiveWithSourcePath(const QString& sourcePath, const QString& toPath,
+        std::optional<QString> password, Reply<Outcome<bool>> reply) override;
+    void listArchiveAtPath(const QString& path, std::optional<QString> password,
+        Reply<Outcome<QStringList>> reply) override;
+    void downloadFileFromURL(const QString& url, const QString& toPath,
+        std::optional<TextDictionary> headers, Reply<Outcome<bool>> reply) override;
+    void getExtendedAttributeAtPath(
+        const QString& path, const QString& name, Reply<Outcome<QByteArray>> reply) override;
+    void setExtendedAttributeAtPath(const QString& path, const QString& name,
+        const QByteArray& value, Reply<Outcome<void>> reply) override;
+    void listExtendedAttributesAtPath(
+        const QString& path, Reply<Outcome<QStringList>> reply) override;
+    void removeExtendedAttributeAtPath(
+        const QString& path, const QString& name, Reply<Outcome<void>> reply) override;
+    void copyItemsAtPaths(const QStringList& paths, const QString& toDirectory, OwnerId ownerUID,
+        OwnerId ownerGID, Reply<Outcome<void>> reply) override;
+    void moveItemsAtPaths(const QStringList& paths, const QString& toDirectory, OwnerId ownerUID,
+        OwnerId ownerGID, Reply<Outcome<void>> reply) override;
+
+private:
+    template <auto Function, class... Values, class... Arguments>
+    void call(const std::function<void(Values...)>& reply, const Arguments&... arguments);
+
+    Sender m_send;
+};

@@ -1,0 +1,63 @@
+#include "Platform/Base/ExtendedAttributes.h"
+#include "Platform/Base/FileManager.h"
+#include "TevoltaHelper/Service/RootHelper.h"
+
+namespace {
+
+double seconds(const QDateTime& date) { return double(date.toMSecsSinceEpoch()) / 1000; }
+
+Value fileAttributes(const QString& path)
+{
+    const auto attributes = FileManager::attributes(path);
+    if (!attributes)
+        throw FileError::fromSystem(FileError::Access::Reading, ENOENT, path);
+    const bool isFolder = FileManager::isFolder(path);
+    auto answer = Value::dictionary({
+        { "size", attributes->size },
+        { "modifiedDate", seconds(attributes->modified) },
+        { "isDirectory", isFolder },
+        { "isFile", !isFolder },
+        { "permissions", QString::number(attributes->permissions, 8) },
+        { "isSymbolicLink", attributes->type == FileAttributes::Type::Link },
+    });
+    if (attributes->created)
+        answer.insert("createdDate", seconds(*attributes->created));
+    return answer;
+}
+
+}
+
+void RootHelper::getFileAttributesAtPath(const QString& path, Reply<Outcome<Value>> reply)
+{
+    reply(Outcome<Value>::of([&] { return fileAttributes(path); }));
+}
+
+void RootHelper::setFilePermissionsAtPath(
+    const QString& path, qint64 permissions, Reply<Outcome<void>> reply)
+{
+    reply(Outcome<void>::of([&] { FileManager::setPermissions(path, int(permissions)); }));
+}
+
+void RootHelper::getExtendedAttributeAtPath(
+    const QString& path, const QString& name, Reply<Outcome<QByteArray>> reply)
+{
+    reply(Outcome<QByteArray>::of([&] { return ExtendedAttributes(path).value(name); }));
+}
+
+void RootHelper::setExtendedAttributeAtPath(
+    const QString& path, const QString& name, const QByteArray& value, Reply<Outcome<void>> reply)
+{
+    reply(Outcome<void>::of([&] { ExtendedAttributes(path).setValue(name, value); }));
+}
+
+void RootHelper::listExtendedAttributesAtPath(
+    const QString& path, Reply<Outcome<QStringList>> reply)
+{
+    reply(Outcome<QStringList>::of([&] { return ExtendedAttributes(path).names(); }));
+}
+
+void RootHelper::removeExtendedAttributeAtPath(
+    const QString& path, const QString& name, Reply<Outcome<void>> reply)
+{
+    reply(Outcome<void>::of([&] { ExtendedAttributes(path).remove(name); }));
+}

@@ -1,0 +1,159 @@
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/FileOwner.h"
+#include "Platform/Base/FolderReader.h"
+#include "Platform/Base/FreeName.h"
+#include "Platform/Base/Log.h"
+#include "TevoltaHelper/Service/RootHelper.h"
+
+#include <QFile>
+
+namespace {
+
+using OwnerId = RootHelperProtocol::OwnerId;
+/// Copies or moves one item to a path where nothing lies yet.
+using Transfer = void (*)(const QString& source, const QString& destination);
+
+void applyOwnership(const QString& path, OwnerId uid, OwnerId gid)
+{
+    if (!uid && !gid)
+        return;
+    if (const auto error = changeOwner(path, uid, gid))
+        Log::info("[RootHelper] lchown failed for ", path, ": errno=", error);
+}
+
+void transferItem(Transfer transfer, const QString& source, const QString& destination,
+    bool modifyDate, OwnerId uid, OwnerId gid)
+{
+    transfer(source, destination);
+    if (modifyDate)
+        FileManager::setModified(destination, QDateTime::currentDateTime());
+    applyOwnership(destination, uid, gid);
+}
+
+/// How the log speaks of a batch.
+struct BatchWords {
+    const char* done;
+    const char* infinitive;
+};
+
+void transferItems(Transfer transfer, const BatchWords& words, const QStringList& sources,
+    const QString& folder, OwnerId uid, OwnerId gid)
+{
+    if (!FileManager::exists(folder)) {
+        try {
+            FileManager::makeFolder(folder);
+        } catch (const AppError& error) {
+            Log::info("[RootHelper] Failed to create destination directory: ", error);
+            throw;
+        }
+        applyOwnership(folder, uid, gid);
+    }
+
+    std::exception_ptr lastError;
+    for (const auto& source : sources) {
+        const auto name = source.section('/', -1, -1, QString::SectionSkipEmpty);
+        const auto target = uniqueDestinationPath(folder + '/' + name);
+        try {
+            transfer(source, target);
+            applyOwnership(target, uid, gid);
+            Log::info("[RootHelper] ", words.done, ": ", source, " -> ", target);
+        } catch (const AppError& error) {
+            Log::info("[RootHelper] Failed to ", words.infinitive, " ", source, ": ", error);
+            lastError = std::current_exception();
+        }
+    }
+    if (lastError)
+        std::rethrow_exception(lastError);
+    Log::info("[RootHelper] ", words.done, " ", sources.size(), " items to ", folder);
+}
+
+}
+
+void RootHelper::copyItemAtPath(const QString& path, const QString& toPath, bool modifyDate,
+    OwnerId ownerUID, OwnerId ownerGID, Reply<Outcome<void>> reply)
+{
+    reply(Outcome<void>::of(
+        [&] { transferItem(FileManager::copy, path, toPath, modifyDate, ownerUID, ownerGID); }));
+}
+
+void RootHelper::moveItemAtPath(const QString& path, const QString& toPath, bool modifyDate,
+    OwnerId ownerUID, OwnerId ownerGID, Reply<Outcome<void>> reply)
+{
+    reply(Outcome<void>::of(
+        [&] { transferItem(FileManager::move, path, toPath, modifyDate, ownerUID, ownerGID); }));
+}
+
+void RootHelper::createDirectoryAtPath(const QString& path, bool withIntermediateDirectories,
+    OwnerId ownerUID, OwnerId ownerGID, Reply<Outcome<void>> reply)
+{
+    reply(Outcome<void>::of([&] {
+        if (withIntermediateDirectories && FileManager::isFolder(path))
+            return;
+        if (withIntermediateDirectories)
+            FileManager::makeFolder(path);
+        else
+            FileManager::makeSingleFolder(path);
+        applyOwnership(path, ownerUID, ownerGID);
+    }));
+}
+
+void RootHelper::removeItemAtPath(const QString& path, Reply<Outcome<void>> reply)
+{
+    reply(Outcome<void>::of([&] { FileManager::remove(path); }));
+}
+
+void RootHelper::readDataAtPath(const QString& path, Reply<Outcome<QByteArray>> reply)
+{
+    reply(Outcome<QByteArray>::of([&] { return FileManager::contents(path); }));
+}
+
+void RootHelper::writeDataAtPath(
+    const QString& path, const QByteArray& data, Reply<Outcome<void>> reply)
+{
+    reply(Outcome<void>::of([&] { FileManager::replaceContents(path, data); }));
+}
+
+void RootHelper::fileExistsAtPath(const QString& path, Reply<bool> reply)
+{
+    reply(FileManager::exists(path));
+}
+
+void RootHelper::listDirectoryAtPath(const QString& path, Reply<Outcome<QStringList>> reply)
+{
+    reply(Outcome<QStringList>::of([&] {
+        QStringList names;
+        FolderReader folder(path);
+        while (const auto name = folder.next())
+            names.append(QFile::decodeName(*name));
+        return names;
+    }));
+}
+
+void RootHelper::createSymbolicLinkAtPath(
+    const QString& path, const QString& destinationPath, Reply<Outcome<void>> reply)
+{
+    reply(Outcome<void>::of([&] { FileManager::makeLink(path, destinationPath); }));
+}
+
+void RootHelper::readSymbolicLinkAtPath(const QString& path, Reply<Outcome<QString>> reply)
+{
+    reply(Outcome<QString>::of([&] { return FileManager::linkDestination(path); }));
+}
+
+void RootHelper::copyItemsAtPaths(const QStringList& paths, const QString& toDirectory,
+    OwnerId ownerUID, OwnerId ownerGID, Reply<Outcome<void>> reply)
+{
+    reply(Outcome<void>::of([&] {
+        transferItems(
+            FileManager::copy, { "Copied", "copy" }, paths, toDirectory, ownerUID, ownerGID);
+    }));
+}
+
+void RootHelper::moveItemsAtPaths(const QStringList& paths, const QString& toDirectory,
+    OwnerId ownerUID, OwnerId ownerGID, Reply<Outcome<void>> reply)
+{
+    reply(Outcome<void>::of([&] {
+        transferItems(
+            FileManager::move, { "Moved", "move" }, paths, toDirectory, ownerUID, ownerGID);
+    }));
+}

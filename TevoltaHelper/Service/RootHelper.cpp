@@ -1,0 +1,79 @@
+#include "TevoltaHelper/Service/RootHelper.h"
+
+#include "Platform/Base/Cbor.h"
+#include "Platform/Base/GlobalQueue.h"
+#include "Platform/Base/Log.h"
+#include "TevoltaHelper/Protocol/HelperOperations.h"
+#include "TevoltaHelper/Protocol/HelperService.h"
+#include "TevoltaHelper/Service/ClientCheck.h"
+
+#include <chrono>
+#include <thread>
+
+namespace {
+
+using Connection = std::shared_ptr<MessageSocket>;
+
+void performCall(RootHelper& helper, const Connection& connection, const QByteArray& message)
+{
+    PackedValues call(Cbor::parse(message).list().value_or(Value::List()));
+    const auto number = call.take<qint64>();
+    const auto selector = call.take<QString>();
+    const auto arguments = call.take<Value>().list();
+    call.finish();
+    if (!arguments)
+        throw AppError("RootHelper", -1, "A call without arguments");
+    HelperOperations::perform(
+        helper, selector, *arguments, [connection, number](const Value::List& values) {
+            try {
+                connection->send(Cbor::bytes(Value::list({ number, values })));
+            } catch (const AppError&) {
+                // The client has left and waits for nothing any more.
+            }
+        });
+}
+
+void serve(RootHelper& helper, const Connection& connection, const ClientCheck& client)
+{
+    try {
+        const auto check = [&](const auto& sender) { client.checkSender(sender); };
+        while (const auto message = connection->receive(check))
+            performCall(helper, connection, *message);
+        Log::info("[RootHelper] Connection invalidated");
+    } catch (const std::exception& error) {
+        Log::info("[RootHelper] Connection interrupted");
+        Log::debug("[RootHelper] ", error);
+    }
+    // Replies that are still to come hold the socket, so closing it has to be said.
+    connection->shutdown();
+}
+
+}
+
+void RootHelper::run()
+{
+    Log::info("[RootHelper] Starting service, uid=", getuid(), ", euid=", geteuid());
+    const MessageListener listener(HelperService::socketPath());
+    while (true) {
+        try {
+            acceptConnection(std::make_shared<MessageSocket>(listener.accept()));
+        } catch (const AppError& error) {
+            // Out of files or memory, or the client left at once. The next one finds us again.
+            Log::error("[RootHelper] Connection failed: ", error);
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        }
+    }
+}
+
+void RootHelper::acceptConnection(std::shared_ptr<MessageSocket> connection)
+{
+    auto accepted = ClientCheck::accept(*connection);
+    if (!accepted)
+        return;
+    connection->send(HelperService::greeting.toUtf8());
+    const auto client = std::make_shared<ClientCheck>(std::move(*accepted));
+    // Messages of one connection are worked off one after the other, those of several side by side.
+    GlobalQueue::post([this, connection, client] { serve(*this, connection, *client); });
+}
+
+void RootHelper::listenerEndpoint(Reply<QString> reply) { reply(HelperService::socketPath()); }
