@@ -1,6 +1,7 @@
 #include "Core/Actions/LogManager.h"
 
 #include "Core/Data/AppPaths.h"
+#include "Core/Data/PreferencesManager.h"
 #include "Platform/Base/RollingLogFile.h"
 
 #include <QCoreApplication>
@@ -31,15 +32,20 @@ LogManager& LogManager::shared()
 
 void LogManager::setup()
 {
-    const auto program = QFileInfo(QCoreApplication::applicationFilePath()).fileName();
-    std::scoped_lock lock(m_mutex);
-    m_sink.dispose();
-    m_file = std::make_shared<RollingLogFile>(AppPaths::logsDirectory(), program);
-    m_sink = Log::addSink([this](const Log::Message& message) {
-        const auto line = formatLogMessage(message);
+    {
+        const auto program = QFileInfo(QCoreApplication::applicationFilePath()).fileName();
         std::scoped_lock lock(m_mutex);
-        m_file->write(line, message.time);
-    });
+        m_sink.dispose();
+        m_file = std::make_shared<RollingLogFile>(AppPaths::logsDirectory(), program);
+        m_sink = Log::addSink([this](const Log::Message& message) {
+            const auto line = formatLogMessage(message);
+            std::scoped_lock lock(m_mutex);
+            m_file->write(line, message.time);
+        });
+    }
+    // Only now: the first look at the preferences opens the database, and a failure there must
+    // reach the file.
+    Log::setLevels(PreferencesManager::shared().logLevel());
 }
 
 std::optional<QString> LogManager::currentLogFilePath() const

@@ -13,5 +13,5 @@ public:
     /// How the user knows the application.
     static QString displayName(const std::optional<QString>& openType, const QString& target);
     /// A terminal service that `applicationURL` knows.
-    static bool isService(const QString& target);
+    static bool isTerminalService(const QString& target);
 };

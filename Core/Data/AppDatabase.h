@@ -21,7 +21,7 @@ public:
     static AppDatabase& shared();
     static QString defaultDatabaseURL();
 
-    /// Opens the file. When it is missing, the seed takes its place.
+    /// Opens the file. When it is missing, a copy of the seed takes its place.
     AppDatabase(const QString& file, const QString& seedFile,
         OpenWithAvailable openWithAvailable = isApplicationInstalled);
     ~AppDatabase();
@@ -30,22 +30,13 @@ public:
 
     /// Runs `block(SQLite::Database&)`, whose statements all see one state of the data. Answers
     /// what the block returns; failures of SQLite arrive as AppError of the domain "SQLite".
-    template <class Block>
-    auto read(Block&& block)
-    {
-        return run(Access::Read, std::forward<Block>(block));
-    }
+    template <class Block> auto read(Block&& block) { return run(Access::Read, block); }
     /// The same for a block that writes: all of it or, when something is thrown, nothing.
-    template <class Block>
-    auto write(Block&& block)
-    {
-        return run(Access::Write, std::forward<Block>(block));
-    }
+    template <class Block> auto write(Block&& block) { return run(Access::Write, block); }
 
     /// Throws nothing: without success the store stays closed, and the failure handler hears why.
     void open();
     void close();
-    bool isOpen() const;
     /// Called on the main queue with the reason when a database can't be opened.
     static void setOpenFailureHandler(std::function<void(const QString& reason)> handler);
 
@@ -58,8 +49,8 @@ public:
     void replaceFile(const QString& newFile);
 
     /// Makes the factory menus again. Menu items of the user's own stay.
-    void initializeDefaultMenuItems();
-    void initializeDefaultMenuItems(const OpenWithAvailable& openWithAvailable);
+    void initializeDefaultMenuItems(
+        const OpenWithAvailable& openWithAvailable = isApplicationInstalled);
     static bool isApplicationInstalled(const MenuTemplate& openWithTemplate);
 
     /// Makes the file that new databases begin with: templates, and no menu items yet.
@@ -67,14 +58,15 @@ public:
 
 private:
     enum class Access { Read, Write };
+    class Turn;
     struct Connection;
 
     template <class Block>
-    auto run(Access access, Block&& block) -> std::invoke_result_t<Block, SQLite::Database&>
+    auto run(Access access, Block& block) -> std::invoke_result_t<Block&, SQLite::Database&>
     {
-        using Result = std::invoke_result_t<Block, SQLite::Database&>;
+        using Result = std::invoke_result_t<Block&, SQLite::Database&>;
         if constexpr (std::is_void_v<Result>) {
-            runBlock(access, block);
+            runBlock(access, [&](SQLite::Database& database) { block(database); });
         } else {
             std::optional<Result> result;
             runBlock(access, [&](SQLite::Database& database) { result.emplace(block(database)); });
@@ -82,18 +74,20 @@ private:
         }
     }
     void runBlock(Access access, const std::function<void(SQLite::Database&)>& block);
+    void throwUnlessOpen() const;
 
-    std::unique_lock<std::mutex> lock();
-    std::unique_ptr<Connection> connect();
-    void putSeedInPlace();
+    QString lockFile() const;
+    void putFileInPlace() const;
+    std::unique_ptr<Connection> connect() const;
+    static void migrate(SQLite::Database& database);
     void followReplacedFile();
 
     const QString m_file;
     const QString m_seedFile;
     const OpenWithAvailable m_openWithAvailable;
 
-    mutable std::mutex m_mutex;
-    /// The thread that holds the mutex, to notice a block that calls the store again.
+    std::mutex m_mutex;
+    /// The thread whose turn it is.
     std::atomic<std::thread::id> m_owner;
     std::unique_ptr<Connection> m_connection;
 };

@@ -8,16 +8,29 @@
 
 /// A record that has an icon.
 template <class T>
-concept IconLoadable = requires(const T& record) {
-    { record.title } -> std::convertible_to<QString>;
-    { record.iconPath } -> std::convertible_to<std::optional<QString>>;
-    { record.iconType } -> std::convertible_to<std::optional<QString>>;
-    { record.actionType } -> std::convertible_to<std::optional<QString>>;
-    { record.pluginId } -> std::convertible_to<std::optional<QString>>;
+concept IconLoadable = requires(const T& record)
+{
+    {
+        record.title
+        } -> std::convertible_to<QString>;
+    {
+        record.iconPath
+        } -> std::convertible_to<std::optional<QString>>;
+    {
+        record.iconType
+        } -> std::convertible_to<std::optional<QString>>;
+    {
+        record.actionType
+        } -> std::convertible_to<std::optional<QString>>;
+    {
+        record.pluginId
+        } -> std::convertible_to<std::optional<QString>>;
 };
 
 /// Finds the icons of menu items and templates, and imports the user's own. From any thread.
 class IconLoader {
+    static constexpr int drawingSize = 64;
+
 public:
     /// Why a file did not become an icon.
     class ImportError : public AppError {
@@ -36,15 +49,16 @@ public:
     template <IconLoadable Record>
     static std::optional<QImage> loadIcon(const Record& record, int size)
     {
-        return load({ record.title, record.iconPath, record.iconType, record.actionType,
-                        record.pluginId },
+        return load(
+            { record.title, record.iconPath, record.iconType, record.actionType, record.pluginId },
             size);
     }
 
+    /// The picture alone, as large as its file; drawings are made for `size` points.
     static std::optional<QImage> loadIconByType(const std::optional<QString>& iconType,
         const std::optional<QString>& iconPath, const std::optional<QString>& pluginId,
-        const QString& title);
-    static std::optional<QImage> fallbackIcon(const QString& actionType);
+        const QString& title, int size = drawingSize);
+    static std::optional<QImage> fallbackIcon(const QString& actionType, int size = drawingSize);
 
     static void clearCache();
 

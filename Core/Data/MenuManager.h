@@ -50,9 +50,10 @@ public:
     void notifyChange();
 
 private:
-    void setPluginMenuItemsEnabled(const QString& pluginId, bool enabled);
-
     struct Announcement;
+
+    void setPluginMenuItemsEnabled(const QString& pluginId, bool enabled);
+    static void doPostNotification();
 
     AppDatabase& m_database;
     std::shared_ptr<Announcement> m_announcement;

@@ -1,8 +1,8 @@
 #include "Core/Data/MenuRecord.h"
 
+#include "Platform/Base/Json.h"
+
 #include <QDateTime>
-#include <QJsonArray>
-#include <QJsonDocument>
 
 MenuRecord::MenuRecord(QString title, QString actionType, bool builtin, int sortOrder)
     : title(std::move(title))
@@ -16,22 +16,18 @@ MenuRecord::MenuRecord(QString title, QString actionType, bool builtin, int sort
 
 std::optional<QStringList> storedPatternList(const std::optional<QString>& patterns)
 {
-    const auto document = QJsonDocument::fromJson(patterns.value_or(QString()).toUtf8());
-    QStringList list;
-    for (const auto& pattern : document.array()) {
-        if (!pattern.isString())
-            return std::nullopt;
-        list.append(pattern.toString());
+    if (!patterns)
+        return std::nullopt;
+    try {
+        return Json::parse(*patterns).textList();
+    } catch (const std::exception&) {
+        return std::nullopt;
     }
-    return document.isArray() ? std::optional(list) : std::nullopt;
 }
 
 std::optional<QString> storedPatterns(const std::optional<QStringList>& list)
 {
-    if (!list)
-        return std::nullopt;
-    return QString::fromUtf8(
-        QJsonDocument(QJsonArray::fromStringList(*list)).toJson(QJsonDocument::Compact));
+    return list ? std::optional(Json::text(*list)) : std::nullopt;
 }
 
 double currentTime() { return QDateTime::currentMSecsSinceEpoch() / 1000.0; }

@@ -7,8 +7,7 @@
 namespace MenuRecordColumns {
 
 /// Calls `visit(columnName, field)` for all columns but the id.
-template <class Record, class Visit>
-void forEachShared(Record& record, Visit&& visit)
+template <class Record, class Visit> void forEachShared(Record& record, Visit&& visit)
 {
     visit("title", record.title);
     visit("builtin", record.builtin);
@@ -55,7 +54,7 @@ void forEachShared(Record& record, Visit&& visit)
 }
 
 template <class Item, class Visit>
-    requires std::same_as<std::remove_const_t<Item>, MenuItem>
+requires std::same_as<std::remove_const_t<Item>, MenuItem>
 void forEach(Item& item, Visit&& visit)
 {
     forEachShared(item, visit);
@@ -67,7 +66,7 @@ void forEach(Item& item, Visit&& visit)
 }
 
 template <class Template, class Visit>
-    requires std::same_as<std::remove_const_t<Template>, MenuTemplate>
+requires std::same_as<std::remove_const_t<Template>, MenuTemplate>
 void forEach(Template& menuTemplate, Visit&& visit)
 {
     forEachShared(menuTemplate, visit);
@@ -108,8 +107,7 @@ bool update(SQLite::Database& database, const std::string& table, const Record& 
     return statement.exec() > 0;
 }
 
-template <class Record>
-void read(SQLite::Statement& statement, Record& record)
+template <class Record> void read(SQLite::Statement& statement, Record& record)
 {
     Sql::read(statement.getColumn("id"), record.id);
     forEach(record,

@@ -49,14 +49,13 @@ public:
     void postSettingDidChanged();
 
 private:
-    void store(const QString& key, const QString& value);
     void setAndPost(const QString& key, const QString& value);
 
     AppDatabase& m_database;
     std::mutex m_mutex;
     /// Also remembers that a key has no value.
     QHash<QString, std::optional<QString>> m_cache;
-    /// Counts how often the cache was emptied.
-    quint64 m_generation = 0;
+    /// Counts the changes, so that a value read before one of them isn't kept.
+    quint64 m_changes = 0;
     Disposable m_observation;
 };

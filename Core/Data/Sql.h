@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <QList>
 #include <QString>
 #include <SQLiteCpp/SQLiteCpp.h>
 
@@ -12,11 +13,19 @@ inline void bind(SQLite::Statement& statement, int index, const QString& text)
     const auto bytes = text.toUtf8();
     statement.bind(index, std::string(bytes.constData(), bytes.size()));
 }
+// Without it a literal would count as a bool.
+inline void bind(SQLite::Statement& statement, int index, const char* text)
+{
+    statement.bind(index, text);
+}
 inline void bind(SQLite::Statement& statement, int index, bool value)
 {
     statement.bind(index, value ? 1 : 0);
 }
-inline void bind(SQLite::Statement& statement, int index, int value) { statement.bind(index, value); }
+inline void bind(SQLite::Statement& statement, int index, int value)
+{
+    statement.bind(index, value);
+}
 inline void bind(SQLite::Statement& statement, int index, qint64 value)
 {
     statement.bind(index, static_cast<int64_t>(value));
@@ -25,8 +34,7 @@ inline void bind(SQLite::Statement& statement, int index, double value)
 {
     statement.bind(index, value);
 }
-template <class T>
-void bind(SQLite::Statement& statement, int index, const std::optional<T>& value)
+template <class T> void bind(SQLite::Statement& statement, int index, const std::optional<T>& value)
 {
     if (value)
         bind(statement, index, *value);
@@ -60,8 +68,7 @@ inline void read(const SQLite::Column& column, bool& value) { value = column.get
 inline void read(const SQLite::Column& column, int& value) { value = column.getInt(); }
 inline void read(const SQLite::Column& column, qint64& value) { value = column.getInt64(); }
 inline void read(const SQLite::Column& column, double& value) { value = column.getDouble(); }
-template <class T>
-void read(const SQLite::Column& column, std::optional<T>& value)
+template <class T> void read(const SQLite::Column& column, std::optional<T>& value)
 {
     if (column.isNull())
         value.reset();
@@ -69,9 +76,17 @@ void read(const SQLite::Column& column, std::optional<T>& value)
         read(column, value.emplace());
 }
 
+/// All rows of a query as records.
+template <class Record> auto records(SQLite::Statement statement)
+{
+    QList<decltype(Record::fromRow(statement))> records;
+    while (statement.executeStep())
+        records.append(Record::fromRow(statement));
+    return records;
+}
+
 /// A column of the present row: `Sql::value<QString>(statement, "title")`.
-template <class T, class Column>
-T value(SQLite::Statement& statement, Column column)
+template <class T, class Column> T value(SQLite::Statement& statement, Column column)
 {
     T value {};
     read(statement.getColumn(column), value);

@@ -80,7 +80,7 @@ QList<Bundle> Bundle::plugIns() const
 
 QString Bundle::preferredLanguage()
 {
-    static const QString language
-        = QLocale::system().uiLanguages().value(0).startsWith(QLatin1String("zh")) ? "zh" : "en";
-    return language;
+    static const bool isChinese
+        = QLocale::system().uiLanguages().value(0).startsWith(QLatin1String("zh"));
+    return isChinese ? "zh" : "en";
 }

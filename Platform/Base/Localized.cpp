@@ -46,7 +46,8 @@ QString filled(const QString& text, const QStringList& arguments)
 {
     if (arguments.isEmpty())
         return text;
-    static const QRegularExpression placeholder("%(?:(?:(\\d+)\\$)?(?:l*d|@)|%)");
+    // Never destroyed, like the table: queues may still ask while the process exits.
+    static const auto& placeholder = *new QRegularExpression("%(?:(?:(\\d+)\\$)?(?:l*d|@)|%)");
     QString result;
     qsizetype end = 0;
     qsizetype following = 0;

@@ -3,6 +3,7 @@
 #include "Platform/Base/TaskRunner.h"
 
 #include <deque>
+#include <QAbstractEventDispatcher>
 #include <QCoreApplication>
 #include <QEvent>
 #include <QThread>
@@ -43,6 +44,9 @@ protected:
             task = std::move(m_tasks.front());
             m_tasks.pop_front();
         }
+        // Should the task open a dialog, its event loop would sleep on the events that wait behind
+        // this one: it wakes only for those that are posted later.
+        QAbstractEventDispatcher::instance()->wakeUp();
         runTask(task);
         return true;
     }

@@ -5,6 +5,7 @@
 #include "Platform/Base/MainQueue.h"
 
 #include <algorithm>
+#include <atomic>
 #include <concepts>
 #include <functional>
 #include <memory>
@@ -13,40 +14,49 @@
 #include <vector>
 
 /// A stream of values that others can follow.
-template <class T>
-class Observable {
+template <class T> class Observable {
 public:
     using Element = T;
     using Handler = std::function<void(const T&)>;
     using Subscribe = std::function<Disposable(Handler)>;
 
-    explicit Observable(Subscribe subscribe) : m_subscribe(std::move(subscribe)) { }
+    explicit Observable(Subscribe subscribe)
+        : m_subscribe(std::move(subscribe))
+    {
+    }
 
     /// Calls the handler on the thread that sends the value.
     Disposable subscribe(Handler handler) const { return m_subscribe(std::move(handler)); }
 
-    /// Calls the handler on the main thread, directly when the value is sent there.
+    /// Calls the handler on the main thread, in the order of sending; directly when the value is
+    /// sent there and none from another thread is still on its way.
     Disposable bind(Handler handler) const
     {
-        auto isEnded = std::make_shared<std::atomic<bool>>(false);
-        const auto subscription = subscribe([isEnded, handler = std::move(handler)](const T& value) {
-            if (MainQueue::isCurrent()) {
-                handler(value);
-                return;
-            }
-            MainQueue::post([isEnded, handler, value] {
-                if (!*isEnded)
-                    handler(value);
-            });
-        });
-        return Disposable([isEnded, subscription] {
-            *isEnded = true;
+        struct Delivery {
+            std::atomic<bool> isEnded = false;
+            std::atomic<int> onTheirWay = 0;
+        };
+        auto delivery = std::make_shared<Delivery>();
+        const auto subscription
+            = subscribe([delivery, handler = std::move(handler)](const T& value) {
+                  if (MainQueue::isCurrent() && delivery->onTheirWay == 0) {
+                      handler(value);
+                      return;
+                  }
+                  ++delivery->onTheirWay;
+                  MainQueue::post([delivery, handler, value] {
+                      --delivery->onTheirWay;
+                      if (!delivery->isEnded)
+                          handler(value);
+                  });
+              });
+        return Disposable([delivery, subscription] {
+            delivery->isEnded = true;
             subscription.dispose();
         });
     }
 
-    template <class Convert>
-    auto map(Convert convert) const
+    template <class Convert> auto map(Convert convert) const
     {
         using Result = std::decay_t<std::invoke_result_t<Convert, const T&>>;
         return Observable<Result>(
@@ -62,16 +72,19 @@ public:
             struct Pending {
                 std::mutex mutex;
                 Disposable timer;
+                bool isEnded = false;
             };
             auto pending = std::make_shared<Pending>();
             const auto subscription = source([pending, time, &clock, handler](const T& value) {
                 std::scoped_lock lock(pending->mutex);
                 pending->timer.dispose();
-                pending->timer = clock.callAfter(time, [handler, value] { handler(value); });
+                if (!pending->isEnded)
+                    pending->timer = clock.callAfter(time, [handler, value] { handler(value); });
             });
             return Disposable([pending, subscription] {
                 subscription.dispose();
                 std::scoped_lock lock(pending->mutex);
+                pending->isEnded = true;
                 pending->timer.dispose();
             });
         });
@@ -82,8 +95,7 @@ private:
 };
 
 /// Sends each value to those who follow it at that moment. Copies are the same subject.
-template <class T>
-class Subject {
+template <class T> class Subject {
 public:
     using Handler = typename Observable<T>::Handler;
 
@@ -120,7 +132,8 @@ public:
 
     Observable<T> asObservable() const
     {
-        return Observable<T>([subject = *this](Handler handler) { return subject.subscribe(std::move(handler)); });
+        return Observable<T>(
+            [subject = *this](Handler handler) { return subject.subscribe(std::move(handler)); });
     }
 
 private:
@@ -136,12 +149,14 @@ private:
 };
 
 /// A current value that every new follower gets at once, and then each one written later.
-template <class T>
-class Relay {
+template <class T> class Relay {
 public:
     using Handler = typename Observable<T>::Handler;
 
-    explicit Relay(T value = {}) : m_state(std::make_shared<State>(std::move(value))) { }
+    explicit Relay(T value = {})
+        : m_state(std::make_shared<State>(std::move(value)))
+    {
+    }
 
     T value() const
     {
@@ -168,12 +183,16 @@ public:
 
     Observable<T> asObservable() const
     {
-        return Observable<T>([relay = *this](Handler handler) { return relay.subscribe(std::move(handler)); });
+        return Observable<T>(
+            [relay = *this](Handler handler) { return relay.subscribe(std::move(handler)); });
     }
 
 private:
     struct State {
-        explicit State(T value) : value(std::move(value)) { }
+        explicit State(T value)
+            : value(std::move(value))
+        {
+        }
         std::mutex mutex;
         T value;
         Subject<T> subject;
@@ -182,10 +201,12 @@ private:
 };
 
 /// Follows an RxState, also after its owner has gone.
-template <class T>
-class RxStateProjection {
+template <class T> class RxStateProjection {
 public:
-    explicit RxStateProjection(Relay<T> relay) : m_relay(std::move(relay)) { }
+    explicit RxStateProjection(Relay<T> relay)
+        : m_relay(std::move(relay))
+    {
+    }
 
     T value() const { return m_relay.value(); }
     Disposable subscribe(typename Observable<T>::Handler handler) const
@@ -207,10 +228,12 @@ private:
 
 /// One value of a view or view model that others can follow. Reading and writing belong to one
 /// thread, for interface state the main thread.
-template <class T>
-class RxState {
+template <class T> class RxState {
 public:
-    explicit RxState(T value = {}) : m_relay(std::move(value)) { }
+    explicit RxState(T value = {})
+        : m_relay(std::move(value))
+    {
+    }
     RxState(const RxState&) = delete;
     RxState& operator=(const RxState&) = delete;
 
@@ -228,22 +251,19 @@ public:
     }
 
     /// Changes a part of the value; one delivery.
-    template <class Work>
-    void change(Work&& work)
+    template <class Work> void change(Work&& work)
     {
         auto value = m_relay.value();
         work(value);
         m_relay.setValue(std::move(value));
     }
 
-    // For lists and texts.
-    template <class Item>
-    void append(const Item& item)
+    // For lists and texts; `append` takes one element or several.
+    template <class Item> void append(const Item& item)
     {
         change([&](T& value) { value.append(item); });
     }
-    template <class Predicate>
-    void removeIf(Predicate predicate)
+    template <class Predicate> void removeIf(Predicate predicate)
     {
         change([&](T& value) { value.removeIf(predicate); });
     }
@@ -252,14 +272,34 @@ public:
         change([](T& value) { value.clear(); });
     }
 
+    // For maps.
+    template <class Key> auto entry(const Key& key) const
+    {
+        const auto entries = m_relay.value();
+        const auto found = entries.constFind(key);
+        using Entry = typename T::mapped_type;
+        return found == entries.constEnd() ? std::optional<Entry>() : std::optional<Entry>(*found);
+    }
+    /// Nothing removes the entry.
+    template <class Key, class Map = T>
+    void setEntry(const Key& key, const std::optional<typename Map::mapped_type>& entry)
+    {
+        change([&](T& value) {
+            if (entry)
+                value.insert(key, *entry);
+            else
+                value.remove(key);
+        });
+    }
+
 private:
     Relay<T> m_relay;
 };
 
 /// Writes every element of the stream into the state.
 template <class T, class Target>
-    requires std::convertible_to<T, Target>
-Disposable bindTo(const Observable<T>& stream, const RxStateProjection<Target>& state)
+requires std::convertible_to<T, Target> Disposable bindTo(
+    const Observable<T>& stream, const RxStateProjection<Target>& state)
 {
     return stream.subscribe([state](const T& value) { state.setValue(Target(value)); });
 }

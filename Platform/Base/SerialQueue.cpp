@@ -14,25 +14,52 @@ namespace {
 
 struct Entry {
     std::function<void()> task;
-    std::shared_ptr<std::atomic<bool>> isCancelled;
-    std::chrono::milliseconds interval {};
+    /// Zero for a task that runs once.
+    std::chrono::milliseconds interval;
+    std::atomic<bool> isCancelled = false;
 };
+
+/// The first tick after `time`; those missed until then are one with the tick that runs now.
+Time nextTick(Time due, std::chrono::milliseconds interval, Time time)
+{
+    return due + ((time - due) / interval + 1) * interval;
+}
 
 }
 
 struct SerialQueue::State {
-    explicit State(QString label) : label(std::move(label)) { }
-
-    Disposable add(Time due, Entry entry)
+    explicit State(QString label)
+        : label(std::move(label))
     {
-        entry.isCancelled = std::make_shared<std::atomic<bool>>(false);
-        Disposable end([isCancelled = entry.isCancelled] { *isCancelled = true; });
+    }
+
+    static Disposable add(const std::shared_ptr<State>& state, Time due, Task task,
+        std::chrono::milliseconds interval = {})
+    {
+        const auto entry = std::make_shared<Entry>();
+        entry->task = std::move(task);
+        entry->interval = interval;
         {
-            std::scoped_lock lock(mutex);
-            entries.emplace(due, std::move(entry));
+            std::scoped_lock lock(state->mutex);
+            state->entries.emplace(due, entry);
         }
-        wakeUp.notify_one();
-        return end;
+        state->wakeUp.notify_one();
+        // Weak, since the task may keep this very Disposable.
+        return Disposable([state = std::weak_ptr(state), entry = std::weak_ptr(entry)] {
+            const auto cancelled = entry.lock();
+            if (!cancelled)
+                return;
+            cancelled->isCancelled = true;
+            if (const auto living = state.lock())
+                living->forget(cancelled);
+        });
+    }
+
+    /// What a cancelled task holds is let go at once, and not when it would have been due.
+    void forget(const std::shared_ptr<Entry>& entry)
+    {
+        std::scoped_lock lock(mutex);
+        std::erase_if(entries, [&](const auto& waiting) { return waiting.second == entry; });
     }
 
     void run()
@@ -47,27 +74,24 @@ struct SerialQueue::State {
                 continue;
             }
             const auto due = entries.begin()->first;
-            if (due > std::chrono::steady_clock::now()) {
+            const auto now = std::chrono::steady_clock::now();
+            if (due > now) {
                 wakeUp.wait_until(lock, due);
                 continue;
             }
             auto entry = std::move(entries.begin()->second);
             entries.erase(entries.begin());
             lock.unlock();
-            if (!*entry.isCancelled)
-                runTask(entry.task);
+            if (!entry->isCancelled)
+                runTask(entry->task);
             lock.lock();
-            if (entry.interval.count() > 0 && !*entry.isCancelled && !isClosed) {
-                auto next = due + entry.interval;
-                const auto now = std::chrono::steady_clock::now();
-                if (next < now)
-                    next = now + entry.interval;
-                entries.emplace(next, std::move(entry));
+            if (entry->interval.count() > 0 && !entry->isCancelled && !isClosed) {
+                entries.emplace(nextTick(due, entry->interval, now), std::move(entry));
                 continue;
             }
             // The task's captures may own the queue: they go without the lock.
             lock.unlock();
-            entry = {};
+            entry = nullptr;
             lock.lock();
         }
     }
@@ -76,7 +100,7 @@ struct SerialQueue::State {
     std::mutex mutex;
     std::condition_variable wakeUp;
     // Equal times keep the order of insertion.
-    std::multimap<Time, Entry> entries;
+    std::multimap<Time, std::shared_ptr<Entry>> entries;
     bool isClosed = false;
     Time closedAt;
     std::atomic<std::thread::id> thread;
@@ -108,18 +132,18 @@ const QString& SerialQueue::label() const { return m_state->label; }
 
 Disposable SerialQueue::post(Task task)
 {
-    return m_state->add(std::chrono::steady_clock::now(), { std::move(task), {}, {} });
+    return State::add(m_state, std::chrono::steady_clock::now(), std::move(task));
 }
 
 Disposable SerialQueue::postAfter(std::chrono::milliseconds delay, Task task)
 {
-    return m_state->add(std::chrono::steady_clock::now() + delay, { std::move(task), {}, {} });
+    return State::add(m_state, std::chrono::steady_clock::now() + delay, std::move(task));
 }
 
 Disposable SerialQueue::repeat(std::chrono::milliseconds interval, Task task)
 {
-    return m_state->add(
-        std::chrono::steady_clock::now() + interval, { std::move(task), {}, interval });
+    return State::add(
+        m_state, std::chrono::steady_clock::now() + interval, std::move(task), interval);
 }
 
 bool SerialQueue::isCurrent() const { return m_state->thread == std::this_thread::get_id(); }

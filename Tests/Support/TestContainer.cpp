@@ -1,5 +1,8 @@
 #include "Tests/Support/TestContainer.h"
 
+#include "Core/Data/AppDatabase.h"
+#include "Platform/Base/Bundle.h"
+
 TestContainer::TestContainer()
     : m_previous(qgetenv("TEVOLTA_CONTAINER"))
 {
@@ -12,4 +15,13 @@ TestContainer::~TestContainer()
         qunsetenv("TEVOLTA_CONTAINER");
     else
         qputenv("TEVOLTA_CONTAINER", m_previous);
+}
+
+AppDatabase& TestContainer::database()
+{
+    if (!m_database)
+        m_database = std::make_unique<AppDatabase>(path("Tevolta.db"),
+            Bundle::main().resource("Tevolta.db").value_or(QString()),
+            [](const MenuTemplate&) { return false; });
+    return *m_database;
 }

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <memory>
 #include <QString>
 #include <QTemporaryDir>
+
+class AppDatabase;
 
 /// A fresh container folder for one test; every service and child process uses it.
 class TestContainer {
@@ -12,8 +15,12 @@ public:
     QString path() const { return m_folder.path(); }
     /// The path of something in it.
     QString path(const QString& name) const { return m_folder.filePath(name); }
+    /// The database of this container with the factory menus, made on first use. No application
+    /// counts as installed.
+    AppDatabase& database();
 
 private:
     QTemporaryDir m_folder;
     QByteArray m_previous;
+    std::unique_ptr<AppDatabase> m_database;
 };

@@ -39,8 +39,8 @@ private Q_SLOTS:
 
         const auto path = LogManager::shared().currentLogFilePath();
         QVERIFY(path && path->startsWith(container.path("Logs/LogsTest ")));
-        const auto lines = contents(*path).split('\n');
-        QCOMPARE(lines.size(), 3);
+        const auto lines = QStringList(contents(*path).split('\n')).filter("[Test]");
+        QCOMPARE(lines.size(), 2);
         const QRegularExpression format(
             R"(^\d{4}/\d\d/\d\d \d\d:\d\d:\d\d\.\d{3} \[INFO\] \[Test\] Loaded: 3 items, ready: 1$)");
         QVERIFY2(format.match(lines[0]).hasMatch(), qUtf8Printable(lines[0]));

@@ -1,0 +1,367 @@
+#include "Core/Data/AppDatabase.h"
+
+#include "Core/Actions/OpenWithAppLocator.h"
+#include "Core/Data/FactoryMenus.h"
+#include "Core/Data/Sql.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/ContainerFolder.h"
+#include "Platform/Base/FileLock.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/MainQueue.h"
+
+#include <sqlite3.h>
+#include <SQLiteCpp/Backup.h>
+
+namespace {
+
+constexpr int busyTimeoutMilliseconds = 5000;
+constexpr auto errorDomain = "AppDatabase";
+
+struct OpenFailureHandler {
+    std::mutex mutex;
+    std::function<void(const QString&)> handler;
+
+    static OpenFailureHandler& shared()
+    {
+        static auto* handler = new OpenFailureHandler;
+        return *handler;
+    }
+};
+
+/// Callers know SQLite's failures as errors of the application.
+template <class Work> void translatingErrors(Work&& work)
+{
+    try {
+        work();
+    } catch (const SQLite::Exception& error) {
+        // Not every failure knows more than its plain code.
+        const auto extended = error.getExtendedErrorCode();
+        throw AppError("SQLite", extended >= 0 ? extended : error.getErrorCode(),
+            QString::fromUtf8(error.what()));
+    }
+}
+
+std::string pathForSqlite(const QString& path) { return path.toStdString(); }
+
+SQLite::Database openForWriting(const QString& path)
+{
+    return SQLite::Database(
+        pathForSqlite(path), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE, busyTimeoutMilliseconds);
+}
+
+void removeIfPresent(const QString& path)
+{
+    if (FileManager::isTaken(path))
+        FileManager::remove(path);
+}
+
+/// SQLite's own copy is complete also while others write, and safe on the disk when it returns.
+void copyDatabase(SQLite::Database& source, const QString& destination)
+{
+    try {
+        auto copy = openForWriting(destination);
+        {
+            SQLite::Backup backup(copy, source);
+            if (backup.executeStep() != SQLITE_DONE)
+                throw AppError(errorDomain, -1, "Database is busy");
+        }
+        // One file is then the whole database.
+        copy.exec("PRAGMA journal_mode = DELETE");
+    } catch (...) {
+        removeIfPresent(destination);
+        throw;
+    }
+}
+
+void copyDatabase(const QString& source, const QString& destination)
+{
+    SQLite::Database database(
+        pathForSqlite(source), SQLite::OPEN_READONLY, busyTimeoutMilliseconds);
+    copyDatabase(database, destination);
+}
+
+/// The database file comes first: it decides whether there is a database at all.
+const QStringList companions { "", "-wal", "-shm" };
+
+void removeWithCompanions(const QString& file)
+{
+    for (const auto& companion : companions)
+        removeIfPresent(file + companion);
+}
+
+/// The files that make room for a new database, and come back when that fails.
+QString setAside(const QString& file) { return file + ".old"; }
+
+void bringBack(const QString& file)
+{
+    // The database itself comes last, so that an interruption is noticed the next time.
+    for (auto companion = companions.crbegin(); companion != companions.crend(); ++companion) {
+        const auto old = setAside(file) + *companion;
+        if (FileManager::isTaken(old)) {
+            removeIfPresent(file + *companion);
+            FileManager::move(old, file + *companion);
+        }
+    }
+}
+
+/// Ends a replacement that was cut short: before the new file was there, the old ones come back.
+void settleReplacement(const QString& file)
+{
+    if (FileManager::exists(file))
+        removeWithCompanions(setAside(file));
+    else if (FileManager::exists(setAside(file)))
+        bringBack(file);
+}
+
+}
+
+struct AppDatabase::Connection {
+    SQLite::Database database;
+    quint64 device = 0;
+    quint64 inode = 0;
+
+    bool isTo(const FileAttributes& file) const
+    {
+        return file.device == device && file.inode == inode;
+    }
+};
+
+/// The calling thread's turn with the connection.
+class AppDatabase::Turn {
+public:
+    explicit Turn(AppDatabase& store)
+        : m_store(store)
+    {
+        if (m_store.m_owner == std::this_thread::get_id())
+            throw AppError(errorDomain, -1, "A block can't call the database it runs in");
+        m_lock = std::unique_lock(m_store.m_mutex);
+        m_store.m_owner = std::this_thread::get_id();
+    }
+    ~Turn() { m_store.m_owner = std::thread::id(); }
+
+private:
+    AppDatabase& m_store;
+    std::unique_lock<std::mutex> m_lock;
+};
+
+AppDatabase& AppDatabase::shared()
+{
+    // Never destroyed: queues may still write while the process exits.
+    static auto* database = [] {
+        auto seed = Bundle::main().resource("Tevolta.db");
+        // The extension lies inside the application, whose seed it shares.
+        if (!seed)
+            seed = Bundle(Bundle::main().path() + "/../../..").resource("Tevolta.db");
+        return new AppDatabase(defaultDatabaseURL(), seed.value_or(QString()));
+    }();
+    return *database;
+}
+
+QString AppDatabase::defaultDatabaseURL() { return containerFolder() + "/Tevolta.db"; }
+
+AppDatabase::AppDatabase(
+    const QString& file, const QString& seedFile, OpenWithAvailable openWithAvailable)
+    : m_file(file)
+    , m_seedFile(seedFile)
+    , m_openWithAvailable(std::move(openWithAvailable))
+{
+    open();
+}
+
+AppDatabase::~AppDatabase() = default;
+
+void AppDatabase::setOpenFailureHandler(std::function<void(const QString&)> handler)
+{
+    auto& shared = OpenFailureHandler::shared();
+    std::scoped_lock lock(shared.mutex);
+    shared.handler = std::move(handler);
+}
+
+void AppDatabase::open()
+{
+    Turn turn(*this);
+    if (m_connection)
+        return;
+    try {
+        const FileLock lock(lockFile());
+        putFileInPlace();
+        m_connection = connect();
+    } catch (const std::exception& error) {
+        Log::error("Failed to open database: ", error);
+        auto& shared = OpenFailureHandler::shared();
+        std::scoped_lock lock(shared.mutex);
+        if (shared.handler) {
+            MainQueue::post(
+                [handler = shared.handler, reason = errorText(error)] { handler(reason); });
+        }
+    }
+}
+
+void AppDatabase::close()
+{
+    Turn turn(*this);
+    if (!m_connection) {
+        Log::warning("Database connection is already closed");
+        return;
+    }
+    m_connection.reset();
+    Log::info("Database connection closed");
+}
+
+QString AppDatabase::lockFile() const { return m_file + ".lock"; }
+
+/// Sees to it that there is a file to open, unless SQLite has to make an empty one.
+void AppDatabase::putFileInPlace() const
+{
+    settleReplacement(m_file);
+    if (FileManager::exists(m_file))
+        return;
+    // SQLite would write the pages of a left-over log into the new file.
+    removeWithCompanions(m_file);
+    if (m_seedFile.isEmpty() || !FileManager::exists(m_seedFile)) {
+        Log::warning("[AppDatabase] Seed database missing, starting with an empty one");
+        return;
+    }
+    const auto copy = m_file + ".new";
+    removeWithCompanions(copy);
+    copyDatabase(m_seedFile, copy);
+    FileManager::move(copy, m_file);
+}
+
+std::unique_ptr<AppDatabase::Connection> AppDatabase::connect() const
+{
+    std::unique_ptr<Connection> connection;
+    translatingErrors([&] {
+        connection.reset(new Connection { openForWriting(m_file) });
+        auto& database = connection->database;
+        database.exec("PRAGMA journal_mode = WAL");
+        migrate(database);
+        try {
+            FactoryMenus::buildOnFirstUse(database, m_openWithAvailable);
+        } catch (const std::exception& error) {
+            Log::error("[AppDatabase] Factory menus could not be made: ", error);
+        }
+    });
+    if (const auto file = FileManager::attributes(m_file)) {
+        connection->device = file->device;
+        connection->inode = file->inode;
+    }
+    Log::info("[AppDatabase] Database opened: ", m_file);
+    return connection;
+}
+
+/// A restore in another process puts a new file in the place of the one that is open here.
+void AppDatabase::followReplacedFile()
+{
+    if (!m_connection)
+        return;
+    const auto file = FileManager::attributes(m_file);
+    if (!file || m_connection->isTo(*file))
+        return;
+    try {
+        const FileLock lock(lockFile());
+        if (FileManager::exists(m_file))
+            m_connection = connect();
+    } catch (const std::exception& error) {
+        Log::warning("[AppDatabase] The replaced database can't be opened yet: ", error);
+    }
+}
+
+void AppDatabase::throwUnlessOpen() const
+{
+    if (!m_connection)
+        throw AppError(errorDomain, -1, "Database not open");
+}
+
+void AppDatabase::runBlock(Access access, const std::function<void(SQLite::Database&)>& block)
+{
+    Turn turn(*this);
+    followReplacedFile();
+    if (!m_connection && access == Access::Write)
+        Log::error("[AppDatabase] write called but database is not open");
+    throwUnlessOpen();
+    translatingErrors([&] {
+        SQLite::Transaction transaction(m_connection->database,
+            access == Access::Write ? SQLite::TransactionBehavior::IMMEDIATE
+                                    : SQLite::TransactionBehavior::DEFERRED);
+        block(m_connection->database);
+        transaction.commit();
+    });
+}
+
+void AppDatabase::writeSnapshot(const QString& path)
+{
+    Turn turn(*this);
+    followReplacedFile();
+    if (!m_connection)
+        Log::error("[AppDatabase] writeSnapshot called but database is not open");
+    throwUnlessOpen();
+    translatingErrors([&] { copyDatabase(m_connection->database, path); });
+}
+
+void AppDatabase::checkFile(const QString& path)
+{
+    bool isSound = false;
+    try {
+        SQLite::Database database(
+            pathForSqlite(path), SQLite::OPEN_READWRITE, busyTimeoutMilliseconds);
+        isSound = database.execAndGet("PRAGMA quick_check").getString() == "ok"
+            && database.tableExists("menu_items") && database.tableExists("menu_templates")
+            && database.tableExists("preferences");
+    } catch (const SQLite::Exception& error) {
+        Log::warning("[AppDatabase] Unusable database ", path, ": ", error);
+    }
+    if (!isSound)
+        throw AppError(errorDomain, -1, localized("备份的数据库已损坏，无法使用。"));
+}
+
+void AppDatabase::replaceFile(const QString& newFile)
+{
+    Turn turn(*this);
+    if (m_connection)
+        throw AppError(errorDomain, -1, "The database is still open");
+
+    const auto copy = m_file + ".new";
+    const FileLock lock(lockFile());
+    removeWithCompanions(copy);
+    translatingErrors([&] { copyDatabase(newFile, copy); });
+
+    settleReplacement(m_file);
+    try {
+        // They belong together: the log may hold pages that are nowhere else.
+        for (const auto& companion : companions) {
+            if (FileManager::isTaken(m_file + companion))
+                FileManager::move(m_file + companion, setAside(m_file) + companion);
+        }
+        FileManager::move(copy, m_file);
+    } catch (...) {
+        removeIfPresent(copy);
+        bringBack(m_file);
+        throw;
+    }
+    removeWithCompanions(setAside(m_file));
+}
+
+void AppDatabase::initializeDefaultMenuItems(const OpenWithAvailable& openWithAvailable)
+{
+    Log::info("[Database] Restoring default menus (preserving user-created menus only)...");
+    write([&](SQLite::Database& database) { FactoryMenus::restore(database, openWithAvailable); });
+}
+
+bool AppDatabase::isApplicationInstalled(const MenuTemplate& openWithTemplate)
+{
+    return OpenWithAppLocator::applicationURL(
+        openWithTemplate.openType, openWithTemplate.actionTarget.value_or(QString()))
+        .has_value();
+}
+
+void AppDatabase::createSeed(const QString& path)
+{
+    removeWithCompanions(path);
+    translatingErrors([&] {
+        auto database = openForWriting(path);
+        migrate(database);
+    });
+}

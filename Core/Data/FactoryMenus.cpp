@@ -1,0 +1,175 @@
+#include "Core/Data/FactoryMenus.h"
+
+#include "Core/Data/FactoryTemplates.h"
+#include "Core/Data/Sql.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Localized.h"
+
+#include <QDir>
+
+namespace {
+
+/// One more than the largest place below this parent.
+int nextPlace(SQLite::Database& database, const QString& location, std::optional<qint64> parentId)
+{
+    auto statement = Sql::statement(database,
+        "SELECT ifnull(max(sort_order), -1) + 1 FROM menu_items "
+        "WHERE menu_location = ? AND parent_menu_id IS ?",
+        location, parentId);
+    statement.executeStep();
+    return Sql::value<int>(statement, 0);
+}
+
+/// A submenu after the last top-level item; answers its id.
+qint64 appendSubmenu(
+    SQLite::Database& database, const QString& location, const QString& title, MenuGroup group)
+{
+    MenuItem submenu(title, ActionType::submenu, location, true, true,
+        nextPlace(database, location, std::nullopt));
+    submenu.iconType = IconType::builtin;
+    submenu.iconPath = iconName(group);
+    submenu.insert(database);
+    return *submenu.id;
+}
+
+/// The folders have other names in each language, and users move them.
+void updateStandardFolders(SQLite::Database& database)
+{
+    for (const auto& menuTemplate : Sql::records<MenuTemplate>(SQLite::Statement(database,
+             "SELECT * FROM menu_templates WHERE builtin = 1 AND identifier IS NOT NULL"))) {
+        const auto folder = standardFolderOfTemplate(*menuTemplate->identifier);
+        if (folder)
+            Sql::execute(database, "UPDATE menu_templates SET target_path = ? WHERE id = ?",
+                abbreviatingWithTilde(standardFolder(*folder)), menuTemplate->id);
+    }
+}
+
+bool leadsToOwnFolder(const MenuTemplate& menuTemplate)
+{
+    const QDir folder(expandingTilde(menuTemplate.targetPath.value_or(QString())));
+    if (!FileManager::isFolder(folder.path()))
+        return false;
+    // The home folder stands for a standard folder that the user doesn't have.
+    return menuTemplate.identifier == "open_folder.home"
+        || folder.canonicalPath() != QDir::home().canonicalPath();
+}
+
+bool isPlaced(const MenuTemplate& menuTemplate, MenuGroup group,
+    const AppDatabase::OpenWithAvailable& openWithAvailable)
+{
+    switch (group) {
+    case MenuGroup::folders:
+    case MenuGroup::copyTo:
+    case MenuGroup::moveTo: return leadsToOwnFolder(menuTemplate);
+    case MenuGroup::openWith: return openWithAvailable(menuTemplate);
+    case MenuGroup::customScripts: return menuTemplate.primaryMenu;
+    default: return true;
+    }
+}
+
+void buildGroup(SQLite::Database& database, const QString& location, MenuGroup group,
+    const AppDatabase::OpenWithAvailable& openWithAvailable)
+{
+    auto templates = Sql::records<MenuTemplate>(Sql::statement(database,
+        "SELECT * FROM menu_templates WHERE builtin = 1 AND category = ? ORDER BY sort_order, id",
+        rawValue(group)));
+    templates.removeIf([&](const auto& menuTemplate) {
+        const bool isForLocation = location == MenuLocation::context
+            ? menuTemplate->showInContextMenu
+            : menuTemplate->showInStatusBar;
+        return !isForLocation || !isPlaced(*menuTemplate, group, openWithAvailable);
+    });
+    if (templates.isEmpty())
+        return;
+
+    const auto submenuId = appendSubmenu(database, location, storedTitle(group), group);
+    for (int place = 0; place < templates.size(); ++place) {
+        auto item = templates[place]->makeMenuItem();
+        item.menuLocation = location;
+        item.builtin = true;
+        item.parentMenuId = submenuId;
+        item.sortOrder = place;
+        item.insert(database);
+    }
+}
+
+void build(SQLite::Database& database, const AppDatabase::OpenWithAvailable& openWithAvailable)
+{
+    updateStandardFolders(database);
+    for (const auto& location : { MenuLocation::context, MenuLocation::statusBar }) {
+        for (const auto group : allMenuGroups) {
+            if (group != MenuGroup::plugins)
+                buildGroup(database, location, group, openWithAvailable);
+        }
+    }
+
+    QList<std::pair<QString, bool>> plugins;
+    SQLite::Statement rows(database, "SELECT id, enabled FROM plugins ORDER BY rowid");
+    while (rows.executeStep())
+        plugins.append({ Sql::value<QString>(rows, 0), Sql::value<bool>(rows, 1) });
+    for (const auto& [pluginId, enabled] : plugins)
+        FactoryMenus::createPluginItems(database, pluginId, enabled);
+}
+
+/// The submenu that holds the items of all plugins, wherever the user has moved it.
+qint64 pluginsSubmenu(SQLite::Database& database)
+{
+    auto existing = Sql::statement(database,
+        "SELECT id FROM menu_items WHERE menu_location = ? AND parent_menu_id IS NULL "
+        "AND action_type = ? AND icon_type = ? AND icon_path = ? ORDER BY sort_order, id",
+        MenuLocation::context, ActionType::submenu, IconType::builtin,
+        iconName(MenuGroup::plugins));
+    if (existing.executeStep())
+        return Sql::value<qint64>(existing, 0);
+    return appendSubmenu(
+        database, MenuLocation::context, displayName(MenuGroup::plugins), MenuGroup::plugins);
+}
+
+}
+
+void FactoryMenus::buildOnFirstUse(
+    SQLite::Database& database, const AppDatabase::OpenWithAvailable& openWithAvailable)
+{
+    // The mark keeps menus empty that the user has emptied.
+    if (database.execAndGet("PRAGMA user_version").getInt() != 0)
+        return;
+    SQLite::Transaction transaction(database, SQLite::TransactionBehavior::IMMEDIATE);
+    if (database.execAndGet("SELECT count(*) FROM menu_items").getInt() == 0)
+        build(database, openWithAvailable);
+    database.exec("PRAGMA user_version = 1");
+    transaction.commit();
+}
+
+void FactoryMenus::restore(
+    SQLite::Database& database, const AppDatabase::OpenWithAvailable& openWithAvailable)
+{
+    // What the user has made moves to the top level when its submenu goes.
+    database.exec("UPDATE menu_items SET parent_menu_id = NULL "
+                  "WHERE plugin_id IS NULL AND builtin = 0 AND parent_menu_id NOT IN "
+                  "(SELECT id FROM menu_items WHERE plugin_id IS NULL AND builtin = 0)");
+    database.exec("DELETE FROM menu_items WHERE NOT (plugin_id IS NULL AND builtin = 0)");
+    build(database, openWithAvailable);
+}
+
+int FactoryMenus::createPluginItems(
+    SQLite::Database& database, const QString& pluginId, bool enabled)
+{
+    const auto templates = Sql::records<MenuTemplate>(Sql::statement(database,
+        "SELECT * FROM menu_templates WHERE plugin_id = ? ORDER BY sort_order, id", pluginId));
+    std::optional<qint64> submenuId;
+    for (const auto& menuTemplate : templates) {
+        auto item = menuTemplate->makeMenuItem();
+        item.enabled = enabled;
+        if (menuTemplate->showInContextMenu || !menuTemplate->showInStatusBar) {
+            if (!submenuId)
+                submenuId = pluginsSubmenu(database);
+            item.parentMenuId = submenuId;
+        } else {
+            // Plugins without an entry in the context menu show themselves in the status bar.
+            item.menuLocation = MenuLocation::statusBar;
+        }
+        item.sortOrder = nextPlace(database, item.menuLocation, item.parentMenuId);
+        item.insert(database);
+    }
+    return templates.size();
+}

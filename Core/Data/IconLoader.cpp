@@ -1,0 +1,250 @@
+#include "Core/Data/IconLoader.h"
+
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/AppPaths.h"
+#include "Core/Data/Sql.h"
+#include "Platform/Base/DesktopEntries.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Images/Pictures.h"
+#include "Platform/Images/Symbols.h"
+
+#include <QBuffer>
+#include <QCache>
+#include <QFileInfo>
+#include <QGuiApplication>
+#include <QIcon>
+#include <QImageReader>
+#include <QMimeDatabase>
+#include <QPainter>
+
+namespace {
+
+constexpr int cachedImages = 500;
+constexpr int importedSize = 256;
+/// Readable on light and on dark menus: one image serves both.
+const QColor symbolColor(0x6f, 0x7a, 0x8a);
+
+struct Cache {
+    std::mutex mutex;
+    QCache<QString, QImage> images { cachedImages };
+    /// Counts how often it was cleared, so that an image loaded before isn't kept.
+    int clearings = 0;
+
+    static Cache& shared()
+    {
+        static auto* cache = new Cache;
+        return *cache;
+    }
+};
+
+/// The extension has no screen; whoever shows its pictures scales them.
+qreal pixelRatio()
+{
+    const auto* application = qobject_cast<QGuiApplication*>(QCoreApplication::instance());
+    return application ? application->devicePixelRatio() : 1;
+}
+
+/// The file below the folder. Links and ".." may not lead out of it.
+std::optional<QString> fileInside(const QString& folder, const QString& path)
+{
+    const auto root = QFileInfo(folder).canonicalFilePath();
+    const auto file = QFileInfo(folder + '/' + path).canonicalFilePath();
+    return !root.isEmpty() && file.startsWith(root + '/') ? std::optional(file) : std::nullopt;
+}
+
+QString pluginFolder(const QString& pluginId)
+{
+    QString folder;
+    try {
+        folder = AppDatabase::shared().read([&](SQLite::Database& database) {
+            auto row = Sql::statement(
+                database, "SELECT install_path FROM plugins WHERE id = ?", pluginId);
+            return row.executeStep() ? Sql::value<QString>(row, 0) : QString();
+        });
+    } catch (const std::exception& error) {
+        Log::error("[IconLoader] Failed to find the folder of plugin ", pluginId, ": ", error);
+    }
+    if (!folder.isEmpty())
+        return folder;
+    return fileInside(AppPaths::pluginsDirectory(), pluginId).value_or(QString());
+}
+
+/// Documents and drawings have no pixels of their own and are made for the size that is asked for.
+QImage readImage(const QString& file, int drawingSize)
+{
+    QImageReader reader(file);
+    reader.setDecideFormatFromContent(true);
+    reader.setAutoTransform(true);
+    if (reader.format() == "pdf" || reader.format().startsWith("svg"))
+        reader.setScaledSize(reader.size().scaled(drawingSize, drawingSize, Qt::KeepAspectRatio));
+    return reader.read();
+}
+
+QImage readImage(const std::optional<QString>& file, int size)
+{
+    return file ? readImage(*file, qRound(size * pixelRatio())) : QImage();
+}
+
+std::optional<QImage> unlessNull(const QImage& image)
+{
+    return image.isNull() ? std::nullopt : std::optional(image);
+}
+
+/// The image in the middle of a transparent square, as large as it fits.
+QImage squared(const QImage& image, int size)
+{
+    const auto ratio = pixelRatio();
+    const int pixels = qRound(size * ratio);
+    QImage square(pixels, pixels, QImage::Format_ARGB32_Premultiplied);
+    square.fill(Qt::transparent);
+    const auto scaled = image.scaled(pixels, pixels, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    QRect place(QPoint(), scaled.size());
+    place.moveCenter(square.rect().center());
+    QPainter(&square).drawImage(place, scaled);
+    square.setDevicePixelRatio(ratio);
+    return square;
+}
+
+/// Answers the icon path.
+QString store(const QImage& image, const QString& source)
+{
+    QByteArray bytes;
+    QBuffer buffer(&bytes);
+    if (!image.save(&buffer, "PNG"))
+        throw IconLoader::ImportError(IconLoader::ImportError::EncodeFailed);
+
+    const auto name = QFileInfo(source).completeBaseName() + ".png";
+    try {
+        FileManager::replaceContents(AppPaths::iconsDirectory() + '/' + name, bytes);
+    } catch (const std::exception& error) {
+        throw IconLoader::ImportError(IconLoader::ImportError::WriteFailed, errorText(error));
+    }
+    IconLoader::clearCache();
+    Log::info("[IconLoader] Imported icon: ", name, " (", bytes.size(), " bytes)");
+    return "icons/" + name;
+}
+
+/// The icon that the desktop's theme has for the file.
+QIcon themeIcon(const QString& file)
+{
+    if (file.endsWith(".desktop")) {
+        const auto entry = DesktopEntries::read(file);
+        const auto name = entry ? entry->icon : QString();
+        return name.startsWith('/') ? QIcon(name)
+                                    : QIcon::fromTheme(name, QIcon("/usr/share/pixmaps/" + name));
+    }
+    const auto type = QMimeDatabase().mimeTypeForFile(file);
+    return QIcon::fromTheme(type.iconName(), QIcon::fromTheme(type.genericIconName()));
+}
+
+}
+
+IconLoader::ImportError::ImportError(Reason reason, QString detail)
+    : AppError("IconLoader", reason)
+    , reason(reason)
+    , detail(std::move(detail))
+{
+}
+
+QString IconLoader::ImportError::text() const
+{
+    switch (reason) {
+    case Unreadable: return localized("无法读取图片「%@」", detail);
+    case EncodeFailed: return localized("图片格式无法处理");
+    case WriteFailed: return detail;
+    }
+    Q_UNREACHABLE();
+}
+
+std::optional<QImage> IconLoader::load(const Source& source, int size)
+{
+    const QStringList key { source.iconType.value_or(IconType::defaultIcon),
+        source.iconType == IconType::plugin ? source.pluginId.value_or(QString()) : QString(),
+        source.iconPath.value_or(QString()), source.actionType.value_or(QString()),
+        QString::number(size) };
+    auto& cache = Cache::shared();
+    int clearingsBefore;
+    {
+        std::scoped_lock lock(cache.mutex);
+        if (const auto* image = cache.images.object(key.join(':')))
+            return *image;
+        clearingsBefore = cache.clearings;
+    }
+
+    auto image
+        = loadIconByType(source.iconType, source.iconPath, source.pluginId, source.title, size);
+    if (!image)
+        image = fallbackIcon(source.actionType.value_or(QString()), size);
+    if (!image)
+        return std::nullopt;
+
+    image = squared(*image, size);
+    std::scoped_lock lock(cache.mutex);
+    if (cache.clearings == clearingsBefore)
+        cache.images.insert(key.join(':'), new QImage(*image));
+    return image;
+}
+
+std::optional<QImage> IconLoader::loadIconByType(const std::optional<QString>& iconType,
+    const std::optional<QString>& iconPath, const std::optional<QString>& pluginId,
+    const QString& title, int size)
+{
+    const auto path = iconPath.value_or(QString());
+    QImage image;
+    if (iconType == IconType::sfSymbol)
+        image = Symbols::image(path, size, symbolColor, Symbols::Weight::Regular, pixelRatio());
+    else if (iconType == IconType::builtin)
+        image = Pictures::image(path, size, pixelRatio());
+    else if (iconType == IconType::user)
+        image = readImage(fileInside(AppPaths::resourcesDirectory(), path), size);
+    else if (iconType == IconType::plugin)
+        image = readImage(fileInside(pluginFolder(pluginId.value_or(QString())), path), size);
+    else
+        return std::nullopt;
+
+    if (image.isNull())
+        Log::warning("[IconLoader] No image '", path, "' (", *iconType, ") for '", title, "'");
+    return unlessNull(image);
+}
+
+std::optional<QImage> IconLoader::fallbackIcon(const QString& actionType, int size)
+{
+    static const QHash<QString, QString> names { { ActionType::submenu, "Folder" },
+        { ActionType::openFolder, "Folder" }, { ActionType::copyTo, "Folder" },
+        { ActionType::moveTo, "Folder" }, { ActionType::newFile, "NewFile" },
+        { ActionType::openWith, "OpenWith" }, { ActionType::script, "CustomScript" },
+        { ActionType::plugin, "PluginItem" } };
+    const auto name = names.constFind(actionType);
+    if (name == names.constEnd())
+        return std::nullopt;
+    return unlessNull(Pictures::image(*name, size, pixelRatio()));
+}
+
+void IconLoader::clearCache()
+{
+    auto& cache = Cache::shared();
+    {
+        std::scoped_lock lock(cache.mutex);
+        cache.images.clear();
+        ++cache.clearings;
+    }
+    Log::info("[IconLoader] Cache cleared");
+}
+
+QString IconLoader::importIcon(const QString& file)
+{
+    const auto image = readImage(file, importedSize);
+    if (image.isNull())
+        throw ImportError(ImportError::Unreadable, QFileInfo(file).fileName());
+    return store(image, file);
+}
+
+QString IconLoader::importAppIcon(const QString& file)
+{
+    const auto image = themeIcon(file).pixmap(QSize(importedSize, importedSize), 1).toImage();
+    if (image.isNull())
+        throw ImportError(ImportError::Unreadable, QFileInfo(file).fileName());
+    return store(image, file);
+}

@@ -1,0 +1,347 @@
+#include "Core/Data/MenuManager.h"
+
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/FactoryMenus.h"
+#include "Core/Data/Notifications.h"
+#include "Core/Data/Sql.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+
+#include <cmath>
+#include <QCoreApplication>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// Changes that follow each other within this time are announced together.
+constexpr auto announcementDelay = 300ms;
+
+double currentSecond() { return std::floor(currentTime()); }
+
+QString joined(const QList<qint64>& ids)
+{
+    QStringList texts;
+    for (const auto id : ids)
+        texts.append(QString::number(id));
+    return texts.join(", ");
+}
+
+std::optional<MenuItem> itemWithId(SQLite::Database& database, qint64 id)
+{
+    auto row = Sql::statement(database, "SELECT * FROM menu_items WHERE id = ?", id);
+    return row.executeStep() ? std::optional(MenuItem::fromRow(row)) : std::nullopt;
+}
+
+std::shared_ptr<MenuTemplate> templateWithId(SQLite::Database& database, qint64 id)
+{
+    auto row = Sql::statement(database, "SELECT * FROM menu_templates WHERE id = ?", id);
+    return row.executeStep() ? MenuTemplate::fromRow(row) : nullptr;
+}
+
+AppError failure(const QString& text) { return AppError("MenuManager", -1, text); }
+
+AppError templateIsMissing()
+{
+    return failure(localized("找不到该菜单项对应的模板（可能已被移除），无法恢复默认。"));
+}
+
+/// What the template says, in the item's place.
+MenuItem itemAsInTemplate(const MenuItem& item, const MenuTemplate& menuTemplate)
+{
+    auto reset = menuTemplate.makeMenuItem();
+    reset.id = item.id;
+    reset.menuLocation = item.menuLocation;
+    reset.enabled = item.enabled;
+    reset.builtin = item.builtin;
+    reset.sortOrder = item.sortOrder;
+    reset.parentMenuId = item.parentMenuId;
+    reset.templateId = item.templateId;
+    reset.pluginId = item.pluginId;
+    reset.pluginMenuId = item.pluginMenuId;
+    reset.revealAfterAction = item.revealAfterAction;
+    reset.description = item.description;
+    reset.createdAt = item.createdAt;
+    return reset;
+}
+
+}
+
+/// The news that is still to be told. It may outlive its store in a queued task.
+struct MenuManager::Announcement {
+    std::mutex mutex;
+    bool isDue = false;
+    Disposable timer;
+    QMetaObject::Connection quitting;
+
+    void postIfDue()
+    {
+        {
+            std::scoped_lock lock(mutex);
+            if (!std::exchange(isDue, false))
+                return;
+        }
+        MenuManager::doPostNotification();
+    }
+};
+
+MenuManager& MenuManager::shared()
+{
+    static auto* menus = new MenuManager(AppDatabase::shared());
+    return *menus;
+}
+
+MenuManager::MenuManager(AppDatabase& database)
+    : m_database(database)
+    , m_announcement(std::make_shared<Announcement>())
+{
+}
+
+MenuManager::~MenuManager()
+{
+    m_announcement->timer.dispose();
+    QObject::disconnect(m_announcement->quitting);
+}
+
+std::optional<MenuItem> MenuManager::fetch(qint64 id) const
+{
+    try {
+        return m_database.read(
+            [&](SQLite::Database& database) { return itemWithId(database, id); });
+    } catch (const std::exception& error) {
+        Log::error("[MenuManager] Failed to fetch menu item ", id, ": ", error);
+        return std::nullopt;
+    }
+}
+
+QList<MenuItem> MenuManager::fetchTopLevel(const QString& location) const
+{
+    try {
+        return m_database.read([&](SQLite::Database& database) {
+            return Sql::records<MenuItem>(Sql::statement(database,
+                "SELECT * FROM menu_items WHERE menu_location = ? AND parent_menu_id IS NULL "
+                "AND enabled = 1 ORDER BY sort_order, id",
+                location));
+        });
+    } catch (const std::exception& error) {
+        Log::error("[MenuManager] Failed to fetch top-level menu items: ", error);
+        return {};
+    }
+}
+
+QList<MenuItem> MenuManager::fetchSubmenu(qint64 parentId) const
+{
+    try {
+        return m_database.read([&](SQLite::Database& database) {
+            return Sql::records<MenuItem>(Sql::statement(database,
+                "SELECT * FROM menu_items WHERE parent_menu_id = ? AND enabled = 1 "
+                "ORDER BY sort_order, id",
+                parentId));
+        });
+    } catch (const std::exception& error) {
+        Log::error(
+            "[MenuManager] Failed to fetch submenu items for parent ", parentId, ": ", error);
+        return {};
+    }
+}
+
+QList<MenuItem> MenuManager::fetchAll(const std::optional<QString>& location) const
+{
+    try {
+        return m_database.read([&](SQLite::Database& database) {
+            return Sql::records<MenuItem>(Sql::statement(database,
+                "SELECT * FROM menu_items WHERE menu_location = ifnull(?, menu_location) "
+                "ORDER BY sort_order, id",
+                location));
+        });
+    } catch (const std::exception& error) {
+        Log::error("[MenuManager] Failed to fetch all menu items: ", error);
+        return {};
+    }
+}
+
+int MenuManager::countPluginMenuItems(const QString& pluginId) const
+{
+    try {
+        return m_database.read([&](SQLite::Database& database) {
+            auto row = Sql::statement(
+                database, "SELECT COUNT(*) FROM menu_items WHERE plugin_id = ?", pluginId);
+            row.executeStep();
+            return Sql::value<int>(row, 0);
+        });
+    } catch (const std::exception& error) {
+        Log::error("[MenuManager] Failed to count plugin menu items: ", error);
+        return 0;
+    }
+}
+
+MenuItem MenuManager::save(MenuItem item)
+{
+    item.updatedAt = currentTime();
+    const bool isWritten = m_database.write([&](SQLite::Database& database) {
+        if (item.id)
+            return item.update(database);
+        item.insert(database);
+        return true;
+    });
+    if (isWritten)
+        notifyChange();
+    else
+        Log::debug("[MenuManager] Update skipped (row may be deleted): no row with id ", *item.id);
+    return item;
+}
+
+void MenuManager::updateOrders(const QList<std::pair<qint64, int>>& orders)
+{
+    m_database.write([&](SQLite::Database& database) {
+        for (const auto& [id, order] : orders)
+            Sql::execute(database,
+                "UPDATE menu_items SET sort_order = ?, updated_at = ? WHERE id = ?", order,
+                currentSecond(), id);
+    });
+    Log::info("[MenuManager] Updated ", orders.size(), " menu item orders");
+    notifyChange();
+}
+
+void MenuManager::remove(qint64 id)
+{
+    m_database.write([&](SQLite::Database& database) {
+        Sql::execute(database, "DELETE FROM menu_items WHERE id = ?", id);
+    });
+    notifyChange();
+}
+
+void MenuManager::remove(const QList<qint64>& ids)
+{
+    if (ids.isEmpty())
+        return;
+    m_database.write([&](SQLite::Database& database) {
+        for (const auto id : ids)
+            Sql::execute(database, "DELETE FROM menu_items WHERE id = ?", id);
+    });
+    Log::info("[MenuManager] Batch deleted ", ids.size(), " menu items: ids=", joined(ids));
+    notifyChange();
+}
+
+void MenuManager::restore(const QList<MenuItem>& items)
+{
+    if (items.isEmpty())
+        return;
+    QList<qint64> ids;
+    m_database.write([&](SQLite::Database& database) {
+        for (auto item : items) {
+            item.insert(database);
+            ids.append(*item.id);
+        }
+    });
+    Log::info("[MenuManager] Restored ", ids.size(), " menu item(s): ids=", joined(ids));
+    notifyChange();
+}
+
+MenuItem MenuManager::resetToTemplate(qint64 itemId)
+{
+    const auto reset = m_database.write([&](SQLite::Database& database) {
+        const auto unreadable = failure(localized("重置后无法读取菜单项。"));
+        const auto item = itemWithId(database, itemId);
+        if (!item)
+            throw unreadable;
+        if (!item->templateId)
+            throw failure(localized("该菜单项没有来源模板，无默认配置可恢复。"));
+        const auto menuTemplate = templateWithId(database, *item->templateId);
+        if (!menuTemplate)
+            throw templateIsMissing();
+        itemAsInTemplate(*item, *menuTemplate).update(database);
+        const auto stored = itemWithId(database, itemId);
+        if (!stored)
+            throw unreadable;
+        return *stored;
+    });
+    Log::info("[MenuManager] Reset menu item to template default: id=", itemId,
+        ", templateId=", *reset.templateId);
+    notifyChange();
+    return reset;
+}
+
+void MenuManager::createMenuItemsForPlugin(const QString& pluginId)
+{
+    const auto count = m_database.write([&](SQLite::Database& database) {
+        return FactoryMenus::createPluginItems(database, pluginId, true);
+    });
+    Log::info("[MenuManager] Created ", count, " menu items for plugin: ", pluginId);
+    notifyChange();
+}
+
+qint64 MenuManager::createFromTemplate(qint64 templateId, int sortOrder, const QString& location)
+{
+    const auto id = m_database.write([&](SQLite::Database& database) {
+        const auto menuTemplate = templateWithId(database, templateId);
+        if (!menuTemplate)
+            throw templateIsMissing();
+        auto item = menuTemplate->makeMenuItem();
+        item.menuLocation = location;
+        item.sortOrder = sortOrder;
+        item.parentMenuId = menuTemplate->parentMenuId;
+        item.createdAt = item.updatedAt = currentSecond();
+        item.insert(database);
+        return *item.id;
+    });
+    Log::info("[MenuManager] Created menu instance: id=", id, ", templateId=", templateId,
+        ", location=", location);
+    notifyChange();
+    return id;
+}
+
+void MenuManager::enablePluginMenuItems(const QString& pluginId)
+{
+    setPluginMenuItemsEnabled(pluginId, true);
+}
+
+void MenuManager::disablePluginMenuItems(const QString& pluginId)
+{
+    setPluginMenuItemsEnabled(pluginId, false);
+}
+
+void MenuManager::setPluginMenuItemsEnabled(const QString& pluginId, bool enabled)
+{
+    const auto count = m_database.write([&](SQLite::Database& database) {
+        return Sql::execute(
+            database, "UPDATE menu_items SET enabled = ? WHERE plugin_id = ?", enabled, pluginId);
+    });
+    if (count == 0)
+        return;
+    Log::info("[MenuManager] ", enabled ? "Enabled " : "Disabled ", count,
+        " menu items for plugin: ", pluginId);
+    notifyChange();
+}
+
+void MenuManager::deletePluginMenuItems(const QString& pluginId)
+{
+    const auto count = m_database.write([&](SQLite::Database& database) {
+        return Sql::execute(database, "DELETE FROM menu_items WHERE plugin_id = ?", pluginId);
+    });
+    Log::info("[MenuManager] Deleted ", count, " menu items for plugin: ", pluginId);
+    notifyChange();
+}
+
+void MenuManager::notifyChange()
+{
+    const auto postIfDue = [weak = std::weak_ptr(m_announcement)] {
+        if (const auto announcement = weak.lock())
+            announcement->postIfDue();
+    };
+    auto& announcement = *m_announcement;
+    std::scoped_lock lock(announcement.mutex);
+    announcement.isDue = true;
+    announcement.timer.dispose();
+    announcement.timer = MainQueue::postAfter(announcementDelay, postIfDue);
+    // Without the last news the extension would go on with the old menu.
+    if (!announcement.quitting && QCoreApplication::instance())
+        announcement.quitting = QObject::connect(
+            QCoreApplication::instance(), &QCoreApplication::aboutToQuit, postIfDue);
+}
+
+void MenuManager::doPostNotification()
+{
+    DistributedNotificationCenter::shared().post(Notifications::settingDidChanged);
+    Log::info("[MenuManager] Posted settingDidChanged notification");
+}

@@ -1,0 +1,108 @@
+#include "Core/Data/MenuTemplateManager.h"
+
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/Sql.h"
+#include "Platform/Base/Log.h"
+
+MenuTemplateManager& MenuTemplateManager::shared()
+{
+    static auto* templates = new MenuTemplateManager(AppDatabase::shared());
+    return *templates;
+}
+
+MenuTemplateManager::MenuTemplateManager(AppDatabase& database)
+    : m_database(database)
+{
+}
+
+MenuTemplateManager::Templates MenuTemplateManager::fetchAll() const
+{
+    try {
+        return m_database.read([](SQLite::Database& database) {
+            return Sql::records<MenuTemplate>(SQLite::Statement(
+                database, "SELECT * FROM menu_templates ORDER BY category, sort_order, id"));
+        });
+    } catch (const std::exception& error) {
+        Log::error("[MenuTemplateManager] Failed to fetch all templates: ", error);
+        return {};
+    }
+}
+
+std::shared_ptr<MenuTemplate> MenuTemplateManager::fetch(qint64 id) const
+{
+    try {
+        return m_database.read([&](SQLite::Database& database) {
+            return Sql::records<MenuTemplate>(
+                Sql::statement(database, "SELECT * FROM menu_templates WHERE id = ?", id))
+                .value(0);
+        });
+    } catch (const std::exception& error) {
+        Log::error("[MenuTemplateManager] Failed to fetch template ", id, ": ", error);
+        return nullptr;
+    }
+}
+
+MenuTemplateManager::Templates MenuTemplateManager::fetch(const QString& category) const
+{
+    try {
+        return m_database.read([&](SQLite::Database& database) {
+            return Sql::records<MenuTemplate>(Sql::statement(database,
+                "SELECT * FROM menu_templates WHERE category = ? ORDER BY sort_order, id",
+                category));
+        });
+    } catch (const std::exception& error) {
+        Log::error("[MenuTemplateManager] Failed to fetch templates of category '", category,
+            "': ", error);
+        return {};
+    }
+}
+
+MenuTemplateManager::Templates MenuTemplateManager::fetchPlugin(const QString& pluginId) const
+{
+    try {
+        return m_database.read([&](SQLite::Database& database) {
+            return Sql::records<MenuTemplate>(Sql::statement(database,
+                "SELECT * FROM menu_templates WHERE plugin_id = ? ORDER BY sort_order, id",
+                pluginId));
+        });
+    } catch (const std::exception& error) {
+        Log::error(
+            "[MenuTemplateManager] Failed to fetch plugin templates for '", pluginId, "': ", error);
+        return {};
+    }
+}
+
+void MenuTemplateManager::insertPluginTemplates(const Templates& templates)
+{
+    QList<std::optional<qint64>> earlierIds;
+    for (const auto& menuTemplate : templates)
+        earlierIds.append(menuTemplate->id);
+    try {
+        m_database.write([&](SQLite::Database& database) {
+            for (const auto& menuTemplate : templates)
+                menuTemplate->insert(database);
+        });
+    } catch (...) {
+        // The rows are gone again, and so are their ids.
+        for (int index = 0; index < templates.size(); ++index)
+            templates[index]->id = earlierIds[index];
+        throw;
+    }
+    Log::info("[MenuTemplateManager] Inserted ", templates.size(), " plugin templates");
+}
+
+void MenuTemplateManager::deletePlugin(const QString& pluginId)
+{
+    m_database.write([&](SQLite::Database& database) {
+        Sql::execute(database, "DELETE FROM menu_templates WHERE plugin_id = ?", pluginId);
+    });
+    Log::info("[MenuTemplateManager] Deleted all templates for plugin: ", pluginId);
+}
+
+void MenuTemplateManager::remove(qint64 id)
+{
+    m_database.write([&](SQLite::Database& database) {
+        Sql::execute(database, "DELETE FROM menu_templates WHERE id = ?", id);
+    });
+    Log::info("[MenuTemplateManager] Deleted template: id=", id);
+}

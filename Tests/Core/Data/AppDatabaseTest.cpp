@@ -1,0 +1,431 @@
+#include "Core/Data/AppDatabase.h"
+
+#include "Core/Data/Sql.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/FileManager.h"
+#include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <cstdio>
+#include <iostream>
+#include <QProcess>
+#include <QTest>
+
+namespace {
+
+QString seed() { return Bundle::main().resource("Tevolta.db").value(); }
+
+bool nothingInstalled(const MenuTemplate&) { return false; }
+
+/// The first column of the first row, as text.
+QString answer(AppDatabase& database, const char* sql)
+{
+    return database.read([&](SQLite::Database& connection) {
+        auto row = Sql::statement(connection, sql);
+        return row.executeStep() ? Sql::value<QString>(row, 0) : QString("no row");
+    });
+}
+
+QString codeAndText(const std::function<void()>& work)
+{
+    try {
+        work();
+        return "no failure";
+    } catch (const AppError& error) {
+        return error.domain() + ' ' + QString::number(error.code()) + ' ' + error.text();
+    }
+}
+
+/// Another process of the application: this program, started with the name of a role.
+class OtherProcess {
+public:
+    explicit OtherProcess(const QStringList& arguments)
+    {
+        m_process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+        m_process.start(QCoreApplication::applicationFilePath(), arguments);
+    }
+    ~OtherProcess() { kill(); }
+
+    /// The next line that it says, empty at its end.
+    QString nextLine()
+    {
+        while (!m_process.canReadLine() && m_process.waitForReadyRead(60000)) { }
+        return QString::fromUtf8(m_process.readLine()).trimmed();
+    }
+    /// Makes it do something, and answers what it says.
+    QString ask(const QString& request)
+    {
+        m_process.write(request.toUtf8() + '\n');
+        return nextLine();
+    }
+    void kill()
+    {
+        m_process.kill();
+        m_process.waitForFinished(60000);
+    }
+
+private:
+    QProcess m_process;
+};
+
+int say(const QString& text)
+{
+    std::puts(qUtf8Printable(text));
+    std::fflush(stdout);
+    return 0;
+}
+
+/// Opens the database and tells how many factory rows it finds.
+int playOpener(const QString& file)
+{
+    AppDatabase database(file, seed(), nothingInstalled);
+    return say(answer(database,
+        "SELECT (SELECT count(*) FROM menu_templates) || ' ' || count(*) || ' ' || "
+        "count(DISTINCT title || menu_location) FROM menu_items WHERE parent_menu_id IS NULL"));
+}
+
+/// Tells each number once it is saved.
+int playWriter(const QString& file)
+{
+    AppDatabase database(file, seed(), nothingInstalled);
+    for (int number = answer(database, "SELECT count(*) FROM preferences").toInt() + 1;; ++number) {
+        database.write([&](SQLite::Database& connection) {
+            Sql::execute(connection, "INSERT INTO preferences VALUES (?, ?)", number, number);
+        });
+        say(QString::number(number));
+    }
+}
+
+/// Keeps the database open and runs the queries that it is sent.
+int playListener(const QString& file)
+{
+    AppDatabase database(file, seed(), nothingInstalled);
+    say("ready");
+    std::string query;
+    while (std::getline(std::cin, query))
+        say(database.write([&](SQLite::Database& connection) {
+            SQLite::Statement statement(connection, query);
+            return statement.executeStep() ? Sql::value<QString>(statement, 0) : QString("done");
+        }));
+    return 0;
+}
+
+}
+
+class AppDatabaseTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void missingFile_data()
+    {
+        QTest::addColumn<QString>("seedFile");
+        QTest::newRow("with the seed") << seed();
+        QTest::newRow("without") << QString();
+    }
+    void missingFile()
+    {
+        QFETCH(QString, seedFile);
+        TestContainer container;
+        // Pages of an earlier database, which must not get into the new one.
+        FileManager::replaceContents(container.path("Tevolta.db-wal"), QByteArray(50000, 'x'));
+
+        AppDatabase database(container.path("Tevolta.db"), seedFile, nothingInstalled);
+        QCOMPARE(answer(database, "PRAGMA integrity_check"), "ok");
+        QCOMPARE(answer(database, "SELECT count(*) FROM pragma_table_info('menu_items')"), "48");
+        QCOMPARE(
+            answer(database, "SELECT count(*) FROM pragma_table_info('menu_templates')"), "45");
+        QCOMPARE(answer(database, "SELECT count(DISTINCT identifier) FROM menu_templates"), "51");
+        QCOMPARE(answer(database, "SELECT count(*) > 20 FROM menu_items"), "1");
+        QCOMPARE(answer(database, "PRAGMA user_version"), "1");
+    }
+
+    void oldFile()
+    {
+        TestContainer container;
+        const auto file = container.path("Tevolta.db");
+        {
+            // As it was after the first two migrations.
+            AppDatabase::createSeed(file);
+            SQLite::Database old(file.toStdString(), SQLite::OPEN_READWRITE);
+            for (const char* table : { "menu_items", "menu_templates" }) {
+                for (const char* column :
+                    { "file_executable_only", "script_env_path", "exec_privilege", "dynamic" })
+                    old.exec(std::string("ALTER TABLE ") + table + " DROP COLUMN " + column);
+            }
+            old.exec("ALTER TABLE menu_items DROP COLUMN open_each_separately;"
+                     "ALTER TABLE menu_items DROP COLUMN reveal_after_action;"
+                     "DELETE FROM menu_templates;"
+                     "ALTER TABLE menu_templates DROP COLUMN identifier;"
+                     "DELETE FROM schema_migrations WHERE identifier NOT IN "
+                     "('v1_init', 'v2_plugin_consent');"
+                     "INSERT INTO menu_items (title, action_type, created_at, updated_at) "
+                     "VALUES ('Mine', 'script', 1, 2);"
+                     "INSERT INTO plugins VALUES ('some.plugin', '1', '/there', 1, 3, NULL)");
+        }
+        for (int opening = 0; opening < 2; ++opening) {
+            AppDatabase database(file, seed(), nothingInstalled);
+            QCOMPARE(
+                answer(database, "SELECT count(*) FROM pragma_table_info('menu_items')"), "48");
+            QCOMPARE(
+                answer(database, "SELECT count(*) FROM pragma_table_info('menu_templates')"), "45");
+            QCOMPARE(answer(database, "SELECT count(*) FROM menu_templates"), "51");
+            QCOMPARE(answer(database, "SELECT group_concat(title) FROM menu_items"), "Mine");
+            QCOMPARE(answer(database, "SELECT count(*) FROM plugins"), "1");
+            QCOMPARE(answer(database, "SELECT count(*) FROM schema_migrations"), "11");
+        }
+    }
+
+    void brokenScripts()
+    {
+        TestContainer container;
+        const auto file = container.path("Tevolta.db");
+        AppDatabase::createSeed(file);
+        SQLite::Database(file.toStdString(), SQLite::OPEN_READWRITE)
+            .exec("UPDATE menu_templates SET script_type = NULL, script_content = ' \n' "
+                  "WHERE identifier = 'script.make_executable';"
+                  "INSERT INTO menu_items "
+                  "(title, action_type, template_id, script_content, created_at, updated_at) "
+                  "SELECT new.title, 'script', template.id, new.script, 0, 0 "
+                  "FROM menu_templates template, "
+                  "(SELECT 'blank' title, NULL script UNION SELECT 'changed', 'mine') new "
+                  "WHERE identifier = 'script.make_executable';"
+                  "DELETE FROM schema_migrations WHERE identifier LIKE 'v11%'");
+
+        AppDatabase database(file, seed(), nothingInstalled);
+        const QString script = R"(chmod +x -- "$@")";
+        QCOMPARE(answer(database,
+                     "SELECT script_type || ' ' || script_content FROM menu_templates "
+                     "WHERE identifier = 'script.make_executable'"),
+            "bash " + script);
+        QCOMPARE(answer(database, "SELECT script_content FROM menu_items WHERE title = 'blank'"),
+            script);
+        QCOMPARE(answer(database, "SELECT script_content FROM menu_items WHERE title = 'changed'"),
+            "mine");
+    }
+
+    void emptiedMenuStaysEmpty()
+    {
+        TestContainer container;
+        auto& database = container.database();
+        database.write(
+            [](SQLite::Database& connection) { connection.exec("DELETE FROM menu_items"); });
+        database.close();
+        database.open();
+        QCOMPARE(answer(database, "SELECT count(*) FROM menu_items"), "0");
+    }
+
+    void failures()
+    {
+        TestContainer container;
+        auto& database = container.database();
+        const auto rows = answer(database, "SELECT count(*) FROM menu_items");
+        const auto emptyMenu
+            = [](SQLite::Database& connection) { connection.exec("DELETE FROM menu_items"); };
+
+        // A block that throws leaves no trace.
+        QCOMPARE(codeAndText([&] {
+            database.write([&](SQLite::Database& connection) {
+                emptyMenu(connection);
+                throw AppError("Test", 7, "Stop");
+            });
+        }),
+            "Test 7 Stop");
+        QCOMPARE(answer(database, "SELECT count(*) FROM menu_items"), rows);
+
+        // What SQLite says reaches the caller, but not the values.
+        const auto duplicate = codeAndText([&] {
+            database.write([&](SQLite::Database& connection) {
+                for (int time = 0; time < 2; ++time)
+                    Sql::execute(connection, "INSERT INTO preferences VALUES ('key', ?)", "secret");
+            });
+        });
+        QCOMPARE(duplicate, "SQLite 1555 UNIQUE constraint failed: preferences.key");
+
+        // A call from inside a block fails instead of waiting for ever.
+        const auto nested = codeAndText(
+            [&] { database.read([&](SQLite::Database&) { database.write(emptyMenu); }); });
+        QVERIFY2(nested.startsWith("AppDatabase -1"), qPrintable(nested));
+
+        LogRecorder log;
+        database.close();
+        database.close();
+        const QString closed = "AppDatabase -1 Database not open";
+        QCOMPARE(codeAndText([&] { database.read(emptyMenu); }), closed);
+        QCOMPARE(codeAndText([&] { database.write(emptyMenu); }), closed);
+        QCOMPARE(codeAndText([&] { database.writeSnapshot(container.path("copy")); }), closed);
+        const QStringList lines { "Database connection closed",
+            "Database connection is already closed",
+            "[AppDatabase] write called but database is not open",
+            "[AppDatabase] writeSnapshot called but database is not open" };
+        QCOMPARE(log.texts(), lines);
+    }
+
+    void unusableFile()
+    {
+        TestContainer container;
+        FileManager::replaceContents(container.path("Tevolta.db"), "This is no database at all.");
+        QString reason;
+        AppDatabase::setOpenFailureHandler([&](const QString& text) { reason = text; });
+        AppDatabase database(container.path("Tevolta.db"), seed(), nothingInstalled);
+        QTRY_COMPARE(reason, "file is not a database");
+        AppDatabase::setOpenFailureHandler({});
+        QCOMPARE(
+            FileManager::contents(container.path("Tevolta.db")), "This is no database at all.");
+    }
+
+    void tenProcessesAtOnce()
+    {
+        const TestContainer container;
+        std::vector<std::unique_ptr<OtherProcess>> processes;
+        for (int number = 0; number < 10; ++number)
+            processes.push_back(std::make_unique<OtherProcess>(
+                QStringList { "opener", container.path("Tevolta.db") }));
+        QSet<QString> answers;
+        for (const auto& process : processes)
+            answers.insert(process->nextLine());
+
+        QCOMPARE(answers.size(), 1);
+        const auto counts = answers.values().first().split(' ');
+        QCOMPARE(counts.value(0), "51");
+        // Each group once.
+        QVERIFY(counts.value(1).toInt() > 3);
+        QCOMPARE(counts.value(2), counts.value(1));
+        AppDatabase database(container.path("Tevolta.db"), seed(), nothingInstalled);
+        QCOMPARE(answer(database, "PRAGMA integrity_check"), "ok");
+    }
+
+    void killedWriterLosesNothing()
+    {
+        const TestContainer container;
+        const auto file = container.path("Tevolta.db");
+        for (int round = 0; round < 40; ++round) {
+            OtherProcess writer({ "writer", file });
+            // Another moment each time.
+            QString lastSaved;
+            for (int line = 0; line <= round; ++line)
+                lastSaved = writer.nextLine();
+            writer.kill();
+            for (auto line = writer.nextLine(); !line.isEmpty(); line = writer.nextLine())
+                lastSaved = line;
+
+            AppDatabase database(file, seed(), nothingInstalled);
+            QVERIFY(lastSaved.toInt() > 0);
+            QVERIFY(
+                answer(database, "SELECT count(*) FROM preferences").toInt() >= lastSaved.toInt());
+            QCOMPARE(answer(database, "PRAGMA integrity_check"), "ok");
+        }
+    }
+
+    void snapshotWhileAnotherProcessWrites()
+    {
+        TestContainer container;
+        auto& database = container.database();
+        OtherProcess writer({ "writer", container.path("Tevolta.db") });
+        writer.nextLine();
+        FileManager::makeFolder(container.path("backup"));
+        const auto copy = container.path("backup/Tevolta.db");
+        database.writeSnapshot(copy);
+        writer.kill();
+
+        QCOMPARE(FileManager::list(container.path("backup")), QStringList("Tevolta.db"));
+        AppDatabase::checkFile(copy);
+        SQLite::Database snapshot(copy.toStdString());
+        QCOMPARE(snapshot.execAndGet("PRAGMA journal_mode").getString(), std::string("delete"));
+        QVERIFY(snapshot.execAndGet("SELECT count(*) FROM preferences").getInt() > 0);
+    }
+
+    void replacedFile()
+    {
+        TestContainer container;
+        auto& database = container.database();
+        const auto name = [&](const char* text) {
+            database.write([&](SQLite::Database& connection) {
+                Sql::execute(
+                    connection, "INSERT OR REPLACE INTO preferences VALUES ('name', ?)", text);
+            });
+        };
+        const QString query = "SELECT value FROM preferences WHERE key = 'name'";
+        name("backup");
+        database.writeSnapshot(container.path("backup"));
+        name("present");
+
+        OtherProcess extension({ "listener", container.path("Tevolta.db") });
+        QCOMPARE(extension.nextLine(), "ready");
+        QCOMPARE(extension.ask(query), "present");
+
+        // A damaged backup changes nothing.
+        database.close();
+        FileManager::replaceContents(container.path("damaged"), "no database");
+        QVERIFY(codeAndText([&] {
+            AppDatabase::checkFile(container.path("damaged"));
+        }).endsWith("备份的数据库已损坏，无法使用。"));
+        QCOMPARE(codeAndText([&] { database.replaceFile(container.path("damaged")); }),
+            "SQLite 26 file is not a database");
+        database.open();
+        QCOMPARE(answer(database, qPrintable(query)), "present");
+
+        database.close();
+        database.replaceFile(container.path("backup"));
+        database.open();
+        QCOMPARE(answer(database, qPrintable(query)), "backup");
+        QCOMPARE(extension.ask(query), "backup");
+
+        // Both write on, and neither spoils the other's pages.
+        extension.ask("INSERT INTO preferences VALUES ('extension', '1')");
+        name("later");
+        QCOMPARE(extension.ask(query), "later");
+        extension.kill();
+        database.close();
+        database.open();
+        QCOMPARE(
+            answer(database,
+                "SELECT group_concat(value) FROM (SELECT value FROM preferences ORDER BY key)"),
+            "1,later");
+        QCOMPARE(answer(database, "PRAGMA integrity_check"), "ok");
+    }
+
+    void interruptedReplacement_data()
+    {
+        QTest::addColumn<QStringList>("setAside");
+        QTest::newRow("after the database") << QStringList { "" };
+        QTest::newRow("after its log") << QStringList { "", "-wal" };
+        QTest::newRow("after all") << QStringList { "", "-wal", "-shm" };
+        QTest::newRow("while they came back") << QStringList { "", "-shm" };
+    }
+    /// The process that replaces the file can end after each of its steps.
+    void interruptedReplacement()
+    {
+        QFETCH(QStringList, setAside);
+        const TestContainer container;
+        const auto file = container.path("Tevolta.db");
+        OtherProcess writer({ "writer", file });
+        QString lastSaved;
+        for (int line = 0; line < 5; ++line)
+            lastSaved = writer.nextLine();
+        // Killed, it leaves a log with pages that are nowhere else.
+        writer.kill();
+        QVERIFY(FileManager::exists(file + "-wal"));
+        for (const auto& companion : setAside)
+            FileManager::move(file + companion, file + ".old" + companion);
+
+        AppDatabase database(file, seed(), nothingInstalled);
+        QVERIFY(answer(database, "SELECT count(*) FROM preferences").toInt() >= lastSaved.toInt());
+        QVERIFY(FileManager::list(container.path()).filter(".old").isEmpty());
+    }
+};
+
+int main(int argumentCount, char** arguments)
+{
+    const QCoreApplication application(argumentCount, arguments);
+    const auto role = application.arguments().value(1);
+    const auto file = application.arguments().value(2);
+    if (role == "opener")
+        return playOpener(file);
+    if (role == "writer")
+        return playWriter(file);
+    if (role == "listener")
+        return playListener(file);
+    AppDatabaseTest test;
+    return QTest::qExec(&test, argumentCount, arguments);
+}
+#include "AppDatabaseTest.moc"

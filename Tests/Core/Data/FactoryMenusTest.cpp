@@ -1,0 +1,180 @@
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/FactoryTemplates.h"
+#include "Core/Data/MenuManager.h"
+#include "Core/Data/MenuTemplateManager.h"
+#include "Core/Data/Sql.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Json.h"
+#include "Platform/Base/ProcessEnvironment.h"
+#include "Platform/Images/Pictures.h"
+#include "Platform/Images/Symbols.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QTest>
+
+namespace {
+
+/// "Group: item, item" for each top-level entry; what is switched off stands in brackets.
+QStringList tree(const MenuManager& menus, const QString& location)
+{
+    QStringList lines;
+    const auto items = menus.fetchAll(location);
+    const auto name
+        = [](const MenuItem& item) { return item.enabled ? item.title : '(' + item.title + ')'; };
+    for (const auto& parent : items) {
+        if (parent.parentMenuId)
+            continue;
+        QStringList titles;
+        for (const auto& child : items) {
+            if (child.parentMenuId == parent.id)
+                titles.append(name(child));
+        }
+        lines.append(titles.isEmpty() ? name(parent) : name(parent) + ": " + titles.join(", "));
+    }
+    return lines;
+}
+
+bool onlyEmacs(const MenuTemplate& application) { return application.actionTarget == "emacs"; }
+
+MenuItem itemTitled(const MenuManager& menus, const QString& title)
+{
+    for (const auto& item : menus.fetchAll()) {
+        if (item.title == title)
+            return item;
+    }
+    return {};
+}
+
+std::shared_ptr<MenuTemplate> pluginTemplate(const QString& plugin, const QString& title)
+{
+    auto menuTemplate = std::make_shared<MenuTemplate>(title, ActionType::plugin, false, 0);
+    menuTemplate->pluginId = plugin;
+    return menuTemplate;
+}
+
+}
+
+class FactoryMenusTest : public QObject {
+    Q_OBJECT
+
+    /// A home whose owner speaks Chinese, has no music and keeps everything else on the desktop.
+    void makeHome(const TestContainer& container)
+    {
+        const auto home = container.path("home");
+        for (const auto* folder : { "/桌面", "/下载", "/.config" })
+            FileManager::makeFolder(home + folder);
+        FileManager::replaceContents(home + "/.config/user-dirs.dirs",
+            "XDG_DESKTOP_DIR=\"$HOME/桌面\"\n"
+            "XDG_DOWNLOAD_DIR=\"$HOME/下载\"\n"
+            "XDG_DOCUMENTS_DIR=\"$HOME/\"\n"
+            "XDG_PICTURES_DIR=\"$HOME/\"\n"
+            "XDG_VIDEOS_DIR=\"$HOME/\"\n"
+            "XDG_MUSIC_DIR=\"$HOME/Music\"\n");
+        ProcessEnvironment::setValue("HOME", home);
+        ProcessEnvironment::setValue("XDG_CONFIG_HOME", home + "/.config");
+    }
+
+private Q_SLOTS:
+    void firstStart()
+    {
+        const TestContainer container;
+        makeHome(container);
+        AppDatabase database(
+            container.path("Tevolta.db"), Bundle::main().resource("Tevolta.db").value(), onlyEmacs);
+        const MenuManager menus(database);
+
+        const QStringList context {
+            "新建文件: 文本文件, Markdown 文档, Word 文档, Excel 表格, PowerPoint 演示文稿, "
+            "OpenDocument 文本, OpenDocument 表格, Shell 脚本, Python 脚本",
+            "常用目录: 个人文件夹, 桌面, 下载",
+            "复制到: 复制到桌面, 复制到下载",
+            "移动到: 移动到桌面, 移动到下载",
+            "内置功能: 复制路径, 复制文件名, 剪切, 新建文件夹, 粘贴图片为 PNG, 隐藏或取消隐藏, "
+            "计算总大小, 永久删除",
+            "打开方式: Emacs",
+            "脚本: 加可执行权限, 计算 SHA-256 校验值",
+        };
+        QCOMPARE(tree(menus, MenuLocation::context), context);
+        QCOMPARE(
+            tree(menus, MenuLocation::statusBar), QStringList("常用目录: 个人文件夹, 桌面, 下载"));
+        QCOMPARE(itemTitled(menus, "下载").targetPath, "~/下载");
+    }
+
+    void restore()
+    {
+        TestContainer container;
+        makeHome(container);
+        auto& database = container.database();
+        MenuManager menus(database);
+        MenuTemplateManager templates(database);
+
+        // What the user has done since the first start.
+        MenuItem guest("Mine among scripts", ActionType::script);
+        guest.parentMenuId = itemTitled(menus, "脚本").id;
+        menus.save(guest);
+        const auto group
+            = menus.save(MenuItem("My group", ActionType::submenu, "context", true, false, 50));
+        MenuItem child("My child", ActionType::script);
+        child.parentMenuId = group.id;
+        menus.save(child);
+        auto renamed = itemTitled(menus, "剪切");
+        renamed.title = "Renamed";
+        menus.save(renamed);
+        menus.remove(*itemTitled(menus, "永久删除").id);
+
+        templates.insertPluginTemplates({ pluginTemplate("on", "From a plugin") });
+        templates.insertPluginTemplates({ pluginTemplate("off", "From a disabled one") });
+        database.write([](SQLite::Database& connection) {
+            connection.exec("INSERT INTO plugins VALUES ('on', '1', '/on', 1, 0, NULL), "
+                            "('off', '1', '/off', 0, 0, NULL)");
+        });
+        menus.createMenuItemsForPlugin("on");
+
+        database.initializeDefaultMenuItems([](const MenuTemplate&) { return false; });
+        const auto lines = tree(menus, MenuLocation::context);
+        const QStringList expected {
+            "Mine among scripts",
+            "My group: My child",
+            "新建文件: 文本文件, Markdown 文档, Word 文档, Excel 表格, PowerPoint 演示文稿, "
+            "OpenDocument 文本, OpenDocument 表格, Shell 脚本, Python 脚本",
+            "常用目录: 个人文件夹, 桌面, 下载",
+            "复制到: 复制到桌面, 复制到下载",
+            "移动到: 移动到桌面, 移动到下载",
+            "内置功能: 复制路径, 复制文件名, 剪切, 新建文件夹, 粘贴图片为 PNG, 隐藏或取消隐藏, "
+            "计算总大小, 永久删除",
+            "脚本: 加可执行权限, 计算 SHA-256 校验值",
+            "插件: From a plugin, (From a disabled one)",
+        };
+        QCOMPARE(lines, expected);
+    }
+
+    void everyTemplateIsComplete()
+    {
+        const auto table = Json::parse(
+            FileManager::contents(Bundle::main().resource("en.lproj/MenuData.json").value()));
+        const QRegularExpression chinese("\\p{Han}");
+        QStringList files;
+        for (const auto& factoryTemplate : factoryTemplates()) {
+            const auto& title = factoryTemplate.title;
+            if (title.contains(chinese))
+                QVERIFY2(table.find("menu.title." + title), qPrintable(title));
+            QVERIFY(factoryTemplate.showInContextMenu || factoryTemplate.showInStatusBar);
+            if (factoryTemplate.iconType == IconType::sfSymbol)
+                QVERIFY2(Symbols::exists(*factoryTemplate.iconPath), qPrintable(title));
+            if (factoryTemplate.iconType == IconType::builtin)
+                QVERIFY2(
+                    !Pictures::image(*factoryTemplate.iconPath, 16).isNull(), qPrintable(title));
+            if (factoryTemplate.actionType == ActionType::newFile)
+                files.append(*factoryTemplate.actionTarget);
+        }
+        for (const auto group : allMenuGroups)
+            QVERIFY(
+                table.find("menu.title." + storedTitle(group)) && table.find(storedTitle(group)));
+        files.sort();
+        QCOMPARE(FileManager::list(Bundle::main().resource("Templates").value()), files);
+    }
+};
+
+QTEST_GUILESS_MAIN(FactoryMenusTest)
+#include "FactoryMenusTest.moc"

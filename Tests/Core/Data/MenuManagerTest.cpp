@@ -1,0 +1,259 @@
+#include "Core/Data/MenuManager.h"
+
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/MenuRecordColumns.h"
+#include "Core/Data/MenuTemplateManager.h"
+#include "Core/Data/Notifications.h"
+#include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QTest>
+
+namespace {
+
+/// Sets every stored field to something else than it is.
+struct Changed {
+    void operator()(const char*, bool& field) const { field = !field; }
+    void operator()(const char*, int& field) const { field += 3; }
+    void operator()(const char*, double& field) const { field += 4.5; }
+    void operator()(const char* column, QString& field) const { field = QString("new ") + column; }
+    void operator()(const char* column, std::optional<QString>& field) const { field = column; }
+    void operator()(const char*, std::optional<qint64>& field) const
+    {
+        field = field.value_or(0) + 7;
+    }
+};
+
+MenuItem withAllFieldsChanged()
+{
+    MenuItem item("Title", ActionType::script);
+    MenuRecordColumns::forEach(item, Changed());
+    return item;
+}
+
+QString failureOf(const std::function<void()>& work)
+{
+    try {
+        work();
+        return "no failure";
+    } catch (const AppError& error) {
+        return error.text();
+    }
+}
+
+std::shared_ptr<MenuTemplate> pluginTemplate(const QString& title, int sortOrder)
+{
+    auto menuTemplate = std::make_shared<MenuTemplate>(title, ActionType::plugin, false, sortOrder);
+    menuTemplate->pluginId = "some.plugin";
+    return menuTemplate;
+}
+
+QStringList titles(const QList<MenuItem>& items)
+{
+    QStringList titles;
+    for (const auto& item : items)
+        titles.append(item.title);
+    return titles;
+}
+
+}
+
+class MenuManagerTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void everyFieldIsStoredAndCompared()
+    {
+        TestContainer container;
+        MenuManager menus(container.database());
+        const auto saved = menus.save(withAllFieldsChanged());
+        QCOMPARE(*menus.fetch(*saved.id), saved);
+
+        QStringList overlooked;
+        MenuItem probe = saved;
+        MenuRecordColumns::forEach(probe, [&](const char* column, auto& field) {
+            const auto before = field;
+            Changed()("changed", field);
+            if (probe == saved)
+                overlooked.append(column);
+            field = before;
+        });
+        QCOMPARE(overlooked, QStringList());
+        probe.submenuItems.append(saved);
+        QVERIFY(probe != saved);
+    }
+
+    void patterns()
+    {
+        MenuItem item("Title", ActionType::script);
+        QVERIFY(!item.fileMatchPatternList());
+        item.setFileMatchPatternList(QStringList { "txt", "a/b" });
+        QCOMPARE(item.fileMatchPatterns, R"(["txt","a\/b"])");
+        QCOMPARE(item.fileMatchPatternList(), QStringList({ "txt", "a/b" }));
+        item.setFileMatchPatternList(QStringList());
+        QCOMPARE(item.fileMatchPatterns, "[]");
+        item.fileMatchPatterns = R"(["txt", 1])";
+        QVERIFY(!item.fileMatchPatternList());
+
+        MenuTemplate menuTemplate("Title", ActionType::script, false, 0);
+        menuTemplate.setFolderMatchPatterns(QStringList("src"));
+        QCOMPARE(menuTemplate.getFolderMatchPatterns(), QStringList("src"));
+        menuTemplate.setFolderMatchPatterns(QStringList());
+        QVERIFY(!menuTemplate.folderMatchPatterns);
+        QCOMPARE(MenuItem::normalizeExtension(" \n..TXT "), "txt");
+    }
+
+    void undoBringsBackTheSameRows()
+    {
+        TestContainer container;
+        MenuManager menus(container.database());
+        const auto group = menus.save(MenuItem("Group", ActionType::submenu));
+        auto child = MenuItem("Child", ActionType::script);
+        child.parentMenuId = group.id;
+        child = menus.save(child);
+
+        menus.remove(QList<qint64> { *group.id, *child.id });
+        QVERIFY(!menus.fetch(*group.id));
+        const auto next = menus.save(MenuItem("Next", ActionType::script));
+        QVERIFY(*next.id > *child.id);
+        menus.restore({ child, group });
+        QCOMPARE(*menus.fetch(*group.id), group);
+        QCOMPARE(menus.fetchSubmenu(*group.id), QList<MenuItem>({ child }));
+    }
+
+    void announcements()
+    {
+        TestContainer container;
+        auto& database = container.database();
+        MenuManager menus(database);
+        int heard = 0;
+        const DistributedNotificationObserver observer(
+            Notifications::settingDidChanged, [&](const Notification&) { ++heard; });
+
+        // Changes in a row are told once.
+        auto item = menus.save(MenuItem("Title", ActionType::script));
+        menus.updateOrders({ { *item.id, 9 } });
+        QTRY_COMPARE(heard, 1);
+        QCOMPARE(menus.fetch(*item.id)->sortOrder, 9);
+
+        // An item that another window has deleted stays deleted, and there is nothing to tell.
+        menus.remove(*item.id);
+        QTRY_COMPARE(heard, 2);
+        const LogRecorder log;
+        menus.save(item);
+        QVERIFY(!menus.fetch(*item.id));
+        QVERIFY(log.contains("[MenuManager] Update skipped (row may be deleted): "));
+
+        // A full disk is no success.
+        database.read(
+            [](SQLite::Database& connection) { connection.exec("PRAGMA max_page_count = 1"); });
+        MenuItem large("Large", ActionType::script);
+        large.scriptContent = QString(1000000, 'x');
+        QCOMPARE(failureOf([&] { menus.save(large); }), "database or disk is full");
+
+        // Anything told about the last two would have come before this.
+        const auto before = heard;
+        database.read([](SQLite::Database& connection) {
+            connection.exec("PRAGMA max_page_count = 100000");
+        });
+        menus.save(MenuItem("Last", ActionType::script));
+        QTRY_VERIFY(heard > before);
+        QCOMPARE(heard, 3);
+    }
+
+    void resetToTemplate()
+    {
+        TestContainer container;
+        auto& database = container.database();
+        MenuManager menus(database);
+        MenuTemplateManager templates(database);
+        const auto menuTemplate
+            = std::make_shared<MenuTemplate>("Default", ActionType::script, false, 0);
+        menuTemplate->scriptContent = "default";
+        menuTemplate->description = "Of the template";
+        templates.insertPluginTemplates({ menuTemplate });
+
+        auto changed = withAllFieldsChanged();
+        changed.templateId = menuTemplate->id;
+        changed = menus.save(changed);
+        const auto reset = menus.resetToTemplate(*changed.id);
+
+        // The template's fields, in the item's place.
+        auto expected = menuTemplate->makeMenuItem();
+        expected.id = changed.id;
+        expected.menuLocation = changed.menuLocation;
+        expected.enabled = changed.enabled;
+        expected.builtin = changed.builtin;
+        expected.sortOrder = changed.sortOrder;
+        expected.parentMenuId = changed.parentMenuId;
+        expected.pluginId = changed.pluginId;
+        expected.pluginMenuId = changed.pluginMenuId;
+        expected.revealAfterAction = changed.revealAfterAction;
+        expected.description = changed.description;
+        expected.createdAt = changed.createdAt;
+        expected.updatedAt = reset.updatedAt;
+        QCOMPARE(reset, expected);
+        QCOMPARE(*menus.fetch(*changed.id), reset);
+
+        const auto reason = [&](const MenuItem& item) {
+            return failureOf([&] { menus.resetToTemplate(*item.id); });
+        };
+        const auto own = menus.save(MenuItem("Own", ActionType::script));
+        QCOMPARE(reason(own), "该菜单项没有来源模板，无默认配置可恢复。");
+        templates.remove(*menuTemplate->id);
+        QCOMPARE(reason(reset), "找不到该菜单项对应的模板（可能已被移除），无法恢复默认。");
+        menus.remove(*own.id);
+        QCOMPARE(reason(own), "重置后无法读取菜单项。");
+    }
+
+    void itemsOfPlugins()
+    {
+        TestContainer container;
+        auto& database = container.database();
+        MenuManager menus(database);
+        MenuTemplateManager templates(database);
+        const auto resident = pluginTemplate("Resident", 2);
+        resident->showInContextMenu = false;
+        resident->showInStatusBar = true;
+        templates.insertPluginTemplates(
+            { pluginTemplate("Second", 1), pluginTemplate("First", 0), resident });
+
+        // The submenu for plugins is made when it is missing.
+        menus.createMenuItemsForPlugin("some.plugin");
+        const auto group = menus.fetchTopLevel(MenuLocation::context).last();
+        QCOMPARE(group.title, "插件");
+        QCOMPARE(titles(menus.fetchSubmenu(*group.id)), QStringList({ "First", "Second" }));
+        QCOMPARE(menus.fetchTopLevel(MenuLocation::statusBar).last().title, "Resident");
+
+        // The user's name and place for it are kept.
+        auto renamed = group;
+        renamed.title = "Extras";
+        renamed.sortOrder = -1;
+        menus.save(renamed);
+        menus.createMenuItemsForPlugin("some.plugin");
+        QCOMPARE(titles(menus.fetchSubmenu(*group.id)),
+            QStringList({ "First", "Second", "First", "Second" }));
+        QCOMPARE(menus.countPluginMenuItems("some.plugin"), 6);
+
+        menus.disablePluginMenuItems("some.plugin");
+        QVERIFY(menus.fetchSubmenu(*group.id).isEmpty());
+        menus.enablePluginMenuItems("some.plugin");
+        QCOMPARE(menus.fetchSubmenu(*group.id).size(), 4);
+        menus.deletePluginMenuItems("some.plugin");
+        QCOMPARE(menus.countPluginMenuItems("some.plugin"), 0);
+        QVERIFY(menus.fetch(*group.id));
+
+        // When one template can't be stored, none is.
+        const auto fine = pluginTemplate("Fine", 0);
+        const auto duplicate = pluginTemplate("Duplicate", 0);
+        duplicate->id = resident->id;
+        QVERIFY(failureOf([&] {
+            templates.insertPluginTemplates({ fine, duplicate });
+        }).startsWith("UNIQUE"));
+        QVERIFY(!fine->id);
+        QCOMPARE(templates.fetchPlugin("some.plugin").size(), 3);
+    }
+};
+
+QTEST_GUILESS_MAIN(MenuManagerTest)
+#include "MenuManagerTest.moc"
