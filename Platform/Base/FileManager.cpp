@@ -1,6 +1,7 @@
 #include "Platform/Base/FileManager.h"
 
 #include "Platform/Base/FileDescriptor.h"
+#include "Platform/Base/FileReplacement.h"
 #include "Platform/Base/TreeCopy.h"
 
 #include <cerrno>
@@ -63,23 +64,6 @@ void refuseCopyIntoItself(const QString& source, const QString& destination)
     const auto target = QFileInfo(parentOf(destination)).canonicalFilePath();
     if ((target + '/').startsWith(folder == "/" ? folder : folder + '/'))
         fail(Access::Writing, destination, EINVAL);
-}
-
-/// Where writing to this path ends, also when nothing lies there yet.
-QString behindLinks(QString path)
-{
-    constexpr int mostLinks = 40;
-    for (int count = 0; count < mostLinks; ++count) {
-        QByteArray target(PATH_MAX, '\0');
-        const auto length
-            = readlink(QFile::encodeName(path).constData(), target.data(), target.size());
-        if (length < 0)
-            return path;
-        target.truncate(length);
-        path = target.startsWith('/') ? QFile::decodeName(target)
-                                      : parentOf(path) + '/' + QFile::decodeName(target);
-    }
-    fail(Access::Writing, path, ELOOP);
 }
 
 bool isPrivateFolder(const QByteArray& path)
@@ -226,39 +210,9 @@ void FileManager::remove(const QString& path)
 
 void FileManager::replaceContents(const QString& path, const QByteArray& contents, int newFileMode)
 {
-    const auto target = behindLinks(path);
-    const auto encodedTarget = QFile::encodeName(target);
-    struct stat old;
-    const bool isThere = stat(encodedTarget.constData(), &old) == 0;
-    if (isThere && !S_ISREG(old.st_mode))
-        fail(Access::Writing, path, S_ISDIR(old.st_mode) ? EISDIR : EINVAL);
-
-    auto temporary = QFile::encodeName(parentOf(target) + "/.new-XXXXXX");
-    const FileDescriptor file(mkostemp(temporary.data(), O_CLOEXEC));
-    if (!file)
-        fail(Access::Writing, path);
-    const auto write = [&] {
-        for (qsizetype done = 0; done < contents.size();) {
-            const auto count
-                = ::write(file.number(), contents.constData() + done, contents.size() - done);
-            if (count < 0)
-                return false;
-            done += count;
-        }
-        // First the owner: a change of it takes away some rights.
-        if (isThere && (old.st_uid != geteuid() || old.st_gid != getegid())) {
-            if (fchown(file.number(), old.st_uid, old.st_gid) != 0)
-                old.st_mode &= 01777;
-        }
-        return fchmod(file.number(), isThere ? old.st_mode & 07777 : newFileMode) == 0
-            && fdatasync(file.number()) == 0
-            && rename(temporary.constData(), encodedTarget.constData()) == 0;
-    };
-    if (!write()) {
-        const int systemError = errno;
-        unlink(temporary.constData());
-        fail(Access::Writing, path, systemError);
-    }
+    FileReplacement replacement(path, newFileMode);
+    replacement.write(contents.constData(), contents.size());
+    replacement.finish();
 }
 
 QString FileManager::temporaryFolder()
