@@ -39,6 +39,9 @@ void TabToolBar::selectTab(int index) { m_tabs.actions().at(index)->setChecked(t
 
 void TabToolBar::widen(QAction* entry)
 {
+    auto* button = widgetForAction(entry);
     // Short and long labels get the same room.
-    widgetForAction(entry)->setMinimumWidth(iconSize().width() < 32 ? 72 : 84);
+    button->setMinimumWidth(iconSize().width() < 32 ? 72 : 84);
+    // The toolkit leaves its toolbars to the mouse.
+    button->setFocusPolicy(Qt::TabFocus);
 }
