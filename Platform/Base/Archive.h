@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Platform/Base/AppError.h"
+
+#include <optional>
+#include <QStringList>
+
+/// An archive that is damaged, protected, of another kind or tries to reach out of its folder.
+class ArchiveError : public AppError {
+public:
+    explicit ArchiveError(const QString& text)
+        : AppError("Archive", 1, text)
+    {
+    }
+};
+
+/// Packs and unpacks zip, tar and 7z. Failures are an ArchiveError or a FileError.
+class Archive {
+public:
+    enum class Format { Zip, Tar, GzipTar, Bzip2Tar, SevenZip };
+    /// By the suffix, whatever its case; zip for any that isn't known.
+    static Format formatOf(const QString& path);
+
+    /// The name of each entry, in order; those of folders end with a slash.
+    static QStringList list(
+        const QString& archive, const QString& password = {}, std::optional<Format> format = {});
+
+    enum class Owners { Caller, Restored };
+    /// Unpacks into the folder, which is made when missing. Existing files are replaced, each by a
+    /// complete one. An entry that leads out of the folder ends it with an error.
+    static void extract(const QString& archive, const QString& folder, const QString& password = {},
+        Owners owners = Owners::Caller, std::optional<Format> format = {});
+
+    /// Packs a file or folder; an existing archive is replaced by the complete one.
+    ///
+    /// A zip without a password holds the contents of a folder, every other archive the folder
+    /// itself. Only a file named .zip can have a password.
+    static void create(const QString& archive, const QString& source, const QString& password = {});
+};

@@ -1,0 +1,204 @@
+#include "Platform/Base/Archive.h"
+#include "Platform/Base/FileManager.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QFile>
+#include <QProcess>
+#include <QTest>
+#include <sys/stat.h>
+#include <unistd.h>
+
+class ArchiveTest : public QObject {
+    Q_OBJECT
+
+    static QString failureOf(const std::function<void()>& work)
+    {
+        try {
+            work();
+            return "no failure";
+        } catch (const AppError& error) {
+            return error.text();
+        }
+    }
+
+    static void tar(const QStringList& arguments)
+    {
+        QCOMPARE(QProcess::execute("tar", arguments), 0);
+    }
+
+private Q_SLOTS:
+    void thereAndBack_data()
+    {
+        QTest::addColumn<QString>("name");
+        QTest::addColumn<QString>("password");
+        QTest::addColumn<QString>("top");
+
+        QTest::newRow("zip") << "a.ZIP"
+                             << ""
+                             << "";
+        QTest::newRow("zip with password") << "a.zip"
+                                           << "it's 密码"
+                                           << "-the [folder]/";
+        QTest::newRow("unknown suffix") << "a.package"
+                                        << ""
+                                        << "";
+        QTest::newRow("tar") << "a.tar"
+                             << ""
+                             << "-the [folder]/";
+        QTest::newRow("gzip") << "a.tar.gz"
+                              << ""
+                              << "-the [folder]/";
+        QTest::newRow("bzip2") << "a.tbz2"
+                               << ""
+                               << "-the [folder]/";
+        QTest::newRow("7z") << "a.7z"
+                            << ""
+                            << "-the [folder]/";
+    }
+    void thereAndBack()
+    {
+        QFETCH(QString, name);
+        QFETCH(QString, password);
+        QFETCH(QString, top);
+        const TestContainer container;
+        const auto source = container.path("-the [folder]");
+        const QString file = "it's a * 中文.txt";
+        FileManager::makeFolder(source + "/empty");
+        FileManager::makeFolder(source + "/inner");
+        FileManager::replaceContents(source + "/inner/" + file, QByteArray(300000, 'x'), 0755);
+        QFile::link("inner/" + file, source + "/link");
+        const auto modified = FileManager::attributes(source + "/inner/" + file)->modified;
+
+        // Inside the folder that it packs, and over an older archive.
+        const auto archive = source + '/' + name;
+        FileManager::replaceContents(archive, "old");
+        Archive::create(archive, source + '/', password);
+
+        auto names = Archive::list(archive, password);
+        names.removeOne(top);
+        names.sort();
+        QCOMPARE(names,
+            QStringList({ top + "empty/", top + "inner/", top + "inner/" + file, top + "link" }));
+
+        const auto target = container.path("new/target");
+        Archive::extract(archive, target, password);
+        Archive::extract(archive, target, password);
+        const auto unpacked = target + '/' + top;
+        QCOMPARE(FileManager::list(unpacked), QStringList({ "empty", "inner", "link" }));
+        QCOMPARE(FileManager::contents(unpacked + "/link"), QByteArray(300000, 'x'));
+        const auto attributes = FileManager::attributes(unpacked + "/inner/" + file);
+        QCOMPARE(attributes->permissions, 0755);
+        QVERIFY(qAbs(attributes->modified.secsTo(modified)) <= 2);
+        QCOMPARE(FileManager::attributes(unpacked + "/link")->type, FileAttributes::Type::Link);
+    }
+
+    void onlyZipHasPasswords()
+    {
+        const TestContainer container;
+        FileManager::replaceContents(container.path("file"), "text");
+        for (const auto* name : { "a.7z", "a.tar", "a.ipa" }) {
+            QCOMPARE(failureOf([&] {
+                Archive::create(container.path(name), container.path("file"), "secret");
+            }),
+                "Password protection is not supported for this archive format");
+        }
+        QCOMPARE(FileManager::list(container.path()), QStringList("file"));
+    }
+
+    void aFailureLeavesTheOldFile()
+    {
+        const TestContainer container;
+        const auto source = container.path("file");
+        const auto archive = container.path("a.zip");
+        const auto target = container.path("target");
+        QByteArray contents;
+        for (int number = 0; number < 100000; ++number)
+            contents += QByteArray::number(number * 7919);
+        FileManager::replaceContents(source, contents);
+        FileManager::makeFolder(target);
+        FileManager::replaceContents(target + "/file", "old");
+        const auto check = [&](const QString& archive, const QString& password) {
+            QVERIFY(
+                failureOf([&] { Archive::extract(archive, target, password); }) != "no failure");
+            QCOMPARE(FileManager::contents(target + "/file"), "old");
+            QCOMPARE(FileManager::list(target), QStringList("file"));
+        };
+
+        Archive::create(archive, source, "secret");
+        check(archive, "wrong");
+        check(archive, {});
+        for (const auto* name : { "a.zip", "a.tar.gz", "a.tar.bz2", "a.tar", "a.7z" }) {
+            const auto whole = container.path(name);
+            Archive::create(whole, source);
+            const auto bytes = FileManager::contents(whole);
+            FileManager::replaceContents(whole, bytes.left(bytes.size() / 2));
+            check(whole, {});
+        }
+        FileManager::replaceContents(archive, "no archive");
+        check(archive, {});
+        QVERIFY(failureOf([&] { Archive::list(archive); }) != "no failure");
+    }
+
+    void nothingIsWrittenOutside()
+    {
+        const TestContainer container;
+        FileManager::makeFolder(container.path("one/inner"));
+        FileManager::makeFolder(container.path("two/way"));
+        FileManager::replaceContents(container.path("one/escaped"), "bad");
+        FileManager::replaceContents(container.path("two/way/escaped"), "bad");
+        QFile::link(container.path("outside"), container.path("one/way"));
+        FileManager::makeFolder(container.path("outside"));
+        FileManager::makeFolder(container.path("target/inner"));
+
+        const auto climbing = container.path("climbing.tar");
+        tar({ "-C", container.path("one/inner"), "-cPf", climbing, "../escaped" });
+        QCOMPARE(Archive::list(climbing), QStringList("../escaped"));
+        QVERIFY(failureOf([&] {
+            Archive::extract(climbing, container.path("target/inner"));
+        }).endsWith("leads out: ../escaped"));
+
+        const auto linked = container.path("linked.tar");
+        tar({ "-C", container.path("one"), "-cf", linked, "way" });
+        tar({ "-C", container.path("two"), "-rf", linked, "way/escaped" });
+        QVERIFY(failureOf([&] {
+            Archive::extract(linked, container.path("target/inner"));
+        }).endsWith("no folder: way/escaped"));
+
+        // An absolute name counts from the folder.
+        const auto absolute = container.path("absolute.tar");
+        tar({ "-cPf", absolute, container.path("one/escaped") });
+        Archive::extract(absolute, container.path("target/inner"));
+        QVERIFY(
+            FileManager::exists(container.path("target/inner") + container.path("one/escaped")));
+
+        QCOMPARE(FileManager::list(container.path("outside")), QStringList());
+        QCOMPARE(FileManager::list(container.path("target")), QStringList("inner"));
+    }
+
+    void restoresHardLinksAndReadOnlyFolders()
+    {
+        const TestContainer container;
+        FileManager::makeFolder(container.path("source/closed"));
+        FileManager::replaceContents(container.path("source/closed/file"), "text");
+        QCOMPARE(link(qPrintable(container.path("source/closed/file")),
+                     qPrintable(container.path("source/same"))),
+            0);
+        chmod(qPrintable(container.path("source/closed")), 0500);
+        const auto archive = container.path("a.tar");
+        tar({ "-C", container.path("source"), "-cf", archive, "." });
+        for (int time = 0; time < 2; ++time) {
+            Archive::extract(archive, container.path("target"));
+            QCOMPARE(
+                FileManager::list(container.path("target")), QStringList({ "closed", "same" }));
+            QCOMPARE(FileManager::list(container.path("target/closed")), QStringList("file"));
+            QCOMPARE(FileManager::attributes(container.path("target/same"))->inode,
+                FileManager::attributes(container.path("target/closed/file"))->inode);
+        }
+        // So that its owner can delete it again.
+        QCOMPARE(FileManager::attributes(container.path("target/closed"))->permissions, 0700);
+        chmod(qPrintable(container.path("source/closed")), 0700);
+    }
+};
+
+QTEST_GUILESS_MAIN(ArchiveTest)
+#include "ArchiveTest.moc"
