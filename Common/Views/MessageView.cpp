@@ -1,7 +1,7 @@
 #include "Common/Views/MessageView.h"
 
-#include "Common/Views/IconView.h"
 #include "Common/Views/Label.h"
+#include "Platform/Desktop/IconView.h"
 
 #include <QVBoxLayout>
 

@@ -1,9 +1,9 @@
 #include "Features/About/AboutView.h"
 
-#include "Common/Views/IconView.h"
 #include "Common/Views/Label.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/IconView.h"
 #include "Platform/Images/Pictures.h"
 
 #include <QVBoxLayout>

@@ -3,11 +3,11 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/MainQueue.h"
 #include "Platform/Desktop/DesktopWindows.h"
+#include "Platform/Desktop/IconView.h"
 
 #include <QApplication>
 #include <QDialog>
 #include <QHBoxLayout>
-#include <QLabel>
 #include <QPushButton>
 #include <QStyle>
 #include <QTextEdit>
@@ -57,8 +57,7 @@ public:
         setObjectName(Alert::windowName);
         setWindowTitle(QApplication::applicationDisplayName());
 
-        auto* icon = new QLabel;
-        icon->setPixmap(style()->standardIcon(iconOf(alert.style)).pixmap(48, 48));
+        auto* icon = new IconView(style()->standardIcon(iconOf(alert.style)), 48);
 
         auto* texts = new QVBoxLayout;
         texts->setSpacing(8);

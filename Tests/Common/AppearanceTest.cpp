@@ -1,7 +1,7 @@
 #include "Platform/Desktop/Appearance.h"
-#include "Common/Views/IconView.h"
 #include "Common/Views/Label.h"
 #include "Common/Views/TintedBackgroundView.h"
+#include "Platform/Desktop/IconView.h"
 #include "Platform/Desktop/SymbolIcon.h"
 
 #include <QTest>

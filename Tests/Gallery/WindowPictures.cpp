@@ -3,6 +3,9 @@
 #include "App/AppDelegate.h"
 #include "App/MainWindowController.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
+#include "Platform/Base/GlobalQueue.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/Appearance.h"
 
 #include <QApplication>
@@ -33,6 +36,15 @@ void saveWindowPictures(const QString& prefix)
     // The first entry opens the About panel.
     menus.first()->menu()->actions().first()->trigger();
 
+    GlobalQueue::post([] {
+        Alert {
+            .message = localized("数据库错误"),
+            .detail = "database disk image is malformed",
+            .style = Alert::Style::Critical,
+            .buttons = { localized("退出") }
+        }.ask();
+    });
+
     for (const auto scheme : { ColorScheme::Light, ColorScheme::Dark }) {
         Appearance::shared().setScheme(scheme);
         const auto name = prefix + (scheme == ColorScheme::Dark ? "-dark-" : "-light-");
@@ -52,8 +64,10 @@ void saveWindowPictures(const QString& prefix)
             menu->menu()->hide();
         }
         for (auto* window : QApplication::topLevelWidgets()) {
-            if (window->windowType() == Qt::Dialog && window->isVisible())
-                save(*window, name + "about.png");
+            if (window->windowType() != Qt::Dialog || !window->isVisible())
+                continue;
+            const auto isAlert = window->objectName() == QLatin1String(Alert::windowName);
+            save(*window, name + (isAlert ? "alert.png" : "about.png"));
         }
     }
 }

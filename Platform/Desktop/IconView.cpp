@@ -1,4 +1,4 @@
-#include "Common/Views/IconView.h"
+#include "Platform/Desktop/IconView.h"
 
 #include <QPainter>
 
