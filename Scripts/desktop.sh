@@ -1,23 +1,51 @@
 #!/usr/bin/env bash
-# Runs a command on a virtual desktop with a session bus of its own.
+# Runs a command on a virtual desktop with a session bus, settings and processes of its own.
 set -eu
 
 runtime=$(mktemp -d)
-chmod 700 "$runtime"
+mkdir "$runtime/config"
+
+# All that was started on this desktop, services that the bus started included.
+processes() {
+    env -u XDG_RUNTIME_DIR grep -lszxF "XDG_RUNTIME_DIR=$runtime" /proc/[0-9]*/environ |
+        cut -d/ -f3 || true
+}
+
+finish() {
+    trap '' INT TERM
+    for signal in TERM KILL; do
+        for _ in {1..20}; do
+            left=$(processes)
+            [ -n "$left" ] || break 2
+            kill -s "$signal" $left 2>/dev/null || true
+            sleep 0.1
+        done
+    done
+    kill "$server" 2>/dev/null || true
+    wait "$server" 2>/dev/null || true
+    rm -rf "$runtime"
+}
+
 mkfifo "$runtime/ready"
 Xvfb -displayfd 3 -screen 0 1280x800x24 -nolisten tcp 3>"$runtime/ready" >/dev/null 2>&1 &
 server=$!
-trap 'kill "$server" 2>/dev/null; wait "$server" 2>/dev/null || true; rm -rf "$runtime"' EXIT
+trap finish EXIT
+trap 'exit 130' INT
+trap 'exit 143' TERM
 read -r display <"$runtime/ready"
 
 unset WAYLAND_DISPLAY
-export DISPLAY=":$display" XDG_RUNTIME_DIR="$runtime"
+export DISPLAY=":$display" XDG_RUNTIME_DIR="$runtime" XDG_CONFIG_HOME="$runtime/config"
+export DBUS_SESSION_BUS_ADDRESS="unix:path=$runtime/bus"
+dbus-daemon --session --nofork --address="$DBUS_SESSION_BUS_ADDRESS" --print-address=3 \
+    3>"$runtime/ready" >/dev/null 2>&1 &
+read -r _ <"$runtime/ready"
+# A window that opens while the window manager is starting might never appear.
+openbox --startup "cp /dev/null '$runtime/ready'" >/dev/null 2>&1 &
+read -r _ <"$runtime/ready" || true
+
+# In the background, since a signal is heard only while the shell waits.
+"$@" <&0 &
 status=0
-dbus-run-session -- bash -c '
-    openbox >/dev/null 2>&1 &
-    manager=$!
-    "$@"
-    status=$?
-    kill "$manager" 2>/dev/null
-    exit "$status"' desktop "$@" || status=$?
+wait $! || status=$?
 exit "$status"

@@ -1,0 +1,16 @@
+#!/usr/bin/env bash
+# Installs those packages of packages.txt that this machine lacks.
+set -eu
+cd "$(dirname "$0")"
+export LC_ALL=C DEBIAN_FRONTEND=noninteractive
+
+installed=$(dpkg-query --show --showformat '${db:Status-Status} ${Package}\n' | sed -n 's/^installed //p')
+missing=$(comm -23 <(sort packages.txt) <(sort -u <<<"$installed"))
+[ -n "$missing" ] || exit 0
+
+administrator=()
+[ "$(id -u)" = 0 ] || administrator=(sudo)
+echo "Installing" $missing
+"${administrator[@]}" apt-get update -q
+"${administrator[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -q --yes \
+    --no-install-recommends -o DPkg::Lock::Timeout=600 $missing
