@@ -310,9 +310,14 @@ void Archive::extract(const QString& archive, const QString& folder, const QStri
     target.finish();
 }
 
+bool Archive::canHavePassword(const QString& archive)
+{
+    return archive.endsWith(QLatin1String(".zip"), Qt::CaseInsensitive);
+}
+
 void Archive::create(const QString& archive, const QString& source, const QString& password)
 {
-    if (!password.isEmpty() && !archive.endsWith(QLatin1String(".zip"), Qt::CaseInsensitive))
+    if (!password.isEmpty() && !canHavePassword(archive))
         throw ArchiveError("Password protection is not supported for this archive format");
     const auto item = QDir::cleanPath(QFileInfo(source).absoluteFilePath());
     const bool holdsContents

@@ -31,9 +31,12 @@ public:
     static void extract(const QString& archive, const QString& folder, const QString& password = {},
         Owners owners = Owners::Caller, std::optional<Format> format = {});
 
+    /// Only zip can, and only under that name.
+    static bool canHavePassword(const QString& archive);
+
     /// Packs a file or folder; an existing archive is replaced by the complete one.
     ///
     /// A zip without a password holds the contents of a folder, every other archive the folder
-    /// itself. Only a file named .zip can have a password.
+    /// itself.
     static void create(const QString& archive, const QString& source, const QString& password = {});
 };

@@ -1,17 +1,62 @@
+#include "Core/Actions/ProcessRunner.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
-// Programs aren't started yet: every launch fails, and there is nothing to cancel.
+#include <mutex>
 
-void RootHelper::launchAtPath(const QString&, std::optional<QString>, std::optional<QStringList>,
-    std::optional<TextDictionary>, bool, LaunchReply reply)
+struct RootHelper::RunningTasks {
+    // Guards the look at the table only, never a start, a signal or a reply.
+    std::mutex taskLock;
+    QMap<QString, std::shared_ptr<Process>> runningTasks;
+};
+
+RootHelper::RootHelper()
+    : m_tasks(std::make_shared<RunningTasks>())
 {
-    reply(-1, std::nullopt, "Failed to launch: not available");
 }
 
-void RootHelper::launchTaskWithTaskId(const QString&, const QString&, std::optional<QString>,
-    std::optional<QStringList>, std::optional<TextDictionary>, bool, LaunchReply reply)
+void RootHelper::launchAtPath(const QString& path, std::optional<QString> workingDirectory,
+    std::optional<QStringList> arguments, std::optional<TextDictionary> environment,
+    bool echoOutput, LaunchReply reply)
 {
-    reply(-1, std::nullopt, "Failed to launch: not available");
+    runProcess(path, arguments.value_or(QStringList()), workingDirectory, environment, echoOutput,
+        [reply](
+            const ProcessResult& result) { reply(result.exitCode, result.stdout, result.stderr); });
 }
 
-void RootHelper::cancelTaskWithTaskId(const QString&, Reply<> reply) { reply(); }
+void RootHelper::launchTaskWithTaskId(const QString& taskId, const QString& path,
+    std::optional<QString> workingDirectory, std::optional<QStringList> arguments,
+    std::optional<TextDictionary> environment, bool echoOutput, LaunchReply reply)
+{
+    const auto process = std::make_shared<Process>(Process::Configuration {
+        .program = path,
+        .arguments = arguments.value_or(QStringList()),
+        .workingDirectory = workingDirectory,
+        .environment = environment,
+    });
+    {
+        std::scoped_lock lock(m_tasks->taskLock);
+        m_tasks->runningTasks.insert(taskId, process);
+    }
+    startProcess(process, echoOutput,
+        [tasks = m_tasks, taskId, process, reply](const ProcessResult& result) {
+            {
+                std::scoped_lock lock(tasks->taskLock);
+                // A newer task with this id stays.
+                if (tasks->runningTasks.value(taskId) == process)
+                    tasks->runningTasks.remove(taskId);
+            }
+            reply(result.exitCode, result.stdout, result.stderr);
+        });
+}
+
+void RootHelper::cancelTaskWithTaskId(const QString& taskId, Reply<> reply)
+{
+    std::shared_ptr<Process> process;
+    {
+        std::scoped_lock lock(m_tasks->taskLock);
+        process = m_tasks->runningTasks.take(taskId);
+    }
+    if (process)
+        process->terminate();
+    reply();
+}

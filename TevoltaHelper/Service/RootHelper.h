@@ -10,6 +10,8 @@ class MessageSocket;
 /// at once and reply from a thread of their own.
 class RootHelper : public RootHelperProtocol {
 public:
+    RootHelper();
+
     /// Accepts connections on the helper's socket and never returns.
     void run();
 
@@ -74,5 +76,10 @@ public:
         std::optional<TextDictionary> headers, Reply<Outcome<bool>> reply) override;
 
 private:
+    /// The programs that can be cancelled.
+    struct RunningTasks;
+
     void acceptConnection(std::shared_ptr<MessageSocket> connection);
+
+    const std::shared_ptr<RunningTasks> m_tasks;
 };
