@@ -6,18 +6,42 @@
 
 class LuaPluginAPI;
 
+/// Translates: arguments in, one call of an ordinary class, a value or a failure out. What it
+/// throws reaches Lua as a failure.
+class LuaHandler {
+public:
+    using Function = LuaResult (*)(LuaPluginAPI& api, const LuaArguments& arguments);
+
+    LuaHandler() = default;
+    // Apart from the other one, so that a handler may have the name of a system call.
+    LuaHandler(Function function)
+        : m_function(function)
+    {
+    }
+    template <class Work>
+    requires std::is_invocable_r_v<LuaResult, Work, LuaPluginAPI&, const LuaArguments&> LuaHandler(
+        Work work)
+        : m_function(std::move(work))
+    {
+    }
+
+    LuaResult operator()(LuaPluginAPI& api, const LuaArguments& arguments) const
+    {
+        return m_function(api, arguments);
+    }
+
+private:
+    std::function<LuaResult(LuaPluginAPI&, const LuaArguments&)> m_function;
+};
+
 /// One function that plugins can call.
 ///
 /// `{ .name = "chmod", .handler = chmod, .failureValue = false }`
 struct LuaAPIFunc {
-    /// Translates: arguments in, one call of an ordinary class, a value or a failure out. What it
-    /// throws reaches Lua as a failure.
-    using Handler = std::function<LuaResult(LuaPluginAPI& api, const LuaArguments& arguments)>;
-
     QString name;
     /// The version of the API that brought it.
     QString since = QStringLiteral("1.0.0");
-    Handler handler;
+    LuaHandler handler;
     /// The first of the two values that a failure gives.
     Value failureValue = {};
 };

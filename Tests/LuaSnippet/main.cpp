@@ -89,7 +89,11 @@ int main(int argumentCount, char** arguments)
             description.permissions = QStringList { "*" };
 
         PluginSandbox sandbox(description);
-        const auto result = sandbox.run(source);
+        auto result = sandbox.run(source);
+        if (sandbox.run("return type(finish) == 'function'").boolean() == true) {
+            sandbox.waitForCoroutines();
+            result = sandbox.run("return (finish())");
+        }
         puts(qPrintable(lineOfJson(result)));
         return 0;
     } catch (const std::exception& error) {

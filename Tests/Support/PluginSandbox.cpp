@@ -1,7 +1,9 @@
 #include "Tests/Support/PluginSandbox.h"
 
 #include "Core/Data/AppPaths.h"
+#include "Core/Lua/ThreadScheduler.h"
 #include "Core/Plugins/Plugin.h"
+#include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginMetadata.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Platform/Base/FileManager.h"
@@ -57,6 +59,9 @@ PluginSandbox::PluginSandbox(const Plugin& plugin)
         auto api = LuaPluginAPI::create(
             m_queue, PluginPermissionRegistry::restrictedModules(permissions));
         api->setCurrentPlugin(::Plugin(metadata, folder));
+        if (PluginLocalization::exists(folder))
+            api->setLocalization(
+                std::make_shared<const PluginLocalization>(folder, metadata.locale));
         return api;
     });
 }
@@ -80,6 +85,15 @@ QString PluginSandbox::result(const QString& code)
     } catch (const AppError& error) {
         return error.text();
     }
+}
+
+void PluginSandbox::waitForCoroutines()
+{
+    QEventLoop events;
+    m_queue->post([&] {
+        m_api->threadScheduler().whenIdle([&] { MainQueue::post([&] { events.quit(); }); });
+    });
+    events.exec();
 }
 
 void PluginSandbox::unload()

@@ -26,6 +26,8 @@ public:
     Value run(const QString& code);
     /// The same as one line of JSON, or the message of the failure.
     QString result(const QString& code);
+    /// Waits until no coroutine of `app.thread` is going to do anything more.
+    void waitForCoroutines();
     /// Does work on the plugin's queue, while the main thread goes on with its events.
     template <class Work> auto onQueue(Work work) -> std::invoke_result_t<Work>;
 

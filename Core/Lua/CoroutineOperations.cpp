@@ -1,0 +1,116 @@
+#include "Core/Lua/CoroutineOperations.h"
+
+#include "Core/Actions/ProcessRunner.h"
+#include "Core/Data/ShellEnvironment.h"
+#include "Platform/Base/GlobalQueue.h"
+#include "Platform/Base/Log.h"
+
+namespace {
+
+using Completion = std::function<void(const LuaResult&)>;
+
+struct Operation {
+    /// The module that offers it; none for `app.thread` itself.
+    const char* module;
+    const char* permission;
+    /// Starts the work without blocking the queue.
+    void (*start)(LuaPluginAPI& api, const Value& parameters, const Completion& completion);
+};
+
+void sleep(LuaPluginAPI& api, const Value& parameters, const Completion& completion)
+{
+    const auto time = std::max<qint64>(0, parameters["ms"].wholeNumber().value_or(0));
+    api.queue()->postAfter(
+        std::chrono::milliseconds(time), [completion] { completion(LuaResult::nothing()); });
+}
+
+/// Runs as the user and in the user's environment, whatever the plugin's menu action may do.
+void executeShell(LuaPluginAPI&, const Value& parameters, const Completion& completion)
+{
+    const auto command = parameters["command"].text().value_or(QString());
+    GlobalQueue::post([command, completion] {
+        constexpr double timeout = 3600;
+        const auto result = runProcessSync(
+            "/bin/bash", { "-c", command }, {}, ShellEnvironment::buildEnvironment(), timeout);
+        completion(Value::dictionary(
+            { { "code", result.exitCode }, { "stdout", result.stdout.value_or(QString()) },
+                { "stderr", result.stderr.value_or(QString()) } }));
+    });
+}
+
+const Operation* operationNamed(const QString& name)
+{
+    static const QMap<QString, Operation> operations {
+        { "sleep", { nullptr, nullptr, sleep } },
+        { "shell.execute", { "app.shell", "shell", executeShell } },
+    };
+    const auto operation = operations.find(name);
+    return operation == operations.end() ? nullptr : &*operation;
+}
+
+/// Plugin code can make requests of its own, so each is checked like a direct call.
+std::optional<LuaResult> refusal(LuaPluginAPI& api, const Operation& operation)
+{
+    if (!operation.permission)
+        return std::nullopt;
+    if (api.gatedModules().contains(operation.module)) {
+        return LuaResult::failure(
+            QString(LuaPluginAPI::permissionDeniedPrefix) + operation.permission,
+            LuaErrorCode::PermissionDenied);
+    }
+    return api.checkModuleAccess(operation.permission);
+}
+
+void carryOut(LuaPluginAPI& api, const LuaRequest& request, const Completion& completion)
+{
+    const auto* operation = operationNamed(request.operation);
+    if (!operation) {
+        Log::warning("[Thread] Unknown async op: ", request.operation);
+        completion(LuaResult::nothing());
+    } else if (const auto refused = refusal(api, *operation)) {
+        completion(*refused);
+    } else {
+        operation->start(api, request.parameters, completion);
+    }
+}
+
+void runStep(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const Value::List& values)
+{
+    auto& scheduler = api.threadScheduler();
+    if (!scheduler.setState(ThreadTaskState::Running, task->id)) {
+        scheduler.finish(task);
+        return;
+    }
+    LuaEngine::Step step {};
+    try {
+        step = api.engine().resumeCoroutine(task->coroutineRef, values);
+    } catch (const LuaError& error) {
+        Log::error("[Thread] Task ", task->id, " failed: ", error);
+        task->error = error.text();
+        scheduler.setState(ThreadTaskState::Failed, task->id);
+        scheduler.finish(task);
+        return;
+    }
+    scheduler.setState(
+        step.isFinished ? ThreadTaskState::Completed : ThreadTaskState::Suspended, task->id);
+    if (!step.request) {
+        task->result = step.value;
+        scheduler.finish(task);
+        return;
+    }
+    carryOut(api, *step.request, [weak = api.weak_from_this(), task](const LuaResult& result) {
+        if (const auto api = weak.lock())
+            planCoroutineStep(*api, task, result.results());
+    });
+}
+
+}
+
+void planCoroutineStep(
+    LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const Value::List& values)
+{
+    api.queue()->post([weak = api.weak_from_this(), task, values] {
+        if (const auto api = weak.lock())
+            runStep(*api, task, values);
+    });
+}

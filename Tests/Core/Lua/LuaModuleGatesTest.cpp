@@ -1,0 +1,94 @@
+#include "Tests/Support/PluginSandbox.h"
+#include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QTest>
+
+/// What stands between a plugin and the functions of a module.
+class LuaModuleGatesTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void modules_data()
+    {
+        QTest::addColumn<QStringList>("permissions");
+        QTest::addColumn<QString>("code");
+        QTest::addColumn<QString>("expected");
+
+        const QStringList none, all { "*" };
+        QTest::newRow("undeclared") << QStringList { "file" } << "return app.shell.quote('a')"
+                                    << "[PERMISSION_DENIED]shell";
+        QTest::newRow("undeclared, only looked at") << none << "return type(app.shell.quote)"
+                                                    << "\"function\"";
+        QTest::newRow("submodule of an undeclared one")
+            << none << "return app.window.element.tree()"
+            << "[PERMISSION_DENIED]window";
+        QTest::newRow("missing function") << all << "return app.log.shout('a')"
+                                          << "[string \"return app.log.shout('a')\"]:1: app "
+                                             "function 'app.log.shout' does not exist"
+                                             " (engine v1.3.0). Use app.api.available() to check.";
+        QTest::newRow("notification half open")
+            << none
+            << "return {(select(2, pcall(app.notification.observe, 'x'))), type(app.notification)}"
+            << R"(["[PERMISSION_DENIED]notification","table"])";
+        QTest::newRow("error codes are fixed")
+            << none
+            << "local ok, e = pcall(function() app.errors.NEW = 1 end)"
+               "return {ok, e:match('app%.errors is read%-only'), getmetatable(app.errors), "
+               "app.errors.PERMISSION_DENIED}"
+            << R"([false,"app.errors is read-only","locked","PERMISSION_DENIED"])";
+        QTest::newRow("what there is")
+            << QStringList { "file" }
+            << "return {app.api.version(), app.api.since('app.context.dataDirectory'),"
+               "app.api.available('app.api.since'), app.api.available('since'),"
+               "app.api.available(5), app.api.since('app.api') == nil}"
+            << R"(["1.3.0","1.3.0",true,false,false,true])";
+    }
+
+    void modules()
+    {
+        QFETCH(QStringList, permissions);
+        QFETCH(QString, code);
+        QFETCH(QString, expected);
+        PluginSandbox sandbox(permissions);
+        QCOMPARE(sandbox.result(code), expected);
+    }
+
+    void consentIsAskedOncePerRun()
+    {
+        ScriptedAlerts alerts;
+        PluginSandbox sandbox;
+        const auto isAllowed
+            = [&](const char* permission, std::optional<SystemCapability> capability = {}) {
+                  return sandbox.onQueue([&] {
+                      const auto refusal = sandbox.api().checkModuleAccess(permission, capability);
+                      return refusal ? refusal->results()[1]["code"].text().value() : "allowed";
+                  });
+              };
+        const auto newRun = [&] { sandbox.onQueue([&] { sandbox.api().setContext({}, {}); }); };
+
+        QCOMPARE(isAllowed("file"), "allowed");
+        QCOMPARE(isAllowed("unknown"), "allowed");
+        QCOMPARE(alerts.asked().size(), 0);
+
+        alerts.answerNext("拒绝");
+        QCOMPARE(isAllowed("shell"), "PERMISSION_DENIED");
+        QCOMPARE(alerts.lastMessage(), "请求权限");
+        QVERIFY(alerts.asked().last().detail.startsWith("「Sandbox」想要使用「"));
+        QCOMPARE(isAllowed("shell"), "PERMISSION_DENIED");
+        QCOMPARE(alerts.asked().size(), 1);
+
+        newRun();
+        alerts.answerNext("允许");
+        QCOMPARE(isAllowed("shell"), "allowed");
+        newRun();
+        QCOMPARE(isAllowed("shell"), "allowed");
+        QCOMPARE(alerts.asked().size(), 2);
+    }
+
+private:
+    TestContainer m_container;
+};
+
+QTEST_MAIN(LuaModuleGatesTest)
+#include "LuaModuleGatesTest.moc"
