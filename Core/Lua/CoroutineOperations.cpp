@@ -2,22 +2,21 @@
 
 #include "Core/Actions/ProcessRunner.h"
 #include "Core/Data/ShellEnvironment.h"
+#include "Core/Lua/CoroutineRequests.h"
 #include "Platform/Base/GlobalQueue.h"
 #include "Platform/Base/Log.h"
 
 namespace {
-
-using Completion = std::function<void(const LuaResult&)>;
 
 struct Operation {
     /// The module that offers it; none for `app.thread` itself.
     const char* module;
     const char* permission;
     /// Starts the work without blocking the queue.
-    void (*start)(LuaPluginAPI& api, const Value& parameters, const Completion& completion);
+    std::function<void(LuaPluginAPI&, const Value& parameters, const CoroutineCompletion&)> start;
 };
 
-void sleep(LuaPluginAPI& api, const Value& parameters, const Completion& completion)
+void sleep(LuaPluginAPI& api, const Value& parameters, const CoroutineCompletion& completion)
 {
     const auto time = std::max<qint64>(0, parameters["ms"].wholeNumber().value_or(0));
     api.queue()->postAfter(
@@ -25,7 +24,7 @@ void sleep(LuaPluginAPI& api, const Value& parameters, const Completion& complet
 }
 
 /// Runs as the user and in the user's environment, whatever the plugin's menu action may do.
-void executeShell(LuaPluginAPI&, const Value& parameters, const Completion& completion)
+void executeShell(LuaPluginAPI&, const Value& parameters, const CoroutineCompletion& completion)
 {
     const auto command = parameters["command"].text().value_or(QString());
     GlobalQueue::post([command, completion] {
@@ -38,11 +37,27 @@ void executeShell(LuaPluginAPI&, const Value& parameters, const Completion& comp
     });
 }
 
+/// Web requests need nothing of the plugin.
+Operation webOperation(const char* module, const char* permission,
+    void (*start)(const Value& parameters, const CoroutineCompletion& completion))
+{
+    return { module, permission,
+        [start](LuaPluginAPI&, const Value& parameters, const CoroutineCompletion& completion) {
+            start(parameters, completion);
+        } };
+}
+
 const Operation* operationNamed(const QString& name)
 {
-    static const QMap<QString, Operation> operations {
+    static const auto& operations = *new QMap<QString, Operation> {
         { "sleep", { nullptr, nullptr, sleep } },
         { "shell.execute", { "app.shell", "shell", executeShell } },
+        { "http.get", webOperation("app.http", "http", httpGetNonBlocking) },
+        { "http.post", webOperation("app.http", "http", httpPostNonBlocking) },
+        { "http.request", webOperation("app.http", "http", httpRequestNonBlocking) },
+        { "http.download", webOperation("app.http", "http", httpDownloadNonBlocking) },
+        { "http.upload", webOperation("app.http", "http", httpUploadNonBlocking) },
+        { "network.externalIP", webOperation("app.network", "network", externalIPNonBlocking) },
     };
     const auto operation = operations.find(name);
     return operation == operations.end() ? nullptr : &*operation;
@@ -61,7 +76,7 @@ std::optional<LuaResult> refusal(LuaPluginAPI& api, const Operation& operation)
     return api.checkModuleAccess(operation.permission);
 }
 
-void carryOut(LuaPluginAPI& api, const LuaRequest& request, const Completion& completion)
+void carryOut(LuaPluginAPI& api, const LuaRequest& request, const CoroutineCompletion& completion)
 {
     const auto* operation = operationNamed(request.operation);
     if (!operation) {

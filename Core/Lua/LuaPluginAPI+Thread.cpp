@@ -87,8 +87,8 @@ LuaResult waitAll(LuaPluginAPI& api, const LuaArguments& arguments)
         const auto task = api.threadScheduler().task(id);
         if (task && !task->hasEnded()) {
             if (std::chrono::steady_clock::now() >= end) {
-                Log::warning("[Thread] Task ", id,
-                    " wait timed out in waitAll (total timeout exhausted)");
+                Log::warning(
+                    "[Thread] Task ", id, " wait timed out in waitAll (total timeout exhausted)");
                 results.append(task->result);
                 continue;
             }
