@@ -26,23 +26,22 @@ finish() {
     rm -rf "$runtime"
 }
 
-mkfifo "$runtime/ready"
-Xvfb -displayfd 3 -screen 0 1280x800x24 -nolisten tcp 3>"$runtime/ready" >/dev/null 2>&1 &
+mkfifo "$runtime/display" "$runtime/windows"
+Xvfb -displayfd 3 -screen 0 1280x800x24 -nolisten tcp 3>"$runtime/display" >/dev/null 2>&1 &
 server=$!
 trap finish EXIT
 trap 'exit 130' INT
 trap 'exit 143' TERM
-read -r display <"$runtime/ready"
+read -r display <"$runtime/display"
 
 unset WAYLAND_DISPLAY
 export DISPLAY=":$display" XDG_RUNTIME_DIR="$runtime" XDG_CONFIG_HOME="$runtime/config"
 export DBUS_SESSION_BUS_ADDRESS="unix:path=$runtime/bus"
-dbus-daemon --session --nofork --address="$DBUS_SESSION_BUS_ADDRESS" --print-address=3 \
-    3>"$runtime/ready" >/dev/null 2>&1 &
-read -r _ <"$runtime/ready"
+dbus-daemon --session --fork --address="$DBUS_SESSION_BUS_ADDRESS" 2>/dev/null
+
 # A window that opens while the window manager is starting might never appear.
-openbox --startup "cp /dev/null '$runtime/ready'" >/dev/null 2>&1 &
-read -r _ <"$runtime/ready" || true
+openbox --startup "cp /dev/null '$runtime/windows'" >/dev/null 2>&1 &
+read -r _ <"$runtime/windows" || true
 
 # In the background, since a signal is heard only while the shell waits.
 "$@" <&0 &
