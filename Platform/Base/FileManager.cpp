@@ -54,6 +54,18 @@ FileAttributes::Type typeOf(int mode)
     }
 }
 
+bool writeAll(const FileDescriptor& file, const QByteArray& contents)
+{
+    for (qsizetype done = 0; done < contents.size();) {
+        const auto count
+            = ::write(file.number(), contents.constData() + done, contents.size() - done);
+        if (count < 0)
+            return false;
+        done += count;
+    }
+    return true;
+}
+
 /// A copy of a folder inside itself would never end.
 void refuseCopyIntoItself(const QString& source, const QString& destination)
 {
@@ -154,6 +166,29 @@ QByteArray FileManager::contents(const QString& path)
     }
     contents.truncate(length);
     return contents;
+}
+
+void FileManager::requireFolder(const QString& path)
+{
+    struct stat attributes;
+    if (stat(encoded(path).constData(), &attributes) != 0)
+        fail(Access::Reading, path);
+    if (!S_ISDIR(attributes.st_mode))
+        fail(Access::Reading, path, ENOTDIR);
+}
+
+void FileManager::createFile(const QString& path, const QByteArray& contents, int mode)
+{
+    const auto target = encoded(path);
+    const FileDescriptor file(
+        open(target.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    if (!file)
+        fail(Access::Writing, path);
+    if (!writeAll(file, contents)) {
+        const int systemError = errno;
+        unlink(target.constData());
+        fail(Access::Writing, path, systemError);
+    }
 }
 
 void FileManager::makeFolder(const QString& path, int mode)

@@ -61,6 +61,8 @@ public:
     static bool isFolder(const QString& path);
     /// Something lies there, be it a dangling link.
     static bool isTaken(const QString& path);
+    /// Throws when the folder is missing, is none or can't be examined.
+    static void requireFolder(const QString& path);
 
     /// Names in the folder, sorted, hidden ones included.
     static QStringList list(const QString& folder);
@@ -73,6 +75,8 @@ public:
     static void makeSingleFolder(const QString& path);
     static void makeLink(const QString& path, const QString& destination);
     static QString linkDestination(const QString& path);
+    /// A new file; fails when anything lies at the path. Of a failed write nothing stays.
+    static void createFile(const QString& path, const QByteArray& contents, int mode = 0644);
     /// The copy belongs to the caller and keeps mode, modification time and extended attributes.
     static void copy(const QString& source, const QString& destination);
     static void move(const QString& source, const QString& destination);

@@ -1,0 +1,77 @@
+#include "Platform/Base/HiddenFlag.h"
+
+#include "Platform/Base/FileManager.h"
+
+#include <cerrno>
+#include <QFileInfo>
+#include <QList>
+
+namespace {
+
+/// The file `.hidden` of a folder: names, one a line. File managers compare whole lines, and a last
+/// line without line feed counts.
+class HiddenList {
+public:
+    explicit HiddenList(const QString& folder)
+        : m_path(folder + "/.hidden")
+    {
+        if (FileManager::exists(m_path))
+            m_lines = FileManager::contents(m_path).split('\n');
+    }
+
+    bool contains(const QByteArray& name) const { return m_lines.contains(name); }
+
+    void insert(const QByteArray& name)
+    {
+        // After a last line feed stands an empty part: the name takes its place and gets a line
+        // feed of its own. Otherwise the file keeps its missing one.
+        const bool endsInLineFeed = m_lines.isEmpty() || m_lines.last().isEmpty();
+        if (!endsInLineFeed) {
+            m_lines.append(name);
+            return;
+        }
+        if (!m_lines.isEmpty())
+            m_lines.removeLast();
+        m_lines.append({ name, QByteArray() });
+    }
+
+    void remove(const QByteArray& name) { m_lines.removeAll(name); }
+
+    void write() const
+    {
+        const auto contents = m_lines.join('\n');
+        if (contents.isEmpty())
+            FileManager::remove(m_path);
+        else
+            FileManager::replaceContents(m_path, contents);
+    }
+
+private:
+    const QString m_path;
+    QList<QByteArray> m_lines;
+};
+
+}
+
+bool isHiddenItem(const QString& path)
+{
+    const QFileInfo item(path);
+    return HiddenList(item.path()).contains(item.fileName().toUtf8());
+}
+
+void setHiddenItem(const QString& path, bool hidden)
+{
+    const QFileInfo item(path);
+    const auto name = item.fileName().toUtf8();
+    if (name.contains('\n'))
+        throw FileError::fromSystem(FileError::Access::Writing, EINVAL, path);
+
+    HiddenList list(item.path());
+    if (list.contains(name) == hidden)
+        return;
+    if (hidden)
+        list.insert(name);
+    else
+        list.remove(name);
+    list.write();
+}

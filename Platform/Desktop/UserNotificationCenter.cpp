@@ -1,0 +1,149 @@
+#include "Platform/Desktop/UserNotificationCenter.h"
+
+#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Rx.h"
+
+#include <QDBusConnection>
+#include <QDBusConnectionInterface>
+#include <QDBusPendingCallWatcher>
+#include <QDBusPendingReply>
+#include <QDBusServiceWatcher>
+#include <QHash>
+#include <QObject>
+
+namespace {
+
+const auto service = QStringLiteral("org.freedesktop.Notifications");
+const auto path = QStringLiteral("/org/freedesktop/Notifications");
+const auto clickAction = QStringLiteral("default");
+
+struct Click {
+    QString identifier;
+    QString buttonId;
+};
+
+/// The service of the desktop that shows notifications. Lives on the main thread.
+class NotificationServer : public QObject {
+    Q_OBJECT
+
+public:
+    NotificationServer()
+    {
+        auto bus = QDBusConnection::sessionBus();
+        bus.connect(
+            service, path, service, "ActionInvoked", this, SLOT(actionInvoked(uint, QString)));
+        bus.connect(service, path, service, "NotificationClosed", this, SLOT(closed(uint, uint)));
+        // A new server counts from the start: the old numbers would name foreign notifications.
+        auto* watcher
+            = new QDBusServiceWatcher(service, bus, QDBusServiceWatcher::WatchForOwnerChange, this);
+        connect(watcher, &QDBusServiceWatcher::serviceOwnerChanged, this,
+            [this] { m_numbers.clear(); });
+    }
+
+    void post(const UserNotification& notification,
+        const std::function<void(const Outcome<void>&)>& completion)
+    {
+        auto body = notification.body.toHtmlEscaped();
+        if (!notification.subtitle.isEmpty())
+            body.prepend(notification.subtitle.toHtmlEscaped() + '\n');
+        QStringList actions { clickAction, QString() };
+        for (const auto& button : notification.buttons)
+            actions << button.id << button.title;
+        QVariantMap hints { { "desktop-entry", "net.brenlow.Tevolta.pro" } };
+        if (notification.playsSound)
+            hints.insert("sound-name", "message-new-instant");
+
+        auto call = method("Notify");
+        call << "Tevolta Pro" << m_numbers.value(notification.identifier)
+             << "net.brenlow.Tevolta.pro" << notification.title << body << actions << hints << -1;
+        auto* watcher
+            = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call), this);
+        connect(watcher, &QDBusPendingCallWatcher::finished, this,
+            [this, watcher, completion, identifier = notification.identifier] {
+                const QDBusPendingReply<uint> reply = *watcher;
+                watcher->deleteLater();
+                if (reply.isError()) {
+                    completion(Outcome<void>::failure(
+                        AppError("UserNotifications", 1, reply.error().message())));
+                    return;
+                }
+                m_numbers.insert(identifier, reply.value());
+                completion({});
+            });
+    }
+
+    void remove(const QString& identifier)
+    {
+        if (const auto number = m_numbers.take(identifier))
+            QDBusConnection::sessionBus().asyncCall(method("CloseNotification") << number);
+    }
+
+    Subject<Click> clicks;
+
+private Q_SLOTS:
+    void actionInvoked(uint number, const QString& action)
+    {
+        const auto identifier = m_numbers.key(number);
+        if (!identifier.isEmpty())
+            clicks.send({ identifier, action == clickAction ? QString() : action });
+    }
+
+    void closed(uint number, uint) { m_numbers.remove(m_numbers.key(number)); }
+
+private:
+    static QDBusMessage method(const char* name)
+    {
+        return QDBusMessage::createMethodCall(service, path, service, name);
+    }
+
+    QHash<QString, uint> m_numbers;
+};
+
+class DesktopNotifications : public UserNotificationCenter {
+public:
+    void post(const UserNotification& notification,
+        std::function<void(const Outcome<void>&)> completion) override
+    {
+        MainQueue::post([notification, completion = std::move(completion)] {
+            server().post(notification, completion);
+        });
+    }
+
+    void remove(const QString& identifier) override
+    {
+        MainQueue::post([identifier] { server().remove(identifier); });
+    }
+
+    Disposable observeClicks(ClickHandler handler) override
+    {
+        return server().clicks.subscribe([handler = std::move(handler)](const Click& click) {
+            handler(click.identifier, click.buttonId);
+        });
+    }
+
+    bool isAvailable() override
+    {
+        const auto* bus = QDBusConnection::sessionBus().interface();
+        if (!bus)
+            return false;
+        const auto startable = bus->activatableServiceNames();
+        return bus->isServiceRegistered(service) || startable.value().contains(service);
+    }
+
+private:
+    static NotificationServer& server()
+    {
+        static auto* server = MainQueue::sync([] { return new NotificationServer; });
+        return *server;
+    }
+};
+
+}
+
+UserNotificationCenter& UserNotificationCenter::real()
+{
+    static auto* center = new DesktopNotifications;
+    return *center;
+}
+
+#include "UserNotificationCenter.moc"

@@ -1,0 +1,128 @@
+#include "Platform/Desktop/Workspace.h"
+
+#include "Platform/Base/ChildProcess.h"
+#include "Platform/Base/DesktopEntries.h"
+#include "Platform/Base/Log.h"
+
+#include <gio/gdesktopappinfo.h>
+#include <gio/gio.h>
+#include <memory>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusPendingCallWatcher>
+#include <QDBusPendingReply>
+#include <QFileInfo>
+#include <QUrl>
+
+namespace {
+
+struct Unref {
+    void operator()(gpointer object) const { g_object_unref(object); }
+};
+struct FreeError {
+    void operator()(GError* error) const { g_error_free(error); }
+};
+using Error = std::unique_ptr<GError, FreeError>;
+
+/// Applications decide by files, not addresses, whether they get one or several.
+class FileList {
+public:
+    explicit FileList(const QStringList& paths)
+    {
+        for (const auto& path : paths)
+            m_list = g_list_append(m_list, g_file_new_for_path(path.toUtf8().constData()));
+    }
+    ~FileList() { g_list_free_full(m_list, g_object_unref); }
+    FileList(const FileList&) = delete;
+    FileList& operator=(const FileList&) = delete;
+
+    GList* get() const { return m_list; }
+
+private:
+    GList* m_list = nullptr;
+};
+
+class DesktopWorkspace : public Workspace {
+public:
+    bool open(const QString& path) override
+    {
+        return openURL(QString::fromUtf8(QUrl::fromLocalFile(path).toEncoded()));
+    }
+
+    bool openURL(const QString& url) override
+    {
+        GError* failure = nullptr;
+        const bool isOpened
+            = g_app_info_launch_default_for_uri(url.toUtf8().constData(), nullptr, &failure);
+        if (const Error error { failure })
+            Log::warning("[Workspace] Can't open ", url, ": ", error->message);
+        return isOpened;
+    }
+
+    void openWith(const QStringList& paths, const QString& application) override
+    {
+        const std::unique_ptr<GDesktopAppInfo, Unref> info(
+            g_desktop_app_info_new_from_filename(application.toUtf8().constData()));
+        if (!info) {
+            Log::warning("[Workspace] No application in ", application);
+            return;
+        }
+        GError* failure = nullptr;
+        const FileList files(paths);
+        g_app_info_launch(G_APP_INFO(info.get()), files.get(), nullptr, &failure);
+        if (const Error error { failure })
+            Log::warning("[Workspace] Can't start ", application, ": ", error->message);
+    }
+
+    bool launchInFolder(const QString& application, const QString& folder) override
+    {
+        // GIO would start it in the entry's own folder or in ours.
+        const auto entry = DesktopEntries::read(application);
+        auto command = entry ? entry->command({}) : QStringList();
+        if (command.isEmpty())
+            return false;
+        ChildProcess::Options options;
+        options.program = command.takeFirst();
+        options.arguments = command;
+        options.workingDirectory = folder;
+        options.capturesOutput = false;
+        options.leads = ChildProcess::Options::Leads::Session;
+        try {
+            ChildProcess::start(options, {});
+            return true;
+        } catch (const std::exception& error) {
+            Log::warning("[Workspace] Can't start ", options.program, ": ", error);
+            return false;
+        }
+    }
+
+    void reveal(const QStringList& paths) override
+    {
+        if (paths.isEmpty())
+            return;
+        QStringList addresses;
+        for (const auto& path : paths)
+            addresses.append(QString::fromUtf8(QUrl::fromLocalFile(path).toEncoded()));
+
+        auto call = QDBusMessage::createMethodCall("org.freedesktop.FileManager1",
+            "/org/freedesktop/FileManager1", "org.freedesktop.FileManager1", "ShowItems");
+        call << addresses << QString();
+        auto* watcher = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call));
+        const auto folder = QFileInfo(paths.first()).path();
+        QObject::connect(
+            watcher, &QDBusPendingCallWatcher::finished, watcher, [this, watcher, folder] {
+                // Without a file manager that selects, the folder alone has to do.
+                if (watcher->isError())
+                    open(folder);
+                watcher->deleteLater();
+            });
+    }
+};
+
+}
+
+Workspace& Workspace::real()
+{
+    static auto* workspace = new DesktopWorkspace;
+    return *workspace;
+}

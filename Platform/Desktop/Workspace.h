@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Platform/Base/Service.h"
+
+#include <QStringList>
+
+/// Opens files and folders with the desktop's applications. Nothing waits for an application.
+class Workspace : public Service<Workspace> {
+public:
+    /// With the default application; false when the desktop refuses.
+    virtual bool open(const QString& path) = 0;
+    /// The same for a web address.
+    virtual bool openURL(const QString& url) = 0;
+    /// With the application of this desktop file; a failure is logged.
+    virtual void openWith(const QStringList& paths, const QString& application) = 0;
+    /// Starts the application in this folder; false when it can't be started.
+    virtual bool launchInFolder(const QString& application, const QString& folder) = 0;
+    /// Shows the items selected in the file manager.
+    virtual void reveal(const QStringList& paths) = 0;
+
+    static Workspace& real();
+};

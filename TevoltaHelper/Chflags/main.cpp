@@ -1,0 +1,21 @@
+#include "Platform/Base/AppError.h"
+#include "Platform/Base/HiddenFlag.h"
+
+#include <cstdio>
+
+/// `chflags hidden|nohidden PATH`: what the root helper runs to hide an item or show it again.
+int main(int argc, char** argv)
+{
+    const QByteArray flag = argc == 3 ? argv[1] : "";
+    if (flag != "hidden" && flag != "nohidden") {
+        std::fputs("usage: chflags hidden|nohidden PATH\n", stderr);
+        return 1;
+    }
+    try {
+        setHiddenItem(QString::fromUtf8(argv[2]), flag == "hidden");
+        return 0;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "%s\n", errorText(error).toUtf8().constData());
+        return 1;
+    }
+}
