@@ -1,0 +1,15 @@
+#include "Core/Actions/ActionFolder.h"
+
+#include "Core/Actions/MenuActionError.h"
+#include "Core/Data/MenuContext.h"
+
+#include <QFileInfo>
+
+QString actionFolder(const MenuContext& context)
+{
+    if (context.currentDirectory)
+        return *context.currentDirectory;
+    if (context.selectedItems.isEmpty())
+        throw MenuActionError(MenuActionError::MissingParameter, "current directory");
+    return QFileInfo(context.selectedItems.first()).path();
+}

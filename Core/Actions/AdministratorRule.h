@@ -1,0 +1,24 @@
+#pragma once
+
+#include <exception>
+#include <functional>
+#include <QStringList>
+
+class MenuItem;
+
+/// Would the operation succeed with other rights? A full or read-only disk is another matter.
+bool isPermissionError(const std::exception_ptr& error);
+
+/// Does one step for each path, as the user or as root.
+///
+/// An item with the privilege "root" goes to the helper at once. Otherwise the user's own rights
+/// are tried first, and what they refuse is offered to the helper in one question at the end. All
+/// paths are tried; the last failure is thrown. Never on the main thread when the item may need
+/// the helper.
+void performWithRights(const MenuItem& item, const QStringList& paths,
+    const std::function<void(const QString& path)>& asUser,
+    const std::function<void(const QStringList& paths)>& asRoot);
+
+/// Does a helper step for each path and throws the last failure. Without a helper it stops at once:
+/// the password prompt would come back for every item.
+void forEachAsRoot(const QStringList& paths, const std::function<void(const QString& path)>& step);

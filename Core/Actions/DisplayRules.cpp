@@ -1,0 +1,123 @@
+#include "Core/Actions/DisplayRules.h"
+
+#include "Core/Data/MenuContext.h"
+#include "Core/Data/MenuItem.h"
+#include "Platform/Base/RegularExpression.h"
+
+#include <QFileInfo>
+#include <vector>
+
+namespace {
+
+/// What a rule asks of the selected items of one kind.
+struct Rule {
+    QString matchType;
+    std::optional<QStringList> patterns;
+    bool executableOnly;
+    int minimum;
+    int maximum;
+};
+
+/// Tests names against the patterns of a rule.
+class NameFilter {
+public:
+    explicit NameFilter(const Rule& rule)
+    {
+        if (!rule.patterns || rule.patterns->isEmpty())
+            return;
+        if (rule.matchType == MatchType::extension) {
+            m_kind = Kind::Extension;
+            for (const auto& pattern : *rule.patterns)
+                m_extensions.append(MenuItem::normalizeExtension(pattern));
+        } else if (rule.matchType == MatchType::regex) {
+            m_kind = Kind::Expression;
+            for (const auto& pattern : *rule.patterns) {
+                if (auto expression = RegularExpression::compile(pattern))
+                    m_expressions.push_back(std::move(*expression));
+            }
+        }
+    }
+
+    bool passes(const QString& name)
+    {
+        switch (m_kind) {
+        case Kind::Everything: return true;
+        case Kind::Extension:
+            return std::ranges::any_of(m_extensions,
+                [&](const QString& extension) { return hasExtension(name, extension); });
+        case Kind::Expression: return matchesExpression(name);
+        }
+        Q_UNREACHABLE();
+    }
+
+private:
+    enum class Kind { Everything, Extension, Expression };
+
+    static bool hasExtension(const QString& name, const QString& extension)
+    {
+        if (extension.isEmpty())
+            return name.lastIndexOf('.') <= 0;
+        return name.size() > extension.size() + 1
+            && name.endsWith('.' + extension, Qt::CaseInsensitive);
+    }
+
+    bool matchesExpression(const QString& name)
+    {
+        for (auto expression = m_expressions.begin(); expression != m_expressions.end();) {
+            const auto isFound = expression->isFoundIn(name);
+            if (isFound == true)
+                return true;
+            // A pattern that takes too long is passed over for the rest of the selection.
+            expression = isFound ? std::next(expression) : m_expressions.erase(expression);
+        }
+        return false;
+    }
+
+    Kind m_kind = Kind::Everything;
+    QStringList m_extensions;
+    std::vector<RegularExpression> m_expressions;
+};
+
+bool hasExecuteBit(const QString& path)
+{
+    constexpr auto executable = QFile::ExeOwner | QFile::ExeGroup | QFile::ExeOther;
+    return bool(QFileInfo(path).permissions() & executable);
+}
+
+bool matches(const QStringList& paths, const Rule& rule)
+{
+    NameFilter filter(rule);
+    int count = 0;
+    for (const auto& path : paths) {
+        // Patterns first: looking at a file's mode costs far more.
+        if (filter.passes(path.section('/', -1)) && (!rule.executableOnly || hasExecuteBit(path)))
+            ++count;
+    }
+    return count > 0 && (rule.minimum <= 0 || count >= rule.minimum)
+        && (rule.maximum <= 0 || count <= rule.maximum);
+}
+
+bool filesMatch(const MenuItem& item, const MenuContext& context)
+{
+    return matches(context.files,
+        { item.fileMatchType, item.fileMatchPatternList(), item.fileExecutableOnly, item.minFiles,
+            item.maxFiles });
+}
+
+bool foldersMatch(const MenuItem& item, const MenuContext& context)
+{
+    return matches(context.folders,
+        { item.folderMatchType, item.folderMatchPatternList(), false, item.minFolders,
+            item.maxFolders });
+}
+
+}
+
+bool isShownFor(const MenuItem& item, const MenuContext& context)
+{
+    // Neither flag means "always", the empty background of a folder included.
+    if (!item.showOnFiles && !item.showOnFolders)
+        return true;
+    return (item.showOnFiles && filesMatch(item, context))
+        || (item.showOnFolders && foldersMatch(item, context));
+}

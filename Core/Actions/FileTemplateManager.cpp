@@ -1,0 +1,78 @@
+#include "Core/Actions/FileTemplateManager.h"
+
+#include "Core/Data/AppPaths.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Log.h"
+
+#include <QDir>
+
+namespace {
+
+QFileInfoList templateFiles(const QString& folder)
+{
+    return QDir(folder).entryInfoList(QDir::Files, QDir::Name | QDir::IgnoreCase);
+}
+
+}
+
+FileTemplateManager& FileTemplateManager::shared()
+{
+    static auto* manager = new FileTemplateManager;
+    return *manager;
+}
+
+QStringList FileTemplateManager::getAllTemplates() const
+{
+    const auto own = templateFiles(AppPaths::templatesDirectory());
+    const auto isReplaced = [&](const QFileInfo& file) {
+        return std::ranges::any_of(
+            own, [&](const QFileInfo& other) { return other.fileName() == file.fileName(); });
+    };
+
+    QStringList paths;
+    if (const auto builtin = Bundle::main().resource("Templates")) {
+        for (const auto& file : templateFiles(*builtin)) {
+            if (!isReplaced(file))
+                paths.append(file.filePath());
+        }
+    }
+    for (const auto& file : own)
+        paths.append(file.filePath());
+    return paths;
+}
+
+std::optional<QString> FileTemplateManager::addTemplate(
+    const QString& source, const std::optional<QString>& displayName)
+{
+    const auto name = QFileInfo(displayName.value_or(source)).fileName();
+    const auto path = AppPaths::templatesDirectory() + '/' + name;
+    if (FileManager::isTaken(path)) {
+        Log::warning("[FileTemplateManager] Template already exists: ", name);
+        return std::nullopt;
+    }
+    try {
+        FileManager::copy(source, path);
+        return path;
+    } catch (const std::exception& error) {
+        Log::error("[FileTemplateManager] Failed to add template: ", error);
+        return std::nullopt;
+    }
+}
+
+bool FileTemplateManager::deleteTemplate(const QString& path)
+{
+    try {
+        FileManager::remove(path);
+        return true;
+    } catch (const std::exception& error) {
+        Log::error("[FileTemplateManager] Failed to delete template: ", error);
+        return false;
+    }
+}
+
+bool FileTemplateManager::isBuiltinTemplate(const QString& path) const
+{
+    const auto builtin = Bundle::main().resource("Templates");
+    return builtin && path.startsWith(*builtin + '/');
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <optional>
+#include <QString>
+#include <QStringList>
+
+/// The files that new files are made from: those of the application and the user's own.
+class FileTemplateManager {
+public:
+    static FileTemplateManager& shared();
+
+    /// Paths, the built-in ones first, each group by name. A user's template hides a built-in one
+    /// of the same name, since items name their template by that alone.
+    QStringList getAllTemplates() const;
+    /// Copies the file into the user's templates and answers its new path.
+    std::optional<QString> addTemplate(
+        const QString& source, const std::optional<QString>& displayName = {});
+    bool deleteTemplate(const QString& path);
+    bool isBuiltinTemplate(const QString& path) const;
+};

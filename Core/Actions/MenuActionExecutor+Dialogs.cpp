@@ -1,0 +1,220 @@
+#include "Core/Actions/MenuActionExecutor.h"
+
+#include "Core/Actions/IPC/HelperInstaller.h"
+#include "Core/Actions/IPC/XPCConnectionManager.h"
+#include "Core/Actions/LogManager.h"
+#include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/OutputView.h"
+#include "Core/Actions/ScriptLogger.h"
+#include "Core/Data/AppPaths.h"
+#include "Core/Data/MenuContext.h"
+#include "Core/Data/MenuItem.h"
+#include "Core/Data/MenuManager.h"
+#include "Core/Data/Notifications.h"
+#include "Core/Lua/LuaError.h"
+#include "Core/Plugins/PluginTitleLocalizer.h"
+#include "Platform/Base/Answer.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/NotificationCenter.h"
+#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/SoundPlayer.h"
+#include "Platform/Desktop/Workspace.h"
+#include "TevoltaHelper/Protocol/RootHelperProtocol.h"
+
+#include <QFileInfo>
+
+namespace {
+
+const auto defaultSound = QStringLiteral("Glass.aiff");
+
+QString displayTitle(const MenuItem& item)
+{
+    return PluginTitleLocalizer::localizedTitle(item.title, item.pluginId);
+}
+
+/// What the action is going to do, for the question before it.
+QString consequence(const MenuItem& item, qsizetype count)
+{
+    const auto folder
+        = item.targetPath.value_or(QString()).section('/', -1, -1, QString::SectionSkipEmpty);
+    if (item.actionType == ActionType::moveTo)
+        return localized("将移动 %d 个项目到「%@」，原位置的文件会被移走。", count, folder);
+    if (item.actionType == ActionType::copyTo)
+        return localized("将复制 %d 个项目到「%@」。", count, folder);
+    if (item.actionType == ActionType::builtin
+        && item.actionTarget == BuiltinOperation::deletePermanently)
+        return localized("将永久删除 %d 个项目，不经过废纸篓，无法恢复。", count);
+    return count > 0 ? localized("将对 %d 个选中项目执行此操作。", count) : QString();
+}
+
+/// The log that tells most about this failure comes first.
+void revealLog(const std::optional<QString>& logPath)
+{
+    for (const auto& path : { logPath, LogManager::shared().currentLogFilePath() }) {
+        if (path && FileManager::exists(*path)) {
+            Workspace::shared().reveal({ *path });
+            return;
+        }
+    }
+    Workspace::shared().open(AppPaths::logsDirectory());
+}
+
+void removeFromMenu(const MenuItem& item, const QString& appName)
+{
+    const auto id = *item.id;
+    try {
+        MenuManager::shared().remove(id);
+        NotificationCenter::shared().post(Notifications::settingDidRestore);
+        Log::info(
+            "[MenuActionExecutor] Removed menu item ", id, " whose app is missing: ", appName);
+    } catch (const std::exception& error) {
+        Log::error("[MenuActionExecutor] Failed to remove menu item ", id, ": ", error);
+        MenuActionExecutor::shared().showErrorDialog(std::current_exception(), {}, {});
+    }
+}
+
+}
+
+bool MenuActionExecutor::confirmExecution(
+    const MenuItem& item, const std::optional<MenuContext>& context)
+{
+    auto detail = consequence(item, context ? context->selectedItems.size() : 0);
+    if (item.execPrivilege == ExecPrivilege::root)
+        detail += (detail.isEmpty() ? "" : "\n") + localized("（以管理员身份执行）");
+    const Alert question {
+        .message = localized("确定要执行「%@」吗？", displayTitle(item)),
+        .detail = detail,
+        .style = Alert::Style::Warning,
+        .buttons = { localized("执行"), localized("取消") },
+    };
+    return question.ask() == 0;
+}
+
+bool MenuActionExecutor::askRetryAsAdministrator(const QString& title)
+{
+    const Alert question {
+        .message = localized("「%@」需要管理员权限", title),
+        .detail = localized("当前操作因权限不足失败，是否以管理员身份重试？"),
+        .style = Alert::Style::Warning,
+        .buttons = { localized("以管理员身份重试"), localized("取消") },
+    };
+    return question.ask() == 0;
+}
+
+void MenuActionExecutor::runHelperOperationSync(const HelperOperation& operation)
+{
+    // Reply, error handler and missing proxy may race: the first answer counts, and it may come
+    // after this call has returned.
+    const Answer<std::exception_ptr> result;
+    const HelperFinish finish
+        = [result](std::exception_ptr error) { result.give(std::move(error)); };
+    const auto failWith = [finish](MenuActionError::Reason reason) {
+        finish(std::make_exception_ptr(MenuActionError(reason)));
+    };
+
+    XPCConnectionManager::shared().getHelperProxy(
+        finish, [=](const Outcome<std::shared_ptr<RootHelperProtocol>>& proxy) {
+            using InstallError = HelperInstaller::InstallError;
+            if (proxy && proxy.value())
+                return operation(*proxy.value(), finish);
+            if (proxy)
+                return failWith(MenuActionError::HelperUnavailable);
+            const auto installError = errorAs<InstallError>(proxy.error());
+            if (installError && installError->reason == InstallError::Cancelled)
+                return failWith(MenuActionError::Cancelled);
+            finish(proxy.error());
+        });
+    if (const auto error = result.wait())
+        std::rethrow_exception(error);
+}
+
+void MenuActionExecutor::showAppNotFoundDialog(const MenuItem& item, const QString& appName)
+{
+    MainQueue::post([item, appName] {
+        const Alert question {
+            .message = localized("未找到应用：%@", appName),
+            .detail = localized("它可能已经被删除，或者移到了别处。可以把「%@」从菜单中移除，"
+                                "以后需要时再从模板库拖回来。",
+                displayTitle(item)),
+            .style = Alert::Style::Warning,
+            .buttons = { localized("从菜单中移除"), localized("保留") },
+        };
+        if (question.ask() == 0 && item.id)
+            removeFromMenu(item, appName);
+    });
+}
+
+void MenuActionExecutor::presentError(const std::exception_ptr& error, const MenuItem& item)
+{
+    const auto actionError = errorAs<MenuActionError>(error);
+    const auto output = actionError ? actionError->output : std::nullopt;
+
+    std::optional<QString> logPath;
+    if (!item.pluginId && item.actionType == ActionType::script)
+        logPath = ScriptLogger::shared().logFilePath(item.title);
+    showErrorDialog(error, output, logPath);
+}
+
+void MenuActionExecutor::showErrorDialog(const std::exception_ptr& error,
+    const std::optional<QString>& output, const std::optional<QString>& logPath)
+{
+    Alert alert {
+        .message = localized("执行失败"),
+        .detail = errorText(error),
+        .style = Alert::Style::Critical,
+        .buttons = { localized("好"), localized("查看日志") },
+    };
+    const auto luaError = errorAs<LuaError>(error);
+    if (luaError && luaError->reason == LuaError::PermissionDenied) {
+        alert.message = localized("插件权限不足");
+        alert.detail = localized("插件 %@ 缺少 \"%@\" 权限声明，无法执行。请联系插件开发者更新 "
+                                 "plugin.json 中的 permissions 字段。",
+            luaError->pluginId, luaError->detail);
+    }
+    if (output && !output->isEmpty())
+        attachOutputView(alert, *output, localized("… 输出已截断，点击「查看日志」查看完整内容"));
+    MainQueue::post([alert, logPath] {
+        if (alert.ask() == 1)
+            revealLog(logPath);
+    });
+}
+
+void MenuActionExecutor::showResultDialog(const QString& title, const QString& output)
+{
+    const auto fullOutput = isOutputCut(output) ? writeFullOutput(output) : std::nullopt;
+    Alert alert {
+        .message = title,
+        .detail = localized("执行完成"),
+        .buttons = { localized("好") },
+    };
+    if (fullOutput)
+        alert.buttons.append(localized("查看完整输出"));
+    if (!output.isEmpty()) {
+        attachOutputView(alert, output,
+            fullOutput ? localized("… 输出过长，点击「查看完整输出」查看全部")
+                       : localized("… 输出过长，仅显示开头部分"));
+    }
+    if (alert.ask() == 1)
+        Workspace::shared().open(*fullOutput);
+}
+
+void MenuActionExecutor::playSound(const std::optional<QString>& soundPath)
+{
+    if (!MainQueue::isCurrent()) {
+        MainQueue::post([this, soundPath] { playSound(soundPath); });
+        return;
+    }
+    const auto name = soundPath && !soundPath->isEmpty() ? *soundPath : defaultSound;
+    const auto userSound = AppPaths::resourcesDirectory() + "/sounds/" + name;
+    const auto bundleSound = Bundle::main().resource("Sounds/" + name);
+    if (FileManager::exists(userSound) && SoundPlayer::shared().play(userSound))
+        Log::debug("[MenuActionExecutor] Playing user sound: ", name);
+    else if (bundleSound && SoundPlayer::shared().play(*bundleSound))
+        Log::debug("[MenuActionExecutor] Playing bundle sound: ", name);
+    else
+        Log::warning("[MenuActionExecutor] Sound not found: ", name);
+}

@@ -1,0 +1,319 @@
+#include "Core/Actions/MenuActionExecutor.h"
+
+#include "Core/Actions/ActionFolder.h"
+#include "Core/Actions/ActionLogger.h"
+#include "Core/Actions/AdministratorRule.h"
+#include "Core/Actions/AllocatedSize.h"
+#include "Core/Actions/FileTemplateManager.h"
+#include "Core/Actions/MenuActionError.h"
+#include "Core/Data/MenuContext.h"
+#include "Core/Data/MenuItem.h"
+#include "Core/Plugins/PluginTitleLocalizer.h"
+#include "Core/UI/RemoteProgressPanels.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/FreeName.h"
+#include "Platform/Base/GlobalQueue.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/StandardFolders.h"
+#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Workspace.h"
+#include "TevoltaHelper/Protocol/RootHelperProtocol.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QLocale>
+#include <QUuid>
+#include <unistd.h>
+
+namespace {
+
+enum class Transfer { Copy, Move };
+
+[[noreturn]] void missing(const char* parameter)
+{
+    throw MenuActionError(MenuActionError::MissingParameter, parameter);
+}
+
+/// Runs background work and reports its outcome on the main thread.
+void runInBackground(std::function<void()> work, ActionCompletion completion)
+{
+    GlobalQueue::post([work = std::move(work), completion = std::move(completion)] {
+        const auto outcome = Outcome<void>::of(work);
+        MainQueue::post([completion, outcome] { completion(outcome); });
+    });
+}
+
+QString templateFile(const MenuItem& item)
+{
+    const auto templates = FileTemplateManager::shared().getAllTemplates();
+    const auto name = item.actionTarget.value_or(QString());
+    // The editor shows the first template for an item that names none.
+    if (name.isEmpty())
+        return templates.isEmpty() ? (missing("action_target"), QString()) : templates.first();
+    for (const auto& path : templates) {
+        if (QFileInfo(path).fileName() == name)
+            return path;
+    }
+    throw MenuActionError(
+        MenuActionError::OperationFailed, localized("找不到文件模板「%@」。", name));
+}
+
+/// With its dot, or empty.
+QString newFileExtension(const MenuItem& item, const QString& templatePath)
+{
+    auto extension = item.fileExtension.value_or(QString()).trimmed();
+    if (extension.contains('/')) {
+        throw MenuActionError(
+            MenuActionError::OperationFailed, localized("扩展名「%@」不能包含斜线。", extension));
+    }
+    if (extension.count('.') == extension.size())
+        extension = QFileInfo(templatePath).suffix();
+    if (extension.isEmpty())
+        return extension;
+    return extension.startsWith('.') ? extension : '.' + extension;
+}
+
+QString freeFilePath(const QString& folder, const QString& extension)
+{
+    QSet<QString> names;
+    try {
+        const auto list = FileManager::list(folder);
+        names = QSet<QString>(list.begin(), list.end());
+    } catch (const FileError&) {
+        // A folder that can't be read: the exclusive creation settles the rest.
+    }
+    return folder + '/' + generateUniqueFileName(localized("未命名"), extension, names);
+}
+
+void createFromTemplate(const QString& templatePath, const QString& path)
+{
+    constexpr int ownerMayWrite = 0200;
+    const auto attributes = FileManager::attributes(templatePath);
+    const int mode = attributes ? attributes->permissions & 0777 : 0644;
+    FileManager::createFile(path, FileManager::contents(templatePath), mode | ownerMayWrite);
+}
+
+/// The folder that items are copied or moved to. It is never created: its disk may just not be
+/// connected.
+QString transferFolder(const MenuItem& item)
+{
+    const auto folder = QDir::cleanPath(expandingTilde(*item.targetPath));
+    try {
+        FileManager::requireFolder(folder);
+    } catch (const FileError& error) {
+        if (!isPermissionError(std::make_exception_ptr(error)))
+            throw MenuActionError(MenuActionError::FolderNotFound, *item.targetPath);
+    }
+    return folder;
+}
+
+/// With links resolved; a path that doesn't exist stays as it is.
+QString resolved(const QString& path)
+{
+    const auto canonical = QFileInfo(path).canonicalFilePath();
+    return canonical.isEmpty() ? path : canonical;
+}
+
+/// Would the item end up inside itself? A link contains nothing.
+bool contains(const QString& item, const QString& folder)
+{
+    if (QFileInfo(item).isSymLink())
+        return false;
+    const auto outer = resolved(item);
+    const auto inner = resolved(folder);
+    return inner == outer || inner.startsWith(outer + '/');
+}
+
+bool liesIn(const QString& item, const QString& folder)
+{
+    return resolved(QFileInfo(item).path()) == resolved(folder);
+}
+
+void transferItemsWithHelper(
+    const QStringList& paths, const QString& folder, Transfer transfer, QStringList& created)
+{
+    const auto planned = plannedDestinations(paths, folder);
+    MenuActionExecutor::shared().runHelperOperationSync(
+        [&](RootHelperProtocol& helper, MenuActionExecutor::HelperFinish finish) {
+            const auto reply = [finish](const Outcome<void>& outcome) { finish(outcome.error()); };
+            if (transfer == Transfer::Copy)
+                helper.copyItemsAtPaths(paths, folder, getuid(), getgid(), reply);
+            else
+                helper.moveItemsAtPaths(paths, folder, getuid(), getgid(), reply);
+        });
+    for (const auto& path : planned) {
+        if (FileManager::isTaken(path))
+            created.append(path);
+    }
+}
+
+void revealInFinder(const QStringList& paths, const QString& folder)
+{
+    MainQueue::post([paths, folder] {
+        if (paths.isEmpty())
+            Workspace::shared().open(folder);
+        else
+            Workspace::shared().reveal(paths);
+    });
+}
+
+void transferItems(const MenuItem& item, const QStringList& sources, Transfer transfer)
+{
+    const auto folder = transferFolder(item);
+    QStringList created;
+    const auto asUser = [&](const QString& source) {
+        if (transfer == Transfer::Move && liesIn(source, folder)) {
+            created.append(source);
+            return;
+        }
+        if (contains(source, folder)) {
+            throw MenuActionError(MenuActionError::OperationFailed,
+                localized("不能把「%@」放进它自己里面。", QFileInfo(source).fileName()));
+        }
+        const auto destination = uniqueDestinationPath(folder + '/' + QFileInfo(source).fileName());
+        if (transfer == Transfer::Copy)
+            FileManager::copy(source, destination);
+        else
+            FileManager::move(source, destination);
+        created.append(destination);
+    };
+    const auto asRoot = [&](const QStringList& paths) {
+        QStringList others;
+        std::exception_ptr failure;
+        for (const auto& path : paths) {
+            if (transfer == Transfer::Move && liesIn(path, folder)) {
+                created.append(path);
+            } else if (contains(path, folder)) {
+                failure = std::make_exception_ptr(MenuActionError(MenuActionError::OperationFailed,
+                    localized("不能把「%@」放进它自己里面。", QFileInfo(path).fileName())));
+            } else {
+                others.append(path);
+            }
+        }
+        if (!others.isEmpty())
+            transferItemsWithHelper(others, folder, transfer, created);
+        if (failure)
+            std::rethrow_exception(failure);
+    };
+    performWithRights(item, sources, asUser, asRoot);
+
+    Log::debug("[MenuActionExecutor] ", transfer == Transfer::Copy ? "Copied " : "Moved ",
+        sources.size(), " items to ", folder);
+    ActionLogger::shared().logSuccess(item.title, folder, sources);
+    if (item.revealAfterAction)
+        revealInFinder(created, folder);
+}
+
+void startTransfer(const MenuItem& item, const MenuContext& context, Transfer transfer,
+    const ActionCompletion& completion)
+{
+    const auto checked = Outcome<void>::of([&] {
+        if (item.targetPath.value_or(QString()).isEmpty())
+            missing("target_path");
+        if (context.selectedItems.isEmpty())
+            missing("selected items");
+    });
+    if (!checked)
+        return completion(checked);
+    runInBackground([item, sources = context.selectedItems,
+                        transfer] { transferItems(item, sources, transfer); },
+        completion);
+}
+
+void showTotalSizeResult(
+    qsizetype count, const QString& sizeText, const ActionCompletion& completion)
+{
+    Alert {
+        .message = localized("选中项总大小"),
+        .detail = localized("%d 个项目，共 %@", count, sizeText),
+    }
+        .ask();
+    completion({});
+}
+
+}
+
+void MenuActionExecutor::executeNewFileAction(
+    const MenuItem& item, const MenuContext& context, ActionCompletion completion)
+{
+    struct NewFile {
+        QString folder;
+        QString templatePath;
+        QString extension;
+    };
+    const auto wanted = Outcome<NewFile>::of([&] {
+        const auto folder = actionFolder(context);
+        const auto templatePath = templateFile(item);
+        return NewFile { folder, templatePath, newFileExtension(item, templatePath) };
+    });
+    if (!wanted)
+        return completion(wanted.error());
+
+    auto path = std::make_shared<QString>();
+    const auto create = [item, path, file = wanted.value()] {
+        *path = freeFilePath(file.folder, file.extension);
+        performWithRights(
+            item, { *path },
+            [&](const QString& path) { createFromTemplate(file.templatePath, path); },
+            [&](const QStringList&) {
+                MenuActionExecutor::shared().runHelperOperationSync(
+                    [&](RootHelperProtocol& helper, HelperFinish finish) {
+                        helper.copyItemAtPath(file.templatePath, *path, true, getuid(), getgid(),
+                            [finish](const Outcome<void>& outcome) { finish(outcome.error()); });
+                    });
+            });
+        Log::debug("[MenuActionExecutor] Created file: ", QFileInfo(*path).fileName());
+        ActionLogger::shared().logSuccess(item.title, *path, {});
+    };
+    runInBackground(
+        create, [item, path, completion = std::move(completion)](const Outcome<void>& outcome) {
+            if (outcome && item.openAfterCreate)
+                Workspace::shared().open(*path);
+            completion(outcome);
+        });
+}
+
+void MenuActionExecutor::executeCopyToAction(
+    const MenuItem& item, const MenuContext& context, ActionCompletion completion)
+{
+    startTransfer(item, context, Transfer::Copy, completion);
+}
+
+void MenuActionExecutor::executeMoveToAction(
+    const MenuItem& item, const MenuContext& context, ActionCompletion completion)
+{
+    startTransfer(item, context, Transfer::Move, completion);
+}
+
+void MenuActionExecutor::executeTotalSizeAction(
+    const MenuItem& item, const MenuContext& context, ActionCompletion completion)
+{
+    if (context.selectedItems.isEmpty())
+        return completion(Outcome<void>::of([] { missing("selected items"); }));
+
+    const auto progressId = QUuid::createUuid().toString(QUuid::WithoutBraces);
+    RemoteProgressPanels::shared().showRemoteProgress(progressId,
+        PluginTitleLocalizer::localizedTitle(item.title, item.pluginId), localized("正在计算大小…"),
+        true, true);
+
+    GlobalQueue::post([=, items = context.selectedItems, completion = std::move(completion)] {
+        auto& panels = RemoteProgressPanels::shared();
+        qint64 size = 0;
+        for (const auto& path : items)
+            size += allocatedSize(path, progressId);
+        // Asked before closing: a closed panel counts as cancelled.
+        const bool isCancelled = panels.isRemoteProgressCancelled(progressId);
+        panels.closeRemoteProgress(progressId);
+        MainQueue::post([=] {
+            if (isCancelled) {
+                completion(Outcome<void>::failure(MenuActionError(MenuActionError::Cancelled)));
+                return;
+            }
+            ActionLogger::shared().logSuccess(item.title, BuiltinOperation::totalSize, items);
+            showTotalSizeResult(items.size(),
+                QLocale().formattedDataSize(size, 1, QLocale::DataSizeSIFormat), completion);
+        });
+    });
+}

@@ -1,0 +1,130 @@
+#include "Core/Actions/MenuActionExecutor.h"
+
+#include "Core/Actions/ActionLogger.h"
+#include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/OpenWithAppLocator.h"
+#include "Core/Data/MenuContext.h"
+#include "Core/Data/MenuItem.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/StandardFolders.h"
+#include "Platform/Desktop/Workspace.h"
+
+#include <QFileInfo>
+
+namespace {
+
+void openApplication(const QStringList& paths, const QString& application, bool eachSeparately)
+{
+    if (!eachSeparately || paths.size() < 2) {
+        Workspace::shared().openWith(paths, application);
+        return;
+    }
+    for (const auto& path : paths)
+        Workspace::shared().openWith({ path }, application);
+}
+
+void openSelection(
+    const MenuContext& context, const QString& openType, const QString& target, bool eachSeparately)
+{
+    const auto& paths = context.selectedItems;
+    if (paths.isEmpty())
+        throw MenuActionError(MenuActionError::MissingParameter, "selected items");
+
+    const bool isByIdentifier = openType == OpenType::bundleId;
+    const bool isByPath = openType == OpenType::appPath;
+    const auto kind = isByIdentifier ? " files with bundle: " : " files with app: ";
+    const auto name = isByPath ? QFileInfo(target).fileName() : target;
+    Log::debug("[MenuActionExecutor] Opening ", paths.size(), kind, name);
+
+    const auto application = OpenWithAppLocator::applicationURL(openType, target);
+    if (!application) {
+        throw MenuActionError(MenuActionError::ApplicationNotFound,
+            OpenWithAppLocator::displayName(openType, target));
+    }
+    openApplication(paths, *application, eachSeparately);
+    if (isByPath)
+        Log::debug("[MenuActionExecutor] Opened ", paths.size(), " files");
+    else
+        Log::debug("[MenuActionExecutor] Opened ", paths.size(), kind, name);
+}
+
+/// The folder that a terminal opens in: the first selected one, else the one around the selection.
+QString serviceFolder(const MenuContext& context)
+{
+    const auto item = context.selectedItems.value(0);
+    if (item.isEmpty()) {
+        Log::debug("[MenuActionExecutor] Opening current directory in terminal");
+    } else if (FileManager::isFolder(item)) {
+        Log::debug(
+            "[MenuActionExecutor] Opening directory in terminal: ", QFileInfo(item).fileName());
+        return item;
+    } else if (FileManager::exists(item)) {
+        Log::debug("[MenuActionExecutor] Opening parent directory of file in terminal");
+        return QFileInfo(item).path();
+    }
+    return *context.currentDirectory;
+}
+
+}
+
+void MenuActionExecutor::executeOpenFolderAction(const MenuItem& item, const MenuContext&)
+{
+    if (!item.targetPath)
+        throw MenuActionError(MenuActionError::MissingParameter, "target_path");
+    const auto path = expandingTilde(*item.targetPath);
+    if (!FileManager::exists(path))
+        throw MenuActionError(MenuActionError::FolderNotFound, *item.targetPath);
+    if (!Workspace::shared().open(path)) {
+        throw MenuActionError(
+            MenuActionError::OperationFailed, localized("无法打开「%@」", *item.targetPath));
+    }
+    Log::debug("[MenuActionExecutor] Opened folder: ", QFileInfo(path).fileName());
+    ActionLogger::shared().logSuccess(item.title, path, {});
+}
+
+void MenuActionExecutor::executeOpenWithAction(
+    const MenuItem& item, const MenuContext& context, ActionCompletion completion)
+{
+    const auto outcome = Outcome<void>::of([&] {
+        if (!item.actionTarget)
+            throw MenuActionError(MenuActionError::MissingParameter, "action_target");
+        const auto& target = *item.actionTarget;
+        auto openType = item.openType.value_or("nil");
+        Log::debug(
+            "[MenuActionExecutor] Executing open_with: target=", target, ", openType=", openType);
+
+        if (openType == OpenType::service) {
+            executeServiceAction(target, context);
+        } else {
+            if (openType != OpenType::appName && openType != OpenType::bundleId
+                && openType != OpenType::appPath) {
+                Log::warning(
+                    "[MenuActionExecutor] Unknown openType: ", openType, ", fallback to app_name");
+                openType = OpenType::appName;
+            }
+            openSelection(context, openType, target, item.openEachSeparately);
+        }
+        ActionLogger::shared().logSuccess(item.title, target, context.selectedItems);
+    });
+    completion(outcome);
+}
+
+void MenuActionExecutor::executeServiceAction(const QString& service, const MenuContext& context)
+{
+    if (!context.currentDirectory)
+        throw MenuActionError(MenuActionError::MissingParameter, "current directory");
+
+    const auto application = OpenWithAppLocator::applicationURL(OpenType::service, service);
+    if (!application && OpenWithAppLocator::isTerminalService(service)) {
+        throw MenuActionError(MenuActionError::ApplicationNotFound,
+            OpenWithAppLocator::displayName(OpenType::service, service));
+    }
+    const auto folder = serviceFolder(context);
+    if (!application || !Workspace::shared().launchInFolder(*application, folder)) {
+        throw MenuActionError(
+            MenuActionError::OperationFailed, localized("无法执行系统服务「%@」", service));
+    }
+    Log::debug("[MenuActionExecutor] Executed service: ", service);
+}

@@ -1,0 +1,198 @@
+#include "Core/Actions/MenuActionExecutor.h"
+
+#include "Core/Actions/ActionLogger.h"
+#include "Core/Actions/IPC/HelperInstaller.h"
+#include "Core/Actions/IPC/XPCConnectionManager.h"
+#include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/ScriptExecutor.h"
+#include "Core/Actions/ScriptLogger.h"
+#include "Core/Actions/ScriptRun.h"
+#include "Core/Data/MenuContext.h"
+#include "Core/Data/MenuItem.h"
+#include "Core/Data/ShellEnvironment.h"
+#include "Core/Plugins/LuaPluginManager.h"
+#include "Core/Plugins/PluginTitleLocalizer.h"
+#include "Core/UI/RemoteProgressPanels.h"
+#include "Platform/Base/GlobalQueue.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/MainQueue.h"
+
+#include <QUuid>
+
+namespace {
+
+QString scriptType(const MenuItem& item)
+{
+    const auto type = item.scriptType.value_or(QString()).trimmed();
+    return type.isEmpty() ? QStringLiteral("bash") : type;
+}
+
+/// Starts the script with the privilege of its item.
+ScriptExecutor::ExecuteBlock scriptExecuteBlock(const QString& privilege)
+{
+    return [privilege](const QString& launchPath, const std::optional<QString>& workingDirectory,
+               const QStringList& arguments, bool, ScriptExecutionService::Completion completion) {
+        return DirectScriptExecutor::shared().execute(launchPath, workingDirectory, arguments,
+            ShellEnvironment::buildEnvironment(), privilege, std::move(completion));
+    };
+}
+
+/// What a failed request for the helper means for the action.
+std::exception_ptr connectionFailure(const Outcome<std::shared_ptr<HelperConnection>>& connection)
+{
+    using InstallError = HelperInstaller::InstallError;
+    if (connection)
+        return std::make_exception_ptr(MenuActionError(MenuActionError::HelperUnavailable));
+    const auto installError = errorAs<InstallError>(connection.error());
+    if (installError && installError->reason == InstallError::Cancelled)
+        return std::make_exception_ptr(MenuActionError(MenuActionError::Cancelled));
+    return connection.error();
+}
+
+/// One run of a script item: whichever comes first, its end or the person's cancel, decides.
+/// Lives on the main thread.
+class ScriptAction : public std::enable_shared_from_this<ScriptAction> {
+public:
+    ScriptAction(MenuItem item, MenuContext context, ActionCompletion completion)
+        : m_item(std::move(item))
+        , m_context(std::move(context))
+        , m_completion(std::move(completion))
+    {
+    }
+
+    void start()
+    {
+        auto& panels = RemoteProgressPanels::shared();
+        panels.showRemoteProgress(m_progressId,
+            PluginTitleLocalizer::localizedTitle(m_item.title, m_item.pluginId),
+            localized("正在执行…"), true, true);
+        const ScriptInfo info { m_item.scriptType, m_item.scriptContent.value_or(QString()),
+            m_item.scriptEnvPath };
+        m_run = ScriptExecutor::runCustomScript(info, m_context.currentDirectory,
+            m_context.selectedItems, scriptExecuteBlock(m_item.execPrivilege),
+            [self = shared_from_this()](qint64 status, const std::optional<QString>& output) {
+                // Root scripts report on a background queue.
+                MainQueue::post([self, status, output] { self->ended(status, output); });
+            });
+        panels.setRemoteProgressCancelHandler(
+            m_progressId, [self = shared_from_this()](bool cancelled) {
+                if (cancelled)
+                    self->cancelled();
+            });
+    }
+
+private:
+    bool isDecided() { return std::exchange(m_isDecided, true); }
+
+    void cancelled()
+    {
+        if (isDecided())
+            return;
+        if (m_run)
+            m_run->terminate();
+        RemoteProgressPanels::shared().closeRemoteProgress(m_progressId);
+        m_completion(Outcome<void>::failure(MenuActionError(MenuActionError::Cancelled)));
+    }
+
+    void ended(qint64 status, const std::optional<QString>& output)
+    {
+        if (isDecided())
+            return;
+        RemoteProgressPanels::shared().closeRemoteProgress(m_progressId);
+        writeScriptLog(status, output);
+        if (status != 0) {
+            m_completion(
+                Outcome<void>::failure(MenuActionError::scriptExecutionFailed(status, output)));
+            return;
+        }
+        ActionLogger::shared().logSuccess(
+            m_item.title, scriptType(m_item), m_context.selectedItems);
+        if (m_item.notifyType == NotifyType::resultDialog) {
+            MenuActionExecutor::shared().showResultDialog(
+                PluginTitleLocalizer::localizedTitle(m_item.title, m_item.pluginId),
+                output.value_or(QString()));
+        }
+        m_completion({});
+    }
+
+    /// The error dialog looks the log up by the stored title. Of the environment only the item's
+    /// own search path is written: the rest may hold passwords.
+    void writeScriptLog(qint64 status, const std::optional<QString>& output) const
+    {
+        std::optional<QMap<QString, QString>> environment;
+        if (m_item.scriptEnvPath)
+            environment = { { "PATH", *m_item.scriptEnvPath } };
+        ScriptLogger::shared().log(m_item.title, scriptType(m_item), m_context.currentDirectory,
+            m_context.selectedItems, environment, status, output);
+    }
+
+    const MenuItem m_item;
+    const MenuContext m_context;
+    const ActionCompletion m_completion;
+    const QString m_progressId = QUuid::createUuid().toString(QUuid::WithoutBraces);
+    std::shared_ptr<ScriptRun> m_run;
+    bool m_isDecided = false;
+};
+
+}
+
+void MenuActionExecutor::executeScriptAction(
+    const MenuItem& item, const MenuContext& context, ActionCompletion completion)
+{
+    if (item.scriptContent.value_or(QString()).trimmed().isEmpty()) {
+        completion(Outcome<void>::failure(
+            MenuActionError(MenuActionError::MissingParameter, "script_content")));
+        return;
+    }
+    if (item.execPrivilege != ExecPrivilege::root) {
+        runScriptAction(item, context, std::move(completion));
+        return;
+    }
+    XPCConnectionManager::shared().getHelperConnection(
+        [=, this](const Outcome<std::shared_ptr<HelperConnection>>& connection) {
+            MainQueue::post([=, this] {
+                if (connection && connection.value())
+                    runScriptAction(item, context, completion);
+                else
+                    completion(connectionFailure(connection));
+            });
+        });
+}
+
+void MenuActionExecutor::runScriptAction(
+    const MenuItem& item, const MenuContext& context, ActionCompletion completion)
+{
+    std::make_shared<ScriptAction>(item, context, std::move(completion))->start();
+}
+
+void MenuActionExecutor::executePluginAction(
+    const MenuItem& item, const MenuContext& context, ActionCompletion completion)
+{
+    const auto missing = [&](const char* name) {
+        completion(
+            Outcome<void>::failure(MenuActionError(MenuActionError::MissingParameter, name)));
+    };
+    if (!item.pluginId)
+        return missing("plugin_id");
+    if (!item.pluginMenuId)
+        return missing("plugin_menu_id");
+
+    Log::debug(
+        "[MenuActionExecutor] Executing plugin: ", *item.pluginId, ", menu: ", *item.pluginMenuId);
+    GlobalQueue::post([item, context, completion = std::move(completion)] {
+        const auto outcome = Outcome<void>::of([&] {
+            LuaPluginManager::shared().executePlugin(*item.pluginId, *item.pluginMenuId,
+                context.currentDirectory, context.selectedItems, item.execPrivilege);
+        });
+        if (outcome) {
+            Log::info("[MenuActionExecutor] Plugin executed: ", *item.pluginId,
+                ", menu: ", *item.pluginMenuId);
+            ActionLogger::shared().logSuccess(
+                item.title, *item.pluginId + '/' + *item.pluginMenuId, context.selectedItems);
+        } else {
+            Log::error("[MenuActionExecutor] Plugin execution failed: ", outcome.error());
+        }
+        completion(outcome);
+    });
+}

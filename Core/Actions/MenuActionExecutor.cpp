@@ -1,0 +1,177 @@
+#include "Core/Actions/MenuActionExecutor.h"
+
+#include "Core/Actions/ActionLogger.h"
+#include "Core/Actions/IPC/HelperInstaller.h"
+#include "Core/Actions/MenuActionError.h"
+#include "Core/Analytics/Analytics.h"
+#include "Core/Data/MenuContext.h"
+#include "Core/Data/MenuItem.h"
+#include "Core/Plugins/PluginTitleLocalizer.h"
+#include "Platform/Base/GlobalQueue.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/MainQueue.h"
+#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/UserNotificationCenter.h"
+
+#include <QUuid>
+
+namespace {
+
+QString displayTitle(const MenuItem& item)
+{
+    return PluginTitleLocalizer::localizedTitle(item.title, item.pluginId);
+}
+
+/// Operations that may wait for the privileged helper.
+bool runsInBackground(const QString& operation)
+{
+    return operation == BuiltinOperation::newFolder
+        || operation == BuiltinOperation::deletePermanently
+        || operation == BuiltinOperation::toggleHidden;
+}
+
+/// Nothing when the user calls the action off.
+std::optional<QString> askPrivilege(const MenuItem& item)
+{
+    const Alert question {
+        .message = localized("以什么身份执行「%@」？", displayTitle(item)),
+        .style = Alert::Style::Warning,
+        .buttons = { localized("普通用户"), localized("管理员"), localized("取消") },
+    };
+    switch (question.ask()) {
+    case 0: return ExecPrivilege::user;
+    case 1: return ExecPrivilege::root;
+    default: return std::nullopt;
+    }
+}
+
+bool isReportedByInstaller(const std::exception_ptr& error)
+{
+    const auto installError = errorAs<HelperInstaller::InstallError>(error);
+    return installError && installError->reason == HelperInstaller::InstallError::Failed;
+}
+
+}
+
+MenuActionExecutor& MenuActionExecutor::shared()
+{
+    static auto* executor = new MenuActionExecutor;
+    return *executor;
+}
+
+void MenuActionExecutor::executeMenuItem(
+    const MenuItem& item, const std::optional<MenuContext>& context, ActionCompletion completion)
+{
+    Log::debug(
+        "[MenuActionExecutor] Executing menu item: ", item.title, ", actionType=", item.actionType);
+    Analytics::signal(Analytics::Event::menuExecuted, { { "action_type", item.actionType } });
+
+    const auto cancel = [&] {
+        Log::debug("[MenuActionExecutor] Cancelled by user: ", item.title);
+        if (completion)
+            completion({});
+    };
+    if (item.requireConfirm && !confirmExecution(item, context))
+        return cancel();
+
+    auto resolved = item;
+    if (item.execPrivilege == ExecPrivilege::ask) {
+        const auto privilege = askPrivilege(item);
+        if (!privilege)
+            return cancel();
+        resolved.execPrivilege = *privilege;
+    } else if (item.execPrivilege != ExecPrivilege::root) {
+        resolved.execPrivilege = ExecPrivilege::user;
+    }
+    executeAction(resolved, context.value_or(MenuContext()),
+        [this, item, completion = std::move(completion)](
+            const Outcome<void>& outcome) { finishExecution(item, outcome, completion); });
+}
+
+void MenuActionExecutor::executeAction(
+    const MenuItem& item, const MenuContext& context, ActionCompletion completion)
+{
+    const auto& type = item.actionType;
+    const auto target = item.actionTarget.value_or(QString());
+
+    if (type == ActionType::newFile) {
+        executeNewFileAction(item, context, std::move(completion));
+    } else if (type == ActionType::openFolder) {
+        completion(Outcome<void>::of([&] { executeOpenFolderAction(item, context); }));
+    } else if (type == ActionType::copyTo) {
+        executeCopyToAction(item, context, std::move(completion));
+    } else if (type == ActionType::moveTo) {
+        executeMoveToAction(item, context, std::move(completion));
+    } else if (type == ActionType::script) {
+        executeScriptAction(item, context, std::move(completion));
+    } else if (type == ActionType::plugin) {
+        executePluginAction(item, context, std::move(completion));
+    } else if (type == ActionType::builtin && target == BuiltinOperation::totalSize) {
+        executeTotalSizeAction(item, context, std::move(completion));
+    } else if (type == ActionType::builtin && runsInBackground(target)) {
+        GlobalQueue::post([this, item, context, completion = std::move(completion)] {
+            const auto outcome = Outcome<void>::of([&] { executeBuiltinAction(item, context); });
+            MainQueue::post([completion, outcome] { completion(outcome); });
+        });
+    } else if (type == ActionType::builtin) {
+        completion(Outcome<void>::of([&] { executeBuiltinAction(item, context); }));
+    } else if (type == ActionType::openWith) {
+        executeOpenWithAction(item, context, std::move(completion));
+    } else {
+        Log::warning("[MenuActionExecutor] Unknown action type: ", type);
+        completion(
+            Outcome<void>::failure(MenuActionError(MenuActionError::UnsupportedActionType, type)));
+    }
+}
+
+void MenuActionExecutor::finishExecution(
+    const MenuItem& item, const Outcome<void>& outcome, const ActionCompletion& completion)
+{
+    const auto report = [&](const Outcome<void>& result) {
+        if (completion)
+            completion(result);
+    };
+    if (outcome) {
+        Log::debug("[MenuActionExecutor] Completed: ", item.title);
+        if (item.notifyType == NotifyType::notification
+            || item.notifyType == NotifyType::resultDialog)
+            sendNotification(displayTitle(item), localized("执行完成"));
+        if (item.playSound)
+            playSound(item.soundPath);
+        return report(outcome);
+    }
+
+    const auto actionError = errorAs<MenuActionError>(outcome.error());
+    if (actionError && actionError->reason == MenuActionError::Cancelled) {
+        Log::debug("[MenuActionExecutor] Cancelled by user: ", item.title);
+        return report({});
+    }
+
+    Log::error("[MenuActionExecutor] Execution failed: ", outcome.error());
+    ActionLogger::shared().log(item.title + " ✗ " + outcome.errorText());
+    const bool isAppMissing = actionError
+        && actionError->reason == MenuActionError::ApplicationNotFound
+        && item.actionType == ActionType::openWith;
+    if (isAppMissing)
+        showAppNotFoundDialog(item, actionError->detail);
+    else if (!isReportedByInstaller(outcome.error()))
+        presentError(outcome.error(), item);
+    report(outcome);
+}
+
+void MenuActionExecutor::sendNotification(const QString& title, const QString& message)
+{
+    Log::debug("[MenuActionExecutor] Sending notification: ", title);
+    const UserNotification notification {
+        .identifier = QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper(),
+        .title = title,
+        .body = message,
+    };
+    UserNotificationCenter::shared().post(notification, [](const Outcome<void>& outcome) {
+        if (outcome)
+            Log::debug("[MenuActionExecutor] Notification sent");
+        else
+            Log::error("[MenuActionExecutor] Failed to send notification: ", outcome.error());
+    });
+}

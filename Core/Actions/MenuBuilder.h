@@ -1,0 +1,49 @@
+#pragma once
+
+#include "Core/Actions/Menu.h"
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <QHash>
+#include <QList>
+
+class MenuContext;
+class MenuItem;
+class MenuTemplate;
+
+/// The enabled children of each submenu item, by its id.
+using SubmenuCache = QHash<qint64, QList<MenuItem>>;
+
+/// Turns stored menu items into menu entries for one selection. Never changes after its
+/// construction, so several threads may use one.
+class MenuBuilder {
+public:
+    using Action = std::function<void(const MenuEntry&)>;
+
+    /// `target` only proves that the receiver of the action lives; without it an entry does
+    /// nothing when it is chosen.
+    MenuBuilder(SubmenuCache submenus, std::weak_ptr<void> target, Action action);
+
+    /// Nothing when the item isn't meant for this selection. Without a context no rule is tested.
+    std::optional<MenuEntry> buildMenuItem(const MenuItem& item, const MenuContext* context) const;
+
+    /// Removes separators at either end, and all but one of several in a row.
+    static void removeRedundantSeparators(Menu& menu);
+    static std::optional<QImage> icon(const MenuTemplate& menuTemplate);
+
+    /// Without it no plugin item is dropped. Set once, before the first menu is built.
+    using PluginFilter = std::function<bool(const QString& pluginId)>;
+    static void setPluginFilter(PluginFilter isActive);
+
+private:
+    std::optional<MenuEntry> build(
+        const MenuItem& item, const MenuContext* context, QList<qint64>& openSubmenus) const;
+    std::optional<MenuEntry> buildSubmenu(
+        const MenuItem& item, const MenuContext* context, QList<qint64>& openSubmenus) const;
+    bool isShown(const MenuItem& item, const MenuContext* context) const;
+
+    SubmenuCache m_submenus;
+    std::weak_ptr<void> m_target;
+    Action m_action;
+};

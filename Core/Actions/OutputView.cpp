@@ -1,0 +1,62 @@
+#include "Core/Actions/OutputView.h"
+
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Desktop/Alert.h"
+
+#include <QDateTime>
+#include <QFontDatabase>
+#include <QPlainTextEdit>
+#include <QTextBoundaryFinder>
+
+namespace {
+
+constexpr int characterLimit = 30000;
+
+/// Where the text ends after this many characters as a person counts them.
+qsizetype endOfCharacters(const QString& text, int limit)
+{
+    if (text.size() <= limit)
+        return text.size();
+    QTextBoundaryFinder finder(QTextBoundaryFinder::Grapheme, text);
+    for (int count = 0; count < limit; ++count) {
+        if (finder.toNextBoundary() < 0)
+            return text.size();
+    }
+    return finder.position();
+}
+
+}
+
+bool isOutputCut(const QString& output)
+{
+    return endOfCharacters(output, characterLimit) < output.size();
+}
+
+void attachOutputView(Alert& alert, const QString& output, const QString& notice)
+{
+    const auto end = endOfCharacters(output, characterLimit);
+    const auto shown = end < output.size() ? output.left(end) + "\n\n" + notice : output;
+    alert.accessory = [shown]() -> QWidget* {
+        auto* view = new QPlainTextEdit(shown);
+        view->setReadOnly(true);
+        auto font = QFontDatabase::systemFont(QFontDatabase::FixedFont);
+        font.setPixelSize(11);
+        view->setFont(font);
+        view->setMinimumSize(460, 320);
+        return view;
+    };
+}
+
+std::optional<QString> writeFullOutput(const QString& output)
+{
+    const auto path = FileManager::temporaryFolder()
+        + QStringLiteral("/Tevolta-output-%1.txt").arg(QDateTime::currentSecsSinceEpoch());
+    try {
+        FileManager::replaceContents(path, output.toUtf8(), 0600);
+        return path;
+    } catch (const std::exception& error) {
+        Log::error("[MenuActionExecutor] 写完整输出失败: ", error);
+        return std::nullopt;
+    }
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <optional>
+#include <QString>
+
+struct Alert;
+
+/// The output of a script, below an alert's text. Long output is cut, and the notice says so.
+void attachOutputView(Alert& alert, const QString& output, const QString& notice);
+
+/// More characters than the view shows.
+bool isOutputCut(const QString& output);
+
+/// Writes the whole output to a text file and answers its path.
+std::optional<QString> writeFullOutput(const QString& output);

@@ -1,0 +1,156 @@
+#include "Core/Actions/ScriptExecutionService.h"
+
+#include "Core/Actions/IPC/XPCConnectionManager.h"
+#include "Core/Actions/ScriptRun.h"
+#include "Core/Data/ShellEnvironment.h"
+#include "Core/Data/StoredTexts.h"
+#include "Platform/Base/ChildProcess.h"
+#include "Platform/Base/GlobalQueue.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/MainQueue.h"
+#include "TevoltaHelper/Protocol/RootHelperProtocol.h"
+
+#include <atomic>
+#include <csignal>
+#include <QProcessEnvironment>
+
+namespace {
+
+QString decoded(const QByteArray& bytes)
+{
+    return bytes.isValidUtf8() ? QString::fromUtf8(bytes) : QString();
+}
+
+/// The inherited environment with these values written over it.
+ScriptExecutionService::Environment childEnvironment(
+    const std::optional<ScriptExecutionService::Environment>& values)
+{
+    ScriptExecutionService::Environment environment;
+    const auto inherited = QProcessEnvironment::systemEnvironment();
+    for (const auto& name : inherited.keys())
+        environment.insert(name, inherited.value(name));
+    if (values)
+        environment.insert(*values);
+    return environment;
+}
+
+QString directOutput(const ChildProcess::Result& result)
+{
+    auto output = decoded(result.output);
+    if (const auto errors = decoded(result.errors); !errors.isEmpty())
+        output += "\n[stderr]\n" + errors;
+    return output;
+}
+
+std::optional<QString> helperOutput(
+    const std::optional<QString>& output, const std::optional<QString>& errors)
+{
+    QStringList parts { output.value_or(QString()), errors.value_or(QString()) };
+    parts.removeAll(QString());
+    return parts.isEmpty() ? std::nullopt : std::optional(parts.join('\n'));
+}
+
+/// Reply, broken link and missing proxy may all report; only the first counts.
+ScriptExecutionService::Completion once(ScriptExecutionService::Completion completion)
+{
+    auto isDelivered = std::make_shared<std::atomic<bool>>(false);
+    return [isDelivered, completion = std::move(completion)](
+               qint64 status, const std::optional<QString>& output) {
+        if (!isDelivered->exchange(true))
+            completion(status, output);
+    };
+}
+
+}
+
+std::shared_ptr<ScriptRun> ScriptExecutionService::execute(const QString& launchPath,
+    const std::optional<QString>& workingDirectory, const std::optional<QStringList>& arguments,
+    Completion completion)
+{
+    return execute(launchPath, workingDirectory, arguments, ShellEnvironment::buildEnvironment(),
+        QStringLiteral("normal"), std::move(completion));
+}
+
+DirectScriptExecutor& DirectScriptExecutor::shared()
+{
+    static auto* executor = new DirectScriptExecutor;
+    return *executor;
+}
+
+std::shared_ptr<ScriptRun> DirectScriptExecutor::execute(const QString& launchPath,
+    const std::optional<QString>& workingDirectory, const std::optional<QStringList>& arguments,
+    const std::optional<Environment>& environment, const QString& privilege, Completion completion)
+{
+    Log::info("[DirectScriptExecutor] Executing script: ", launchPath, ", privilege=", privilege);
+    if (privilege == ExecPrivilege::root) {
+        Log::info("[DirectScriptExecutor] Root privilege requested, delegating to RootHelper");
+        return XPCScriptExecutor::shared().execute(
+            launchPath, workingDirectory, arguments, environment, privilege, std::move(completion));
+    }
+
+    ChildProcess::Options options;
+    options.program = launchPath;
+    options.arguments = arguments.value_or(QStringList());
+    options.workingDirectory = workingDirectory;
+    options.environment = childEnvironment(environment);
+    options.inheritsInput = true;
+    // A script that reads its input would otherwise be stopped by the terminal that started us.
+    options.leads = ChildProcess::Options::Leads::Session;
+
+    auto run = std::make_shared<ScriptRun>();
+    const auto report = [completion = std::move(completion)](qint64 status, const QString& output) {
+        MainQueue::post([completion, status, output] { completion(status, output); });
+    };
+    GlobalQueue::post([run, options, report] {
+        const auto ended = [report](const ChildProcess::Result& result) {
+            Log::info("[DirectScriptExecutor] Execution completed: status=", result.exitCode);
+            report(result.exitCode, directOutput(result));
+        };
+        try {
+            if (!run->launch([&] { return ChildProcess::start(options, ended); }))
+                report(SIGTERM, {});
+        } catch (const std::exception& error) {
+            Log::error("[DirectScriptExecutor] Execution error: ", error);
+            report(-1, "Execution error: " + errorText(error));
+        }
+    });
+    return run;
+}
+
+XPCScriptExecutor& XPCScriptExecutor::shared()
+{
+    static auto* executor = new XPCScriptExecutor;
+    return *executor;
+}
+
+std::shared_ptr<ScriptRun> XPCScriptExecutor::execute(const QString& launchPath,
+    const std::optional<QString>& workingDirectory, const std::optional<QStringList>& arguments,
+    const std::optional<Environment>&, const QString&, Completion completion)
+{
+    Log::info("[XPCScriptExecutor] Executing script via RootHelper: ", launchPath);
+    const auto report = once(std::move(completion));
+
+    const auto linkBroke = [report](const std::exception_ptr& error) {
+        Log::error("[XPCScriptExecutor] Helper unreachable: ", error);
+        report(-1, errorText(error));
+    };
+    const auto reply = [report](qint64 status, const std::optional<QString>& output,
+                           const std::optional<QString>& errors) {
+        Log::info("[XPCScriptExecutor] Helper execution completed: status=", status);
+        report(status, helperOutput(output, errors));
+    };
+    XPCConnectionManager::shared().getHelperProxy(
+        linkBroke, [=](const Outcome<std::shared_ptr<RootHelperProtocol>>& proxy) {
+            if (!proxy) {
+                Log::error("[XPCScriptExecutor] Helper connection failed: ", proxy.error());
+                report(-1, proxy.errorText());
+            } else if (!proxy.value()) {
+                Log::error("[XPCScriptExecutor] Helper proxy is nil");
+                report(-1, QStringLiteral("XPC Helper proxy is nil"));
+            } else {
+                proxy.value()->launchAtPath(launchPath, workingDirectory, arguments,
+                    ShellEnvironment::buildEnvironment(), true, reply);
+            }
+        });
+    return std::make_shared<ScriptRun>();
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <QMap>
+#include <QStringList>
+
+class ScriptRun;
+
+/// Starts an executable and reports how it ended. Status -1 with a text means that it never ran.
+class ScriptExecutionService {
+public:
+    using Environment = QMap<QString, QString>;
+    using Completion = std::function<void(qint64 status, const std::optional<QString>& output)>;
+
+    virtual ~ScriptExecutionService() = default;
+
+    /// Returns at once; the completion runs exactly once. The run's handle may be dropped.
+    virtual std::shared_ptr<ScriptRun> execute(const QString& launchPath,
+        const std::optional<QString>& workingDirectory, const std::optional<QStringList>& arguments,
+        const std::optional<Environment>& environment, const QString& privilege,
+        Completion completion)
+        = 0;
+
+    /// As the user, in the environment that scripts get.
+    std::shared_ptr<ScriptRun> execute(const QString& launchPath,
+        const std::optional<QString>& workingDirectory, const std::optional<QStringList>& arguments,
+        Completion completion);
+};
+
+/// Runs a script as a child of the application, or hands it on when it has to run as root. The
+/// completion runs on the main thread, for root scripts on a background queue.
+class DirectScriptExecutor : public ScriptExecutionService {
+public:
+    static DirectScriptExecutor& shared();
+
+    using ScriptExecutionService::execute;
+    std::shared_ptr<ScriptRun> execute(const QString& launchPath,
+        const std::optional<QString>& workingDirectory, const std::optional<QStringList>& arguments,
+        const std::optional<Environment>& environment, const QString& privilege,
+        Completion completion) override;
+};
+
+/// Lets the privileged helper run a script. Environment and privilege aren't read: the helper is
+/// root, and the environment is built anew.
+class XPCScriptExecutor : public ScriptExecutionService {
+public:
+    static XPCScriptExecutor& shared();
+
+    using ScriptExecutionService::execute;
+    std::shared_ptr<ScriptRun> execute(const QString& launchPath,
+        const std::optional<QString>& workingDirectory, const std::optional<QStringList>& arguments,
+        const std::optional<Environment>& environment, const QString& privilege,
+        Completion completion) override;
+};

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "Core/Actions/ScriptExecutionService.h"
+
+/// The script of a menu item.
+struct ScriptInfo {
+    /// The interpreter: a known word, a command name or a path; bash when absent.
+    std::optional<QString> type;
+    QString content;
+    /// Folders that go in front of the search path.
+    std::optional<QString> envPath;
+};
+
+/// Turns a script text into files that a shell can run, and clears them away afterwards.
+class ScriptExecutor {
+public:
+    /// Starts what it is given; the Boolean says that the output is wanted.
+    using ExecuteBlock = std::function<std::shared_ptr<ScriptRun>(const QString& launchPath,
+        const std::optional<QString>& workingDirectory, const QStringList& arguments,
+        bool echoOutput, ScriptExecutionService::Completion completion)>;
+
+    /// The selected paths become the script's arguments. Answers no run when nothing was started;
+    /// the completion then has been called with the reason.
+    static std::shared_ptr<ScriptRun> runCustomScript(const ScriptInfo& info,
+        const std::optional<QString>& targetedURL, const QStringList& selectedItemURLs,
+        const ExecuteBlock& executeBlock, ScriptExecutionService::Completion completion);
+};
