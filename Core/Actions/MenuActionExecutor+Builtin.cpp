@@ -63,7 +63,7 @@ QString makeNewFolder(const MenuItem& item, const MenuContext& context)
     const auto folder = actionFolder(context);
     const auto path = uniqueDestinationPath(folder + '/' + localized("未命名文件夹"));
     performWithRights(
-        item, { path }, [](const QString& path) { FileManager::createFolder(path); },
+        item, { path }, [](const QString& path) { FileManager::makeSingleFolder(path); },
         [&](const QStringList&) {
             MenuActionExecutor::shared().runHelperOperationSync(
                 [&](RootHelperProtocol& helper, HelperFinish finish) {

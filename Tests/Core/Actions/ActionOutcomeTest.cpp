@@ -1,0 +1,133 @@
+#include "Core/Actions/IPC/HelperInstaller.h"
+#include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/MenuActionExecutor.h"
+#include "Core/Data/MenuManager.h"
+#include "Core/Lua/LuaError.h"
+#include "Platform/Base/NotificationCenter.h"
+#include "Core/Data/Notifications.h"
+#include "Tests/Support/ActionRunner.h"
+
+#include <QTest>
+
+/// What the user sees, hears and finds in the log when an action has ended.
+class ActionOutcomeTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void successIsToldAsTheItemWants_data()
+    {
+        QTest::addColumn<QString>("notifyType");
+        QTest::addColumn<bool>("playsSound");
+        QTest::addColumn<int>("notifications");
+        QTest::newRow("quiet") << "none" << false << 0;
+        QTest::newRow("sound alone") << "none" << true << 0;
+        QTest::newRow("notification") << "notification" << false << 1;
+        QTest::newRow("result dialog notifies too") << "result_dialog" << true << 1;
+        QTest::newRow("unknown text") << "loud" << false << 0;
+    }
+
+    void successIsToldAsTheItemWants()
+    {
+        QFETCH(QString, notifyType);
+        QFETCH(bool, playsSound);
+        ActionRunner actions;
+        MenuItem item("Item", ActionType::builtin);
+        item.notifyType = notifyType;
+        item.playSound = playsSound;
+        bool isReported = false;
+        MenuActionExecutor::shared().finishExecution(
+            item, {}, [&](const Outcome<void>& outcome) { isReported = bool(outcome); });
+        QVERIFY(isReported);
+        QTEST(int(actions.notifications.posted().size()), "notifications");
+        QCOMPARE(int(actions.sounds.played.size()), playsSound ? 1 : 0);
+    }
+
+    void failuresFindTheirDialog_data()
+    {
+        QTest::addColumn<QString>("actionType");
+        QTest::addColumn<std::exception_ptr>("error");
+        QTest::addColumn<QString>("alert");
+        QTest::addColumn<bool>("isSuccess");
+
+        const auto action = [](MenuActionError::Reason reason) {
+            return std::make_exception_ptr(MenuActionError(reason, "Editor"));
+        };
+        using InstallError = HelperInstaller::InstallError;
+        // clang-format off
+        QTest::newRow("cancelled") << "builtin" << action(MenuActionError::Cancelled) << "" << true;
+        QTest::newRow("application missing") << "open_with" << action(MenuActionError::ApplicationNotFound) << "未找到应用：Editor" << false;
+        QTest::newRow("the same elsewhere") << "builtin" << action(MenuActionError::ApplicationNotFound) << "执行失败" << false;
+        QTest::newRow("shown by the installer") << "builtin" << std::make_exception_ptr(InstallError(InstallError::Failed, "No")) << "" << false;
+        QTest::newRow("permission of a plugin") << "plugin" << std::make_exception_ptr(LuaError::permissionDenied("a.b", "shell")) << "插件权限不足" << false;
+        QTest::newRow("anything else") << "builtin" << std::make_exception_ptr(std::runtime_error("x")) << "执行失败" << false;
+        // clang-format on
+    }
+
+    void failuresFindTheirDialog()
+    {
+        QFETCH(QString, actionType);
+        QFETCH(std::exception_ptr, error);
+        QFETCH(QString, alert);
+        QFETCH(bool, isSuccess);
+        ActionRunner actions;
+        MenuItem item("Item", actionType);
+        item.playSound = true;
+        std::optional<Outcome<void>> reported;
+        MenuActionExecutor::shared().finishExecution(
+            item, error, [&](const Outcome<void>& outcome) { reported = outcome; });
+        QCOMPARE(bool(*reported), isSuccess);
+        QCOMPARE(actions.actionLog().size(), isSuccess ? 0 : 1);
+        QTRY_COMPARE(actions.alerts.asked().size(), alert.isEmpty() ? 0 : 1);
+        QCOMPARE(actions.alerts.lastMessage(), alert);
+        QVERIFY(actions.sounds.played.isEmpty() && actions.notifications.posted().isEmpty());
+    }
+
+    void questionsComeFirst_data()
+    {
+        QTest::addColumn<bool>("requireConfirm");
+        QTest::addColumn<QString>("privilege");
+        QTest::addColumn<QStringList>("answers");
+        QTest::addColumn<bool>("runs");
+        QTest::newRow("confirmed") << true << "user" << QStringList { "执行" } << true;
+        QTest::newRow("declined") << true << "ask" << QStringList { "取消" } << false;
+        QTest::newRow("as the user") << true << "ask" << QStringList { "执行", "普通用户" } << true;
+        QTest::newRow("privilege cancelled") << false << "ask" << QStringList { "取消" } << false;
+    }
+
+    void questionsComeFirst()
+    {
+        QFETCH(bool, requireConfirm);
+        QFETCH(QString, privilege);
+        QFETCH(QStringList, answers);
+        ActionRunner actions;
+        for (const auto& answer : answers)
+            actions.alerts.answerNext(answer);
+        MenuItem item("Folder", ActionType::openFolder);
+        item.targetPath = "/";
+        item.requireConfirm = requireConfirm;
+        item.execPrivilege = privilege;
+        QVERIFY(actions.run(item));
+        QCOMPARE(actions.alerts.asked().size(), answers.size());
+        QTEST(!actions.workspace.takeCalls().isEmpty(), "runs");
+    }
+
+    void aMissingApplicationCanBeRemoved()
+    {
+        ActionRunner actions;
+        MenuItem item("Editor", ActionType::openWith);
+        item.openType = OpenType::appName;
+        item.actionTarget = "No Such Editor";
+        item = MenuManager::shared().save(item);
+        int restored = 0;
+        const auto observation = NotificationCenter::shared().observe(
+            Notifications::settingDidRestore, [&](const Notification&) { ++restored; });
+        actions.alerts.answerNext("从菜单中移除");
+        QVERIFY(!actions.run(item, { actions.file("a") }));
+        QTRY_COMPARE(restored, 1);
+        QVERIFY(!MenuManager::shared().fetch(*item.id));
+        observation.dispose();
+    }
+};
+
+QTEST_MAIN(ActionOutcomeTest)
+#include "ActionOutcomeTest.moc"

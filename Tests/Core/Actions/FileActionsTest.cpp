@@ -1,0 +1,227 @@
+#include "Core/Actions/MenuActionError.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/HiddenFlag.h"
+#include "Tests/Support/ActionRunner.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QImage>
+#include <QMimeData>
+#include <QTest>
+#include <unistd.h>
+
+using Reason = MenuActionError::Reason;
+
+/// What the file actions leave on the disk.
+class FileActionsTest : public QObject {
+    Q_OBJECT
+
+    static MenuItem transfer(const QString& actionType, const QString& target)
+    {
+        MenuItem item("Transfer", actionType);
+        item.targetPath = target;
+        return item;
+    }
+
+    static MenuItem builtin(const QString& operation)
+    {
+        MenuItem item("Operation", ActionType::builtin);
+        item.actionTarget = operation;
+        return item;
+    }
+
+    static std::optional<Reason> reason(const Outcome<void>& outcome)
+    {
+        const auto error = errorAs<MenuActionError>(outcome.error());
+        return error ? std::optional(error->reason) : std::nullopt;
+    }
+
+private Q_SLOTS:
+    void newFilesGetFreeNames()
+    {
+        ActionRunner actions;
+        MenuItem item("Text", ActionType::newFile);
+        item.actionTarget = "Text.txt";
+        item.fileExtension = "txt";
+        QVERIFY(actions.run(item));
+        QVERIFY(actions.run(item));
+        QVERIFY(symlink("/nowhere", qPrintable(actions.path("未命名 3.txt"))) == 0);
+        item.openAfterCreate = true;
+        QVERIFY(actions.run(item));
+        QCOMPARE(actions.names(), "未命名 2.txt 未命名 3.txt 未命名 4.txt 未命名.txt");
+        QCOMPARE(actions.workspace.takeCalls(), QStringList("open " + actions.path("未命名 4.txt")));
+        QCOMPARE(actions.actionLog().first(), "Text → " + actions.path("未命名.txt"));
+
+        item.actionTarget = "Shell.sh";
+        item.fileExtension.reset();
+        QVERIFY(actions.run(item));
+        QVERIFY(FileManager::attributes(actions.path("未命名.sh"))->permissions & 0100);
+
+        item.actionTarget = "missing.txt";
+        QCOMPARE(reason(actions.run(item)), Reason::OperationFailed);
+        item.actionTarget = "Text.txt";
+        item.fileExtension = "a/b";
+        QCOMPARE(reason(actions.run(item)), Reason::OperationFailed);
+    }
+
+    void copiesKeepWhatIsThere()
+    {
+        ActionRunner actions;
+        const auto target = actions.folder("target");
+        const auto first = actions.file("one/a.txt", "first");
+        const auto second = actions.file("two/a.txt", "second");
+        auto item = transfer(ActionType::copyTo, target);
+        item.revealAfterAction = true;
+        QVERIFY(actions.run(item, { first, second, actions.file(".bashrc") }));
+        QVERIFY(actions.run(item, { actions.path(".bashrc") }));
+        QCOMPARE(actions.names(target), ".bashrc .bashrc 2 a 2.txt a.txt");
+        QCOMPARE(FileManager::contents(target + "/a 2.txt"), "second");
+        QTRY_COMPARE(actions.workspace.lastCall(), "reveal " + target + "/.bashrc 2");
+        QCOMPARE(actions.actionLog().last(),
+            "Transfer → " + target + " [" + actions.path(".bashrc") + "]");
+    }
+
+    void oneFailureLeavesTheOthersDone()
+    {
+        ActionRunner actions;
+        const auto target = actions.folder("target");
+        const auto outcome = actions.run(transfer(ActionType::moveTo, target),
+            { actions.file("a"), actions.path("missing"), actions.file("b") });
+        QVERIFY(!outcome);
+        QCOMPARE(actions.names(target), "a b");
+        QTRY_COMPARE(actions.alerts.lastMessage(), "执行失败");
+    }
+
+    void itemsNeverEndUpInsideThemselves()
+    {
+        ActionRunner actions;
+        const auto outer = actions.folder("outer");
+        const auto inner = actions.folder("outer/inner");
+        const auto neighbour = actions.folder("out");
+        QVERIFY(symlink(qPrintable(inner), qPrintable(actions.path("link"))) == 0);
+        for (const auto& type : { ActionType::copyTo, ActionType::moveTo }) {
+            QCOMPARE(reason(actions.run(transfer(type, inner), { outer })), Reason::OperationFailed);
+            QCOMPARE(reason(actions.run(transfer(type, actions.path("link")), { outer })),
+                Reason::OperationFailed);
+        }
+        QVERIFY(actions.run(transfer(ActionType::copyTo, outer), { neighbour }));
+        // A move within the folder changes nothing.
+        QVERIFY(actions.run(transfer(ActionType::moveTo, outer), { outer + "/out" }));
+        QCOMPARE(actions.names(outer), "inner out");
+    }
+
+    void theTargetFolderIsNeverCreated()
+    {
+        ActionRunner actions;
+        const auto file = actions.file("a");
+        const auto outcome = actions.run(transfer(ActionType::moveTo, actions.path("gone")), { file });
+        QCOMPARE(reason(outcome), Reason::FolderNotFound);
+        QCOMPARE(reason(actions.run(transfer(ActionType::copyTo, file), { file })), Reason::FolderNotFound);
+        QCOMPARE(reason(actions.run(transfer(ActionType::copyTo, {}), { file })), Reason::MissingParameter);
+        QCOMPARE(reason(actions.run(transfer(ActionType::copyTo, actions.path({})))), Reason::MissingParameter);
+    }
+
+    void deletingALinkLeavesItsFolder()
+    {
+        ActionRunner actions;
+        const auto file = actions.file("folder/a.txt");
+        QVERIFY(symlink(qPrintable(actions.path("folder")), qPrintable(actions.path("link"))) == 0);
+        QVERIFY(actions.run(builtin(BuiltinOperation::deletePermanently),
+            { actions.path("link"), actions.path("gone") }));
+        QVERIFY(FileManager::exists(file));
+        QVERIFY(actions.run(builtin(BuiltinOperation::deletePermanently), { actions.path("folder") }));
+        QCOMPARE(actions.names(), "");
+    }
+
+    void hidingTwiceRestoresTheList_data()
+    {
+        QTest::addColumn<QByteArray>("list");
+        QTest::newRow("none") << QByteArray();
+        QTest::newRow("with a last line feed") << QByteArray("b\nc\n");
+        QTest::newRow("without") << QByteArray("b\nc");
+        QTest::newRow("with a blank line") << QByteArray("b\n\n");
+    }
+
+    void hidingTwiceRestoresTheList()
+    {
+        QFETCH(QByteArray, list);
+        ActionRunner actions;
+        const auto file = actions.file("a.txt");
+        if (!list.isEmpty())
+            actions.file(".hidden", list);
+        const auto toggle = builtin(BuiltinOperation::toggleHidden);
+        QVERIFY(actions.run(toggle, { file }));
+        QVERIFY(isHiddenItem(file));
+        QVERIFY(actions.run(toggle, { file }));
+        QVERIFY(!isHiddenItem(file));
+        QCOMPARE(FileManager::exists(actions.path(".hidden")), !list.isEmpty());
+        if (!list.isEmpty())
+            QCOMPARE(FileManager::contents(actions.path(".hidden")), list);
+    }
+
+    void theClipboardGetsNamesAndFiles()
+    {
+        ActionRunner actions;
+        const QStringList files { actions.file("a b.txt"), actions.file("中文") };
+        auto* clipboard = QGuiApplication::clipboard();
+
+        QVERIFY(actions.run(builtin(BuiltinOperation::copyPath), files));
+        QCOMPARE(clipboard->text(), files.join('\n'));
+        QVERIFY(actions.run(builtin(BuiltinOperation::copyPath)));
+        QCOMPARE(clipboard->text(), QFileInfo(files.first()).path());
+        QVERIFY(actions.run(builtin(BuiltinOperation::copyFilename), files));
+        QCOMPARE(clipboard->text(), "a b.txt\n中文");
+
+        QVERIFY(actions.run(builtin(BuiltinOperation::cutFile), files));
+        const auto* data = clipboard->mimeData();
+        QCOMPARE(data->urls().size(), 2);
+        QCOMPARE(data->data("x-special/gnome-copied-files"),
+            "cut\n" + QUrl::fromLocalFile(files[0]).toEncoded() + '\n'
+                + QUrl::fromLocalFile(files[1]).toEncoded());
+    }
+
+    void imagesArePastedAsFiles()
+    {
+        ActionRunner actions;
+        QGuiApplication::clipboard()->clear();
+        const auto paste = builtin(BuiltinOperation::pasteImageAsPng);
+        QCOMPARE(reason(actions.run(paste)), Reason::OperationFailed);
+        QImage image(3, 2, QImage::Format_RGB32);
+        image.fill(Qt::red);
+        QGuiApplication::clipboard()->setImage(image);
+        QVERIFY(actions.run(paste));
+        QCOMPARE(QImage(actions.path("粘贴的图片.png")).size(), QSize(3, 2));
+    }
+
+    void newFoldersAreSelected()
+    {
+        ActionRunner actions;
+        QVERIFY(actions.run(builtin(BuiltinOperation::newFolder)));
+        QVERIFY(actions.run(builtin(BuiltinOperation::newFolder)));
+        QCOMPARE(actions.names(), "未命名文件夹 未命名文件夹 2");
+        QTRY_COMPARE(actions.workspace.lastCall(), "reveal " + actions.path("未命名文件夹 2"));
+    }
+
+    void theTotalSizeCanBeCancelled()
+    {
+        ActionRunner actions;
+        for (int number = 0; number < 1500; ++number)
+            actions.file("many/" + QString::number(number));
+        const auto totalSize = builtin(BuiltinOperation::totalSize);
+        QVERIFY(actions.run(totalSize, { actions.path("many") }));
+        QCOMPARE(actions.alerts.lastMessage(), "选中项总大小");
+        const auto questions = actions.panels.questions();
+        QVERIFY(questions >= 2);
+
+        const auto alerts = actions.alerts.asked().size();
+        actions.start(totalSize, { actions.path("many") });
+        actions.panels.cancel();
+        QVERIFY(actions.waitForOutcome());
+        QVERIFY(*actions.outcome);
+        QCOMPARE(actions.alerts.asked().size(), alerts);
+        QVERIFY(actions.panels.questions() <= questions + 2);
+    }
+};
+
+QTEST_MAIN(FileActionsTest)
+#include "FileActionsTest.moc"

@@ -1,0 +1,87 @@
+#include "Core/Actions/MenuActionError.h"
+#include "Tests/Support/ActionRunner.h"
+
+#include <QTest>
+
+/// Opening folders and files with applications.
+class OpenWithTest : public QObject {
+    Q_OBJECT
+
+    QTemporaryDir m_data;
+
+private Q_SLOTS:
+    void initTestCase()
+    {
+        qputenv("XDG_DATA_HOME", m_data.path().toUtf8());
+        qputenv("XDG_DATA_DIRS", m_data.filePath("none").toUtf8());
+        QVERIFY(QDir(m_data.path()).mkdir("applications"));
+        const auto add = [this](const char* id, const QByteArray& name, const QByteArray& more = {}) {
+            QFile file(m_data.filePath("applications/") + id + ".desktop");
+            QVERIFY(file.open(QIODevice::WriteOnly));
+            file.write("[Desktop Entry]\nType=Application\nExec=/bin/true %F\nName=" + name + '\n' + more);
+        };
+        add("org.example.editor", "Editor");
+        add("org.example.shell", "Shell", "Categories=TerminalEmulator;\n");
+    }
+
+    void applicationsAreFound_data()
+    {
+        QTest::addColumn<QString>("openType");
+        QTest::addColumn<QString>("target");
+        QTest::addColumn<QStringList>("calls");
+
+        // clang-format off
+        QTest::newRow("by name") << "app_name" << "Editor" << QStringList { "org.example.editor.desktop: a, b" };
+        QTest::newRow("by identifier") << "bundle_id" << "org.example.editor" << QStringList { "org.example.editor.desktop: a, b" };
+        QTest::newRow("unknown type is a name") << "other" << "Editor" << QStringList { "org.example.editor.desktop: a, b" };
+        QTest::newRow("the terminal, in the file's folder") << "service" << "New Terminal at Folder" << QStringList { "org.example.shell.desktop in ." };
+        QTest::newRow("missing") << "app_name" << "Nothing" << QStringList();
+        QTest::newRow("a terminal that isn't there") << "service" << "New iTerm2 Window Here" << QStringList();
+        QTest::newRow("unknown service") << "service" << "Make Coffee" << QStringList();
+        // clang-format on
+    }
+
+    void applicationsAreFound()
+    {
+        QFETCH(QString, openType);
+        QFETCH(QString, target);
+        QFETCH(QStringList, calls);
+        ActionRunner actions;
+        MenuItem item("Open", ActionType::openWith);
+        item.openType = openType;
+        item.actionTarget = target;
+        const auto outcome = actions.run(item, { actions.file("a"), actions.file("b") });
+        QCOMPARE(bool(outcome), !calls.isEmpty());
+        auto done = actions.workspace.takeCalls().filter(".desktop").join('\n');
+        const auto folder = QFileInfo(actions.path("a")).path();
+        done.replace(folder + '/', "").replace(folder, ".");
+        QCOMPARE(done, calls.join('\n'));
+    }
+
+    void eachFileCanGetItsOwnInstance()
+    {
+        ActionRunner actions;
+        MenuItem item("Open", ActionType::openWith);
+        item.openType = OpenType::appName;
+        item.actionTarget = "Editor";
+        item.openEachSeparately = true;
+        QVERIFY(actions.run(item, { actions.file("a"), actions.file("b") }));
+        QCOMPARE(actions.workspace.takeCalls().size(), 2);
+    }
+
+    void foldersOpen()
+    {
+        ActionRunner actions;
+        MenuItem item("Home", ActionType::openFolder);
+        item.targetPath = "~";
+        QVERIFY(actions.run(item));
+        QCOMPARE(actions.workspace.takeCalls(), QStringList("open " + QDir::homePath()));
+        item.targetPath = "~/no such folder";
+        const auto error = errorAs<MenuActionError>(actions.run(item).error());
+        QVERIFY(error && error->reason == MenuActionError::FolderNotFound);
+        QCOMPARE(error->detail, "~/no such folder");
+    }
+};
+
+QTEST_MAIN(OpenWithTest)
+#include "OpenWithTest.moc"

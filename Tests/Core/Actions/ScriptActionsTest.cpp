@@ -1,0 +1,134 @@
+#include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/ScriptLogger.h"
+#include "Platform/Base/FileManager.h"
+#include "Tests/Support/ActionRunner.h"
+
+#include <QLabel>
+#include <QPlainTextEdit>
+#include <QTest>
+
+/// Scripts from menu item to result.
+class ScriptActionsTest : public QObject {
+    Q_OBJECT
+
+    static MenuItem script(const QString& content, const std::optional<QString>& type = {})
+    {
+        MenuItem item("Script", ActionType::script);
+        item.scriptContent = content;
+        item.scriptType = type;
+        item.notifyType = NotifyType::none;
+        return item;
+    }
+
+private Q_SLOTS:
+    void argumentsArriveUnchanged_data()
+    {
+        QTest::addColumn<QString>("type");
+        QTest::addColumn<QString>("content");
+        QTest::newRow("bash") << "bash" << "printf '%s\\0' \"$PWD\" \"$@\" > out";
+        QTest::newRow("no type") << "" << "printf '%s\\0' \"$PWD\" \"$@\" > out";
+        QTest::newRow("python") << "python3"
+                                << "import os, sys\nopen('out', 'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
+        QTest::newRow("full path") << "/bin/bash" << "printf '%s\\0' \"$PWD\" \"$@\" > out";
+    }
+
+    void argumentsArriveUnchanged()
+    {
+        QFETCH(QString, type);
+        QFETCH(QString, content);
+        ActionRunner actions;
+        const QStringList files { actions.file("it's"), actions.file("$HOME `id`"), actions.file("line\nfeed") };
+        QVERIFY(actions.run(script(content, type), files));
+        const auto expected = QStringList(QFileInfo(files.first()).path()) + files;
+        QCOMPARE(FileManager::contents(actions.path("out")), expected.join(QChar(0)).toUtf8() + '\0');
+        QCOMPARE(actions.names(actions.container.path("tmp")), "");
+    }
+
+    void theItemsPathGoesInFront()
+    {
+        ActionRunner actions;
+        const auto tool = actions.file("tools/greet", "#!/bin/sh\necho hello > out\nls > /dev/null || rm out\n");
+        QFile(tool).setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+        auto item = script("greet");
+        item.scriptEnvPath = actions.path("tools");
+        QVERIFY(actions.run(item));
+        QCOMPARE(FileManager::contents(actions.path("out")), "hello\n");
+        const auto log = QString::fromUtf8(FileManager::contents(ScriptLogger::shared().logFilePath("Script")));
+        QVERIFY(log.contains("环境变量: PATH=" + actions.path("tools") + '\n'));
+    }
+
+    void failuresShowTheirOutput()
+    {
+        ActionRunner actions;
+        QString shown;
+        actions.alerts.answerNext("好", [&](QWidget& view) {
+            shown = qobject_cast<QPlainTextEdit*>(&view)->toPlainText();
+        });
+        const auto outcome = actions.run(script("echo out; echo err >&2; exit 2"));
+        const auto error = errorAs<MenuActionError>(outcome.error());
+        QVERIFY(error && error->exitCode == 2);
+        QTRY_VERIFY(!shown.isEmpty());
+        QCOMPARE(shown, "out\n\n[stderr]\nerr\n");
+        QCOMPARE(actions.alerts.asked().last().detail, "脚本执行失败，退出码：2");
+
+        for (const auto& type : { "no-such-interpreter", "applescript", "bash -c" }) {
+            const auto missing = errorAs<MenuActionError>(actions.run(script("x", type)).error());
+            QVERIFY(missing && missing->exitCode == 127 && missing->output->contains("找不到解释器"));
+        }
+    }
+
+    void longOutputOffersTheWhole_data()
+    {
+        QTest::addColumn<int>("length");
+        QTest::addColumn<int>("buttons");
+        QTest::newRow("shown whole") << 30000 << 1;
+        QTest::newRow("cut") << 30001 << 2;
+    }
+
+    void longOutputOffersTheWhole()
+    {
+        QFETCH(int, length);
+        ActionRunner actions;
+        auto item = script(QStringLiteral("python3 -c \"print('😀' * %1, end='')\"").arg(length));
+        item.notifyType = NotifyType::resultDialog;
+        QString shown;
+        actions.alerts.answerNext("好", [&](QWidget& view) {
+            shown = qobject_cast<QPlainTextEdit*>(&view)->toPlainText();
+        });
+        QVERIFY(actions.run(item));
+        QTEST(int(actions.alerts.asked().last().buttons.size()), "buttons");
+        QCOMPARE(shown.startsWith(QStringLiteral("😀").repeated(30000)), true);
+        QCOMPARE(shown.size() > 60000, length > 30000);
+        QCOMPARE(actions.notifications.posted().size(), 1);
+    }
+
+    void muchOutputOnBothStreams()
+    {
+        ActionRunner actions;
+        const auto outcome = actions.run(script("head -c 1000000 /dev/zero | tr '\\0' a >&2; head -c 1000000 /dev/zero | tr '\\0' b; exit 1"));
+        QCOMPARE(errorAs<MenuActionError>(outcome.error())->output->size(), 2000000 + 10);
+    }
+
+    void cancelEndsTheScriptWithItsChildren()
+    {
+        ActionRunner actions;
+        auto item = script("sleep 1000 & echo $! $$ > ids.part; mv ids.part ids; wait");
+        item.title = "Cancelled";
+        actions.start(item);
+        QTRY_VERIFY(FileManager::exists(actions.path("ids")));
+        const auto ids = FileManager::contents(actions.path("ids")).trimmed().split(' ');
+        actions.panels.cancel();
+        QVERIFY(actions.waitForOutcome());
+        QVERIFY(*actions.outcome);
+        for (const auto& id : ids) {
+            QTRY_VERIFY(!FileManager::exists("/proc/" + id)
+                || FileManager::contents("/proc/" + id + "/stat").contains(") Z "));
+        }
+        QVERIFY(actions.actionLog().isEmpty());
+        QVERIFY(!FileManager::exists(ScriptLogger::shared().logFilePath("Cancelled")));
+        QTRY_COMPARE(actions.names(actions.container.path("tmp")), "");
+    }
+};
+
+QTEST_MAIN(ScriptActionsTest)
+#include "ScriptActionsTest.moc"

@@ -1,0 +1,79 @@
+#include "Tests/Support/ActionRunner.h"
+
+#include "Core/Actions/ActionLogger.h"
+#include "Core/Actions/MenuActionExecutor.h"
+#include "Platform/Base/FileManager.h"
+
+#include <QFileInfo>
+#include <QTest>
+
+namespace {
+
+TestContainer& sharedContainer()
+{
+    static TestContainer container;
+    return container;
+}
+
+}
+
+ActionRunner::ActionRunner()
+    : container(sharedContainer())
+    , m_earlierLines(actionLogLines().size())
+{
+}
+
+void ActionRunner::start(const MenuItem& item, const QStringList& selection)
+{
+    outcome.reset();
+    MenuActionExecutor::shared().executeMenuItem(item, MenuContext(m_folder.path(), selection),
+        [this](const Outcome<void>& result) { outcome = result; });
+}
+
+bool ActionRunner::waitForOutcome()
+{
+    return QTest::qWaitFor([this] { return outcome.has_value(); }, 30000);
+}
+
+Outcome<void> ActionRunner::run(const MenuItem& item, const QStringList& selection)
+{
+    start(item, selection);
+    if (!waitForOutcome())
+        qFatal("The action \"%s\" didn't end", qUtf8Printable(item.title));
+    // Dialogs about a failure are posted.
+    QCoreApplication::processEvents();
+    return *outcome;
+}
+
+QString ActionRunner::file(const QString& name, const QByteArray& contents)
+{
+    FileManager::makeFolder(QFileInfo(path(name)).path());
+    FileManager::replaceContents(path(name), contents);
+    return path(name);
+}
+
+QString ActionRunner::folder(const QString& name)
+{
+    FileManager::makeFolder(path(name));
+    return path(name);
+}
+
+QString ActionRunner::names(const QString& folder) const
+{
+    return FileManager::list(folder.isEmpty() ? m_folder.path() : folder).join(' ');
+}
+
+QStringList ActionRunner::actionLog() const { return actionLogLines().mid(m_earlierLines); }
+
+QStringList ActionRunner::actionLogLines() const
+{
+    const auto path = ActionLogger::shared().logFilePath();
+    if (!FileManager::exists(path))
+        return {};
+    constexpr int timeLength = 24;
+    QStringList lines;
+    for (const auto& line :
+        QString::fromUtf8(FileManager::contents(path)).split('\n', Qt::SkipEmptyParts))
+        lines.append(line.mid(timeLength));
+    return lines;
+}

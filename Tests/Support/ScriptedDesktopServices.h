@@ -1,0 +1,115 @@
+#pragma once
+
+#include "Platform/Desktop/Pasteboard.h"
+#include "Platform/Desktop/SoundPlayer.h"
+#include "Platform/Desktop/UserNotificationCenter.h"
+#include "Platform/Desktop/Workspace.h"
+#include "Tests/Support/Substitute.h"
+
+#include <mutex>
+
+/// Records what would have been opened.
+class RecordingWorkspace : public Workspace {
+public:
+    bool open(const QString& path) override { return record("open " + path); }
+    bool openURL(const QString& url) override { return record("open " + url); }
+    void openWith(const QStringList& paths, const QString& application) override
+    {
+        record(application.section('/', -1) + ": " + paths.join(", "));
+    }
+    bool launchInFolder(const QString& application, const QString& folder) override
+    {
+        return record(application.section('/', -1) + " in " + folder);
+    }
+    void reveal(const QStringList& paths) override { record("reveal " + paths.join(", ")); }
+
+    QString lastCall()
+    {
+        std::scoped_lock lock(m_mutex);
+        return m_calls.value(m_calls.size() - 1);
+    }
+    /// Everything since the last call.
+    QStringList takeCalls()
+    {
+        std::scoped_lock lock(m_mutex);
+        return std::exchange(m_calls, {});
+    }
+
+private:
+    bool record(const QString& call)
+    {
+        std::scoped_lock lock(m_mutex);
+        m_calls.append(call);
+        return true;
+    }
+
+    std::mutex m_mutex;
+    QStringList m_calls;
+    Substitute<Workspace> m_substitute { *this };
+};
+
+/// Keeps notifications instead of showing them; the test clicks on them.
+class RecordingNotifications : public UserNotificationCenter {
+public:
+    void post(const UserNotification& notification,
+        std::function<void(const Outcome<void>&)> completion) override
+    {
+        {
+            std::scoped_lock lock(m_mutex);
+            m_posted.append(notification);
+        }
+        completion(failure ? Outcome<void>(failure) : Outcome<void>());
+    }
+    void remove(const QString& identifier) override
+    {
+        std::scoped_lock lock(m_mutex);
+        m_removed.append(identifier);
+    }
+    Disposable observeClicks(ClickHandler handler) override
+    {
+        m_handlers.append(std::move(handler));
+        return Disposable();
+    }
+    bool isAvailable() override { return true; }
+
+    QList<UserNotification> posted()
+    {
+        std::scoped_lock lock(m_mutex);
+        return m_posted;
+    }
+    QStringList removed()
+    {
+        std::scoped_lock lock(m_mutex);
+        return m_removed;
+    }
+    void click(const QString& identifier, const QString& buttonId = {})
+    {
+        for (const auto& handler : m_handlers)
+            handler(identifier, buttonId);
+    }
+
+    /// What the next posts end with.
+    std::exception_ptr failure;
+
+private:
+    std::mutex m_mutex;
+    QList<UserNotification> m_posted;
+    QStringList m_removed;
+    QList<ClickHandler> m_handlers;
+    Substitute<UserNotificationCenter> m_substitute { *this };
+};
+
+/// Records which sounds would be heard.
+class RecordingSounds : public SoundPlayer {
+public:
+    bool play(const QString& path) override
+    {
+        played.append(path);
+        return true;
+    }
+
+    QStringList played;
+
+private:
+    Substitute<SoundPlayer> m_substitute { *this };
+};

@@ -1,0 +1,68 @@
+#include "Tests/Support/ScriptedProgressPanels.h"
+
+#include "Platform/Base/MainQueue.h"
+
+bool ScriptedProgressPanels::showRemoteProgress(
+    const QString& progressId, const QString& title, const QString&, bool, bool)
+{
+    std::scoped_lock lock(m_mutex);
+    m_panels.insert(progressId, {});
+    m_titles.append(title);
+    return true;
+}
+
+void ScriptedProgressPanels::closeRemoteProgress(const QString& progressId)
+{
+    std::scoped_lock lock(m_mutex);
+    m_panels.remove(progressId);
+}
+
+bool ScriptedProgressPanels::isRemoteProgressCancelled(const QString& progressId)
+{
+    std::scoped_lock lock(m_mutex);
+    ++m_questions;
+    const auto panel = m_panels.constFind(progressId);
+    return panel == m_panels.constEnd() || panel->isCancelled;
+}
+
+void ScriptedProgressPanels::setRemoteProgressCancelHandler(
+    const QString& progressId, CancelHandler handler)
+{
+    std::scoped_lock lock(m_mutex);
+    if (const auto panel = m_panels.find(progressId); panel != m_panels.end())
+        panel->handler = std::move(handler);
+}
+
+void ScriptedProgressPanels::cancel()
+{
+    QList<CancelHandler> handlers;
+    {
+        std::scoped_lock lock(m_mutex);
+        for (auto& panel : m_panels) {
+            panel.isCancelled = true;
+            handlers.append(std::exchange(panel.handler, {}));
+        }
+    }
+    for (const auto& handler : handlers) {
+        if (handler)
+            handler(true);
+    }
+}
+
+QStringList ScriptedProgressPanels::titles() const
+{
+    std::scoped_lock lock(m_mutex);
+    return m_titles;
+}
+
+int ScriptedProgressPanels::openPanels() const
+{
+    std::scoped_lock lock(m_mutex);
+    return static_cast<int>(m_panels.size());
+}
+
+int ScriptedProgressPanels::questions() const
+{
+    std::scoped_lock lock(m_mutex);
+    return m_questions;
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Core/UI/RemoteProgressPanels.h"
+#include "Tests/Support/Substitute.h"
+
+#include <mutex>
+#include <QHash>
+
+/// Records progress panels; the test presses Cancel.
+class ScriptedProgressPanels : public RemoteProgressPanels {
+public:
+    bool showRemoteProgress(const QString& progressId, const QString& title, const QString& message,
+        bool indeterminate, bool cancellable) override;
+    void updateRemoteProgress(const QString&, double, const std::optional<QString>&) override { }
+    void updateRemoteProgressMessage(const QString&, const QString&) override { }
+    void closeRemoteProgress(const QString& progressId) override;
+    bool isRemoteProgressCancelled(const QString& progressId) override;
+    void setRemoteProgressCancelHandler(const QString& progressId, CancelHandler handler) override;
+
+    /// Presses the button of every open panel.
+    void cancel();
+
+    QStringList titles() const;
+    int openPanels() const;
+    /// How often somebody asked whether a panel was cancelled.
+    int questions() const;
+
+private:
+    struct Panel {
+        bool isCancelled = false;
+        CancelHandler handler;
+    };
+
+    mutable std::mutex m_mutex;
+    QHash<QString, Panel> m_panels;
+    QStringList m_titles;
+    int m_questions = 0;
+    Substitute<RemoteProgressPanels> m_substitute { *this };
+};

@@ -1,0 +1,33 @@
+#include "Core/Actions/IPC/Wormhole.h"
+#include "Core/Actions/LogManager.h"
+#include "Core/Actions/MenuActionExecutor.h"
+#include "Core/Data/MenuContext.h"
+#include "Core/Data/MenuItem.h"
+#include "Core/Data/MenuManager.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/MainSequence.h"
+
+#include <QApplication>
+
+/// Plays the application: carries out what is chosen in the file manager's menu.
+int main(int argc, char** argv)
+{
+    QApplication application(argc, argv);
+    QApplication::setQuitOnLastWindowClosed(false);
+    LogManager::shared().setup();
+
+    MainSequence clicks;
+    Wormhole::shared().listenForMessage("menuExecute", [&clicks](const Value& message) {
+        clicks.post([message] {
+            const auto item = MenuManager::shared().fetch(message["itemId"].integer().value_or(0));
+            if (!item) {
+                Log::warning("[TrialApplication] No such item");
+                return;
+            }
+            const MenuContext context(message["currentDirectory"].text(),
+                message["files"].textList().value_or(QStringList()));
+            MenuActionExecutor::shared().executeMenuItem(*item, context);
+        });
+    });
+    return application.exec();
+}
