@@ -2,6 +2,7 @@
 #include "Core/Actions/ScriptLogger.h"
 #include "Platform/Base/FileManager.h"
 #include "Tests/Support/ActionRunner.h"
+#include "Tests/Support/ScriptedHelper.h"
 
 #include <QLabel>
 #include <QPlainTextEdit>
@@ -127,6 +128,31 @@ private Q_SLOTS:
         QVERIFY(actions.actionLog().isEmpty());
         QVERIFY(!FileManager::exists(ScriptLogger::shared().logFilePath("Cancelled")));
         QTRY_COMPARE(actions.names(actions.container.path("tmp")), "");
+    }
+
+    void rootScriptsGoThroughTheHelper_data()
+    {
+        using Behaviour = ScriptedHelper::Behaviour;
+        QTest::addColumn<int>("behaviour");
+        QTest::addColumn<bool>("isSuccess");
+        QTest::addColumn<int>("alerts");
+        QTest::newRow("works") << int(Behaviour::Works) << true << 0;
+        QTest::newRow("refused") << int(Behaviour::AuthorizationRefused) << true << 0;
+        QTest::newRow("installation failed") << int(Behaviour::InstallationFails) << false << 0;
+        QTest::newRow("no helper") << int(Behaviour::NoConnection) << false << 1;
+        QTest::newRow("link breaks") << int(Behaviour::LinkBreaks) << false << 1;
+    }
+
+    void rootScriptsGoThroughTheHelper()
+    {
+        QFETCH(int, behaviour);
+        ActionRunner actions;
+        ScriptedHelper helper { ScriptedHelper::Behaviour(behaviour) };
+        auto item = script("true");
+        item.execPrivilege = ExecPrivilege::root;
+        QTEST(bool(actions.run(item)), "isSuccess");
+        QTest::qWait(0);
+        QTEST(int(actions.alerts.asked().size()), "alerts");
     }
 };
 

@@ -1,0 +1,65 @@
+#include "Core/Actions/AllocatedSize.h"
+#include "Core/Actions/MenuBuilder.h"
+#include "Core/Actions/PerformanceMonitor.h"
+#include "Core/Data/MenuContext.h"
+#include "Core/Data/MenuItem.h"
+#include "Core/Data/MenuManager.h"
+#include "Platform/Base/FileManager.h"
+#include "Tests/Support/ScriptedProgressPanels.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <cstdio>
+#include <QElapsedTimer>
+#include <QGuiApplication>
+#include <QTemporaryDir>
+
+namespace {
+
+void printMenuTimes(const QTemporaryDir& folder)
+{
+    const auto items = MenuManager::shared().fetchTopLevel(MenuLocation::context);
+    SubmenuCache submenus;
+    for (const auto& item : items)
+        submenus.insert(*item.id, MenuManager::shared().fetchSubmenu(*item.id));
+    const MenuBuilder builder(submenus, {}, {});
+
+    for (const int count : { 1, 100, 1000 }) {
+        QStringList paths;
+        for (int number = 0; number < count; ++number)
+            paths.append(folder.filePath(QString::number(number)));
+        QElapsedTimer timer;
+        timer.start();
+        const MenuContext context(folder.path(), paths);
+        for (const auto& item : items)
+            builder.buildMenuItem(item, &context);
+        std::printf("Factory menu, %4d files selected: %6.2f ms (limits: build %.0f ms, menu %.0f ms)\n",
+            count, double(timer.nsecsElapsed()) / 1e6, PerformanceMonitor::Thresholds::menuBuild * 1000,
+            PerformanceMonitor::Thresholds::menuLoad * 1000);
+    }
+}
+
+/// A walk whose panel is gone stops at its first question, at most 512 entries on.
+void printCancelledWalk(const QTemporaryDir& folder)
+{
+    ScriptedProgressPanels panels;
+    QElapsedTimer timer;
+    timer.start();
+    const auto size = allocatedSize(folder.path(), "none");
+    std::printf("Cancelled size walk: %lld bytes of empty files seen, %d question, %.2f ms\n", size,
+        panels.questions(), double(timer.nsecsElapsed()) / 1e6);
+}
+
+}
+
+/// Prints how long menus take for small and large selections.
+int main(int argc, char** argv)
+{
+    QGuiApplication application(argc, argv);
+    const TestContainer container;
+    QTemporaryDir folder;
+    for (int number = 0; number < 1000; ++number)
+        FileManager::createFile(folder.filePath(QString::number(number)), {});
+    printMenuTimes(folder);
+    printCancelledWalk(folder);
+    return 0;
+}

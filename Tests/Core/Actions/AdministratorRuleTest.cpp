@@ -1,0 +1,96 @@
+#include "Core/Actions/MenuActionError.h"
+#include "Platform/Base/FileManager.h"
+#include "Tests/Support/ActionRunner.h"
+#include "Tests/Support/OrdinaryUser.h"
+#include "Tests/Support/ScriptedHelper.h"
+
+#include <QFile>
+#include <QTest>
+
+using Behaviour = ScriptedHelper::Behaviour;
+
+/// When an action asks for more rights, and what comes of it.
+class AdministratorRuleTest : public QObject {
+    Q_OBJECT
+
+public:
+    static void initMain() { becomeOrdinaryUser(); }
+
+private Q_SLOTS:
+    void refusedStepsAreOfferedToTheHelper_data()
+    {
+        QTest::addColumn<QString>("privilege");
+        QTest::addColumn<QString>("answer");
+        QTest::addColumn<Behaviour>("behaviour");
+        QTest::addColumn<QString>("operations");
+        QTest::addColumn<bool>("isSuccess");
+        QTest::addColumn<QStringList>("alerts");
+
+        const QString retry = "以管理员身份重试";
+        const QString copy = "copyItems a.txt → closed";
+        const QString question = "「Copy」需要管理员权限";
+        const QString failure = "执行失败";
+        // clang-format off
+        QTest::newRow("agreed") << "user" << retry << Behaviour::Works << copy << true << QStringList { question };
+        QTest::newRow("declined") << "user" << "取消" << Behaviour::Works << "" << true << QStringList { question };
+        QTest::newRow("at once as root") << "root" << "" << Behaviour::Works << copy << true << QStringList();
+        QTest::newRow("authorization refused") << "root" << "" << Behaviour::AuthorizationRefused << "" << true << QStringList();
+        QTest::newRow("installation failed") << "root" << "" << Behaviour::InstallationFails << "" << false << QStringList();
+        QTest::newRow("no helper") << "root" << "" << Behaviour::NoConnection << "" << false << QStringList { failure };
+        QTest::newRow("helper says no") << "user" << retry << Behaviour::OperationFails << copy << false << QStringList { question, failure };
+        QTest::newRow("link breaks") << "root" << "" << Behaviour::LinkBreaks << copy << false << QStringList { failure };
+        // clang-format on
+    }
+
+    void refusedStepsAreOfferedToTheHelper()
+    {
+        QFETCH(QString, privilege);
+        QFETCH(QString, answer);
+        QFETCH(Behaviour, behaviour);
+        QFETCH(QString, operations);
+        QFETCH(QStringList, alerts);
+
+        ActionRunner actions;
+        const auto source = actions.file("a.txt");
+        const auto target = actions.folder("closed");
+        QFile(target).setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+        ScriptedHelper helper(behaviour);
+        helper.prepare = [target] {
+            QFile(target).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+        };
+        if (!answer.isEmpty())
+            actions.alerts.answerNext(answer);
+
+        MenuItem item("Copy", ActionType::copyTo);
+        item.targetPath = target;
+        item.execPrivilege = privilege;
+        const auto outcome = actions.run(item, { source });
+        QTEST(bool(outcome), "isSuccess");
+
+        auto recorded = helper.operations().join('\n');
+        QCOMPARE(recorded.replace(QFileInfo(source).path() + '/', ""), operations);
+        QCOMPARE(FileManager::exists(target + "/a.txt"), outcome && !operations.isEmpty());
+        QTRY_COMPARE(actions.alerts.asked().size(), alerts.size());
+        for (int index = 0; index < alerts.size(); ++index)
+            QCOMPARE(actions.alerts.asked().at(index).message, alerts.at(index));
+    }
+
+    void otherFailuresWeighMoreThanADeclinedRetry()
+    {
+        ActionRunner actions;
+        const auto closed = actions.folder("closed");
+        const auto file = actions.file("closed/a");
+        QFile(closed).setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+        MenuItem item("Move", ActionType::moveTo);
+        item.targetPath = actions.folder("target");
+        actions.alerts.answerNext("取消");
+        QVERIFY(!actions.run(item, { file, actions.path("missing"), actions.file("b") }));
+        QCOMPARE(actions.names(*item.targetPath), "b");
+        QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    }
+};
+
+Q_DECLARE_METATYPE(ScriptedHelper::Behaviour)
+
+QTEST_MAIN(AdministratorRuleTest)
+#include "AdministratorRuleTest.moc"

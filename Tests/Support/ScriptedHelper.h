@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Core/Actions/IPC/XPCConnectionManager.h"
+#include "TevoltaHelper/Protocol/RootHelperProtocol.h"
+#include "Tests/Support/Substitute.h"
+
+#include <mutex>
+#include <QStringList>
+
+/// Plays the privileged helper and the way to it: records each operation and answers as it is told.
+class ScriptedHelper : public XPCConnectionManager {
+public:
+    enum class Behaviour {
+        /// Does the file operation, with the rights of the test.
+        Works,
+        AuthorizationRefused,
+        InstallationFails,
+        NoConnection,
+        OperationFails,
+        LinkBreaks,
+    };
+
+    explicit ScriptedHelper(Behaviour behaviour = Behaviour::Works);
+    ~ScriptedHelper() override;
+
+    /// Operation and main arguments, such as "copyItems a.txt → /target".
+    QStringList operations() const;
+
+    void getHelperConnection(ConnectionCompletion completion) override;
+    void getHelperProxy(ErrorHandler onError, ProxyCompletion completion) override;
+    void invalidateAllConnections() override { }
+
+    std::atomic<Behaviour> behaviour;
+    /// Runs before each operation: a test that isn't root can open here what root may enter.
+    std::function<void()> prepare;
+
+private:
+    class Remote;
+
+    mutable std::mutex m_mutex;
+    QStringList m_operations;
+    Substitute<XPCConnectionManager> m_substitute { *this };
+};
