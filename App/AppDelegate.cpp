@@ -44,6 +44,7 @@ void AppDelegate::activateRunningInstance()
 
 void AppDelegate::applicationDidFinishLaunching()
 {
+    Analytics::start();
     followTerminationSignals([this] { terminate(); });
     DistributedNotificationCenter::shared()
         .observe(Notifications::activateInstance, [this](const Notification&) { showMainWindow(); })

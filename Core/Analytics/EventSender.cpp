@@ -1,0 +1,45 @@
+#include "Core/Analytics/EventSender.h"
+
+#include "Platform/Base/Json.h"
+
+namespace {
+
+constexpr size_t mostWaiting = 100;
+
+}
+
+EventSender::EventSender(QString url, HttpHeaders headers)
+    : m_url(std::move(url))
+    , m_headers(std::move(headers))
+{
+}
+
+void EventSender::send(const Value& record)
+{
+    {
+        std::scoped_lock lock(m_mutex);
+        if (m_waiting.size() >= mostWaiting)
+            return;
+        m_waiting.push_back(record);
+        if (std::exchange(m_isSending, true))
+            return;
+    }
+    sendNext();
+}
+
+void EventSender::sendNext()
+{
+    HttpRequest request { .url = m_url, .method = "POST", .headers = m_headers };
+    request.headers.set("Content-Type", "application/json");
+    {
+        std::scoped_lock lock(m_mutex);
+        if (m_waiting.empty()) {
+            m_isSending = false;
+            return;
+        }
+        request.body = Json::text(m_waiting.front()).toUtf8();
+        m_waiting.pop_front();
+    }
+    // Senders live as long as the process.
+    HttpClient::send(request, [this](const Outcome<HttpResponse>&) { sendNext(); });
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Platform/Base/HttpClient.h"
+#include "Platform/Base/Value.h"
+
+#include <deque>
+#include <mutex>
+#include <QString>
+
+/// Sends records as JSON, one after the other, in the background. A record that can't be delivered
+/// is dropped in silence.
+class EventSender {
+public:
+    EventSender(QString url, HttpHeaders headers);
+
+    void send(const Value& record);
+
+private:
+    void sendNext();
+
+    const QString m_url;
+    const HttpHeaders m_headers;
+    std::mutex m_mutex;
+    std::deque<Value> m_waiting;
+    bool m_isSending = false;
+};
