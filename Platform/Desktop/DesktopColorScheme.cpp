@@ -41,6 +41,8 @@ class Follower : public QObject {
 public:
     explicit Follower(std::function<void(ColorScheme)> handler) : m_handler(std::move(handler))
     {
+        // Known only after a first answer from the bus; without it the slot can't be connected.
+        qRegisterMetaType<QDBusVariant>();
         QDBusConnection::sessionBus().connect(service, path, interface, QStringLiteral("SettingChanged"),
             this, SLOT(settingChanged(QString, QString, QDBusVariant)));
     }
