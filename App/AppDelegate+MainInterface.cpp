@@ -1,5 +1,6 @@
 #include "App/AppDelegate.h"
 
+#include "App/FinderExtensionRegistration.h"
 #include "Core/Data/PreferencesManager.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LoginItem.h"
@@ -14,9 +15,15 @@ void AppDelegate::enterMainWindowController()
     Log::info("[AppDelegate] App launched at login: ", isLoginLaunch, " (arg=", hasArgument,
         ", appleEvent=", hasEvent, ")");
     LoginItem::setEnabled(PreferencesManager::shared().launchAtLogin());
+    syncFinderSyncExtensionState();
 
     if (!isLoginLaunch) {
         Log::info("[AppDelegate] Manual launch detected, showing main window");
         showMainWindow();
     }
+}
+
+void AppDelegate::syncFinderSyncExtensionState()
+{
+    FinderExtensionRegistration::shared().syncFinderSyncExtensionState();
 }

@@ -37,6 +37,7 @@ public:
 
     // The main interface: AppDelegate+MainInterface.cpp
     void enterMainWindowController();
+    void syncFinderSyncExtensionState() override;
 
     // The menu bar: AppDelegate+MainMenu.cpp
     void setupMainMenu();

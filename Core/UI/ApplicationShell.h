@@ -17,6 +17,9 @@ public:
     /// With an id that plugin gets selected.
     virtual void showPluginManagerWindow(const std::optional<QString>& pluginId = std::nullopt) = 0;
 
+    /// Brings the registration of the file manager's extension in line with its preference.
+    virtual void syncFinderSyncExtensionState() = 0;
+
 protected:
     ApplicationShell();
     virtual ~ApplicationShell();

@@ -101,6 +101,8 @@ void ExtensionRegistry::add(const Bundle& extension)
                                   escaped(QFileInfo(extension.path()).path()));
     FileManager::makeFolder(folder());
     FileManager::replaceContents(file(extension.identifier(), true), contents.toUtf8());
+    // The bus sees new files by itself, but not one that replaces another within a second.
+    SessionService::reloadServiceFiles();
 }
 
 void ExtensionRegistry::setInUse(const Registration& registration, bool isInUse)

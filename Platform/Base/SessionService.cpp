@@ -3,6 +3,18 @@
 #include <QDBusConnection>
 #include <QDBusMessage>
 
+namespace {
+
+QDBusMessage askBus(const QString& question, const QVariantList& arguments = {})
+{
+    auto call = QDBusMessage::createMethodCall(
+        "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", question);
+    call.setArguments(arguments);
+    return QDBusConnection::sessionBus().call(call);
+}
+
+}
+
 SessionService::SessionService(QString name, QString path)
     : m_name(std::move(name))
     , m_path(std::move(path))
@@ -30,11 +42,10 @@ void SessionService::announce(const QString& property, const QVariant& value)
 
 std::optional<qint64> SessionService::process(const QString& name)
 {
-    auto question = QDBusMessage::createMethodCall("org.freedesktop.DBus", "/org/freedesktop/DBus",
-        "org.freedesktop.DBus", "GetConnectionUnixProcessID");
-    question << name;
-    const auto answer = QDBusConnection::sessionBus().call(question);
+    const auto answer = askBus("GetConnectionUnixProcessID", { name });
     if (answer.type() != QDBusMessage::ReplyMessage)
         return std::nullopt;
     return answer.arguments().value(0).toUInt();
 }
+
+void SessionService::reloadServiceFiles() { askBus("ReloadConfig"); }

@@ -1,0 +1,77 @@
+#include "App/FinderExtensionRegistration.h"
+
+#include "Core/Actions/ProcessRunner.h"
+#include "Core/Data/PreferencesManager.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/ExtensionRegistry.h"
+#include "Platform/Base/Log.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr auto extensionIdentifier = "net.brenlow.Tevolta.pro.FinderSync";
+constexpr double timeLimitInSeconds = 5;
+
+ProcessResult pluginkit(
+    const QStringList& arguments, std::optional<double> timeLimit = std::nullopt)
+{
+    return runProcessSync(Bundle::main().helperPrograms() + "/pluginkit", arguments, std::nullopt,
+        std::nullopt, timeLimit);
+}
+
+/// The path in the first line that ends in one.
+std::optional<QString> registeredPath(const QString& listing)
+{
+    for (const auto& line : listing.split('\n')) {
+        const auto path = line.section('\t', -1).trimmed();
+        if (path.startsWith('/') && path.contains(".appex"))
+            return path;
+    }
+    return std::nullopt;
+}
+
+}
+
+FinderExtensionRegistration& FinderExtensionRegistration::shared()
+{
+    static auto* registration = new FinderExtensionRegistration;
+    return *registration;
+}
+
+void FinderExtensionRegistration::syncFinderSyncExtensionState()
+{
+    m_queue.post([this] { sync(); });
+}
+
+void FinderExtensionRegistration::waitUntilDone()
+{
+    m_queue.sync([] {});
+}
+
+void FinderExtensionRegistration::sync()
+{
+    resetStaleExtensionIfNeeded();
+
+    const auto registration = ExtensionRegistry::registration(extensionIdentifier);
+    const bool isEnabled = registration && registration->isInUse;
+    const bool shallBeEnabled = PreferencesManager::shared().finderSyncEnabled();
+    if (shallBeEnabled == isEnabled)
+        return;
+    const auto result
+        = pluginkit({ "-e", shallBeEnabled ? "use" : "ignore", "-i", extensionIdentifier });
+    Log::info("[AppDelegate] ", shallBeEnabled ? "Enabled" : "Disabled",
+        " FinderSync extension, status: ", result.exitCode);
+}
+
+void FinderExtensionRegistration::resetStaleExtensionIfNeeded()
+{
+    const auto listing = pluginkit({ "-m", "-v", "-i", extensionIdentifier }, timeLimitInSeconds);
+    const auto registered = registeredPath(listing.output.value_or(QString()));
+    const auto expected = Bundle::main().path() + "/PlugIns/Tevolta Plugin.appex";
+    if (!registered || *registered == expected)
+        return;
+    Log::warning("[AppDelegate] FinderSync registered at wrong path: ", *registered,
+        ", expected: ", expected, ", resetting...");
+    pluginkit({ "-r", *registered }, timeLimitInSeconds);
+}

@@ -1,0 +1,153 @@
+#include "Core/Data/MenuManager.h"
+#include "Platform/Base/RunningApplications.h"
+#include "Platform/Base/SessionService.h"
+#include "Tests/Support/SessionBus.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <csignal>
+#include <QProcess>
+#include <QTest>
+
+namespace {
+
+const QString application = "net.brenlow.Tevolta.pro";
+const QString extension = "net.brenlow.Tevolta.pro.FinderSync";
+
+bool run(const QString& program, const QStringList& arguments)
+{
+    return QProcess::execute(program, arguments) == 0;
+}
+
+void press(const QStringList& keys)
+{
+    run("xdotool", QStringList { "key", "--delay", "100" } + keys);
+}
+
+/// Waits until a window has this in its title, and gives it the keyboard.
+bool activateWindow(const QString& title)
+{
+    return run("timeout",
+        { "60", "xdotool", "search", "--sync", "--onlyvisible", "--name", title, "windowactivate",
+            "--sync" });
+}
+
+QStringList lines(const QString& path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly)
+        ? QString::fromUtf8(file.readAll()).split('\n', Qt::SkipEmptyParts)
+        : QStringList();
+}
+
+}
+
+/// The whole road: a key press in Thunar, its menu, the extension, the application, a script.
+class ThunarTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void initTestCase()
+    {
+        makeBundle();
+        QVERIFY(QDir().mkpath(m_files) && QDir().mkpath(m_elsewhere));
+        for (const QString name : { "a b.txt", "c.txt", "d.txt" })
+            QVERIFY(QFile(m_files + '/' + name).open(QIODevice::WriteOnly));
+
+        MenuItem item("Note the path", ActionType::script);
+        item.scriptType = "bash";
+        item.scriptContent = "printf '%s\\n' \"$@\" >> '" + m_output + "'";
+        item.notifyType = NotifyType::none;
+        item.sortOrder = 1000;
+        MenuManager::shared().save(item);
+
+        QVERIFY(
+            run(m_bundle + "/Library/LaunchServices/pluginkit", { "-e", "use", "-i", extension }));
+        // Its windows are found by their English titles.
+        auto environment = QProcessEnvironment::systemEnvironment();
+        environment.insert("LANGUAGE", "en");
+        m_thunar.setProcessEnvironment(environment);
+        m_thunar.setProcessChannelMode(QProcess::ForwardedChannels);
+        m_thunar.start("thunar", { m_files });
+        QVERIFY(activateWindow("files - Thunar"));
+        QTRY_VERIFY_WITH_TIMEOUT(SessionService::process(extension), 60000);
+    }
+
+    void cleanupTestCase()
+    {
+        for (const auto process : RunningApplications::shared().processes(application))
+            kill(static_cast<pid_t>(process), SIGTERM);
+        m_thunar.terminate();
+        m_thunar.waitForFinished();
+    }
+
+    void chosenEntryRuns()
+    {
+        QVERIFY(RunningApplications::shared().processes(application).isEmpty());
+        chooseLastEntry(1);
+        const auto started = RunningApplications::shared().processes(application);
+        QCOMPARE(started.size(), 1);
+
+        chooseLastEntry(2);
+        QCOMPARE(RunningApplications::shared().processes(application), started);
+    }
+
+    /// Thunar asks for the menu on its main thread, at key presses too.
+    void hangingExtensionHoldsNothingUp()
+    {
+        const auto process = static_cast<pid_t>(SessionService::process(extension).value_or(0));
+        QVERIFY(process);
+        kill(process, SIGSTOP);
+
+        press({ "Menu", "Up", "Return" });
+        const bool hasOwnMenu = activateWindow("Properties");
+        press({ "Escape" });
+        activateWindow("files - Thunar");
+        // With half a second for each letter this would take far longer.
+        QElapsedTimer time;
+        time.start();
+        press({ "ctrl+l" });
+        run("xdotool", { "type", m_elsewhere });
+        press({ "Return" });
+        const bool hasTyped = activateWindow("elsewhere - Thunar");
+        const auto needed = time.elapsed();
+
+        kill(process, SIGCONT);
+        QVERIFY(hasOwnMenu);
+        QVERIFY(hasTyped);
+        QVERIFY2(needed < m_elsewhere.size() * 400, qPrintable(QString::number(needed)));
+    }
+
+private:
+    /// A copy of the build's bundle in which a program without windows plays the application.
+    void makeBundle()
+    {
+        const auto built = qEnvironmentVariable("TEVOLTA_BUNDLE");
+        QVERIFY(QDir().mkpath(QFileInfo(m_bundle).path()));
+        QVERIFY(run("cp", { "-r", built, m_bundle }));
+        const auto program = m_bundle + "/Linux/Tevolta_Pro";
+        QFile::remove(program);
+        QVERIFY(
+            QFile::copy(QCoreApplication::applicationDirPath() + "/trial-application", program));
+    }
+
+    /// Our last entry stands right above "Properties…".
+    void chooseLastEntry(int expectedRuns)
+    {
+        const QStringList expected(expectedRuns, m_files + "/a b.txt");
+        activateWindow("files - Thunar");
+        press({ "Home", "Menu", "Up", "Up", "Return" });
+        QTRY_COMPARE_WITH_TIMEOUT(lines(m_output), expected, 60000);
+    }
+
+    TestContainer m_container;
+    QTemporaryDir m_folder;
+    SessionBus m_bus { m_folder.filePath("data") };
+    const QString m_bundle = m_folder.filePath("Trial.app/Contents");
+    const QString m_files = m_folder.filePath("files");
+    const QString m_elsewhere = m_folder.filePath("a folder with a name of some length/elsewhere");
+    const QString m_output = m_folder.filePath("output");
+    QProcess m_thunar;
+};
+
+QTEST_GUILESS_MAIN(ThunarTest)
+#include "ThunarTest.moc"

@@ -1,0 +1,239 @@
+#include "Core/Data/MenuManager.h"
+#include "Core/Data/PreferencesManager.h"
+#include "Platform/Base/RunningApplications.h"
+#include "Platform/Base/UserDefaults.h"
+#include "Tests/Support/ScriptedVolumes.h"
+#include "Tests/Support/TestContainer.h"
+#include "Tevolta_Plugin/FileManagerObject.h"
+
+#include <QFile>
+#include <QTest>
+
+namespace {
+
+/// Notes what is started, and then counts as running.
+class ScriptedApplications : public RunningApplications {
+public:
+    QList<qint64> processes(const QString&) const override
+    {
+        return opened.isEmpty() ? QList<qint64>() : QList<qint64> { 1 };
+    }
+    void open(const QString& bundleFolder) override { opened.append(bundleFolder); }
+
+    QStringList opened;
+
+private:
+    Substitute<RunningApplications> m_substitute { *this };
+};
+
+/// The extension as file managers see it.
+struct Extension {
+    MenuPictures pictures;
+    FileManagerHost host;
+    FinderSync finderSync { host, pictures };
+    FileManagerObject object { host, finderSync, pictures };
+
+    /// One text a row: its depth as blanks, then its title.
+    QStringList menu(const QString& folder = "file:///tmp", const QStringList& selection = {})
+    {
+        const auto rows = object.Menu("items", folder, selection);
+        QStringList lines;
+        for (const auto& row : rows) {
+            QString line = row.isSeparator ? "-" : row.title;
+            for (int parent = row.parent; parent >= 0; parent = rows[parent].parent)
+                line.prepend(' ');
+            lines.append(line);
+        }
+        return lines;
+    }
+};
+
+qint64 add(const QString& title, const QString& actionType = ActionType::script,
+    std::optional<qint64> parent = std::nullopt)
+{
+    MenuItem item(title, actionType);
+    item.parentMenuId = parent;
+    item.showOnFiles = item.showOnFolders = false;
+    item.showIcon = false;
+    item.sortOrder = static_cast<int>(MenuManager::shared().fetchAll().size());
+    return *MenuManager::shared().save(item).id;
+}
+
+}
+
+class FinderSyncTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void init()
+    {
+        QList<qint64> ids;
+        for (const auto& item : MenuManager::shared().fetchAll())
+            ids.append(*item.id);
+        MenuManager::shared().remove(ids);
+        PreferencesManager::shared().setFinderSyncEnabled(true);
+        PreferencesManager::shared().setExternalDevicesEnabled(false);
+    }
+
+    void menuKeepsItsShapeInTheList()
+    {
+        add("", ActionType::separator);
+        const auto outer = add("Tools_1", ActionType::submenu);
+        add("First", ActionType::script, outer);
+        const auto inner = add("Inner", ActionType::submenu, outer);
+        add("Deep", ActionType::script, inner);
+        add("Nothing in it", ActionType::submenu);
+        add("", ActionType::separator);
+        add("", ActionType::separator);
+        add("Last");
+        add("", ActionType::separator);
+
+        QCOMPARE(Extension().menu(),
+            QStringList({ "Tools_1", " First", " Inner", "  Deep", "-", "Last" }));
+    }
+
+    void deepMenusArriveWhole()
+    {
+        std::optional<qint64> parent;
+        for (int depth = 0; depth < 30; ++depth)
+            parent = add("Level", ActionType::submenu, parent);
+        add("Bottom", ActionType::script, parent);
+        QCOMPARE(Extension().menu().last(), QString(30, ' ') + "Bottom");
+    }
+
+    void someRequestsHaveNoMenu_data()
+    {
+        QTest::addColumn<QString>("folder");
+        QTest::addColumn<QStringList>("selection");
+        QTest::addColumn<bool>("hasMenu");
+
+        const QStringList file { "file:///tmp/a" };
+        QTest::newRow("a file") << "file:///tmp" << file << true;
+        QTest::newRow("no folder") << "" << file << true;
+        QTest::newRow("trash") << "trash:///" << QStringList { "trash:///a" } << false;
+        QTest::newRow("one of two in the trash")
+            << "file:///tmp" << QStringList { "file:///tmp/a", "trash:///b" } << false;
+        QTest::newRow("another machine") << "file://host/tmp" << QStringList() << false;
+        QTest::newRow("name that isn't UTF-8")
+            << "file:///tmp" << QStringList { "file:///tmp/%ff" } << false;
+    }
+
+    void someRequestsHaveNoMenu()
+    {
+        add("Entry");
+        QFETCH(QString, folder);
+        QFETCH(QStringList, selection);
+        QFETCH(bool, hasMenu);
+        QCOMPARE(!Extension().menu(folder, selection).isEmpty(), hasMenu);
+    }
+
+    void menuFollowsChanges()
+    {
+        const QString picture = m_container.path("Resources/icons/mark.png");
+        QVERIFY(QDir().mkpath(QFileInfo(picture).path()));
+        const auto paint = [&](Qt::GlobalColor color) {
+            QImage image(16, 16, QImage::Format_ARGB32);
+            image.fill(color);
+            QVERIFY(image.save(picture));
+        };
+        paint(Qt::red);
+        auto item = *MenuManager::shared().fetch(add("Before"));
+        item.showIcon = true;
+        item.iconType = IconType::user;
+        item.iconPath = "icons/mark.png";
+        MenuManager::shared().save(item);
+
+        Extension extension;
+        const auto before = extension.object.Menu("items", "file:///tmp", {}).value(0);
+        QCOMPARE(before.title, "Before");
+        QCOMPARE(QImage(before.icon).pixelColor(8, 8), QColor(Qt::red));
+
+        item.title = "After";
+        MenuManager::shared().save(item);
+        paint(Qt::blue);
+        PreferencesManager::shared().postSettingDidChanged();
+        QTRY_COMPARE(extension.menu(), QStringList { "After" });
+        const auto after = extension.object.Menu("items", "file:///tmp", {}).value(0);
+        QCOMPARE(QImage(after.icon).pixelColor(8, 8), QColor(Qt::blue));
+
+        PreferencesManager::shared().setFinderSyncEnabled(false);
+        QTRY_COMPARE(extension.menu(), QStringList());
+    }
+
+    void externalVolumesNeedPermission_data()
+    {
+        QTest::addColumn<bool>("isAllowed");
+        QTest::addColumn<std::optional<VolumeDescription>>("description");
+        QTest::addColumn<bool>("atStart");
+        QTest::addColumn<bool>("mountedLater");
+
+        using Description = std::optional<VolumeDescription>;
+        const Description internal = VolumeDescription { "Disk", true };
+        const Description external = VolumeDescription { "Disk", false };
+        const Description share = VolumeDescription { "Disk", std::nullopt };
+        QTest::newRow("internal") << false << internal << true << true;
+        QTest::newRow("external") << false << external << false << false;
+        QTest::newRow("network share") << false << share << true << true;
+        QTest::newRow("nothing known") << false << Description() << true << false;
+        QTest::newRow("external, allowed") << true << external << true << true;
+        QTest::newRow("nothing known, allowed") << true << Description() << true << false;
+    }
+
+    void externalVolumesNeedPermission()
+    {
+        const QString disk = "/media/My disk";
+        QFETCH(bool, isAllowed);
+        QFETCH(std::optional<VolumeDescription>, description);
+        add("Entry");
+        PreferencesManager::shared().setExternalDevicesEnabled(isAllowed);
+
+        ScriptedVolumes volumes;
+        volumes.put(disk, description);
+        Extension extension;
+        const auto isServed = [&] {
+            const bool isMonitored = extension.host.directoryURLs().contains(disk);
+            const bool hasMenu = !extension.menu("file:///media/My%20disk/folder").isEmpty();
+            return isMonitored && hasMenu;
+        };
+        QTEST(isServed(), "atStart");
+
+        volumes.unmount(disk);
+        QVERIFY(!extension.host.directoryURLs().contains(disk));
+        volumes.mount(disk, description);
+        QTEST(isServed(), "mountedLater");
+
+        // A change of settings looks at all volumes again.
+        PreferencesManager::shared().setExternalDevicesEnabled(true);
+        QTRY_VERIFY(isServed());
+        PreferencesManager::shared().setExternalDevicesEnabled(false);
+        QTRY_COMPARE(isServed(), !description || description->isInternal.value_or(true));
+    }
+
+    void clickReachesTheApplication()
+    {
+        ScriptedApplications applications;
+        Extension extension;
+        const auto message = [] {
+            return UserDefaults("group.net.brenlow.Tevolta.pro").take("wormhole.menuExecute");
+        };
+
+        const qint64 largeId = 9007199254740993;
+        extension.object.Click(
+            largeId, "file:///tmp/", { "file:///tmp/b%20c%25%23.txt", "file:///tmp/%E6%96%87/" });
+        QCOMPARE(*message(),
+            Value::dictionary({ { "itemId", largeId }, { "currentDirectory", "/tmp" },
+                { "files", QStringList { "/tmp/b c%#.txt", "/tmp/文" } } }));
+
+        extension.object.Click(7, "", {});
+        QCOMPARE(*message(),
+            Value::dictionary(
+                { { "itemId", 7 }, { "currentDirectory", "" }, { "files", QStringList() } }));
+        QCOMPARE(applications.opened.size(), 1);
+    }
+
+private:
+    TestContainer m_container;
+};
+
+QTEST_GUILESS_MAIN(FinderSyncTest)
+#include "FinderSyncTest.moc"

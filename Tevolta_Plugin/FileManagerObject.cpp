@@ -1,0 +1,71 @@
+#include "Tevolta_Plugin/FileManagerObject.h"
+
+#include "Platform/Images/Symbols.h"
+
+#include <QDBusMetaType>
+
+QDBusArgument& operator<<(QDBusArgument& argument, const MenuRow& row)
+{
+    argument.beginStructure();
+    argument << row.parent << row.tag << row.title << row.icon << row.isEnabled << row.isSeparator;
+    argument.endStructure();
+    return argument;
+}
+
+const QDBusArgument& operator>>(const QDBusArgument& argument, MenuRow& row)
+{
+    argument.beginStructure();
+    argument >> row.parent >> row.tag >> row.title >> row.icon >> row.isEnabled >> row.isSeparator;
+    argument.endStructure();
+    return argument;
+}
+
+FileManagerObject::FileManagerObject(
+    FileManagerHost& host, FinderSync& finderSync, MenuPictures& pictures)
+    : m_host(host)
+    , m_finderSync(finderSync)
+    , m_pictures(pictures)
+{
+    qDBusRegisterMetaType<MenuRow>();
+    qDBusRegisterMetaType<QList<MenuRow>>();
+}
+
+QList<MenuRow> FileManagerObject::Menu(
+    const QString&, const QString& folder, const QStringList& selection)
+{
+    QList<MenuRow> rows;
+    m_host.serve(folder, selection, [&] {
+        if (const auto menu = m_finderSync.menu())
+            append(menu->entries, -1, rows);
+    });
+    return rows;
+}
+
+void FileManagerObject::Click(qlonglong tag, const QString& folder, const QStringList& selection)
+{
+    m_host.serve(folder, selection, [&] { m_finderSync.executeMenuItem(tag); });
+}
+
+QString FileManagerObject::toolbarItemImage() const
+{
+    const auto plus = Symbols::image("plus", 16, Qt::black, Symbols::Weight::Regular, 2);
+    return plus.isNull() ? QString() : m_pictures.file(plus);
+}
+
+void FileManagerObject::append(const QList<MenuEntry>& entries, int parent, QList<MenuRow>& rows)
+{
+    for (const auto& entry : entries) {
+        if (entry.kind == MenuEntry::Kind::Separator) {
+            rows.append({ .parent = parent, .isSeparator = true });
+            continue;
+        }
+        const auto position = static_cast<int>(rows.size());
+        rows.append({ .parent = parent,
+            .tag = entry.tag,
+            .title = entry.title,
+            .icon = entry.image ? m_pictures.file(*entry.image) : QString(),
+            .isEnabled = entry.enabled });
+        if (entry.submenu)
+            append(entry.submenu->entries, position, rows);
+    }
+}

@@ -1,0 +1,43 @@
+#include "Tevolta_Plugin/FinderSync.h"
+
+#include "Core/Actions/IPC/Wormhole.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/RunningApplications.h"
+
+#include <QDir>
+
+void FinderSync::executeMenuItem(qint64 tag)
+{
+    const auto context = m_host.fromFinderSelection();
+    Log::info("[FinderSync] Delegating menu item ", tag, " to MainApp");
+    delegateToMainApp(tag, context);
+}
+
+void FinderSync::delegateToMainApp(qint64 itemId, const MenuContext& context)
+{
+    ensureMainAppRunning();
+    // An application that is only starting takes the waiting message once it listens.
+    Wormhole::shared().passMessage(
+        Value::dictionary({
+            { "itemId", itemId },
+            { "files", context.selectedItems },
+            { "currentDirectory", context.currentDirectory.value_or(QString()) },
+        }),
+        "menuExecute");
+}
+
+void FinderSync::ensureMainAppRunning()
+{
+    auto& applications = RunningApplications::shared();
+    if (!applications.processes("net.brenlow.Tevolta.pro").isEmpty())
+        return;
+    // The extension lies in the application's bundle: Contents/PlugIns/<extension>/Contents.
+    const auto application = QDir::cleanPath(Bundle::main().path() + "/../../../..");
+    Log::info("[FinderSync] Launching MainApp: ", application);
+    try {
+        applications.open(application);
+    } catch (const std::exception& error) {
+        Log::error("[FinderSync] ", error);
+    }
+}

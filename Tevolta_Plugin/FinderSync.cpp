@@ -1,0 +1,196 @@
+#include "Tevolta_Plugin/FinderSync.h"
+
+#include "Core/Actions/LogManager.h"
+#include "Core/Actions/PerformanceMonitor.h"
+#include "Core/Analytics/Analytics.h"
+#include "Core/Data/IconLoader.h"
+#include "Core/Data/MenuManager.h"
+#include "Core/Data/Notifications.h"
+#include "Core/Data/PreferencesManager.h"
+#include "Platform/Base/DistributedNotificationCenter.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/MainQueue.h"
+
+#include <QUrl>
+
+namespace {
+
+/// A folder as the log shows it.
+QString address(const QString& folder)
+{
+    return QString::fromLatin1(QUrl::fromLocalFile(folder).toEncoded());
+}
+
+}
+
+FinderSync::FinderSync(FileManagerHost& host, MenuPictures& pictures)
+    : m_host(host)
+    , m_pictures(pictures)
+{
+    Analytics::startCrashReporting();
+    // The log reads the preferences, which thereby hear of a change before this object does.
+    LogManager::shared().setup();
+
+    for (const auto& volume : MountedVolumes::shared().folders()) {
+        if (isServed(volume))
+            m_directoryURLs.insert(volume);
+    }
+    m_directoryURLs.insert("/");
+    m_host.setDirectoryURLs(m_directoryURLs);
+    Log::debug("[FinderSync] Monitoring ", m_directoryURLs.size(), " volumes");
+    loadMenuCache();
+
+    MountedVolumes::shared()
+        .observe([this](MountedVolumes::Change change, const QString& folder) {
+            if (change == MountedVolumes::Change::Mounted) {
+                Log::info("[FinderSync] Received didMountNotification");
+                handleDiskDidMount(folder);
+            } else {
+                Log::info("[FinderSync] Received didUnmountNotification");
+                handleDiskDidUnmount(folder);
+            }
+        })
+        .disposedBy(m_disposeBag);
+    DistributedNotificationCenter::shared()
+        .observe(Notifications::settingDidChanged,
+            [this](const Notification&) {
+                Log::info("[FinderSync] Received settingDidChanged notification");
+                handleAppSettingChanged();
+            })
+        .disposedBy(m_disposeBag);
+    Log::info(
+        "FinderSync init success (Thread: ", MainQueue::isCurrent() ? "MAIN" : "BACKGROUND", ")");
+}
+
+QString FinderSync::toolbarItemName() const { return "Tevolta Pro"; }
+
+QString FinderSync::toolbarItemToolTip() const
+{
+    return "Tevolta Pro: Click the toolbar item for a menu.";
+}
+
+std::optional<Menu> FinderSync::menu()
+{
+    return PerformanceMonitor::shared().trackMenuLoad([this] { return buildMenu(); });
+}
+
+std::optional<Menu> FinderSync::buildMenu() const
+{
+    if (!m_cache->isEnabled)
+        return std::nullopt;
+    const auto context = m_host.fromFinderSelection();
+    const auto& items = m_cache->topLevel;
+    Log::debug("[FinderSync] Building menu with ", items.size(), " cached items");
+
+    Menu menu;
+    for (const auto& item : items) {
+        if (auto entry = m_cache->builder.buildMenuItem(item, &context))
+            menu.entries.append(std::move(*entry));
+    }
+    const auto built = menu.entries.size();
+    MenuBuilder::removeRedundantSeparators(menu);
+    Log::debug("[FinderSync] Built ", built, "/", items.size(), " menu items");
+    if (menu.entries.isEmpty())
+        return std::nullopt;
+    return menu;
+}
+
+void FinderSync::loadMenuCache()
+{
+    const auto topLevel = MenuManager::shared().fetchTopLevel("context");
+    SubmenuCache submenus;
+    QSet<qint64> visited;
+    buildSubmenuCacheRecursive(topLevel, submenus, visited);
+
+    MenuBuilder builder(
+        submenus, m_presence, [this](const MenuEntry& entry) { executeMenuItem(entry.tag); });
+    // A request must not wait for the database or the disk, so every entry is built once now.
+    for (const auto& item : topLevel) {
+        if (const auto entry = builder.buildMenuItem(item, nullptr))
+            writePictures(*entry);
+    }
+    m_cache.emplace(
+        topLevel, submenus, std::move(builder), PreferencesManager::shared().finderSyncEnabled());
+    Log::info("[FinderSync] Menu cache loaded: ", topLevel.size(), " top-level items, ",
+        submenus.size(), " submenu groups");
+}
+
+void FinderSync::buildSubmenuCacheRecursive(
+    const QList<MenuItem>& items, SubmenuCache& submenus, QSet<qint64>& visited)
+{
+    for (const auto& item : items) {
+        if (item.actionType != "submenu" || !item.id)
+            continue;
+        const auto id = *item.id;
+        if (visited.contains(id)) {
+            Log::error(
+                "[FinderSync] Circular submenu reference detected at id: ", id, ", skipping");
+            continue;
+        }
+        visited.insert(id);
+        const auto children = MenuManager::shared().fetchSubmenu(id);
+        submenus.insert(id, children);
+        buildSubmenuCacheRecursive(children, submenus, visited);
+    }
+}
+
+void FinderSync::writePictures(const MenuEntry& entry)
+{
+    if (entry.image)
+        m_pictures.file(*entry.image);
+    if (entry.submenu) {
+        for (const auto& child : entry.submenu->entries)
+            writePictures(child);
+    }
+}
+
+void FinderSync::handleAppSettingChanged()
+{
+    Log::debug("Menu setting has change, reload");
+    // A picture may have been replaced under its old name.
+    IconLoader::clearCache();
+    loadMenuCache();
+    Log::setLevels(PreferencesManager::shared().logLevel());
+
+    for (const auto& volume : MountedVolumes::shared().folders()) {
+        if (isServed(volume)) {
+            Log::debug("Add mounted volume ", address(volume));
+            m_directoryURLs.insert(volume);
+        } else {
+            Log::debug("Disable use at external volume ", address(volume));
+            m_directoryURLs.remove(volume);
+        }
+    }
+    m_host.setDirectoryURLs(m_directoryURLs);
+}
+
+void FinderSync::handleDiskDidMount(const QString& folder)
+{
+    const auto description = MountedVolumes::shared().description(folder);
+    if (!description)
+        return;
+    const auto name = description->name.isEmpty() ? QString("Unknown") : description->name;
+    if (!isServed(folder)) {
+        Log::debug(
+            "[FinderSync] Volume mounted but external disabled: ", name, " at ", address(folder));
+        return;
+    }
+    Log::debug("[FinderSync] Volume mounted: ", name, " at ", address(folder));
+    m_directoryURLs.insert(folder);
+    m_host.setDirectoryURLs(m_directoryURLs);
+}
+
+void FinderSync::handleDiskDidUnmount(const QString& folder)
+{
+    m_directoryURLs.remove(folder);
+    m_host.setDirectoryURLs(m_directoryURLs);
+}
+
+bool FinderSync::isServed(const QString& volume) const
+{
+    if (PreferencesManager::shared().externalDevicesEnabled())
+        return true;
+    // Only what is known to be external stays out; of a network share nobody knows it.
+    const auto description = MountedVolumes::shared().description(volume);
+    return !description || description->isInternal.value_or(true);
+}

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Core/Actions/Menu.h"
+#include "Core/Actions/MenuBuilder.h"
+#include "Core/Data/MenuItem.h"
+#include "Platform/Base/Disposable.h"
+#include "Platform/Base/MountedVolumes.h"
+#include "Tevolta_Plugin/FileManagerHost.h"
+#include "Tevolta_Plugin/MenuPictures.h"
+
+#include <optional>
+#include <QSet>
+
+/// Answers the file manager: which folders have a menu, what the menu holds, and who carries out a
+/// chosen entry. Requests work on a copy of the stored menu, never on the database. Belongs to the
+/// main thread.
+class FinderSync {
+public:
+    FinderSync(FileManagerHost& host, MenuPictures& pictures);
+
+    /// The menu for the host's selection; nothing when no item is meant for it.
+    std::optional<Menu> menu();
+    /// Hands the chosen item to the application.
+    void executeMenuItem(qint64 tag);
+
+    QString toolbarItemName() const;
+    QString toolbarItemToolTip() const;
+
+private:
+    struct MenuCache {
+        QList<MenuItem> topLevel;
+        SubmenuCache submenus;
+        MenuBuilder builder;
+        bool isEnabled;
+    };
+
+    void loadMenuCache();
+    void buildSubmenuCacheRecursive(
+        const QList<MenuItem>& items, SubmenuCache& submenus, QSet<qint64>& visited);
+    void writePictures(const MenuEntry& entry);
+    std::optional<Menu> buildMenu() const;
+
+    void handleAppSettingChanged();
+    void handleDiskDidMount(const QString& folder);
+    void handleDiskDidUnmount(const QString& folder);
+    bool isServed(const QString& volume) const;
+
+    // FinderSync+Delegation.cpp
+    void delegateToMainApp(qint64 itemId, const MenuContext& context);
+    void ensureMainAppRunning();
+
+    FileManagerHost& m_host;
+    MenuPictures& m_pictures;
+    /// Lives as long as this object; menu entries look at it before they call back.
+    const std::shared_ptr<void> m_presence = std::make_shared<char>();
+    QSet<QString> m_directoryURLs;
+    std::optional<MenuCache> m_cache;
+    DisposeBag m_disposeBag;
+};

@@ -1,0 +1,48 @@
+#include "Tevolta_Plugin/MenuPictures.h"
+
+#include "Core/Data/AppPaths.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Log.h"
+
+#include <QBuffer>
+#include <QCryptographicHash>
+#include <QDir>
+#include <QFileInfo>
+
+namespace {
+
+/// Named by what it shows: equal pictures share a file, and one that changes gets a new name, so
+/// the file manager never shows an old one.
+QString fileName(const QImage& picture)
+{
+    QCryptographicHash digest(QCryptographicHash::Sha1);
+    digest.addData(
+        QByteArray::number(picture.width()) + ' ' + QByteArray::number(picture.format()));
+    digest.addData(QByteArrayView(picture.constBits(), picture.sizeInBytes()));
+    return QString::fromLatin1(digest.result().toHex()) + ".png";
+}
+
+}
+
+QString MenuPictures::file(const QImage& picture)
+{
+    auto& file = m_files[picture.cacheKey()];
+    if (!file.isEmpty())
+        return file;
+
+    const QDir folder(AppPaths::tmpDirectory() + "/menu-icons");
+    const auto path = folder.filePath(fileName(picture));
+    if (!QFileInfo::exists(path)) {
+        // Renamed when complete: the file manager may read it at any moment.
+        const auto unfinished = path + ".new";
+        folder.mkpath(".");
+        if (!picture.save(unfinished, "PNG")
+            || rename(
+                   QFile::encodeName(unfinished).constData(), QFile::encodeName(path).constData())
+                != 0) {
+            Log::error("[FinderSync] Can't write menu picture ", path);
+            return {};
+        }
+    }
+    return file = path;
+}

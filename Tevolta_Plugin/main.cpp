@@ -1,0 +1,24 @@
+#include "Platform/Base/SessionService.h"
+#include "Tevolta_Plugin/FileManagerObject.h"
+
+#include <QCoreApplication>
+
+int main(int argc, char** argv)
+{
+    QCoreApplication application(argc, argv);
+
+    MenuPictures pictures;
+    FileManagerHost host;
+    FinderSync finderSync(host, pictures);
+    FileManagerObject object(host, finderSync, pictures);
+
+    SessionService service(
+        "net.brenlow.Tevolta.pro.FinderSync", "/net/brenlow/Tevolta/pro/FinderSync");
+    host.directoryURLsDidChange
+        = [&] { service.announce("MonitoredFolders", object.monitoredFolders()); };
+    // The process would otherwise outlive the session it belongs to.
+    QObject::connect(&service, &SessionService::closed, &application, &QCoreApplication::quit);
+    if (!service.publish(object))
+        return 1;
+    return application.exec();
+}
