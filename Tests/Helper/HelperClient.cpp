@@ -7,16 +7,21 @@
 #include "Platform/Desktop/Alert.h"
 #include "Tests/Support/Substitute.h"
 #include "TevoltaHelper/Protocol/HelperOperations.h"
+#include "TevoltaHelper/Protocol/HelperService.h"
 
 #include <atomic>
 #include <cstdio>
 #include <QCoreApplication>
 #include <thread>
+#include <unistd.h>
 
 // Stands in the application's place and sends the calls of its command line to the helper, each a
 // JSON list of the selector and the arguments. "{"bytes": N}" is an argument of N bytes. Each
 // answer is a line {"call": index, "reply": […]} or {"call": index, "error": text}. The argument
 // "then" waits for everything before it.
+//
+// With the first argument "--trick" it tries to be served in a way that is none of its business,
+// and prints each message that the helper sends as {"message": …}.
 
 namespace {
 
@@ -60,6 +65,72 @@ Value printable(const Value& value)
 {
     const auto bytes = value.bytes();
     return bytes ? Value::dictionary({ { "bytes", bytes->size() } }) : value;
+}
+
+QByteArray existenceCall()
+{
+    return Cbor::bytes(Value::list({ 1, "fileExistsAtPath:reply:", Value::list({ "/" }) }));
+}
+
+/// Waits for a helper that was started just now.
+MessageSocket connectToHelper()
+{
+    while (true) {
+        try {
+            return MessageSocket::connectTo(HelperService::socketPath());
+        } catch (const AppError&) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        }
+    }
+}
+
+/// Prints what the helper says, until it closes the connection.
+void printMessages(MessageSocket& socket)
+{
+    try {
+        while (const auto message = socket.receive())
+            print(Value::dictionary({ { "message", QString::fromLatin1(message->toHex()) } }));
+    } catch (const AppError&) {
+        // It closed while something was still on its way.
+    }
+}
+
+/// Hands the connection to a second process, which sends the request.
+void sendFromAnotherProcess()
+{
+    auto socket = connectToHelper();
+    socket.receive();
+    if (::fork() == 0) {
+        socket.send(existenceCall());
+        ::_exit(0);
+    }
+    printMessages(socket);
+}
+
+/// Sends a request and turns into the genuine application before the helper looks.
+void sendBeforeExec(const QByteArray& application)
+{
+    // The socket gets the lowest free number, which outlives the exec as a copy.
+    const int next = ::dup(STDIN_FILENO);
+    ::close(next);
+    auto socket = connectToHelper();
+    socket.send(existenceCall());
+    const auto inherited = QByteArray::number(::dup(next));
+    ::execl(application.constData(), application.constData(), "--trick", "listen",
+        inherited.constData(), nullptr);
+}
+
+void playTrick(const QStringList& arguments)
+{
+    const auto& trick = arguments.at(2);
+    if (trick == "another process")
+        sendFromAnotherProcess();
+    else if (trick == "exec")
+        sendBeforeExec(arguments.at(3).toUtf8());
+    else if (trick == "listen") {
+        MessageSocket socket(FileDescriptor(arguments.at(3).toInt()));
+        printMessages(socket);
+    }
 }
 
 class Calls {
@@ -111,6 +182,10 @@ private:
 int main(int argc, char** argv)
 {
     QCoreApplication application(argc, argv);
+    if (argc > 2 && application.arguments().at(1) == "--trick") {
+        playTrick(application.arguments());
+        return 0;
+    }
     AskingAdministrator administrator;
     const Substitute<Administrator> administrators(administrator);
     PrintedAlerts alerts;

@@ -1,31 +1,31 @@
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/Json.h"
+#include "Platform/Base/PeerProcess.h"
 #include "Tests/Helper/HelperFixture.h"
 
 #include <csignal>
+#include <fcntl.h>
 #include <QTest>
+#include <sys/stat.h>
 
 namespace {
 
 constexpr uint user = 4242;
 constexpr uint otherUser = 4343;
 
-QString call(const Value& selector, const Value::List& arguments)
+QString call(const char* selector, const Value::List& arguments)
 {
     return Json::text(Value(Value::List { selector } + arguments));
 }
 
 QString existenceCall(const QString& path) { return call("fileExistsAtPath:reply:", { path }); }
 
-QString shellCall(const QString& command)
-{
-    return call("launchAtPath:workingDirectory:arguments:environment:echoOutput:reply:",
-        { "/bin/sh", nullptr, Value::list({ "-c", command }), nullptr, true });
-}
+/// Has a call been answered with these values?
+bool isReply(const Value& answer, const Value::List& values) { return answer["reply"] == values; }
 
 }
 
-/// The application and its helper, as on a machine of their own.
+/// The application and its helper, each with its own rights, as on a machine of their own.
 class HelperServiceTest : public QObject {
     Q_OBJECT
 
@@ -37,16 +37,168 @@ private Q_SLOTS:
             QSKIP(qPrintable(obstacle));
     }
 
-    void installsOnceForSeveralCalls()
+    void installsOnceForCallsAtTheSameTime()
     {
         HelperFixture machine;
         const auto client = machine.start(
             user, { existenceCall("/"), existenceCall("/missing"), existenceCall("/etc") });
         const auto answers = HelperFixture::answers(*client);
         QCOMPARE(answers.size(), 3);
-        QCOMPARE(answers[0]["reply"], Value::list({ true }));
-        QCOMPARE(answers[1]["reply"], Value::list({ false }));
+        QVERIFY(isReply(answers[0], { true }));
+        QVERIFY(isReply(answers[1], { false }));
+        QVERIFY(isReply(answers[2], { true }));
         QCOMPARE(machine.questions(), 1);
+        // Nothing is asked again while the helper is there.
+        QCOMPARE(HelperFixture::answers(*machine.start(user, { existenceCall("/") })).size(), 1);
+        QCOMPARE(machine.questions(), 1);
+    }
+
+    void aRefusalAnswersAllCallsAndShowsNothing()
+    {
+        HelperFixture machine;
+        machine.setAdministratorAnswer(Administrator::Answer::Dismissed);
+        const auto answers = HelperFixture::answers(
+            *machine.start(user, { existenceCall("/"), existenceCall("/etc") }));
+        QCOMPARE(answers.size(), 2);
+        for (const auto& answer : answers)
+            QCOMPARE(answer["error"], Value("没有获得管理员授权，操作已取消"));
+        QCOMPARE(machine.questions(), 1);
+        QVERIFY(machine.helperProcesses().isEmpty());
+    }
+
+    void copiesForTheUserWhereOnlyRootMayWrite()
+    {
+        HelperFixture machine;
+        FileManager::makeFolder(machine.path("protected"));
+        FileManager::replaceContents(machine.folderOf(user) + "/a.txt", "text");
+        const auto copy = call("copyItemsAtPaths:toDirectory:ownerUID:ownerGID:reply:",
+            { QStringList { machine.folderOf(user) + "/a.txt" }, machine.path("protected"), user,
+                user });
+        const auto answers = HelperFixture::answers(*machine.start(user, { copy, "then", copy }));
+        QCOMPARE(answers.size(), 2);
+        QVERIFY(isReply(answers[0], { nullptr }));
+        for (const auto* name : { "protected/a.txt", "protected/a 2.txt" })
+            QCOMPARE(FileManager::attributes(machine.path(name))->owner, user);
+    }
+
+    void largeContentsAndAbsentValues()
+    {
+        HelperFixture machine;
+        constexpr qint64 size = 10'000'000;
+        const auto file = machine.path("large");
+        const auto answers = HelperFixture::answers(*machine.start(user,
+            {
+                call("writeDataAtPath:data:reply:",
+                    { file, Value::dictionary({ { "bytes", size } }) }),
+                call("readDataAtPath:reply:", { file }),
+                call("readDataAtPath:reply:", { machine.path("missing") }),
+                call("findFilesInDirectory:namePattern:typeFilter:maxDepth:limit:reply:",
+                    { machine.path("run"), nullptr, "file", 0, 1 }),
+            }));
+        QCOMPARE(answers.size(), 4);
+        QVERIFY(isReply(answers[0], { nullptr }));
+        QVERIFY(isReply(answers[1], { Value::dictionary({ { "bytes", size } }), nullptr }));
+        QVERIFY(answers[2]["reply"].list()->first().isNull());
+        QCOMPARE(answers[2]["reply"].list()->last().list()->first(), Value("NSCocoaErrorDomain"));
+        QCOMPARE(answers[3]["reply"].list()->first().list()->size(), 1);
+    }
+
+    void replacesOnlyALowerBuild()
+    {
+        HelperFixture machine;
+        const auto connect = [&] {
+            QCOMPARE(
+                HelperFixture::answers(*machine.start(user, { existenceCall("/") })).size(), 1);
+        };
+        connect();
+        const auto first = machine.helperProcesses();
+        QCOMPARE(first.size(), 1);
+        machine.setBundledBuild("10");
+        connect();
+        QCOMPARE(machine.helperProcesses(), first);
+
+        machine.setBundledBuild("12");
+        connect();
+        QCOMPARE(machine.questions(), 2);
+        const auto second = machine.helperProcesses();
+        QCOMPARE(second.size(), 1);
+        QVERIFY(second != first);
+    }
+
+    void aKilledHelperFailsItsCallsOnceAndComesBack()
+    {
+        HelperFixture machine;
+        const auto pipe = machine.path("pipe").toUtf8();
+        QCOMPARE(::mkfifo(pipe.constData(), 0600), 0);
+        const auto client = machine.start(user,
+            { call("readDataAtPath:reply:", { machine.path("pipe") }), "then",
+                existenceCall("/") });
+        // Opens when the helper reads at the other end.
+        const int writing = ::open(pipe.constData(), O_WRONLY);
+        QVERIFY(writing >= 0);
+        ::kill(machine.helperProcesses().value(0), SIGKILL);
+        const auto answers = HelperFixture::answers(*client);
+        ::close(writing);
+        QCOMPARE(answers.size(), 2);
+        QCOMPARE(
+            answers[0]["error"], Value("无法连接到 Root 权限助手。请到「设置 → 诊断」重新安装。"));
+        QVERIFY(isReply(answers[1], { true }));
+    }
+
+    void servesOnlyTheApplicationOfAPermittedUser_data()
+    {
+        QTest::addColumn<uint>("caller");
+        QTest::addColumn<bool>("isCopy");
+        QTest::addColumn<QString>("trick");
+        QTest::addColumn<bool>("isServed");
+        QTest::addColumn<QString>("logged");
+        QTest::newRow("the application") << user << false << "" << true << "Connection accepted";
+        QTest::newRow("another user") << otherUser << false << "" << false << "OSStatus=1\n";
+        QTest::newRow("another program, a copy of the application")
+            << user << true << "" << false << "OSStatus=13\n";
+        QTest::newRow("a socket in the hands of another process")
+            << user << false << "another process" << false << "OSStatus=13\n";
+        QTest::newRow("a request from before the application was started")
+            << user << true << "exec" << false << "OSStatus=71\n";
+    }
+    void servesOnlyTheApplicationOfAPermittedUser()
+    {
+        QFETCH(uint, caller);
+        QFETCH(bool, isCopy);
+        QFETCH(QString, trick);
+        QFETCH(bool, isServed);
+        QFETCH(QString, logged);
+        HelperFixture machine;
+        QVERIFY(
+            isReply(HelperFixture::answers(*machine.start(user, { existenceCall("/") })).value(0),
+                { true }));
+
+        auto program = machine.application();
+        if (isCopy) {
+            program = machine.folderOf(caller) + "/copy";
+            FileManager::copy(machine.application(), program);
+        }
+        auto arguments = QStringList { "--trick", trick, machine.application() };
+        if (trick.isEmpty())
+            arguments = QStringList { existenceCall("/") };
+        // The helper looks only after the program has become the application.
+        const auto helper = machine.helperProcesses().value(0);
+        if (trick == "exec")
+            ::kill(helper, SIGSTOP);
+        const auto client = machine.start(caller, arguments, program);
+        if (trick == "exec") {
+            const auto executable = QStringLiteral("/proc/%1/exe").arg(client->processId());
+            QTRY_COMPARE_WITH_TIMEOUT(
+                FileIdentity::of(executable), FileIdentity::of(machine.application()), 60'000);
+            ::kill(helper, SIGCONT);
+        }
+
+        const auto answers = HelperFixture::answers(*client);
+        if (isServed)
+            QVERIFY(isReply(answers.value(0), { true }));
+        else
+            QVERIFY(answers.isEmpty() || answers.value(0)["error"].text());
+        QTRY_VERIFY_WITH_TIMEOUT(machine.log().contains(logged), 30'000);
     }
 };
 

@@ -65,7 +65,7 @@ pid_t startHelper(const sigset_t& originalMask)
 
     const auto helper = ::fork();
     if (helper == 0) {
-        ::prctl(PR_SET_PDEATHSIG, SIGTERM);
+        ::prctl(PR_SET_PDEATHSIG, SIGKILL);
         ::sigprocmask(SIG_SETMASK, &originalMask, nullptr);
         char* const arguments[] { const_cast<char*>(program.constData()), nullptr };
         ::execve(program.constData(), arguments, variables.data());
@@ -100,7 +100,8 @@ pid_t startHelper(const sigset_t& originalMask)
         int status = 0;
         while (helper > 0 && ::waitpid(helper, &status, WNOHANG) == 0) {
             if (::sigwaitinfo(&signals, nullptr) == SIGTERM) {
-                ::kill(helper, SIGTERM);
+                // It has nothing to put away, and one that hangs must go, too.
+                ::kill(helper, SIGKILL);
                 ::waitpid(helper, nullptr, 0);
                 ::_exit(EXIT_SUCCESS);
             }

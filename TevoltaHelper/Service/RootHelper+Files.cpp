@@ -1,5 +1,6 @@
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/FileOwner.h"
+#include "Platform/Base/FileReplacement.h"
 #include "Platform/Base/FolderReader.h"
 #include "Platform/Base/FreeName.h"
 #include "Platform/Base/Log.h"
@@ -110,7 +111,12 @@ void RootHelper::readDataAtPath(const QString& path, Reply<Outcome<QByteArray>> 
 void RootHelper::writeDataAtPath(
     const QString& path, const QByteArray& data, Reply<Outcome<void>> reply)
 {
-    reply(Outcome<void>::of([&] { FileManager::replaceContents(path, data); }));
+    reply(Outcome<void>::of([&] {
+        // A link could lead the contents anywhere.
+        FileReplacement file(path, 0644, FileReplacement::Links::Replaced);
+        file.write(data.constData(), data.size());
+        file.finish();
+    }));
 }
 
 void RootHelper::fileExistsAtPath(const QString& path, Reply<bool> reply)

@@ -1,0 +1,322 @@
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/FileOwner.h"
+#include "Tests/Support/LogRecorder.h"
+#include "TevoltaHelper/Service/RootHelper.h"
+
+#include <fcntl.h>
+#include <QTemporaryDir>
+#include <QTest>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr uint somebody = 4242;
+
+/// Calls an operation that replies before it returns, exactly once.
+template <class T, class Call>
+T replyOf(Call call)
+{
+    QList<T> replies;
+    call([&](T reply) { replies.append(std::move(reply)); });
+    if (replies.size() != 1)
+        qFatal("%d replies", int(replies.size()));
+    return replies.first();
+}
+
+QStringList sorted(QStringList texts)
+{
+    texts.sort();
+    return texts;
+}
+
+}
+
+/// The helper's work on files, without a link in between.
+class RootHelperFilesTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void init()
+    {
+        m_folder = std::make_unique<QTemporaryDir>();
+        FileManager::makeFolder(path("target"));
+    }
+
+    void cleanup() { FileManager::remove(m_folder->path()); }
+
+    void batchKeepsWhatIsThere_data()
+    {
+        QTest::addColumn<QStringList>("present");
+        QTest::addColumn<QString>("name");
+        QTest::addColumn<QString>("expected");
+        QTest::newRow("free") << QStringList {} << "a.txt"
+                              << "a.txt";
+        QTest::newRow("two taken") << QStringList { "a.txt", "a 2.txt" } << "a.txt"
+                                   << "a 3.txt";
+        QTest::newRow("hidden") << QStringList { ".bashrc" } << ".bashrc"
+                                << ".bashrc 2";
+        QTest::newRow("last dot counts") << QStringList { "archive.tar.gz" } << "archive.tar.gz"
+                                         << "archive.tar 2.gz";
+    }
+    void batchKeepsWhatIsThere()
+    {
+        QFETCH(QStringList, present);
+        QFETCH(QString, name);
+        QFETCH(QString, expected);
+        for (const auto& taken : present)
+            write("target/" + taken, "old");
+        write(name, "new");
+
+        QVERIFY(copyItems({ path(name) }));
+        QCOMPARE(FileManager::contents(path("target/" + expected)), "new");
+        for (const auto& taken : present)
+            QCOMPARE(FileManager::contents(path("target/" + taken)), "old");
+    }
+
+    void neverWritesThroughPlantedLinks()
+    {
+        write("secret", "secret");
+        write("a.txt", "new");
+        FileManager::makeLink(path("target/a.txt"), path("nowhere"));
+        QVERIFY(copyItems({ path("a.txt") }));
+        QVERIFY(!FileManager::exists(path("nowhere")));
+        QCOMPARE(FileManager::contents(path("target/a 2.txt")), "new");
+
+        FileManager::makeLink(path("target/b.txt"), path("secret"));
+        QVERIFY(!copyItem(path("a.txt"), path("target/b.txt")));
+        QVERIFY(replyOf<Outcome<void>>(
+            [&](auto reply) { m_helper.writeDataAtPath(path("target/b.txt"), "data", reply); }));
+        QCOMPARE(FileManager::contents(path("secret")), "secret");
+        QCOMPARE(FileManager::contents(path("target/b.txt")), "data");
+    }
+
+    void batchGoesOnAfterAFailure()
+    {
+        LogRecorder log;
+        write("a", "a");
+        write("c", "c");
+        const auto outcome = replyOf<Outcome<void>>([&](auto reply) {
+            m_helper.moveItemsAtPaths(
+                { path("a"), path("missing"), path("c") }, path("new/deep"), {}, {}, reply);
+        });
+        const auto error = errorAs<FileError>(outcome.error());
+        QVERIFY(error);
+        QCOMPARE(error->path, path("missing"));
+        QCOMPARE(FileManager::list(path("new/deep")), QStringList({ "a", "c" }));
+        QVERIFY(!FileManager::exists(path("a")));
+        QVERIFY(log.contains("[RootHelper] Failed to move " + path("missing") + ": "));
+    }
+
+    void refusesAFolderInsideItself()
+    {
+        write("target/inner/file", "x");
+        QVERIFY(!copyItem(path("target"), path("target/inner/copy")));
+        QCOMPARE(FileManager::list(path("target/inner")), QStringList { "file" });
+    }
+
+    void ownersOfNewAndExistingFolders()
+    {
+        if (::geteuid() != 0)
+            QSKIP("needs root");
+        const auto create = [&](const QString& folder) {
+            return bool(replyOf<Outcome<void>>([&](auto reply) {
+                m_helper.createDirectoryAtPath(path(folder), true, somebody, somebody, reply);
+            }));
+        };
+        write("target/kept", "x");
+        QVERIFY(create("target"));
+        QVERIFY(create("parent/made"));
+        QCOMPARE(owner("target"), 0U);
+        QCOMPARE(owner("target/kept"), 0U);
+        QCOMPARE(owner("parent"), 0U);
+        QCOMPARE(owner("parent/made"), somebody);
+
+        // The whole copy changes hands, also behind a name that is no text; what a link in it
+        // leads to does not.
+        write("source/inner/file", "x");
+        const QByteArray unreadable("/\xff");
+        ::close(::creat((path("source").toUtf8() + unreadable).constData(), 0644));
+        FileManager::makeLink(path("source/link"), path("target/kept"));
+        QVERIFY(copyItems({ path("source") }, somebody));
+        for (const auto* name : { "source", "source/inner", "source/inner/file", "source/link" })
+            QCOMPARE(owner(QStringLiteral("target/") + name), somebody);
+        struct stat status;
+        QCOMPARE(::lstat((path("target/source").toUtf8() + unreadable).constData(), &status), 0);
+        QCOMPARE(status.st_uid, somebody);
+        QCOMPARE(owner("target/kept"), 0U);
+    }
+
+    void copiesCarryNoForeignRights()
+    {
+        if (::geteuid() != 0)
+            QSKIP("needs root");
+        write("tool", "x");
+        changeOwner(path("tool"), somebody, somebody);
+        FileManager::setPermissions(path("tool"), 04755);
+        QVERIFY(copyItem(path("tool"), path("copy")));
+        QCOMPARE(FileManager::attributes(path("copy"))->permissions, 0755);
+    }
+
+    void finds_data()
+    {
+        QTest::addColumn<std::optional<QString>>("pattern");
+        QTest::addColumn<QString>("type");
+        QTest::addColumn<int>("depth");
+        QTest::addColumn<int>("limit");
+        QTest::addColumn<QStringList>("expected");
+        using Pattern = std::optional<QString>;
+        QTest::newRow("all") << Pattern() << "any" << 0 << 0
+                             << QStringList { "a.txt", "abbc", "abc", "link", "sub", "sub/b.Txt",
+                                    "sub/btxt" };
+        QTest::newRow("case of letters")
+            << Pattern("*.TXT") << "file" << 0 << 0 << QStringList { "a.txt", "sub/b.Txt" };
+        QTest::newRow("one character") << Pattern("a?c") << "" << 0 << 0 << QStringList { "abc" };
+        QTest::newRow("no brackets") << Pattern("[a]*") << "" << 0 << 0 << QStringList {};
+        QTest::newRow("folders, links to them included")
+            << Pattern() << "directory" << 0 << 0 << QStringList { "link", "sub" };
+        QTest::newRow("direct children")
+            << Pattern("*t*") << "" << 1 << 0 << QStringList { "a.txt" };
+        QTest::newRow("negative depth") << Pattern() << "" << -1 << 0 << QStringList {};
+        QTest::newRow("negative limit") << Pattern() << "" << 0 << -1 << QStringList {};
+    }
+    void finds()
+    {
+        QFETCH(std::optional<QString>, pattern);
+        QFETCH(QString, type);
+        QFETCH(int, depth);
+        QFETCH(int, limit);
+        QFETCH(QStringList, expected);
+        makeTree();
+        auto found = find(pattern, type, depth, limit);
+        for (auto& item : found)
+            item.remove(0, path("tree/").size());
+        QCOMPARE(sorted(found), expected);
+    }
+
+    void findsFoldersFirstAndStopsAtTheLimit()
+    {
+        makeTree();
+        const auto all = find({}, "", 0, 0);
+        QVERIFY(all.indexOf(path("tree/sub")) < all.indexOf(path("tree/sub/btxt")));
+        for (int limit = 1; limit <= all.size(); ++limit)
+            QCOMPARE(find({}, "", 0, limit), all.first(limit));
+    }
+
+    void attributesOfALinkToAFolder()
+    {
+        FileManager::makeLink(path("link"), path("target"));
+        const auto attributes = replyOf<Outcome<Value>>([&](auto reply) {
+            m_helper.getFileAttributesAtPath(path("link"), reply);
+        }).value();
+        QCOMPARE(attributes["isSymbolicLink"], Value(true));
+        QCOMPARE(attributes["isDirectory"], Value(true));
+        QCOMPARE(attributes["isFile"], Value(false));
+        QCOMPARE(attributes["size"], Value(path("target").size()));
+    }
+
+    void changesDateAndPermissions()
+    {
+        write("old", "x");
+        FileManager::setModified(path("old"), QDateTime::fromSecsSinceEpoch(1'000'000));
+        const auto copyModified = [&](const QString& name, bool modifyDate) {
+            QVERIFY(replyOf<Outcome<void>>([&](auto reply) {
+                m_helper.copyItemAtPath(path("old"), path(name), modifyDate, {}, {}, reply);
+            }));
+        };
+        copyModified("same", false);
+        copyModified("fresh", true);
+        QCOMPARE(FileManager::attributes(path("same"))->modified.toSecsSinceEpoch(), 1'000'000);
+        QVERIFY(
+            FileManager::attributes(path("fresh"))->modified.secsTo(QDateTime::currentDateTime())
+            < 3600);
+
+        QVERIFY(replyOf<Outcome<void>>(
+            [&](auto reply) { m_helper.setFilePermissionsAtPath(path("same"), 0640, reply); }));
+        const auto attributes = replyOf<Outcome<Value>>(
+            [&](auto reply) { m_helper.getFileAttributesAtPath(path("same"), reply); });
+        QCOMPARE(attributes.value()["permissions"], Value("640"));
+    }
+
+    void extendedAttributes()
+    {
+        write("file", "x");
+        const auto names = [&] {
+            return replyOf<Outcome<QStringList>>([&](auto reply) {
+                m_helper.listExtendedAttributesAtPath(path("file"), reply);
+            }).value();
+        };
+        const auto set = [&](const QString& item, const QByteArray& value) {
+            return replyOf<Outcome<void>>([&](auto reply) {
+                m_helper.setExtendedAttributeAtPath(path(item), "tag", value, reply);
+            });
+        };
+        const auto get = [&] {
+            return replyOf<Outcome<QByteArray>>([&](auto reply) {
+                m_helper.getExtendedAttributeAtPath(path("file"), "tag", reply);
+            });
+        };
+        QCOMPARE(names(), QStringList());
+        if (const auto outcome = set("file", "value"); !outcome)
+            QSKIP(qPrintable("the file system keeps none: " + outcome.errorText()));
+        QCOMPARE(names(), QStringList { "tag" });
+        QCOMPARE(get().value(), "value");
+        QVERIFY(set("file", {}));
+        QCOMPARE(get().value(), QByteArray());
+
+        QVERIFY(replyOf<Outcome<void>>([&](auto reply) {
+            m_helper.removeExtendedAttributeAtPath(path("file"), "tag", reply);
+        }));
+        QCOMPARE(errorAs<AppError>(get().error())->code(), ENODATA);
+        // The link itself can't carry any, and what it leads to isn't touched.
+        FileManager::makeLink(path("link"), path("file"));
+        QCOMPARE(errorAs<AppError>(set("link", "x").error())->code(), EPERM);
+    }
+
+private:
+    QString path(const QString& name) const { return m_folder->filePath(name); }
+    uint owner(const QString& name) const { return FileManager::attributes(path(name))->owner; }
+
+    void write(const QString& name, const QByteArray& contents) const
+    {
+        FileManager::makeFolder(QFileInfo(path(name)).path());
+        FileManager::replaceContents(path(name), contents);
+    }
+
+    void makeTree() const
+    {
+        for (const auto* name : { "a.txt", "abc", "abbc", "sub/b.Txt", "sub/btxt" })
+            write(QStringLiteral("tree/") + name, "x");
+        FileManager::makeLink(path("tree/link"), path("target"));
+        write("target/not entered", "x");
+        FileManager::makeLink(path("tree/dangling"), path("nowhere"));
+    }
+
+    QStringList find(
+        const std::optional<QString>& pattern, const QString& type, int depth, int limit)
+    {
+        return replyOf<Outcome<QStringList>>([&](auto reply) {
+            m_helper.findFilesInDirectory(path("tree"), pattern, type, depth, limit, reply);
+        }).value();
+    }
+
+    bool copyItem(const QString& source, const QString& destination)
+    {
+        return bool(replyOf<Outcome<void>>([&](auto reply) {
+            m_helper.copyItemAtPath(source, destination, false, {}, {}, reply);
+        }));
+    }
+
+    bool copyItems(const QStringList& sources, RootHelper::OwnerId user = {})
+    {
+        return bool(replyOf<Outcome<void>>([&](auto reply) {
+            m_helper.copyItemsAtPaths(sources, path("target"), user, user, reply);
+        }));
+    }
+
+    RootHelper m_helper;
+    std::unique_ptr<QTemporaryDir> m_folder;
+};
+
+QTEST_GUILESS_MAIN(RootHelperFilesTest)
+#include "RootHelperFilesTest.moc"
