@@ -25,6 +25,8 @@ const QDBusArgument& operator>>(const QDBusArgument& argument, MenuRow& row);
 /// What file managers call. Slots and properties are named as they are seen on the bus.
 class FileManagerObject : public QObject {
     Q_OBJECT
+    // Properties are looked up under this name, methods under the one given when publishing.
+    Q_CLASSINFO("D-Bus Interface", "net.brenlow.Tevolta.pro.FinderSync")
     Q_PROPERTY(QStringList MonitoredFolders READ monitoredFolders)
     Q_PROPERTY(QString ToolbarItemName READ toolbarItemName)
     Q_PROPERTY(QString ToolbarItemToolTip READ toolbarItemToolTip)

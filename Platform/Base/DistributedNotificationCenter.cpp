@@ -55,7 +55,7 @@ public Q_SLOTS:
         runTask([&] {
             // Another copy of the program may run on the same desktop with its own data.
             if (container.isEmpty() || container == containerFolder())
-                m_deliver({ name, Json::parse(info), sender });
+                m_deliver({ name, info.isEmpty() ? Value() : Json::parse(info), sender });
         });
     }
 

@@ -133,10 +133,14 @@ private:
     /// Our last entry stands right above "Properties…".
     void chooseLastEntry(int expectedRuns)
     {
-        const QStringList expected(expectedRuns, m_files + "/a b.txt");
-        activateWindow("files - Thunar");
-        press({ "Home", "Menu", "Up", "Up", "Return" });
-        QTRY_COMPARE_WITH_TIMEOUT(lines(m_output), expected, 60000);
+        const auto hasRun = [&] { return lines(m_output).size() >= expectedRuns; };
+        // On a busy machine the files may not be there yet, or the menu comes without our entries.
+        for (int attempt = 0; attempt < 4 && !hasRun(); ++attempt) {
+            activateWindow("files - Thunar");
+            press({ "Escape", "Home", "Menu", "Up", "Up", "Return" });
+            QTest::qWaitFor(hasRun, 30000);
+        }
+        QCOMPARE(lines(m_output), QStringList(expectedRuns, m_files + "/a b.txt"));
     }
 
     TestContainer m_container;

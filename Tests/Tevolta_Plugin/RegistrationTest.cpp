@@ -112,6 +112,18 @@ private Q_SLOTS:
         QVERIFY(ExtensionRegistry::registration(identifier)->isInUse);
     }
 
+    void propertiesCanBeRead()
+    {
+        QVERIFY(pluginkit(m_own, { "-e", "use", "-i", identifier }));
+        auto question = QDBusMessage::createMethodCall(identifier,
+            "/net/brenlow/Tevolta/pro/FinderSync", "org.freedesktop.DBus.Properties", "Get");
+        question << identifier << "MonitoredFolders";
+        const auto answer = QDBusConnection::sessionBus().call(question);
+        QCOMPARE(answer.errorMessage(), QString());
+        QVERIFY(answer.arguments().value(0).value<QDBusVariant>().variant().toStringList().contains(
+            "/"));
+    }
+
     void listsAndRefuses()
     {
         forgetRegistration();

@@ -7,6 +7,8 @@
 
 #include <cstdio>
 #include <QCoreApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
 #include <QProcess>
 #include <QRegularExpression>
 #include <QTest>
@@ -101,6 +103,23 @@ private Q_SLOTS:
         ended.dispose();
         QCOMPARE(heard, QStringList());
         QTRY_COMPARE_WITH_TIMEOUT(heard, QStringList({ "me 2", "me 4" }), 60000);
+    }
+
+    /// They name neither a container nor contents.
+    void otherProgramsMayPost()
+    {
+        if (qEnvironmentVariableIsEmpty("DBUS_SESSION_BUS_ADDRESS"))
+            QSKIP("There is no session bus");
+        int heard = 0;
+        DisposeBag bag;
+        DistributedNotificationCenter::shared()
+            .observe("changed", [&](const Notification&) { ++heard; })
+            .disposedBy(bag);
+        auto signal = QDBusMessage::createSignal("/net/brenlow/Tevolta/pro/Notifications",
+            "net.brenlow.Tevolta.pro.Notifications", "Posted");
+        signal << "changed" << "" << "" << "";
+        QVERIFY(QDBusConnection::sessionBus().send(signal));
+        QTRY_COMPARE_WITH_TIMEOUT(heard, 1, 60000);
     }
 };
 
