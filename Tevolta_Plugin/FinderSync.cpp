@@ -105,6 +105,7 @@ void FinderSync::loadMenuCache()
     MenuBuilder builder(
         submenus, m_presence, [this](const MenuEntry& entry) { executeMenuItem(entry.tag); });
     // A request must not wait for the database or the disk, so every entry is built once now.
+    m_pictures.clear();
     for (const auto& item : topLevel) {
         if (const auto entry = builder.buildMenuItem(item, nullptr))
             writePictures(*entry);

@@ -4,7 +4,7 @@
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/Log.h"
 
-#include <QBuffer>
+#include <QCoreApplication>
 #include <QCryptographicHash>
 #include <QDir>
 #include <QFileInfo>
@@ -34,7 +34,7 @@ QString MenuPictures::file(const QImage& picture)
     const auto path = folder.filePath(fileName(picture));
     if (!QFileInfo::exists(path)) {
         // Renamed when complete: the file manager may read it at any moment.
-        const auto unfinished = path + ".new";
+        const auto unfinished = path + '.' + QString::number(QCoreApplication::applicationPid());
         folder.mkpath(".");
         if (!picture.save(unfinished, "PNG")
             || rename(

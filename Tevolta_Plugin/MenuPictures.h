@@ -8,6 +8,8 @@ class MenuPictures {
 public:
     /// The path of a PNG file with this picture. Empty when it can't be written.
     QString file(const QImage& picture);
+    /// Looks for each file anew from now on. Call it when the pictures are loaded again.
+    void clear() { m_files.clear(); }
 
 private:
     QHash<qint64, QString> m_files;
