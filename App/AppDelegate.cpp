@@ -5,11 +5,13 @@
 #include "Core/Analytics/Analytics.h"
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/Notifications.h"
+#include "Core/Updates/UpdaterService.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/TerminationSignals.h"
 #include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/UserNotificationCenter.h"
 
 #include <QApplication>
 #include <QEventLoop>
@@ -63,6 +65,13 @@ void AppDelegate::applicationDidFinishLaunching()
     });
     LogManager::shared().setup();
     logLaunchDiagnostics();
+    UpdaterService::shared();
+    UserNotificationCenter::shared()
+        .observeClicks([](const QString& identifier, const QString&) {
+            if (identifier == UpdaterService::reminderNotificationIdentifier)
+                UpdaterService::shared().checkForUpdates();
+        })
+        .disposedBy(m_disposeBag);
 
     const auto& bundle = Bundle::main();
     Analytics::signal(Analytics::Event::appLaunched,

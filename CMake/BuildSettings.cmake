@@ -8,3 +8,6 @@ set(TEVOLTA_CRASH_REPORT_DSN "CRASH_REPORT_DSN" CACHE STRING
 set(TEVOLTA_ANALYTICS_APP_ID "ANALYTICS_APP_ID" CACHE STRING
     "Identifies the program in usage signals; none are sent with the placeholder")
 set(TEVOLTA_ANALYTICS_URL "" CACHE STRING "Usage signals go here; none when empty")
+set(TEVOLTA_APPCAST_URL "" CACHE STRING "List of the published versions; no updates when empty")
+set(TEVOLTA_UPDATE_KEY "" CACHE STRING "Public Ed25519 key of the publisher, in Base64")
+set(TEVOLTA_UPDATE_INTERVAL 86400 CACHE STRING "Seconds between automatic update checks")

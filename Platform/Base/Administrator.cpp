@@ -30,7 +30,7 @@ ChildProcess::Result runToEnd(const QString& program, const QStringList& argumen
 
 class RealAdministrator : public Administrator {
 public:
-    Answer run(const QString& path) override
+    Answer run(const QString& path, const QStringList& arguments) override
     {
         // Without links, so that what was judged is what runs.
         const auto program = QFileInfo(path).canonicalFilePath();
@@ -38,19 +38,19 @@ public:
             return { Answer::UnsafeProgram };
         try {
             // Without a system bus pkexec fails, also for root.
-            return ::getuid() == 0 ? ran(runToEnd(program, {})) : ask(program);
+            return ::getuid() == 0 ? ran(runToEnd(program, arguments)) : ask(program, arguments);
         } catch (const AppError& error) {
             return { Answer::Ran, -1, error.text() };
         }
     }
 
 private:
-    static Answer ask(const QString& program)
+    static Answer ask(const QString& program, const QStringList& arguments)
     {
         const auto pkexec = QStandardPaths::findExecutable("pkexec");
         if (pkexec.isEmpty())
             return { Answer::CannotAsk };
-        const auto result = runToEnd(pkexec, { program });
+        const auto result = runToEnd(pkexec, QStringList(program) + arguments);
         switch (result.exitCode) {
         case questionDismissed: return { Answer::Dismissed };
         case notAuthorized: return { Answer::Refused };

@@ -2,7 +2,7 @@
 
 #include "Platform/Base/Service.h"
 
-#include <QString>
+#include <QStringList>
 
 /// Runs programs as root, with the administrator's consent.
 class Administrator : public Service<Administrator> {
@@ -28,6 +28,6 @@ public:
     };
 
     /// Waits for the administrator's answer and for the program's end.
-    virtual Answer run(const QString& program) = 0;
+    virtual Answer run(const QString& program, const QStringList& arguments = {}) = 0;
     static Administrator& real();
 };

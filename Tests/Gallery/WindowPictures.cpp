@@ -2,6 +2,7 @@
 
 #include "App/AppDelegate.h"
 #include "App/MainWindowController.h"
+#include "Core/Updates/UpdateWindow.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/GlobalQueue.h"
 #include "Platform/Base/Localized.h"
@@ -45,6 +46,7 @@ void saveWindowPictures(const QString& prefix)
         }.ask();
     });
 
+    UpdateWindow update;
     for (const auto scheme : { ColorScheme::Light, ColorScheme::Dark }) {
         Appearance::shared().setScheme(scheme);
         const auto name = prefix + (scheme == ColorScheme::Dark ? "-dark-" : "-light-");
@@ -58,6 +60,14 @@ void saveWindowPictures(const QString& prefix)
         save(preferences.window(), name + "preferences.png");
         preferences.showAboutPane();
         save(preferences.window(), name + "preferences-about.png");
+        update.showUpdate({ .update = { .version = "2.2.0" },
+                              .notes = localized("新文件菜单打开得更快。") },
+            "2.1.2");
+        update.show();
+        save(update, name + "update.png");
+        update.showProgress(0.4);
+        save(update, name + "update-download.png");
+        update.hide();
         for (auto* menu : menus) {
             menu->menu()->popup({ 40, 40 });
             save(*menu->menu(), name + "menu-" + QString::number(menus.indexOf(menu)) + ".png");

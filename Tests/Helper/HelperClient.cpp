@@ -28,7 +28,7 @@ namespace {
 /// Passes the question on to the test, which plays the administrator.
 class AskingAdministrator : public Administrator {
 public:
-    Answer run(const QString& program) override
+    Answer run(const QString& program, const QStringList&) override
     {
         auto socket = MessageSocket::connectTo(SystemFolders::runtime() + "/administrator.sock");
         socket.send(Cbor::bytes(program));

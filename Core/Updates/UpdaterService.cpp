@@ -1,0 +1,258 @@
+#include "Core/Updates/UpdaterService.h"
+
+#include "Core/Updates/UpdateError.h"
+#include "Core/Updates/UpdateInstallation.h"
+#include "Core/Updates/UpdateWindow.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/HttpClient.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Successor.h"
+#include "Platform/Base/UserDefaults.h"
+#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/DesktopWindows.h"
+#include "Platform/Desktop/UserNotificationCenter.h"
+
+#include <QApplication>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto automaticChecksKey = "TVLUpdateAutomaticChecks";
+constexpr auto lastCheckKey = "TVLUpdateLastCheckAt";
+constexpr std::chrono::seconds ordinaryInterval = 24h;
+// An overdue check leaves the start of the program alone.
+constexpr std::chrono::seconds startDelay = 10s;
+constexpr qint64 largestFeed = 1024 * 1024;
+constexpr int succeeded = 200;
+
+UserDefaults defaults() { return UserDefaults("net.brenlow.Tevolta.pro"); }
+
+}
+
+UpdaterService::Settings UpdaterService::Settings::ofBundle()
+{
+    const auto& bundle = Bundle::main();
+    const auto text = [&](const char* name) { return bundle.setting(name).value_or(QString()); };
+    const auto interval = text("TVLUpdateInterval").toLongLong();
+    return {
+        .appcastURL = text("TVLAppcastURL"),
+        .key = text("TVLUpdateKey"),
+        .interval = interval > 0 ? std::chrono::seconds(interval) : ordinaryInterval,
+        .runningVersion = text("CFBundleShortVersionString"),
+        .runningBuild = text("CFBundleVersion"),
+    };
+}
+
+UpdaterService& UpdaterService::shared()
+{
+    static auto* service = new UpdaterService(Settings::ofBundle());
+    return *service;
+}
+
+UpdaterService::UpdaterService(Settings settings, Clock& clock)
+    : m_settings(std::move(settings))
+    , m_clock(clock)
+{
+    Log::info("[Updater] Started, automatic checks: ", automaticallyChecksForUpdates());
+    scheduleNextCheck();
+}
+
+UpdaterService::~UpdaterService()
+{
+    m_nextCheck.dispose();
+    m_work.dispose();
+}
+
+bool UpdaterService::automaticallyChecksForUpdates() const
+{
+    const auto stored = defaults().value(automaticChecksKey);
+    return !stored || stored->boolean().value_or(true);
+}
+
+void UpdaterService::setAutomaticallyChecksForUpdates(bool checks)
+{
+    defaults().setValue(automaticChecksKey, checks);
+    scheduleNextCheck();
+}
+
+void UpdaterService::scheduleNextCheck()
+{
+    m_nextCheck.dispose();
+    if (!m_settings.isConfigured() || !automaticallyChecksForUpdates())
+        return;
+    const auto last = defaults().value(lastCheckKey).value_or(Value()).integer().value_or(0);
+    const auto passed = std::chrono::seconds(QDateTime::currentSecsSinceEpoch() - last);
+    // A clock that was set back must not put the check off for years.
+    const auto wait = std::clamp(m_settings.interval - passed, startDelay, m_settings.interval);
+    m_nextCheck = m_clock.callAfter(wait, [this] { check(Asker::Schedule); });
+}
+
+void UpdaterService::checkForUpdates()
+{
+    removeReminder();
+    if (!m_settings.isConfigured()) {
+        showFailure(UpdateError(UpdateError::NotConfigured).text());
+        return;
+    }
+    if (m_window && m_window->isVisible()) {
+        DesktopWindows::activate(*m_window);
+        return;
+    }
+    window().showChecking();
+    window().show();
+    DesktopWindows::activate(window());
+    check(Asker::User);
+}
+
+void UpdaterService::check(Asker asker)
+{
+    defaults().setValue(lastCheckKey, QDateTime::currentSecsSinceEpoch());
+    m_work.dispose();
+    const int number = ++m_checkNumber;
+    const HttpRequest request { .url = m_settings.appcastURL, .largestBody = largestFeed };
+    m_work = HttpClient::send(request, [=, this](const Outcome<HttpResponse>& response) {
+        const auto result = Outcome<std::optional<AppcastItem>>::of([&] {
+            if (response.value().status != succeeded)
+                throw UpdateError(UpdateError::ServerFailed, QString::number(response.value().status));
+            return Appcast(response.value().body).update(m_settings.runningBuild, m_settings.key);
+        });
+        MainQueue::post([=, this] {
+            if (number == m_checkNumber)
+                finishCheck(asker, result);
+        });
+    });
+}
+
+void UpdaterService::finishCheck(Asker asker, const Outcome<std::optional<AppcastItem>>& result)
+{
+    scheduleNextCheck();
+    if (result && result.value()) {
+        if (asker == Asker::User)
+            showUpdate(*result.value());
+        else
+            announceScheduled(*result.value());
+        return;
+    }
+    if (asker == Asker::Schedule) {
+        if (!result)
+            Log::warning("[Updater] Scheduled check failed: ", result.error());
+        return;
+    }
+    window().hide();
+    if (!result)
+        showFailure(result.errorText());
+    else
+        Alert { .message = localized("已是最新版本"),
+            .detail = localized("正在运行的是 %@。", m_settings.runningVersion) }
+            .ask();
+}
+
+void UpdaterService::announceScheduled(const AppcastItem& item)
+{
+    const bool isInFocus = QApplication::activeWindow() != nullptr;
+    Log::info("[Updater] Scheduled update ", item.update.version, ", immediateFocus: ", isInFocus);
+    if (isInFocus)
+        showUpdate(item);
+    else
+        postReminder(item);
+}
+
+void UpdaterService::postReminder(const AppcastItem& item)
+{
+    const UserNotification reminder {
+        .identifier = reminderNotificationIdentifier,
+        .title = localized("Tevolta Pro %@ 可安装", item.update.version),
+        .body = localized("点按查看更新内容"),
+    };
+    const auto version = item.update.version;
+    UserNotificationCenter::shared().post(reminder, [this, version](const Outcome<void>& outcome) {
+        if (outcome) {
+            Log::info("[Updater] Posted update reminder for ", version);
+            return;
+        }
+        Log::error("[Updater] Failed to post update reminder: ", outcome.error(),
+            ", falling back to alert");
+        MainQueue::post([this] { checkForUpdates(); });
+    });
+}
+
+void UpdaterService::removeReminder()
+{
+    UserNotificationCenter::shared().remove(reminderNotificationIdentifier);
+}
+
+void UpdaterService::showUpdate(const AppcastItem& item)
+{
+    removeReminder();
+    m_offered = item;
+    window().showUpdate(item, m_settings.runningVersion);
+    window().show();
+    DesktopWindows::activate(window());
+}
+
+void UpdaterService::install(const AppcastItem& item)
+{
+    window().showProgress(0);
+    m_work = UpdateInstallation::start(
+        item,
+        [this](double part) {
+            MainQueue::post([this, part] {
+                if (m_offered)
+                    window().showProgress(part);
+            });
+        },
+        [this] {
+            MainQueue::post([this] {
+                m_offered.reset();
+                window().showInstalling();
+            });
+        },
+        [this](const Outcome<bool>& isInstalled) {
+            MainQueue::post([this, isInstalled] { finishInstallation(isInstalled); });
+        });
+}
+
+void UpdaterService::finishInstallation(const Outcome<bool>& isInstalled)
+{
+    const auto httpError = errorAs<HttpError>(isInstalled.error());
+    const bool isCancelled = httpError && httpError->reason == HttpError::Cancelled;
+    if (isInstalled && isInstalled.value()) {
+        // What runs now is no longer the installed program, so it makes room at once.
+        startAfterThisProcess(Bundle::main().path() + "/Linux/"
+            + Bundle::main().setting("CFBundleExecutable").value_or("Tevolta_Pro"));
+        QCoreApplication::quit();
+        return;
+    }
+    window().hide();
+    if (!isInstalled && !isCancelled)
+        showFailure(isInstalled.errorText());
+}
+
+void UpdaterService::showFailure(const QString& reason)
+{
+    Alert { .message = localized("更新失败"), .detail = reason, .style = Alert::Style::Warning }.ask();
+}
+
+UpdateWindow& UpdaterService::window()
+{
+    if (!m_window) {
+        m_window = std::make_unique<UpdateWindow>();
+        QObject::connect(m_window.get(), &UpdateWindow::dismissed, m_window.get(), [this] { dismiss(); });
+        QObject::connect(m_window.get(), &UpdateWindow::installChosen, m_window.get(), [this] {
+            if (m_offered)
+                install(*m_offered);
+        });
+    }
+    return *m_window;
+}
+
+void UpdaterService::dismiss()
+{
+    ++m_checkNumber;
+    m_offered.reset();
+    m_work.dispose();
+    scheduleNextCheck();
+}

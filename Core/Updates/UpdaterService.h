@@ -1,0 +1,65 @@
+#pragma once
+
+#include "Core/Updates/Appcast.h"
+#include "Platform/Base/Clock.h"
+#include "Platform/Base/Outcome.h"
+
+#include <memory>
+
+class UpdateWindow;
+
+/// Keeps the application up to date. A check that the user asks for shows its progress; a scheduled
+/// one stays in the background until there is something to tell. On the main thread.
+class UpdaterService {
+public:
+    struct Settings {
+        QString appcastURL;
+        /// The publisher's public key in Base64.
+        QString key;
+        std::chrono::seconds interval;
+        QString runningVersion;
+        QString runningBuild;
+
+        static Settings ofBundle();
+        bool isConfigured() const { return !appcastURL.isEmpty() && !key.isEmpty(); }
+    };
+
+    static UpdaterService& shared();
+    explicit UpdaterService(Settings settings, Clock& clock = Clock::system());
+    ~UpdaterService();
+
+    /// A click on this notification leads to `checkForUpdates`.
+    static inline const QString reminderNotificationIdentifier
+        = QStringLiteral("net.brenlow.Tevolta.pro.updateReminder");
+
+    bool automaticallyChecksForUpdates() const;
+    void setAutomaticallyChecksForUpdates(bool checks);
+
+    void checkForUpdates();
+
+private:
+    enum class Asker { User, Schedule };
+
+    void scheduleNextCheck();
+    void check(Asker asker);
+    void finishCheck(Asker asker, const Outcome<std::optional<AppcastItem>>& result);
+    void announceScheduled(const AppcastItem& item);
+    void postReminder(const AppcastItem& item);
+    void removeReminder();
+    void showUpdate(const AppcastItem& item);
+    void install(const AppcastItem& item);
+    void finishInstallation(const Outcome<bool>& isInstalled);
+    void showFailure(const QString& reason);
+    UpdateWindow& window();
+    void dismiss();
+
+    const Settings m_settings;
+    Clock& m_clock;
+    Disposable m_nextCheck;
+    /// The check or download under way, as long as it can be called off.
+    Disposable m_work;
+    /// Answers of earlier checks no longer count.
+    int m_checkNumber = 0;
+    std::optional<AppcastItem> m_offered;
+    std::unique_ptr<UpdateWindow> m_window;
+};

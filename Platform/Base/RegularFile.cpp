@@ -1,0 +1,32 @@
+#include "Platform/Base/RegularFile.h"
+
+#include "Platform/Base/FileDescriptor.h"
+#include "Platform/Base/FileManager.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <QFile>
+#include <sys/stat.h>
+#include <vector>
+
+void readRegularFile(const QString& path, const std::function<void(QByteArrayView)>& take)
+{
+    const auto fail = [&](int systemError) {
+        throw FileError::fromSystem(FileError::Access::Reading, systemError, path);
+    };
+    // Without O_NONBLOCK, opening a named pipe waits for its writer.
+    const FileDescriptor file(
+        open(QFile::encodeName(path).constData(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    struct stat info;
+    if (!file || fstat(file.number(), &info) != 0)
+        fail(errno);
+    if (!S_ISREG(info.st_mode))
+        fail(S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
+
+    std::vector<char> piece(1 << 18);
+    ssize_t count;
+    while ((count = read(file.number(), piece.data(), piece.size())) > 0)
+        take({ piece.data(), count });
+    if (count < 0)
+        fail(errno);
+}

@@ -1,0 +1,161 @@
+#include "Core/Updates/Appcast.h"
+#include "Core/Updates/UpdateError.h"
+#include "Core/Updates/UpdaterService.h"
+#include "Platform/Base/Archive.h"
+#include "Platform/Base/Base64.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/FileManager.h"
+#include "Tests/Support/HttpServer.h"
+#include "Tests/Support/ManualClock.h"
+#include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/ScriptedDesktopServices.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QProcess>
+#include <QTest>
+
+/// Updates from the list of versions to the exchanged bundle.
+class UpdatesTest : public QObject {
+    Q_OBJECT
+
+    QTemporaryDir m_folder;
+    QString m_key;
+
+    static QByteArray run(const QString& program, const QStringList& arguments)
+    {
+        QProcess process;
+        process.start(program, arguments);
+        process.waitForFinished();
+        return process.readAllStandardOutput();
+    }
+
+    /// A bundle whose program is a shell script that says its version.
+    QString makeBundle(const QString& folder, const QString& build, const QString& identifier)
+    {
+        const auto contents = folder + "/Tevolta Pro.app/Contents";
+        FileManager::makeFolder(contents + "/Linux");
+        FileManager::makeFolder(contents + "/Library/LaunchServices");
+        FileManager::replaceContents(contents + "/Info.plist",
+            ("<plist version=\"1.0\"><dict><key>CFBundleIdentifier</key><string>" + identifier
+                + "</string><key>CFBundleExecutable</key><string>Program</string><key>CFBundleVersion"
+                  "</key><string>" + build + "</string><key>TVLUpdateKey</key><string>" + m_key
+                + "</string></dict></plist>")
+                .toUtf8());
+        FileManager::replaceContents(
+            contents + "/Linux/Program", "#!/bin/sh\necho " + build.toUtf8() + '\n', 0755);
+        FileManager::copy(Bundle::main().helperPrograms() + "/install-update",
+            contents + "/Library/LaunchServices/install-update");
+        return contents;
+    }
+
+    /// An archive and its item in the list.
+    AppcastItem publish(const QString& name, const QString& build, const QString& signedBuild,
+        const QString& identifier = "net.example.test")
+    {
+        const auto folder = m_folder.filePath(name);
+        makeBundle(folder, build, identifier);
+        const auto archive = m_folder.filePath(name + ".tar.gz");
+        Archive::create(archive, folder + "/Tevolta Pro.app");
+        const auto item = run(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Scripts/sign-update",
+            { archive, "2.0", signedBuild, "http://example.com/a", m_folder.filePath("key.pem") });
+        return *Appcast("<rss><channel>" + item + "</channel></rss>").update("1", m_key);
+    }
+
+private Q_SLOTS:
+    void initTestCase()
+    {
+        const auto key = m_folder.filePath("key.pem");
+        run("openssl", { "genpkey", "-algorithm", "ed25519", "-out", key });
+        m_key = Base64::text(run("openssl", { "pkey", "-in", key, "-pubout", "-outform", "DER" }).right(32));
+    }
+
+    void onlyTheRightArchiveIsInstalled_data()
+    {
+        QTest::addColumn<QString>("fault");
+        QTest::addColumn<bool>("isInstalled");
+        QTest::newRow("signed and newer") << "" << true;
+        QTest::newRow("one byte changed") << "byte" << false;
+        QTest::newRow("signature of another item") << "signature" << false;
+        QTest::newRow("older build") << "older" << false;
+        QTest::newRow("another build inside") << "inside" << false;
+        QTest::newRow("another program") << "identifier" << false;
+    }
+
+    void onlyTheRightArchiveIsInstalled()
+    {
+        QFETCH(QString, fault);
+        QFETCH(bool, isInstalled);
+        const auto running = m_folder.filePath("running" + fault);
+        const auto contents = makeBundle(running, fault == "older" ? "30" : "10", "net.example.test");
+        const auto name = "new" + fault;
+        auto item = publish(name, fault == "inside" ? "11" : "20", "20",
+            fault == "identifier" ? "net.example.other" : "net.example.test");
+        const auto archive = m_folder.filePath(name + ".tar.gz");
+        if (fault == "byte") {
+            auto bytes = FileManager::contents(archive);
+            bytes[bytes.size() / 2] = char(bytes[bytes.size() / 2] ^ 1);
+            FileManager::replaceContents(archive, bytes);
+        } else if (fault == "signature") {
+            item.signature = publish("other", "21", "21").signature;
+        }
+
+        const auto status = QProcess::execute(contents + "/Library/LaunchServices/install-update",
+            { archive, item.update.version, item.update.build, item.signature });
+        QCOMPARE(status == 0, isInstalled);
+        const auto program = run(contents + "/Linux/Program", {}).trimmed();
+        QCOMPARE(program, isInstalled ? "20" : fault == "older" ? "30" : "10");
+        QCOMPARE(FileManager::list(running), QStringList("Tevolta Pro.app"));
+    }
+
+    void theNewestSignedVersionIsOffered()
+    {
+        const auto item = [this](const QString& build, const QString& notes) {
+            const auto file = m_folder.filePath("notes");
+            FileManager::replaceContents(file, notes.toUtf8());
+            return run(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Scripts/sign-update",
+                { file, "2." + build, build, "https://example.com/a", m_folder.filePath("key.pem"), file });
+        };
+        const auto feed = [](const QByteArray& items) { return "<rss><channel>" + items + "</channel></rss>"; };
+        const auto forged = item("12", "x").replace("<tevolta:build>12", "<tevolta:build>99");
+        const Appcast appcast(feed(item("9", "old") + forged + item("10", "<b>new</b> & good") + item("2", "")));
+        const auto update = appcast.update("9", m_key);
+        QCOMPARE(update->update.build, "10");
+        QCOMPARE(update->notes, "<b>new</b> & good");
+        QVERIFY(!appcast.update("99", m_key));
+        QVERIFY_EXCEPTION_THROWN(Appcast(feed(forged)).update("9", m_key), UpdateError);
+        QVERIFY_EXCEPTION_THROWN(appcast.update("9", {}), UpdateError);
+        QVERIFY_EXCEPTION_THROWN(Appcast("<html></html>"), UpdateError);
+    }
+
+    void scheduledUpdatesStayInTheBackground()
+    {
+        const TestContainer container;
+        ScriptedAlerts alerts;
+        RecordingNotifications notifications;
+        const auto file = m_folder.filePath("archive");
+        FileManager::replaceContents(file, "x");
+        const auto item = run(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Scripts/sign-update",
+            { file, "3.0", "30", "https://example.com/a", m_folder.filePath("key.pem") });
+        const HttpServer server([&](const HttpServer::Request&) {
+            return HttpServer::Answer { .body = "<rss><channel>" + item + "</channel></rss>" };
+        });
+        ManualClock clock;
+        UpdaterService updater(
+            { server.url("/appcast"), m_key, std::chrono::hours(24), "2.1", "10" }, clock);
+        clock.advance(std::chrono::minutes(1));
+        QTRY_COMPARE_WITH_TIMEOUT(notifications.posted().size(), 1, 30000);
+        QCOMPARE(notifications.posted().first().title, "Tevolta Pro 3.0 可安装");
+        QVERIFY(alerts.asked().isEmpty());
+
+        // The next one is due a day later.
+        clock.advance(std::chrono::hours(23));
+        QTest::qWait(100);
+        QCOMPARE(notifications.posted().size(), 1);
+
+        UpdaterService({}, clock).checkForUpdates();
+        QCOMPARE(alerts.asked().last().detail, "此版本没有设置软件更新。");
+    }
+};
+
+QTEST_MAIN(UpdatesTest)
+#include "UpdatesTest.moc"

@@ -1,0 +1,109 @@
+#include "Core/Data/VersionComparator.h"
+#include "Core/Updates/SignedUpdate.h"
+#include "Platform/Base/Archive.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Digest.h"
+#include "Platform/Base/FileManager.h"
+#include "UpdateInstaller/BundleExchange.h"
+
+#include <clocale>
+#include <cstdio>
+#include <QCoreApplication>
+#include <QFileInfo>
+#include <QUuid>
+
+namespace {
+
+[[noreturn]] void refuse(const QString& reason) { throw AppError("UpdateInstaller", 1, reason); }
+
+/// A folder of our own beside the bundle, gone at the end with all it holds.
+class PrivateFolder {
+public:
+    explicit PrivateFolder(const QString& neighbour)
+        : path(neighbour + "/.update-" + QUuid::createUuid().toString(QUuid::WithoutBraces))
+    {
+        FileManager::makeFolder(path, 0700);
+    }
+    ~PrivateFolder()
+    {
+        try {
+            FileManager::remove(path);
+        } catch (const FileError& error) {
+            std::fprintf(stderr, "%s\n", qUtf8Printable(error.text()));
+        }
+    }
+    PrivateFolder(const PrivateFolder&) = delete;
+    PrivateFolder& operator=(const PrivateFolder&) = delete;
+
+    const QString path;
+};
+
+void requireSignature(const QString& archive, const QStringList& arguments, const Bundle& running)
+{
+    const SignedUpdate update {
+        .version = arguments.at(2),
+        .build = arguments.at(3),
+        .length = QFileInfo(archive).size(),
+        .sha256 = QString::fromLatin1(Digest::ofFile(archive).toHex()),
+    };
+    if (!update.isSigned(arguments.at(4), running.setting("TVLUpdateKey").value_or(QString())))
+        refuse("The signature doesn't fit the update.");
+    const auto runningBuild = running.setting("CFBundleVersion").value_or(QString());
+    if (VersionComparator::compare(update.build, runningBuild) <= 0)
+        refuse("The update isn't newer than the installed version.");
+}
+
+/// The unpacked bundle must be what was signed.
+void requireBundle(const Bundle& unpacked, const Bundle& running, const QString& build)
+{
+    const auto program = unpacked.path() + "/Linux/"
+        + unpacked.setting("CFBundleExecutable").value_or(QString());
+    const QFileInfo executable(program);
+    if (unpacked.identifier() != running.identifier() || unpacked.setting("CFBundleVersion") != build
+        || !executable.isFile() || executable.isSymLink() || !executable.isExecutable())
+        refuse("The update holds another program.");
+}
+
+void installUpdate(const QStringList& arguments)
+{
+    const auto& running = Bundle::main();
+    const auto bundle = QFileInfo(running.path()).path();
+    const PrivateFolder folder(QFileInfo(bundle).path());
+
+    // Everything is checked on a copy that nobody else can change meanwhile.
+    const auto archive = folder.path + "/update.tar.gz";
+    FileManager::copy(arguments.at(1), archive);
+    requireSignature(archive, arguments, running);
+
+    const auto unpacked = folder.path + "/unpacked";
+    Archive::extract(archive, unpacked);
+    const auto newBundle = unpacked + "/Tevolta Pro.app";
+    if (FileManager::list(unpacked) != QStringList("Tevolta Pro.app"))
+        refuse("The update holds more than the program.");
+    requireBundle(Bundle(newBundle + "/Contents"), running, arguments.at(3));
+
+    exchangeBundles(newBundle, bundle);
+    // The old version's extension would go on answering the file manager. It now lies where the new
+    // one was unpacked.
+    endProcessesIn(newBundle + "/Contents/PlugIns");
+}
+
+}
+
+/// `install-update ARCHIVE VERSION BUILD SIGNATURE`, possibly as root: trusts nothing it is told.
+int main(int argc, char** argv)
+{
+    std::setlocale(LC_CTYPE, "C.UTF-8");
+    const QCoreApplication application(argc, argv);
+    if (argc != 5) {
+        std::fputs("usage: install-update ARCHIVE VERSION BUILD SIGNATURE\n", stderr);
+        return 1;
+    }
+    try {
+        installUpdate(QCoreApplication::arguments());
+        return 0;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "%s\n", qUtf8Printable(errorText(error)));
+        return 1;
+    }
+}
