@@ -20,6 +20,12 @@ QString call(const char* selector, const Value::List& arguments)
 
 QString existenceCall(const QString& path) { return call("fileExistsAtPath:reply:", { path }); }
 
+QString shellCall(const QString& command)
+{
+    return call("launchAtPath:workingDirectory:arguments:environment:echoOutput:reply:",
+        { "/bin/sh", nullptr, QStringList { "-c", command }, nullptr, true });
+}
+
 /// Has a call been answered with these values?
 bool isReply(const Value& answer, const Value::List& values) { return answer["reply"] == values; }
 
@@ -79,6 +85,18 @@ private Q_SLOTS:
         QVERIFY(isReply(answers[0], { nullptr }));
         for (const auto* name : { "protected/a.txt", "protected/a 2.txt" })
             QCOMPARE(FileManager::attributes(machine.path(name))->owner, user);
+    }
+
+    void runsProgramsAsRootBesideQuickCalls()
+    {
+        HelperFixture machine;
+        const auto answers = HelperFixture::answers(*machine.start(user,
+            { shellCall("while ! test -e " + machine.path("go") + "; do sleep 0.1; done; id -u"),
+                // Answered while the program waits for what this call makes.
+                call("createSymbolicLinkAtPath:withDestinationPath:reply:",
+                    { machine.path("go"), "/" }) }));
+        QCOMPARE(answers.size(), 2);
+        QVERIFY(isReply(answers[0], { 0, "0\n", "" }));
     }
 
     void largeContentsAndAbsentValues()
