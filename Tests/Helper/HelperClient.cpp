@@ -120,6 +120,20 @@ void sendBeforeExec(const QByteArray& application)
         inherited.constData(), nullptr);
 }
 
+/// Answers in the helper's place.
+void playHelper()
+{
+    const MessageListener listener(HelperService::socketPath());
+    print("listening");
+    auto socket = listener.accept();
+    try {
+        socket.send(HelperService::greeting.toUtf8());
+    } catch (const AppError&) {
+        // The application has left already.
+    }
+    printMessages(socket);
+}
+
 void playTrick(const QStringList& arguments)
 {
     const auto& trick = arguments.at(2);
@@ -127,6 +141,8 @@ void playTrick(const QStringList& arguments)
         sendFromAnotherProcess();
     else if (trick == "exec")
         sendBeforeExec(arguments.at(3).toUtf8());
+    else if (trick == "helper")
+        playHelper();
     else if (trick == "listen") {
         MessageSocket socket(FileDescriptor(arguments.at(3).toInt()));
         printMessages(socket);

@@ -1,7 +1,9 @@
 #include "Platform/Base/FileManager.h"
+#include "Platform/Base/FileOwner.h"
 #include "Platform/Base/Json.h"
 #include "Platform/Base/PeerProcess.h"
 #include "Tests/Helper/HelperFixture.h"
+#include "TevoltaHelper/Installer/HelperKeeper.h"
 
 #include <csignal>
 #include <fcntl.h>
@@ -161,6 +163,22 @@ private Q_SLOTS:
         QCOMPARE(
             answers[0]["error"], Value("无法连接到 Root 权限助手。请到「设置 → 诊断」重新安装。"));
         QVERIFY(isReply(answers[1], { true }));
+    }
+
+    void trustsOnlyAHelperThatRunsAsRoot()
+    {
+        HelperFixture machine;
+        QCOMPARE(machine.install(user).exitCode, 0);
+        HelperKeeper::endRunning();
+        changeOwner(machine.path("run"), otherUser, otherUser);
+        const auto impostor = machine.start(otherUser, { "--trick", "helper" });
+        QVERIFY(impostor->waitForReadyRead(60'000));
+        QCOMPARE(impostor->readAllStandardOutput(), "\"listening\"\n");
+
+        const auto answers = HelperFixture::answers(*machine.start(user, { existenceCall("/") }));
+        QVERIFY(answers.value(0)["error"].text());
+        QVERIFY(impostor->waitForFinished(60'000));
+        QCOMPARE(impostor->readAllStandardOutput(), "");
     }
 
     void servesOnlyTheApplicationOfAPermittedUser_data()
