@@ -1,4 +1,5 @@
 #include "Core/Actions/IPC/XPCConnectionManager.h"
+#include "Core/Actions/ScriptExecutor.h"
 #include "Platform/Base/Administrator.h"
 #include "Platform/Base/Cbor.h"
 #include "Platform/Base/Json.h"
@@ -18,7 +19,7 @@
 // Stands in the application's place and sends the calls of its command line to the helper, each a
 // JSON list of the selector and the arguments. "{"bytes": N}" is an argument of N bytes. Each
 // answer is a line {"call": index, "reply": […]} or {"call": index, "error": text}. The argument
-// "then" waits for everything before it.
+// "then" waits for everything before it. {"script": text} runs a menu item's script as root.
 //
 // With the first argument "--trick" it tries to be served in a way that is none of its business,
 // and prints each message that the helper sends as {"message": …}.
@@ -177,6 +178,22 @@ public:
             });
     }
 
+    void startScript(int index, const QString& content)
+    {
+        ++m_open;
+        const auto runAsRoot = [](const QString& path, const auto& folder,
+                                   const QStringList& arguments, bool, auto completion) {
+            return XPCScriptExecutor::shared().execute(
+                path, folder, arguments, std::nullopt, "root", completion);
+        };
+        ScriptExecutor::runCustomScript({ .type = {}, .content = content, .envPath = {} }, "/", {},
+            runAsRoot, [this, index](qint64 status, const std::optional<QString>& output) {
+                print(Value::dictionary({ { "call", index },
+                    { "reply", Value::list({ status, Value::orNull(output) }) } }));
+                end();
+            });
+    }
+
     void wait()
     {
         while (const auto open = m_open.load())
@@ -211,10 +228,15 @@ int main(int argc, char** argv)
         Calls calls;
         const auto arguments = application.arguments();
         for (int index = 1; index < arguments.size(); ++index) {
-            if (arguments[index] == "then")
+            if (arguments[index] == "then") {
                 calls.wait();
+                continue;
+            }
+            const auto call = Json::parse(arguments[index]);
+            if (const auto script = call["script"].text())
+                calls.startScript(index - 1, *script);
             else
-                calls.start(index - 1, Json::parse(arguments[index]).list().value());
+                calls.start(index - 1, call.list().value());
         }
         calls.wait();
         QMetaObject::invokeMethod(&application, &QCoreApplication::quit, Qt::QueuedConnection);

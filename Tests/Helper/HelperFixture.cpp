@@ -80,7 +80,7 @@ QString HelperFixture::bundledHelper() const
     return path("Tevolta Pro.app/Contents/Library/LaunchServices/") + HelperService::name;
 }
 
-QString HelperFixture::folderOf(uint user)
+QString HelperFixture::folderOf(uint user) const
 {
     const auto folder = path("user-" + QString::number(user));
     FileManager::makeFolder(folder);
@@ -141,7 +141,7 @@ std::unique_ptr<QProcess> HelperFixture::start(
     const auto id = QString::number(user);
     auto client = std::make_unique<QProcess>();
     auto environment = QProcessEnvironment::systemEnvironment();
-    environment.insert("TEVOLTA_CONTAINER", m_root + "/user-" + id + "/container");
+    environment.insert("TEVOLTA_CONTAINER", folderOf(user) + "/container");
     client->setProcessEnvironment(environment);
     client->setWorkingDirectory("/");
     client->setProcessChannelMode(QProcess::ForwardedErrorChannel);

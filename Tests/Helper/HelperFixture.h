@@ -26,7 +26,7 @@ public:
     QString bundledHelper() const;
 
     /// A folder in which this user may write.
-    QString folderOf(uint user);
+    QString folderOf(uint user) const;
 
     /// What the administrator does: permits the installation, or answers this instead.
     void setAdministratorAnswer(std::optional<Administrator::Answer::Kind> answer);

@@ -30,7 +30,7 @@ class HelperInstallerTest : public QObject {
             , m_build(std::move(build))
         {
         }
-        Answer run(const QString&) override
+        Answer run(const QString&, const QStringList&) override
         {
             if (m_answer.kind == Answer::Ran && !m_build.isEmpty())
                 installBuild(m_build);

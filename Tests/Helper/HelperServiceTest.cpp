@@ -96,9 +96,11 @@ private Q_SLOTS:
             { shellCall("while ! test -e " + machine.path("go") + "; do sleep 0.1; done; id -u"),
                 // Answered while the program waits for what this call makes.
                 call("createSymbolicLinkAtPath:withDestinationPath:reply:",
-                    { machine.path("go"), "/" }) }));
-        QCOMPARE(answers.size(), 2);
+                    { machine.path("go"), "/" }),
+                Json::text(Value::dictionary({ { "script", "id -u" } })) }));
+        QCOMPARE(answers.size(), 3);
         QVERIFY(isReply(answers[0], { 0, "0\n", "" }));
+        QVERIFY(isReply(answers[2], { 0, "0\n" }));
     }
 
     void largeContentsAndAbsentValues()
