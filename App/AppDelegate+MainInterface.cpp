@@ -1,9 +1,27 @@
 #include "App/AppDelegate.h"
 
 #include "App/FinderExtensionRegistration.h"
+#include "Core/Actions/HelperVersion.h"
 #include "Core/Data/PreferencesManager.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LoginItem.h"
+
+namespace {
+
+void logHelperVersions()
+{
+    // The versions are read from two programs.
+    if (!(Log::levels() & Log::Info))
+        return;
+    Log::info("[AppDelegate] Helper: installed=v",
+        HelperVersion::installedVersion().value_or("none"), "(build ",
+        HelperVersion::installedBuild().value_or("none"), "), bundled=v",
+        HelperVersion::bundledVersion().value_or("?"), "(build ",
+        HelperVersion::bundledBuild().value_or("?"),
+        "), needsUpdate=", HelperVersion::needsUpdate());
+}
+
+}
 
 void AppDelegate::enterMainWindowController()
 {
@@ -16,6 +34,7 @@ void AppDelegate::enterMainWindowController()
         ", appleEvent=", hasEvent, ")");
     LoginItem::setEnabled(PreferencesManager::shared().launchAtLogin());
     syncFinderSyncExtensionState();
+    logHelperVersions();
 
     if (!isLoginLaunch) {
         Log::info("[AppDelegate] Manual launch detected, showing main window");

@@ -5,8 +5,8 @@
 #include "App/WindowMenu.h"
 #include "Core/Data/WebsiteURL.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Workspace.h"
 
-#include <QDesktopServices>
 #include <QUrl>
 
 namespace {
@@ -22,7 +22,7 @@ bool isConfigured(const QString& address)
 void openInBrowser(const QString& address)
 {
     if (isConfigured(address))
-        QDesktopServices::openUrl(QUrl(address, QUrl::StrictMode));
+        Workspace::shared().openURL(address);
 }
 
 }

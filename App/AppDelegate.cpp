@@ -1,14 +1,19 @@
 #include "App/AppDelegate.h"
 
 #include "App/MainWindowController.h"
+#include "Core/Actions/IPC/Wormhole.h"
 #include "Core/Actions/LogManager.h"
+#include "Core/Actions/MenuActionExecutor.h"
 #include "Core/Analytics/Analytics.h"
 #include "Core/Data/AppDatabase.h"
+#include "Core/Data/MenuContext.h"
+#include "Core/Data/MenuManager.h"
 #include "Core/Data/Notifications.h"
 #include "Core/Updates/UpdaterService.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/TerminationSignals.h"
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/UserNotificationCenter.h"
@@ -79,6 +84,10 @@ void AppDelegate::applicationDidFinishLaunching()
             { "build", bundle.setting("CFBundleVersion").value_or(QString()) },
             { "os", QSysInfo::prettyProductName() } });
 
+    // A click that was waiting before this start runs when the start has ended: it is posted.
+    Wormhole::shared().listenForMessage("menuExecute", [this](const Value& message) {
+        m_clicks.post([this, message] { handleMenuExecuteRequest(message); });
+    });
     enterMainWindowController();
 }
 
@@ -102,4 +111,31 @@ void AppDelegate::commitPendingEdits()
 {
     if (m_mainWindowController)
         m_mainWindowController->tabViewController().commitPendingEdits();
+}
+
+void AppDelegate::handleMenuExecuteRequest(const Value& message)
+{
+    const auto itemId = message["itemId"].integer();
+    if (!itemId) {
+        Log::error("[AppDelegate] Invalid menu execute request: missing itemId");
+        return;
+    }
+    const auto files = message["files"].textList().value_or(QStringList());
+    auto currentDirectory = message["currentDirectory"].text();
+    if (currentDirectory && currentDirectory->isEmpty())
+        currentDirectory.reset();
+
+    const auto item = MenuManager::shared().fetch(*itemId);
+    if (!item) {
+        Log::error("[AppDelegate] Menu item not found: ", *itemId);
+        return;
+    }
+    Log::info("[AppDelegate] Executing menu from FinderSync: ", item->title,
+        " (type=", item->actionType, ")");
+    MenuActionExecutor::shared().executeMenuItem(
+        *item, MenuContext(currentDirectory, files), [](const Outcome<void>& outcome) {
+            if (!outcome)
+                Log::error(
+                    "[AppDelegate] Menu execution from FinderSync failed: ", outcome.errorText());
+        });
 }

@@ -3,6 +3,8 @@
 #include "App/WindowRules.h"
 #include "Core/UI/ApplicationShell.h"
 #include "Platform/Base/Disposable.h"
+#include "Platform/Base/MainSequence.h"
+#include "Platform/Base/Value.h"
 #include "Platform/Desktop/DesktopWindows.h"
 
 #include <memory>
@@ -62,6 +64,7 @@ public:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    void handleMenuExecuteRequest(const Value& message);
     void commitPendingEdits();
     bool isLoginItemLaunch() const;
 
@@ -83,5 +86,7 @@ private:
     std::unique_ptr<QWidget> m_aboutPanel;
     QList<DesktopWindows::WindowId> m_minimizedOthers;
 
+    /// A click waits until the one before has been handed over, its questions included.
+    MainSequence m_clicks;
     DisposeBag m_disposeBag;
 };

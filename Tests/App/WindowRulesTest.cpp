@@ -43,6 +43,7 @@ class WindowRulesTest : public QObject {
 
 private Q_SLOTS:
     void init() { m_container = std::make_unique<TestContainer>(); }
+    void cleanup() { m_container.reset(); }
 
     void policyFollowsNormalWindows()
     {

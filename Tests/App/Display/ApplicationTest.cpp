@@ -1,0 +1,147 @@
+#include "Core/Actions/IPC/Wormhole.h"
+#include "Core/Data/MenuManager.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/FileManager.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <csignal>
+#include <QProcess>
+#include <QTest>
+
+namespace {
+
+constexpr int patience = 60'000;
+
+/// A start of the real program in the test's container.
+class Program {
+public:
+    explicit Program(const TestContainer& container, const QStringList& arguments = {})
+    {
+        auto environment = QProcessEnvironment::systemEnvironment();
+        environment.insert("XDG_CONFIG_HOME", container.path("config"));
+        m_process.setProcessEnvironment(environment);
+        m_process.setProcessChannelMode(QProcess::ForwardedChannels);
+        m_process.start(Bundle::main().path() + "/Linux/Tevolta_Pro", arguments);
+        m_process.waitForStarted(patience);
+    }
+    ~Program()
+    {
+        m_process.terminate();
+        if (!m_process.waitForFinished(patience))
+            m_process.kill();
+    }
+
+    bool isRunning() const { return m_process.state() == QProcess::Running; }
+    /// Waits for the end; the exit code, or nothing when it was killed or runs on.
+    std::optional<int> exitCode()
+    {
+        const auto hasEnded
+            = m_process.state() == QProcess::NotRunning || m_process.waitForFinished(patience);
+        return hasEnded && m_process.exitStatus() == QProcess::NormalExit
+            ? std::optional(m_process.exitCode())
+            : std::nullopt;
+    }
+    void kill()
+    {
+        m_process.kill();
+        m_process.waitForFinished(patience);
+    }
+
+    bool showsWindow() const
+    {
+        QProcess search;
+        search.start("xdotool",
+            { "search", "--all", "--onlyvisible", "--pid", QString::number(m_process.processId()),
+                "--name", "^Tevolta Pro$" });
+        search.waitForFinished(patience);
+        return !search.readAllStandardOutput().isEmpty();
+    }
+
+private:
+    QProcess m_process;
+};
+
+}
+
+/// The real program on a desktop, driven from outside.
+class ApplicationTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void init() { m_container = std::make_unique<TestContainer>(); }
+    void cleanup() { m_container.reset(); }
+
+    void runsClicksAndShowsItselfWhenStartedAgain()
+    {
+        // The first click waits for a program that isn't running yet.
+        click("echo first >> clicks");
+        Program program(*m_container, { "--launched-at-login" });
+        QTRY_COMPARE_WITH_TIMEOUT(clicks(), "first\n", patience);
+        click("echo second >> clicks");
+        QTRY_COMPARE_WITH_TIMEOUT(clicks(), "first\nsecond\n", patience);
+        QVERIFY(!program.showsWindow());
+
+        Program second(*m_container);
+        QCOMPARE(second.exitCode(), 0);
+        QTRY_VERIFY_WITH_TIMEOUT(program.showsWindow(), patience);
+    }
+
+    void manyStartsLeaveOneProcess()
+    {
+        std::vector<std::unique_ptr<Program>> programs;
+        for (int start = 0; start < 10; ++start)
+            programs.push_back(std::make_unique<Program>(*m_container));
+        const auto running = [&] {
+            return std::ranges::count_if(programs, [](const auto& program) {
+                QCoreApplication::processEvents();
+                return program->isRunning();
+            });
+        };
+        QTRY_COMPARE_WITH_TIMEOUT(running(), 1, patience);
+        const auto last = std::ranges::find_if(
+            programs, [](const auto& program) { return program->isRunning(); });
+        QTRY_VERIFY_WITH_TIMEOUT((*last)->showsWindow(), patience);
+        QCOMPARE(running(), 1);
+    }
+
+    void startsAfterItWasKilledWhileItsScriptRunsOn()
+    {
+        click("echo $$ > script; exec sleep 600");
+        Program killed(*m_container, { "--launched-at-login" });
+        const auto script = m_container->path("script");
+        QTRY_VERIFY_WITH_TIMEOUT(
+            FileManager::exists(script) && FileManager::contents(script).endsWith('\n'), patience);
+        const auto processId = FileManager::contents(script).trimmed().toInt();
+        killed.kill();
+
+        Program program(*m_container);
+        QTRY_VERIFY_WITH_TIMEOUT(program.showsWindow(), patience);
+        QCOMPARE(::kill(processId, SIGTERM), 0);
+    }
+
+private:
+    /// What the file manager's extension does when the user chooses an item.
+    void click(const QString& script)
+    {
+        MenuItem item("Script", ActionType::script);
+        item.scriptContent = script;
+        item.notifyType = NotifyType::none;
+        item = MenuManager(m_container->database()).save(item);
+        Wormhole::shared().passMessage(
+            Value::dictionary({ { "itemId", *item.id }, { "files", QStringList() },
+                { "currentDirectory", m_container->path() } }),
+            "menuExecute");
+    }
+
+    QString clicks() const
+    {
+        const auto path = m_container->path("clicks");
+        return FileManager::exists(path) ? QString::fromUtf8(FileManager::contents(path))
+                                         : QString();
+    }
+
+    std::unique_ptr<TestContainer> m_container;
+};
+
+QTEST_GUILESS_MAIN(ApplicationTest)
+#include "ApplicationTest.moc"
