@@ -13,7 +13,7 @@ add_compile_definitions(QT_NO_KEYWORDS QT_NO_CAST_FROM_BYTEARRAY)
 add_link_options(-Wl,--as-needed)
 
 find_program(MOLD_PROGRAM mold)
-if(MOLD_PROGRAM AND NOT TEVOLTA_SANITIZER)
+if(MOLD_PROGRAM)
     add_link_options(-fuse-ld=mold)
 endif()
 

@@ -1,5 +1,6 @@
 #include "Core/Data/AppDatabase.h"
 
+#include "Core/Data/PreferencesManager.h"
 #include "Core/Data/Sql.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/FileManager.h"
@@ -258,6 +259,26 @@ private Q_SLOTS:
             "[AppDatabase] write called but database is not open",
             "[AppDatabase] writeSnapshot called but database is not open" };
         QCOMPARE(log.texts(), lines);
+    }
+
+    void severalThreads()
+    {
+        TestContainer container;
+        auto& database = container.database();
+        PreferencesManager preferences(database);
+        std::vector<std::thread> threads;
+        for (int thread = 0; thread < 4; ++thread) {
+            threads.emplace_back([&, thread] {
+                for (int number = 0; number < 25; ++number) {
+                    const auto key = QString::number(100 * thread + number);
+                    preferences.setString(key, "saved");
+                    preferences.getString(QString::number(number));
+                }
+            });
+        }
+        for (auto& thread : threads)
+            thread.join();
+        QCOMPARE(answer(database, "SELECT count(*) FROM preferences WHERE value = 'saved'"), "100");
     }
 
     void unusableFile()
