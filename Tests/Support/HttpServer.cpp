@@ -2,6 +2,7 @@
 
 #include <array>
 #include <netinet/in.h>
+#include <QList>
 #include <stdexcept>
 #include <sys/socket.h>
 

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Clock.h"
 
+#include <atomic>
 #include <map>
 #include <mutex>
 

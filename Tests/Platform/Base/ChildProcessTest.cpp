@@ -85,7 +85,7 @@ private Q_SLOTS:
 
     void throwsWhenTheProgramIsMissing()
     {
-        QVERIFY_EXCEPTION_THROWN(run({ .program = "/nowhere/program" }), AppError);
+        QVERIFY_THROWS_EXCEPTION(AppError, run({ .program = "/nowhere/program" }));
     }
 };
 

@@ -117,8 +117,8 @@ private Q_SLOTS:
         QList<int> expected(1000);
         std::iota(expected.begin(), expected.end(), 0);
         QCOMPARE(order, expected);
-        QVERIFY_EXCEPTION_THROWN(
-            queue.sync([] { throw std::out_of_range("exact type"); }), std::out_of_range);
+        QVERIFY_THROWS_EXCEPTION(
+            std::out_of_range, queue.sync([] { throw std::out_of_range("exact type"); }));
     }
 
     void aFailedTaskDoesntStopTheQueue()

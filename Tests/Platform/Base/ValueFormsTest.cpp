@@ -46,7 +46,7 @@ private Q_SLOTS:
         QFETCH(QString, json);
         QFETCH(bool, fitsPropertyList);
         if (json.isEmpty()) {
-            QVERIFY_EXCEPTION_THROWN(Json::text(value), AppError);
+            QVERIFY_THROWS_EXCEPTION(AppError, Json::text(value));
         } else {
             QCOMPARE(Json::text(value), json);
             QCOMPARE(Json::parse(json), value);
@@ -58,7 +58,7 @@ private Q_SLOTS:
             if (fitsPropertyList)
                 QCOMPARE(PropertyList::parse(PropertyList::bytes(value, form)), value);
             else if (value.kind() != Value::Kind::Text && value.kind() != Value::Kind::Real)
-                QVERIFY_EXCEPTION_THROWN(PropertyList::bytes(value, form), AppError);
+                QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::bytes(value, form));
         }
     }
 
@@ -66,7 +66,7 @@ private Q_SLOTS:
     {
         for (const auto* text : { "", "[1,]", "{\"a\" 1}", "01", "1.", "\"\x01\"", "\"\\ud\"",
                  "tru", "1e999", "[1] 2", "\"\xFF\"", "{1:2}", "'a'", "+1" })
-            QVERIFY_EXCEPTION_THROWN(Json::parse(QByteArray(text)), AppError);
+            QVERIFY_THROWS_EXCEPTION(AppError, Json::parse(QByteArray(text)));
         QCOMPARE(Json::parse(QByteArray("18446744073709551616")), Value(0x1p64));
         QCOMPARE(Json::parse(QByteArray("1e-999")), Value(0.0));
     }
@@ -74,21 +74,21 @@ private Q_SLOTS:
     void refusesDeepNesting()
     {
         constexpr int levels = 200'000;
-        QVERIFY_EXCEPTION_THROWN(Json::parse(QByteArray(levels, '[')), AppError);
+        QVERIFY_THROWS_EXCEPTION(AppError, Json::parse(QByteArray(levels, '[')));
         const auto xml = "<plist version=\"1.0\">" + QByteArray("<array>").repeated(levels)
             + QByteArray("</array>").repeated(levels) + "</plist>";
-        QVERIFY_EXCEPTION_THROWN(PropertyList::parse(xml), AppError);
+        QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::parse(xml));
         Value nested = 1;
         for (int level = 0; level < 600; ++level)
             nested = Value::list({ nested });
-        QVERIFY_EXCEPTION_THROWN(Json::text(nested), AppError);
-        QVERIFY_EXCEPTION_THROWN(PropertyList::bytes(nested, PropertyList::Form::Binary), AppError);
+        QVERIFY_THROWS_EXCEPTION(AppError, Json::text(nested));
+        QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::bytes(nested, PropertyList::Form::Binary));
 
         // One list that holds itself.
         QByteArray endless("bplist00\xA1\x00\x08", 11);
         endless += QByteArray(6, '\0') + "\x01\x01" + QByteArray(7, '\0') + '\x01'
             + QByteArray(8, '\0') + QByteArray(7, '\0') + '\x0A';
-        QVERIFY_EXCEPTION_THROWN(PropertyList::parse(endless), AppError);
+        QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::parse(endless));
     }
 
     void refusesDamagedPropertyLists()
@@ -96,8 +96,8 @@ private Q_SLOTS:
         const auto whole
             = PropertyList::bytes(Value::list({ "text", 1 }), PropertyList::Form::Binary);
         for (qsizetype length = 0; length < whole.size(); ++length)
-            QVERIFY_EXCEPTION_THROWN(PropertyList::parse(whole.left(length)), AppError);
-        QVERIFY_EXCEPTION_THROWN(PropertyList::parse("<plist><array>"), AppError);
+            QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::parse(whole.left(length)));
+        QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::parse("<plist><array>"));
     }
 };
 
