@@ -7,6 +7,7 @@
 #include <QTest>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 using Work = std::function<void(const QString& folder)>;
 Q_DECLARE_METATYPE(Work)
@@ -152,6 +153,28 @@ private Q_SLOTS:
         QCOMPARE(code, 512);
         QCOMPARE(FileManager::contents(file), "old");
         QCOMPARE(FileManager::list(container.path()), QStringList("file"));
+    }
+
+    void refusedRightsHaveTheirCodes()
+    {
+        const TestContainer container;
+        const auto file = container.path("file");
+        FileManager::replaceContents(file, "text", 0);
+        chmod(QFile::encodeName(container.path()).constData(), 0500);
+        // Nothing is refused to root.
+        constexpr uid_t nobody = 65534;
+        const auto user = geteuid();
+        if (user == 0)
+            QCOMPARE(seteuid(nobody), 0);
+        const int reading = codeOf([&] { FileManager::contents(file); });
+        const int writing = codeOf([&] { FileManager::replaceContents(file, "new"); });
+        const int removing = codeOf([&] { FileManager::remove(file); });
+        if (user == 0)
+            QCOMPARE(seteuid(user), 0);
+        chmod(QFile::encodeName(container.path()).constData(), 0700);
+        QCOMPARE(reading, 257);
+        QCOMPARE(writing, 513);
+        QCOMPARE(removing, 513);
     }
 
     void temporaryFolderIsPrivate()
