@@ -1,8 +1,9 @@
 #include "Core/Plugins/Plugin.h"
 
+#include "Core/Data/AppDatabase.h"
 #include "Core/Data/Sql.h"
-#include "Core/Plugins/PluginLocalization.h"
-#include "Core/Plugins/PluginMetadata.h"
+#include "Core/Plugins/PluginConfigCache.h"
+#include "Core/Plugins/PluginSettings.h"
 
 #include <QDateTime>
 
@@ -25,9 +26,26 @@ std::optional<PluginMetadata> Plugin::metadata() const
 
 QString Plugin::localizedName() const
 {
+    if (const auto config = PluginConfigCache::shared().config(id))
+        return config->localized(config->metadata.name);
+    // Not in the database, as while it is being installed.
     const auto manifest = metadata();
     const auto name = manifest ? manifest->name : id;
     return name.contains("{{") ? PluginLocalization(installPath).interpolate(name) : name;
+}
+
+PluginSettings Plugin::settings() const { return PluginSettings(id); }
+
+std::optional<Plugin> Plugin::installed(const QString& id)
+{
+    try {
+        return AppDatabase::shared().read([&](SQLite::Database& database) {
+            auto row = Sql::statement(database, "SELECT * FROM plugins WHERE id = ?", id);
+            return row.executeStep() ? std::optional(fromRow(row)) : std::nullopt;
+        });
+    } catch (const AppError&) {
+        return std::nullopt;
+    }
 }
 
 void Plugin::insert(SQLite::Database& database) const

@@ -7,6 +7,7 @@ namespace SQLite {
 class Database;
 class Statement;
 }
+class PluginSettings;
 struct PluginMetadata;
 
 /// An installed plugin: a row of the table `plugins`. All else is read from its folder.
@@ -30,6 +31,10 @@ public:
     std::optional<PluginMetadata> metadata() const;
     /// The name in the user's language; the id when the manifest can't be used.
     QString localizedName() const;
+    PluginSettings settings() const;
+
+    /// From the shared database; nothing on any failure.
+    static std::optional<Plugin> installed(const QString& id);
 
     void insert(SQLite::Database& database) const;
     /// Writes every field; false when there is no such row.

@@ -56,9 +56,8 @@ PluginMetadataError PluginMetadataError::invalidManifest(const QString& key)
     return { InvalidManifest, localized("plugin.json 中的「%@」缺失或类型不正确。", key) };
 }
 
-PluginMetadata PluginMetadata::loadFromFile(const QString& path)
+PluginMetadata PluginMetadata::fromManifest(const Value& manifest)
 {
-    const auto manifest = Json::parse(FileManager::contents(path));
     PluginMetadata metadata;
     read(manifest, "id", metadata.id);
     read(manifest, "name", metadata.name);
@@ -75,6 +74,12 @@ PluginMetadata PluginMetadata::loadFromFile(const QString& path)
     read(manifest, "manifestVersion", metadata.manifestVersion);
     read(manifest, "minEngineVersion", metadata.minEngineVersion);
     read(manifest, "private", metadata.isPrivate);
+    return metadata;
+}
+
+PluginMetadata PluginMetadata::loadFromFile(const QString& path)
+{
+    const auto metadata = fromManifest(Json::parse(FileManager::contents(path)));
     if (metadata.manifestVersion > supportedManifestVersion)
         throw PluginMetadataError::unsupportedManifestVersion(
             metadata.id, *metadata.manifestVersion);

@@ -1,9 +1,7 @@
 #pragma once
 
 #include "Platform/Base/AppError.h"
-
-#include <optional>
-#include <QStringList>
+#include "Platform/Base/Value.h"
 
 /// Why a manifest can't be used.
 class PluginMetadataError : public AppError {
@@ -28,7 +26,7 @@ struct PluginMetadata {
     QString version;
     std::optional<QString> author = {};
     std::optional<QString> description = {};
-    /// The main script; "main.lua" when absent.
+    /// See `mainScript()`.
     std::optional<QString> main = {};
     std::optional<QString> icon = {};
     /// The language to fall back to.
@@ -45,7 +43,11 @@ struct PluginMetadata {
 
     bool operator==(const PluginMetadata&) const = default;
 
+    QString mainScript() const { return main.value_or("main.lua"); }
+
     /// Strict: a missing id, name or version, or any key of another type, is a failure.
+    static PluginMetadata fromManifest(const Value& manifest);
+    /// Also refuses a manifest for a later version of this application.
     static PluginMetadata loadFromFile(const QString& path);
     static PluginMetadata loadFromDirectory(const QString& folder);
 

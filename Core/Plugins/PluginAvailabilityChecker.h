@@ -1,0 +1,23 @@
+#pragma once
+
+#include <optional>
+#include <QString>
+
+class Plugin;
+
+/// Tells whether the menu items of a plugin can work. The first answer about a large plugin may
+/// take a moment, since all its files are read.
+class PluginAvailabilityChecker {
+public:
+    struct Availability {
+        QString displayName;
+        /// In the words the user reads; nothing when all is well.
+        std::optional<QString> disabledReason;
+        bool isDisabled() const { return disabledReason.has_value(); }
+    };
+
+    /// Nothing when no such plugin is installed.
+    static std::optional<Availability> check(const std::optional<QString>& pluginId);
+    /// The reason why it is disabled, if it is.
+    static std::optional<QString> disabledReason(const Plugin& plugin);
+};

@@ -1,0 +1,143 @@
+#include "Core/Plugins/PluginConfigCache.h"
+
+#include "Core/Plugins/Plugin.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Json.h"
+#include "Platform/Base/Log.h"
+
+#include <algorithm>
+
+namespace {
+
+std::optional<Value::List> dictionariesIn(const Value& value)
+{
+    auto items = value.list();
+    const auto isDictionary = [](const Value& item) { return item.dictionary().has_value(); };
+    if (items && !std::ranges::all_of(*items, isDictionary))
+        items.reset();
+    return items;
+}
+
+std::optional<PluginSettingsSchema> schemaIn(const Value& settings)
+{
+    if (!settings.dictionary())
+        return std::nullopt;
+    return PluginSettingsSchema { settings["title"].text(), dictionariesIn(settings["fields"]),
+        settings };
+}
+
+std::optional<Value> readManifest(const QString& path)
+{
+    QByteArray contents;
+    try {
+        contents = FileManager::contents(path);
+    } catch (const AppError&) {
+        Log::error("[PluginConfigCache] plugin.json not found at: ", path);
+        return std::nullopt;
+    }
+    try {
+        if (const auto manifest = Json::parse(contents); manifest.dictionary())
+            return manifest;
+    } catch (const AppError&) {
+    }
+    Log::error("[PluginConfigCache] Failed to parse plugin.json as dictionary");
+    return std::nullopt;
+}
+
+std::optional<PluginConfig> readConfig(const QString& folder)
+{
+    const auto manifest = readManifest(folder + "/plugin.json");
+    if (!manifest)
+        return std::nullopt;
+    PluginConfig config;
+    try {
+        config.metadata = PluginMetadata::fromManifest(*manifest);
+    } catch (const AppError&) {
+        Log::error("[PluginConfigCache] Failed to decode PluginMetadata from plugin.json");
+        return std::nullopt;
+    }
+    config.settingsSchema = schemaIn((*manifest)["settings"]);
+    config.rawMenus = dictionariesIn((*manifest)["menus"]);
+    if (PluginLocalization::exists(folder)) {
+        config.localization
+            = std::make_shared<const PluginLocalization>(folder, config.metadata.locale);
+    }
+    config.installPath = folder;
+    return config;
+}
+
+}
+
+QString PluginConfig::localized(const QString& text) const
+{
+    return localization && text.contains("{{") ? localization->interpolate(text) : text;
+}
+
+PluginConfigCache& PluginConfigCache::shared()
+{
+    // Never destroyed: plugins may still ask while the process exits.
+    static auto* cache = new PluginConfigCache;
+    return *cache;
+}
+
+std::optional<PluginConfig> PluginConfigCache::config(const QString& pluginId)
+{
+    {
+        std::scoped_lock lock(m_mutex);
+        if (const auto known = m_configs.find(pluginId); known != m_configs.end())
+            return known->second;
+    }
+    const auto plugin = Plugin::installed(pluginId);
+    return plugin ? loadConfig(plugin->installPath) : std::nullopt;
+}
+
+std::optional<PluginConfig> PluginConfigCache::loadConfig(const QString& pluginDirectory)
+{
+    const auto config = readConfig(pluginDirectory);
+    if (config) {
+        {
+            std::scoped_lock lock(m_mutex);
+            m_configs.insert_or_assign(config->metadata.id, *config);
+        }
+        Log::debug("[PluginConfigCache] Loaded config for plugin: ", config->metadata.id);
+    }
+    return config;
+}
+
+void PluginConfigCache::preload(const QList<Plugin>& plugins)
+{
+    for (const auto& plugin : plugins)
+        loadConfig(plugin.installPath);
+    Log::info("[PluginConfigCache] Preloaded ", plugins.size(), " plugins");
+}
+
+void PluginConfigCache::invalidate(const QString& pluginId)
+{
+    std::scoped_lock lock(m_mutex);
+    if (m_configs.erase(pluginId) > 0)
+        Log::info("[PluginConfigCache] Invalidated cache for plugin: ", pluginId);
+}
+
+void PluginConfigCache::invalidateAll()
+{
+    std::scoped_lock lock(m_mutex);
+    const auto count = m_configs.size();
+    m_configs.clear();
+    Log::info("[PluginConfigCache] Invalidated all caches (", count, " plugins)");
+}
+
+bool PluginConfigCache::hasSettings(const QString& pluginId)
+{
+    const auto config = this->config(pluginId);
+    return config && config->settingsSchema
+        && !config->settingsSchema->fields.value_or(Value::List()).isEmpty();
+}
+
+std::optional<Value> PluginConfigCache::localizedSettingsConfig(const QString& pluginId)
+{
+    const auto config = this->config(pluginId);
+    if (!config || !config->settingsSchema)
+        return std::nullopt;
+    const auto& settings = config->settingsSchema->rawDict;
+    return config->localization ? config->localization->localizeDictionary(settings) : settings;
+}

@@ -1,0 +1,101 @@
+#include "Core/Plugins/PluginSettings.h"
+
+#include "Core/Data/AppPaths.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Json.h"
+#include "Platform/Base/Localized.h"
+
+#include <mutex>
+#include <QFile>
+
+namespace {
+
+// Settings often hold passwords.
+constexpr int fileMode = 0600;
+
+/// Held for every use of a settings file, also from reading one to writing it back.
+std::recursive_mutex settingsMutex;
+
+QString settingsFile(const QString& pluginId)
+{
+    return AppPaths::pluginDataDirectory(pluginId) + "/settings.json";
+}
+
+QByteArray fileContents(const Value::Dictionary& settings)
+{
+    for (auto entry = settings.begin(); entry != settings.end(); ++entry) {
+        try {
+            Json::text(entry.value());
+        } catch (const AppError&) {
+            throw AppError("PluginSettings", 1,
+                localized("设置「%@」的值无法保存。", entry.key().text().value_or(QString())));
+        }
+    }
+    return Json::text(settings, Json::Layout::Indented).toUtf8();
+}
+
+}
+
+PluginSettings::PluginSettings(const QString& pluginId)
+    : m_settingsFilePath(settingsFile(pluginId))
+{
+}
+
+Value::Dictionary PluginSettings::loadAll()
+{
+    std::scoped_lock lock(settingsMutex);
+    if (!m_cachedSettings) {
+        const auto settings = FileManager::exists(m_settingsFilePath)
+            ? Json::parse(FileManager::contents(m_settingsFilePath))
+            : Value();
+        m_cachedSettings = settings.dictionary().value_or(Value::Dictionary());
+    }
+    return *m_cachedSettings;
+}
+
+void PluginSettings::saveAll(const Value::Dictionary& settings)
+{
+    std::scoped_lock lock(settingsMutex);
+    FileManager::replaceContents(m_settingsFilePath, fileContents(settings), fileMode);
+    m_cachedSettings = settings;
+}
+
+std::optional<Value> PluginSettings::value(const QString& key)
+{
+    const auto settings = loadAll();
+    const auto entry = settings.find(key);
+    return entry == settings.end() ? std::nullopt : std::optional(*entry);
+}
+
+void PluginSettings::setValue(const std::optional<Value>& value, const QString& key)
+{
+    std::scoped_lock lock(settingsMutex);
+    auto settings = loadAll();
+    if (value)
+        settings.insert(key, *value);
+    else
+        settings.remove(key);
+    saveAll(settings);
+}
+
+void PluginSettings::removeAll() { saveAll({}); }
+
+bool PluginSettings::migrateSettings(const QString& installPath, const QString& pluginId)
+{
+    const auto oldFile = installPath + "/settings.json";
+    const auto newFile = settingsFile(pluginId);
+    if (!FileManager::exists(oldFile))
+        return false;
+    std::scoped_lock lock(settingsMutex);
+    try {
+        if (FileManager::exists(newFile)) {
+            FileManager::remove(oldFile);
+            return false;
+        }
+        FileManager::move(oldFile, newFile);
+        QFile::setPermissions(newFile, QFile::ReadOwner | QFile::WriteOwner);
+        return true;
+    } catch (const FileError&) {
+        return false;
+    }
+}

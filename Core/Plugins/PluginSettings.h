@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Platform/Base/Value.h"
+
+/// The settings file of one plugin, `settings.json` in its data folder. From any thread; failures
+/// to read or write are thrown as AppError.
+///
+/// Each use makes an object of its own, since one that has read the file doesn't see what others
+/// write later.
+class PluginSettings {
+public:
+    explicit PluginSettings(const QString& pluginId);
+
+    Value::Dictionary loadAll();
+    void saveAll(const Value::Dictionary& settings);
+
+    /// Nothing for a missing key; a stored null is a value.
+    std::optional<Value> value(const QString& key);
+    /// Nothing removes the key.
+    void setValue(const std::optional<Value>& value, const QString& key);
+    void removeAll();
+
+    /// Older plugins kept the file in their own folder. Answers whether it was moved.
+    static bool migrateSettings(const QString& installPath, const QString& pluginId);
+
+private:
+    QString m_settingsFilePath;
+    std::optional<Value::Dictionary> m_cachedSettings;
+};

@@ -1,0 +1,351 @@
+#include "Core/Plugins/PluginSignatureVerifier.h"
+
+#include "Core/Data/PreferencesManager.h"
+#include "Core/Plugins/PluginMetadata.h"
+#include "Platform/Base/Base64.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Digest.h"
+#include "Platform/Base/Ed25519.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Json.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/RegularFile.h"
+
+#include <filesystem>
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <sys/stat.h>
+
+namespace {
+
+using FileHashes = PluginSignatureVerifier::FileHashes;
+namespace fs = std::filesystem;
+
+constexpr int supportedSignatureVersion = 1;
+const auto algorithm = QStringLiteral("Ed25519");
+const auto allowUnsignedKey = QStringLiteral("allow_unsigned_plugins");
+
+QString signatureFile(const QString& folder) { return folder + "/plugin.sig"; }
+
+bool isExcluded(const fs::path& name)
+{
+    return name == ".DS_Store" || name == ".git" || name == "plugin.sig";
+}
+
+/// Calls `visit(entry, relativePath)` for everything below the folder; linked folders aren't
+/// entered.
+template <class Visit>
+void walk(const QString& folder, fs::directory_options options, const Visit& visit)
+{
+    const fs::path root(QFile::encodeName(folder).toStdString());
+    std::error_code error;
+    fs::recursive_directory_iterator entry(root, options, error);
+    while (!error && entry != fs::recursive_directory_iterator()) {
+        visit(*entry, QByteArray::fromStdString(entry->path().lexically_relative(root).native()));
+        entry.increment(error);
+    }
+    if (error)
+        throw AppError("PluginSignatureVerifier", -1, "Failed to enumerate plugin directory");
+}
+
+/// The time of the folder itself, which moves when an entry comes or goes.
+std::optional<qint64> modificationTime(const QString& folder)
+{
+    struct stat info;
+    if (stat(QFile::encodeName(folder).constData(), &info) != 0)
+        return std::nullopt;
+    return info.st_mtim.tv_sec * 1'000'000'000LL + info.st_mtim.tv_nsec;
+}
+
+std::optional<FileHashes> listedFiles(const Value& signature)
+{
+    const auto entries = signature["files"].dictionary();
+    if (!entries)
+        return std::nullopt;
+    FileHashes files;
+    for (auto entry = entries->begin(); entry != entries->end(); ++entry) {
+        const auto hash = entry.value().text();
+        if (!hash)
+            return std::nullopt;
+        files.insert(entry.key().text()->toUtf8(), hash->toUtf8());
+    }
+    return files;
+}
+
+QString mainScript(const QString& folder)
+{
+    try {
+        return QDir::cleanPath(PluginMetadata::loadFromDirectory(folder).mainScript());
+    } catch (const AppError&) {
+        // Without a usable manifest nothing of the plugin runs.
+        return "plugin.json";
+    }
+}
+
+bool leadsOutside(const fs::directory_entry& link, const QString& folder)
+{
+    const auto target = QFileInfo(QFile::decodeName(link.path().c_str())).canonicalFilePath();
+    const auto root = QFileInfo(folder).canonicalFilePath();
+    return target != root && !target.startsWith(root + '/');
+}
+
+/// A file or folder that could bring code past the signature.
+std::optional<QByteArray> uncoveredPart(const QString& folder, const QList<QByteArray>& files)
+{
+    for (const auto& needed : { QByteArray("plugin.json"), mainScript(folder).toUtf8() }) {
+        if (!files.contains(needed))
+            return needed;
+    }
+    std::optional<QByteArray> uncovered;
+    // A folder that can't be listed could still hold a script, so it ends the walk.
+    walk(folder, fs::directory_options::none, [&](const auto& entry, const QByteArray& path) {
+        std::error_code error;
+        const bool isUncovered = entry.is_directory(error)
+            ? entry.is_symlink(error) && leadsOutside(entry, folder)
+            : path.endsWith(".lua") && !files.contains(path);
+        if (isUncovered)
+            uncovered = path;
+    });
+    return uncovered;
+}
+
+}
+
+PluginSignatureVerifier& PluginSignatureVerifier::shared()
+{
+    // Never destroyed: plugins may still load while the process exits.
+    static auto* verifier = new PluginSignatureVerifier(PreferencesManager::shared(),
+        Bundle::main().setting("TEVOLTA_PLUGIN_KEY").value_or(QString()));
+    return *verifier;
+}
+
+PluginSignatureVerifier::PluginSignatureVerifier(
+    PreferencesManager& preferences, const QString& officialPublicKey)
+    : m_preferences(preferences)
+{
+    loadOfficialPublicKey(officialPublicKey);
+}
+
+void PluginSignatureVerifier::loadOfficialPublicKey(const QString& text)
+{
+    // Keys are also passed on with a description of 12 bytes in front.
+    constexpr int describedKeyLength = 44;
+    const auto key = Base64::bytes(text);
+    if (!key) {
+        Log::error("[PluginSignatureVerifier] Failed to decode official public key from Base64");
+    } else if (key->size() != Ed25519::keyLength && key->size() != describedKeyLength) {
+        Log::error("[PluginSignatureVerifier] Invalid public key length: ", key->size());
+    } else {
+        m_publicKey = key->last(Ed25519::keyLength);
+        Log::debug("[PluginSignatureVerifier] Official public key loaded successfully");
+    }
+}
+
+PluginSignatureResult PluginSignatureVerifier::verify(const QString& pluginDirectory)
+{
+    return verification(pluginDirectory).result;
+}
+
+PluginSignatureResult PluginSignatureVerifier::verifyForLoading(const QString& pluginDirectory)
+{
+    const auto verified = verification(pluginDirectory);
+    if (!verified.result.isValid())
+        return verified.result;
+    try {
+        const auto uncovered = uncoveredPart(pluginDirectory, verified.files);
+        if (!uncovered)
+            return verified.result;
+        Log::error("[PluginSignatureVerifier] Not covered by the signature: ", pluginDirectory, "/",
+            QString::fromUtf8(*uncovered));
+    } catch (const AppError& error) {
+        Log::error("[PluginSignatureVerifier] ", error, ": ", pluginDirectory);
+    }
+    return PluginSignatureResult::InvalidSignature;
+}
+
+bool PluginSignatureVerifier::canLoadPlugin(const QString& pluginDirectory)
+{
+    const auto result = verifyForLoading(pluginDirectory);
+    if (result.isValid())
+        return true;
+    const auto problem = QFileInfo(pluginDirectory).fileName() + " - " + result.description();
+    if (allowUnsignedPlugins()) {
+        Log::warning("[PluginSignatureVerifier] Loading plugin with signature issue"
+                     " (allowed by settings): ",
+            problem);
+        return true;
+    }
+    Log::error("[PluginSignatureVerifier] Plugin rejected: ", problem);
+    return false;
+}
+
+void PluginSignatureVerifier::clearCache()
+{
+    std::scoped_lock lock(m_mutex);
+    m_verifications.clear();
+}
+
+bool PluginSignatureVerifier::allowUnsignedPlugins() const
+{
+    return m_preferences.getBool(allowUnsignedKey);
+}
+
+void PluginSignatureVerifier::setAllowUnsignedPlugins(bool allowed)
+{
+    m_preferences.setBool(allowUnsignedKey, allowed);
+    Log::info("[PluginSignatureVerifier] Allow unsigned plugins set to: ", allowed);
+}
+
+PluginSignatureVerifier::Verification PluginSignatureVerifier::verification(
+    const QString& pluginDirectory)
+{
+    const auto folderTime = modificationTime(pluginDirectory);
+    if (folderTime) {
+        std::scoped_lock lock(m_mutex);
+        const auto known = m_verifications.constFind(pluginDirectory);
+        if (known != m_verifications.cend() && known->folderTime == *folderTime)
+            return *known;
+    }
+    auto verification = verifyUncached(pluginDirectory);
+    if (folderTime) {
+        // The time from before the check: what changes meanwhile is checked again.
+        verification.folderTime = *folderTime;
+        std::scoped_lock lock(m_mutex);
+        m_verifications.insert(pluginDirectory, verification);
+    }
+    return verification;
+}
+
+PluginSignatureVerifier::Verification PluginSignatureVerifier::verifyUncached(
+    const QString& pluginDirectory) const
+{
+    using Result = PluginSignatureResult;
+    const auto file = signatureFile(pluginDirectory);
+    if (!FileManager::exists(file)) {
+        Log::debug("[PluginSignatureVerifier] Plugin is unsigned: ",
+            QFileInfo(pluginDirectory).fileName());
+        return { Result::Unsigned };
+    }
+
+    Value signature;
+    try {
+        QByteArray contents;
+        readRegularFile(file, [&](QByteArrayView piece) { contents.append(piece); });
+        signature = Json::parse(contents);
+    } catch (const AppError&) {
+    }
+    if (!signature.dictionary()) {
+        Log::error("[PluginSignatureVerifier] Failed to read plugin.sig: ", file);
+        return { Result::CorruptedSignatureFile };
+    }
+    const auto version = signature["version"].wholeNumber();
+    if (!version)
+        return { Result::CorruptedSignatureFile };
+    if (*version > supportedSignatureVersion)
+        return { { Result::UnsupportedVersion, QString::number(*version) } };
+    if (const auto named = signature["algorithm"].text(); named && *named != algorithm) {
+        Log::error("[PluginSignatureVerifier] Unsupported algorithm: ", *named);
+        return { Result::CorruptedSignatureFile };
+    }
+    const auto files = listedFiles(signature);
+    const auto seal = Base64::bytes(signature["signature"].text().value_or("-"));
+    if (!files || !seal)
+        return { Result::CorruptedSignatureFile };
+
+    if (m_publicKey.isEmpty()) {
+        Log::error("[PluginSignatureVerifier] No public key available for verification");
+        return { { Result::Error, "No public key available" } };
+    }
+    FileHashes present;
+    try {
+        present = computeFileHashes(pluginDirectory);
+    } catch (const AppError& error) {
+        return { { Result::Error, error.text() } };
+    }
+    QStringList missing;
+    for (const auto& path : files->keys()) {
+        if (!present.contains(path))
+            missing.append(QString::fromUtf8(path));
+    }
+    if (!missing.isEmpty())
+        return { { Result::MissingFiles, missing.join(", ") } };
+    for (auto listed = files->begin(); listed != files->end(); ++listed) {
+        if (present[listed.key()] != listed.value()) {
+            Log::error("[PluginSignatureVerifier] Hash mismatch for file: ",
+                QString::fromUtf8(listed.key()));
+            return { Result::InvalidSignature };
+        }
+    }
+    if (!Ed25519::verify(signaturePayload(*files), *seal, m_publicKey)) {
+        Log::error("[PluginSignatureVerifier] Bundle signature invalid: ", pluginDirectory);
+        return { Result::InvalidSignature };
+    }
+    Log::debug("[PluginSignatureVerifier] Plugin signature verified: ", pluginDirectory);
+    return { Result::Valid, files->keys() };
+}
+
+PluginSignatureVerifier::FileHashes PluginSignatureVerifier::computeFileHashes(
+    const QString& pluginDirectory)
+{
+    FileHashes hashes;
+    walk(pluginDirectory, fs::directory_options::skip_permission_denied,
+        [&](const fs::directory_entry& entry, const QByteArray& path) {
+            std::error_code error;
+            // A name that isn't UTF-8 can't stand in the signature file.
+            if (isExcluded(entry.path().filename()) || !entry.is_regular_file(error)
+                || !path.isValidUtf8())
+                return;
+            try {
+                const auto file = QFile::decodeName(entry.path().c_str());
+                hashes.insert(path, Digest::ofFile(file).toBase64());
+            } catch (const FileError&) {
+                // A listed file that can't be read counts as missing.
+            }
+        });
+    return hashes;
+}
+
+QByteArray PluginSignatureVerifier::signaturePayload(const FileHashes& files)
+{
+    QByteArrayList lines;
+    for (auto file = files.begin(); file != files.end(); ++file)
+        lines.append(file.key() + ':' + file.value());
+    return lines.join('\n');
+}
+
+bool PluginSignatureVerifier::signPlugin(const QString& pluginDirectory, const QString& privateKey)
+{
+    const auto key = Base64::bytes(privateKey);
+    if (!key) {
+        Log::error("[PluginSignatureVerifier] Invalid private key format");
+        return false;
+    }
+    try {
+        const auto hashes = computeFileHashes(pluginDirectory);
+        const auto seal = Ed25519::sign(signaturePayload(hashes), *key);
+        Value::Dictionary files;
+        for (auto file = hashes.begin(); file != hashes.end(); ++file)
+            files.insert(QString::fromUtf8(file.key()), QString::fromUtf8(file.value()));
+        const auto signature = Value::dictionary({
+            { "version", supportedSignatureVersion },
+            { "algorithm", algorithm },
+            { "timestamp", QDateTime::currentSecsSinceEpoch() },
+            { "files", files },
+            { "signature", Base64::text(seal) },
+        });
+        FileManager::replaceContents(
+            signatureFile(pluginDirectory), Json::text(signature, Json::Layout::Indented).toUtf8());
+        Log::info("[PluginSignatureVerifier] Plugin signed successfully: ", pluginDirectory);
+        return true;
+    } catch (const AppError& error) {
+        Log::error("[PluginSignatureVerifier] Failed to sign plugin: ", error);
+        return false;
+    }
+}
+
+PluginSignatureVerifier::KeyPair PluginSignatureVerifier::generateKeyPair()
+{
+    const auto pair = Ed25519::makeKeyPair();
+    return { Base64::text(pair.privateKey), Base64::text(pair.publicKey) };
+}

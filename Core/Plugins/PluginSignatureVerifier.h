@@ -1,0 +1,61 @@
+#pragma once
+
+#include "Core/Plugins/PluginSignatureResult.h"
+
+#include <mutex>
+#include <optional>
+#include <QHash>
+#include <QMap>
+
+class PreferencesManager;
+
+/// Tells whether a plugin's files are those that its signature file `plugin.sig` covers. From any
+/// thread.
+class PluginSignatureVerifier {
+public:
+    /// Checks with the key of this build.
+    static PluginSignatureVerifier& shared();
+    /// The key is 32 bytes in Base64.
+    PluginSignatureVerifier(PreferencesManager& preferences, const QString& officialPublicKey);
+
+    /// Looks at the listed files only. The answer is kept until something is added to the folder
+    /// itself, removed from it or renamed in it.
+    PluginSignatureResult verify(const QString& pluginDirectory);
+    /// The same for a plugin whose code is to run: all of its code has to be listed.
+    PluginSignatureResult verifyForLoading(const QString& pluginDirectory);
+    /// The user may allow plugins without a good signature.
+    bool canLoadPlugin(const QString& pluginDirectory);
+    void clearCache();
+
+    bool allowUnsignedPlugins() const;
+    void setAllowUnsignedPlugins(bool allowed);
+
+    /// Digests in Base64 by relative path, both in UTF-8, whose order the signature relies on.
+    using FileHashes = QMap<QByteArray, QByteArray>;
+    static FileHashes computeFileHashes(const QString& pluginDirectory);
+    static QByteArray signaturePayload(const FileHashes& files);
+
+    /// Writes `plugin.sig`. The key is 32 bytes in Base64.
+    static bool signPlugin(const QString& pluginDirectory, const QString& privateKey);
+    struct KeyPair {
+        QString privateKey;
+        QString publicKey;
+    };
+    static KeyPair generateKeyPair();
+
+private:
+    struct Verification {
+        PluginSignatureResult result;
+        /// What a valid signature covers.
+        QList<QByteArray> files = {};
+        qint64 folderTime = 0;
+    };
+    void loadOfficialPublicKey(const QString& key);
+    Verification verification(const QString& pluginDirectory);
+    Verification verifyUncached(const QString& pluginDirectory) const;
+
+    PreferencesManager& m_preferences;
+    QByteArray m_publicKey;
+    std::mutex m_mutex;
+    QHash<QString, Verification> m_verifications;
+};

@@ -1,0 +1,170 @@
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/AppPaths.h"
+#include "Core/Data/Sql.h"
+#include "Core/Plugins/Plugin.h"
+#include "Core/Plugins/PluginAvailabilityChecker.h"
+#include "Core/Plugins/PluginConfigCache.h"
+#include "Core/Plugins/PluginSettings.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Platform/Base/FileManager.h"
+#include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <cmath>
+#include <QTest>
+
+namespace {
+
+const QString pluginId = "com.example.data";
+
+}
+
+/// What is kept about an installed plugin.
+class PluginDataTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void init()
+    {
+        FileManager::makeFolder(m_folder + "/locales");
+        write("plugin.json", R"({"id": "com.example.data", "name": "{{name}}!", "version": "1",
+            "settings": {"title": "{{name}}", "fields": [{"key": "a", "label": "{{label}}"}]},
+            "menus": [{"id": "run", "title": "{{name}}"}]})");
+        write("locales/zh.json", R"({"name": "数据"})");
+        PluginConfigCache::shared().invalidateAll();
+    }
+    void cleanup()
+    {
+        FileManager::remove(m_folder);
+        FileManager::remove(AppPaths::pluginDataDirectory(pluginId));
+        AppDatabase::shared().write(
+            [](SQLite::Database& database) { Sql::execute(database, "DELETE FROM plugins"); });
+    }
+
+    void storesSettings()
+    {
+        PluginSettings settings(pluginId);
+        QVERIFY(settings.loadAll().isEmpty());
+        QVERIFY(!FileManager::exists(m_settingsFile));
+        settings.setValue(Value(), "none");
+        settings.setValue(1.0, "size");
+        settings.setValue(std::nullopt, "missing");
+        QCOMPARE(FileManager::attributes(m_settingsFile)->permissions & 0777, 0600);
+
+        PluginSettings later(pluginId);
+        QCOMPARE(later.value("none"), Value());
+        QCOMPARE(later.value("size"), 1.0);
+        QVERIFY(!later.value("missing"));
+
+        try {
+            later.setValue(Value::list({ NAN }), "ratio");
+            QFAIL("stored");
+        } catch (const AppError& error) {
+            QVERIFY2(error.text().contains("ratio"), qPrintable(error.text()));
+        }
+        QCOMPARE(later.loadAll().size(), 2);
+        later.removeAll();
+        QCOMPARE(FileManager::contents(m_settingsFile), "{}");
+    }
+
+    void keepsABrokenSettingsFile()
+    {
+        PluginSettings settings(pluginId);
+        FileManager::replaceContents(m_settingsFile, "{\"a\": ");
+        QVERIFY_THROWS_EXCEPTION(AppError, settings.setValue(1, "b"));
+        QCOMPARE(FileManager::contents(m_settingsFile), "{\"a\": ");
+
+        FileManager::replaceContents(m_settingsFile, "[1]");
+        settings.setValue(1, "b");
+        QCOMPARE(PluginSettings(pluginId).loadAll(), Value::Dictionary({ { "b", 1 } }));
+    }
+
+    void movesOldSettings()
+    {
+        QVERIFY(!PluginSettings::migrateSettings(m_folder, pluginId));
+        write("settings.json", R"({"a": 1})");
+        QVERIFY(PluginSettings::migrateSettings(m_folder, pluginId));
+        QCOMPARE(FileManager::attributes(m_settingsFile)->permissions & 0777, 0600);
+        write("settings.json", R"({"a": 2})");
+        QVERIFY(!PluginSettings::migrateSettings(m_folder, pluginId));
+        QVERIFY(!FileManager::exists(m_folder + "/settings.json"));
+        QCOMPARE(PluginSettings(pluginId).value("a"), 1);
+    }
+
+    void readsWhatAPluginDeclares()
+    {
+        auto& cache = PluginConfigCache::shared();
+        QVERIFY(!cache.config(pluginId));
+        install();
+        QVERIFY(cache.hasSettings(pluginId));
+        QCOMPARE(*cache.localizedSettingsConfig(pluginId),
+            Value::dictionary({ { "title", "数据" },
+                { "fields",
+                    Value::list({ Value::dictionary({ { "key", "a" }, { "label", "label" } }) }) } }));
+        QCOMPARE((*cache.config(pluginId)->rawMenus)[0]["title"], "{{name}}");
+
+        // Kept until somebody says that the plugin has changed.
+        write("plugin.json", R"({"id": "com.example.data", "name": "New", "version": "2",
+            "manifestVersion": 2, "settings": {"fields": []}})");
+        QCOMPARE(Plugin::installed(pluginId)->localizedName(), "数据!");
+        cache.invalidate(pluginId);
+        QCOMPARE(Plugin::installed(pluginId)->localizedName(), "New");
+        QVERIFY(!cache.hasSettings(pluginId));
+    }
+
+    void reportsUnusableManifests_data()
+    {
+        QTest::addColumn<QString>("manifest");
+        QTest::addColumn<QString>("message");
+        QTest::newRow("array") << "[]" << "Failed to parse plugin.json as dictionary";
+        QTest::newRow("broken") << "{" << "Failed to parse plugin.json as dictionary";
+        QTest::newRow("author") << R"({"id": "a.b", "name": "", "version": "", "author": 1})"
+                                << "Failed to decode PluginMetadata from plugin.json";
+    }
+    void reportsUnusableManifests()
+    {
+        QFETCH(QString, manifest);
+        QFETCH(QString, message);
+        write("plugin.json", manifest);
+        const LogRecorder log;
+        QVERIFY(!PluginConfigCache::shared().loadConfig(m_folder));
+        QVERIFY(log.contains(message));
+        QCOMPARE(Plugin(PluginMetadata { .id = "x" }, m_folder).localizedName(), "x");
+    }
+
+    void tellsWhyAPluginIsUnavailable()
+    {
+        using Checker = PluginAvailabilityChecker;
+        QVERIFY(!Checker::check(std::nullopt));
+        QVERIFY(!Checker::check(pluginId));
+        auto plugin = install();
+        QCOMPARE(Checker::check(pluginId)->displayName, "数据!");
+        QCOMPARE(Checker::check(pluginId)->disabledReason, "插件签名验证失败，无法启用");
+
+        PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);
+        QVERIFY(!Checker::check(pluginId)->isDisabled());
+        plugin.enabled = false;
+        QCOMPARE(Checker::disabledReason(plugin), "插件已禁用，请先在插件管理中启用该插件");
+        PluginSignatureVerifier::shared().setAllowUnsignedPlugins(false);
+    }
+
+private:
+    void write(const QString& name, const QString& contents)
+    {
+        FileManager::replaceContents(m_folder + '/' + name, contents.toUtf8());
+    }
+    Plugin install()
+    {
+        const Plugin plugin(PluginMetadata::loadFromDirectory(m_folder), m_folder);
+        AppDatabase::shared().write(
+            [&](SQLite::Database& database) { plugin.insert(database); });
+        return plugin;
+    }
+
+    const TestContainer m_container;
+    const QString m_folder = AppPaths::pluginsDirectory() + '/' + pluginId;
+    const QString m_settingsFile = m_container.path("PluginData/" + pluginId + "/settings.json");
+};
+
+QTEST_GUILESS_MAIN(PluginDataTest)
+#include "PluginDataTest.moc"
