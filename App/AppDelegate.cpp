@@ -9,6 +9,7 @@
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/Notifications.h"
+#include "Core/Lua/SystemPermissionChecker.h"
 #include "Core/Updates/UpdaterService.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Bundle.h"
@@ -77,6 +78,8 @@ void AppDelegate::applicationDidFinishLaunching()
                 UpdaterService::shared().checkForUpdates();
         })
         .disposedBy(m_disposeBag);
+    // Begins to follow the services that plugins are asked about later.
+    SystemPermissionChecker::isAuthorized(SystemCapability::Location);
 
     const auto& bundle = Bundle::main();
     Analytics::signal(Analytics::Event::appLaunched,
