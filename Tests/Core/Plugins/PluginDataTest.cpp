@@ -8,6 +8,7 @@
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/FileManager.h"
 #include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/SigningKey.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <cmath>
@@ -31,6 +32,7 @@ private Q_SLOTS:
             "settings": {"title": "{{name}}", "fields": [{"key": "a", "label": "{{label}}"}]},
             "menus": [{"id": "run", "title": "{{name}}"}]})");
         write("locales/zh.json", R"({"name": "数据"})");
+        write("main.lua", "");
         PluginConfigCache::shared().invalidateAll();
     }
     void cleanup()
@@ -100,7 +102,8 @@ private Q_SLOTS:
         QCOMPARE(*cache.localizedSettingsConfig(pluginId),
             Value::dictionary({ { "title", "数据" },
                 { "fields",
-                    Value::list({ Value::dictionary({ { "key", "a" }, { "label", "label" } }) }) } }));
+                    Value::list(
+                        { Value::dictionary({ { "key", "a" }, { "label", "label" } }) }) } }));
         QCOMPARE((*cache.config(pluginId)->rawMenus)[0]["title"], "{{name}}");
 
         // Kept until somebody says that the plugin has changed.
@@ -116,8 +119,10 @@ private Q_SLOTS:
     {
         QTest::addColumn<QString>("manifest");
         QTest::addColumn<QString>("message");
-        QTest::newRow("array") << "[]" << "Failed to parse plugin.json as dictionary";
-        QTest::newRow("broken") << "{" << "Failed to parse plugin.json as dictionary";
+        QTest::newRow("array") << "[]"
+                               << "Failed to parse plugin.json as dictionary";
+        QTest::newRow("broken") << "{"
+                                << "Failed to parse plugin.json as dictionary";
         QTest::newRow("author") << R"({"id": "a.b", "name": "", "version": "", "author": 1})"
                                 << "Failed to decode PluginMetadata from plugin.json";
     }
@@ -141,11 +146,16 @@ private Q_SLOTS:
         QCOMPARE(Checker::check(pluginId)->displayName, "数据!");
         QCOMPARE(Checker::check(pluginId)->disabledReason, "插件签名验证失败，无法启用");
 
-        PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);
+        auto& signatures = PluginSignatureVerifier::shared();
+        signatures.setAllowUnsignedPlugins(true);
         QVERIFY(!Checker::check(pluginId)->isDisabled());
+        signatures.setAllowUnsignedPlugins(false);
+        QVERIFY(PluginSignatureVerifier::signPlugin(m_folder, signingKey()));
+        signatures.clearCache();
+        QVERIFY(!Checker::check(pluginId)->isDisabled());
+
         plugin.enabled = false;
         QCOMPARE(Checker::disabledReason(plugin), "插件已禁用，请先在插件管理中启用该插件");
-        PluginSignatureVerifier::shared().setAllowUnsignedPlugins(false);
     }
 
 private:
@@ -156,8 +166,7 @@ private:
     Plugin install()
     {
         const Plugin plugin(PluginMetadata::loadFromDirectory(m_folder), m_folder);
-        AppDatabase::shared().write(
-            [&](SQLite::Database& database) { plugin.insert(database); });
+        AppDatabase::shared().write([&](SQLite::Database& database) { plugin.insert(database); });
         return plugin;
     }
 

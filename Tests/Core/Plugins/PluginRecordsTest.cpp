@@ -21,13 +21,20 @@ private Q_SLOTS:
     {
         QTest::addColumn<QString>("entries");
         QTest::addColumn<QString>("failure");
-        QTest::newRow("least") << "" << "";
-        QTest::newRow("null is absent") << R"("author": null)" << "";
-        QTest::newRow("unknown keys") << R"("menus": 1)" << "";
-        QTest::newRow("permissions") << R"("permissions": ["file", 1])" << "permissions";
-        QTest::newRow("number as text") << R"("manifestVersion": "1")" << "manifestVersion";
-        QTest::newRow("boolean as number") << R"("private": 1)" << "private";
-        QTest::newRow("required") << R"("name": null)" << "name";
+        QTest::newRow("least") << ""
+                               << "";
+        QTest::newRow("null is absent") << R"("author": null)"
+                                        << "";
+        QTest::newRow("unknown keys") << R"("menus": 1)"
+                                      << "";
+        QTest::newRow("permissions") << R"("permissions": ["file", 1])"
+                                     << "permissions";
+        QTest::newRow("number as text") << R"("manifestVersion": "1")"
+                                        << "manifestVersion";
+        QTest::newRow("boolean as number") << R"("private": 1)"
+                                           << "private";
+        QTest::newRow("required") << R"("name": null)"
+                                  << "name";
         QTest::newRow("newer format")
             << R"("manifestVersion": 2)"
             << "Plugin 'com.example.a' requires manifest version 2, but this app only supports up "
@@ -76,8 +83,8 @@ private Q_SLOTS:
         QCOMPARE(Registry::highestLevel(QStringList { "notification", "new" }), Level::Safe);
         QCOMPARE(Registry::highestLevel(QStringList { "*" }), Level::Dangerous);
         for (const auto& permission : Registry::all()) {
-            QVERIFY2(!permission.localizedName().startsWith("permission."),
-                qPrintable(permission.name));
+            QVERIFY2(
+                !permission.localizedName().startsWith("permission."), qPrintable(permission.name));
             QVERIFY2(!permission.localizedDescription().startsWith("permission."),
                 qPrintable(permission.name));
         }
@@ -138,12 +145,16 @@ private Q_SLOTS:
         QTest::addColumn<QStringList>("files");
         QTest::addColumn<QString>("defaultLocale");
         QTest::addColumn<QString>("chosen");
-        QTest::newRow("script before language")
-            << QStringList { "en", "zh", "zh-Hans" } << "en" << "zh-Hans";
-        QTest::newRow("language") << QStringList { "en", "zh" } << "en" << "zh";
-        QTest::newRow("the plugin's own") << QStringList { "de", "fr" } << "fr" << "fr";
-        QTest::newRow("first") << QStringList { "fr", "de" } << "es" << "de";
-        QTest::newRow("none") << QStringList {} << "fr" << "en";
+        QTest::newRow("script before language") << QStringList { "en", "zh", "zh-Hans" } << "en"
+                                                << "zh-Hans";
+        QTest::newRow("language") << QStringList { "en", "zh" } << "en"
+                                  << "zh";
+        QTest::newRow("the plugin's own") << QStringList { "de", "fr" } << "fr"
+                                          << "fr";
+        QTest::newRow("first") << QStringList { "fr", "de" } << "es"
+                               << "de";
+        QTest::newRow("none") << QStringList {} << "fr"
+                              << "en";
     }
     void choosesTheLanguage()
     {
@@ -165,7 +176,8 @@ private Q_SLOTS:
         const PluginLocalization texts(container.path());
         QCOMPARE(texts.translate("hello", { "{1}", "X" }), "你好 X, X");
         QCOMPARE(texts.translate("other", { "A" }, "{0}"), "{0}");
-        QCOMPARE(texts.interpolate("<{{title}}> {{ title }} {{}} {{no}}"), "<标题>  title  {{}} no");
+        QCOMPARE(
+            texts.interpolate("<{{title}}> {{ title }} {{}} {{no}}"), "<标题>  title  {{}} no");
         QCOMPARE(texts.localizeDictionary(
                      Value::dictionary({ { "{{title}}", Value::list({ "{{title}}", 1, true }) } })),
             Value::dictionary({ { "{{title}}", Value::list({ "标题", 1, true }) } }));

@@ -1,5 +1,5 @@
-#include "Core/Data/PreferencesManager.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Core/Data/PreferencesManager.h"
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/Json.h"
 #include "Tests/Support/TestContainer.h"
@@ -86,31 +86,42 @@ private Q_SLOTS:
         const auto row = [](const char* name, Change change, Result::Kind verified, bool canLoad) {
             QTest::newRow(name) << change << verified << canLoad;
         };
-        row("as signed", [] {}, Result::Valid, true);
-        row("changed", [this] { write("lib/util.lua", "return 2"); }, Result::InvalidSignature,
+        row(
+            "as signed", [] {}, Result::Valid, true);
+        row(
+            "changed", [this] { write("lib/util.lua", "return 2"); }, Result::InvalidSignature,
             false);
-        row("removed", [this] { remove("notes.txt"); }, Result::MissingFiles, false);
-        row("not signed", [this] { remove("plugin.sig"); }, Result::Unsigned, false);
-        row("foreign key", [this] { sign(PluginSignatureVerifier::generateKeyPair()); },
+        row(
+            "removed", [this] { remove("notes.txt"); }, Result::MissingFiles, false);
+        row(
+            "not signed", [this] { remove("plugin.sig"); }, Result::Unsigned, false);
+        row(
+            "foreign key", [this] { sign(PluginSignatureVerifier::generateKeyPair()); },
             Result::InvalidSignature, false);
-        row("named pipe",
+        row(
+            "named pipe",
             [this] {
                 remove("plugin.sig");
                 mkfifo(qPrintable(m_folder + "/plugin.sig"), 0600);
             },
             Result::CorruptedSignatureFile, false);
-        row("added data", [this] { write("lib/settings.json", "{}"); }, Result::Valid, true);
-        row("added script", [this] { write("lib/extra.lua", ""); }, Result::Valid, false);
-        row("added main script",
+        row(
+            "added data", [this] { write("lib/settings.json", "{}"); }, Result::Valid, true);
+        row(
+            "added script", [this] { write("lib/extra.lua", ""); }, Result::Valid, false);
+        row(
+            "added main script",
             [this] {
                 write("plugin.json", QString(manifest).replace("{", R"({"main": "start", )"));
                 sign(m_keys);
                 write("start", "return 2");
             },
             Result::Valid, false);
-        row("folder linked from outside", [this] { link(m_container.path(), "more"); },
+        row(
+            "folder linked from outside", [this] { link(m_container.path(), "more"); },
             Result::Valid, false);
-        row("folder linked from inside", [this] { link("lib", "more"); }, Result::Valid, true);
+        row(
+            "folder linked from inside", [this] { link("lib", "more"); }, Result::Valid, true);
     }
     void decidesWhatMayLoad()
     {

@@ -1,0 +1,22 @@
+local Stopwatch = Plugin:extend()
+
+function Stopwatch:init()
+    self:registerHandler("toggle", self.toggle)
+end
+
+function Stopwatch:toggle()
+    if self.startedAt then
+        self.startedAt = nil
+    else
+        self.startedAt = os.time()
+    end
+end
+
+-- Without a running time the menu keeps the stored title.
+function Stopwatch:getMenuTitle()
+    if self.startedAt then
+        return _PLUGIN_METADATA.name .. os.date("!  %H:%M:%S", os.time() - self.startedAt)
+    end
+end
+
+return Stopwatch
