@@ -12,6 +12,7 @@
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/Notifications.h"
 #include "Core/Lua/LuaError.h"
+#include "Core/Lua/PluginLogger.h"
 #include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Platform/Base/Answer.h"
 #include "Platform/Base/Bundle.h"
@@ -154,7 +155,9 @@ void MenuActionExecutor::presentError(const std::exception_ptr& error, const Men
     const auto output = actionError ? actionError->output : std::nullopt;
 
     std::optional<QString> logPath;
-    if (!item.pluginId && item.actionType == ActionType::script)
+    if (item.pluginId)
+        logPath = PluginLogger::shared().logFilePath(*item.pluginId);
+    else if (item.actionType == ActionType::script)
         logPath = ScriptLogger::shared().logFilePath(item.title);
     showErrorDialog(error, output, logPath);
 }

@@ -3,6 +3,7 @@
 #include "Core/Actions/MenuActionExecutor.h"
 #include "Core/Data/MenuManager.h"
 #include "Core/Lua/LuaError.h"
+#include "Core/Lua/PluginLogger.h"
 #include "Platform/Base/NotificationCenter.h"
 #include "Core/Data/Notifications.h"
 #include "Tests/Support/ActionRunner.h"
@@ -80,6 +81,19 @@ private Q_SLOTS:
         QTRY_COMPARE(actions.alerts.asked().size(), alert.isEmpty() ? 0 : 1);
         QCOMPARE(actions.alerts.lastMessage(), alert);
         QVERIFY(actions.sounds.played.isEmpty() && actions.notifications.posted().isEmpty());
+    }
+
+    void aFailedPluginOffersItsLog()
+    {
+        ActionRunner actions;
+        PluginLogger::shared().info("com.example.log", "started");
+        MenuItem item("Item", ActionType::plugin);
+        item.pluginId = "com.example.log";
+        actions.alerts.answerNext("查看日志");
+        const auto error = std::make_exception_ptr(std::runtime_error("x"));
+        MenuActionExecutor::shared().finishExecution(item, error, [](const Outcome<void>&) {});
+        QTRY_COMPARE(actions.workspace.lastCall(),
+            "reveal " + PluginLogger::shared().logFilePath("com.example.log"));
     }
 
     void questionsComeFirst_data()
