@@ -1,3 +1,4 @@
+#include "Core/Actions/LogManager.h"
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Alert.h"
@@ -57,7 +58,12 @@ int main(int argumentCount, char** arguments)
     setDefault("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
     if (qEnvironmentVariableIsEmpty("DISPLAY") && qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY"))
         setDefault("QT_QPA_PLATFORM", "offscreen");
-    QApplication application(argumentCount, arguments);
+    QStringList words;
+    for (int index = 0; index < argumentCount; ++index)
+        words.append(QString::fromLocal8Bit(arguments[index]));
+    // Qt would take "--plugin" for an option of its own.
+    int count = 1;
+    QApplication application(count, arguments);
     application.setQuitOnLastWindowClosed(false);
 
     QCommandLineParser parser;
@@ -72,13 +78,14 @@ int main(int argumentCount, char** arguments)
     const QCommandLineOption refuse("refuse", "Refuses permissions instead of allowing them.");
     parser.addOptions({ permissions, plugin, refuse });
     parser.addHelpOption();
-    parser.process(application);
+    parser.process(words);
     if (parser.positionalArguments().size() != 1)
         parser.showHelp(2);
 
     std::optional<TestContainer> container;
     if (qEnvironmentVariableIsEmpty("TEVOLTA_CONTAINER"))
         container.emplace();
+    LogManager::shared().setup();
     const PermissionAnswers answers(!parser.isSet(refuse));
     try {
         const auto source = readSource(parser.positionalArguments().first());
