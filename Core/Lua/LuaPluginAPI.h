@@ -31,9 +31,9 @@ struct OperationTimeout {
 /// Everything belongs to the plugin's queue unless it says otherwise.
 class LuaPluginAPI : public std::enable_shared_from_this<LuaPluginAPI> {
 public:
-    /// Makes the engine and installs the modules, on the queue while the caller waits. The paths
-    /// in `gatedModules` stay closed. Whoever lets go last, on whatever thread: clean-up handlers,
-    /// engine and the rest end on the queue.
+    /// Makes the engine and installs the modules, on the queue while the caller waits; never called
+    /// on the main thread, which modules may need. The paths in `gatedModules` stay closed. Whoever
+    /// lets go last, on whatever thread: clean-up handlers, engine and the rest end on the queue.
     static std::shared_ptr<LuaPluginAPI> create(
         std::shared_ptr<SerialQueue> queue, QSet<QString> gatedModules = {});
 
