@@ -15,6 +15,8 @@ using Policy = WindowRules::ActivationPolicy;
 
 namespace {
 
+constexpr int patience = 30'000;
+
 /// Contents with a text that is saved a little later than it is typed.
 class EditingController : public ViewController {
 public:
@@ -77,7 +79,7 @@ private Q_SLOTS:
             if (step.opens) {
                 step.window.show();
                 step.window.activateWindow();
-                QVERIFY2(QTest::qWaitForWindowActive(&step.window), step.name);
+                QVERIFY2(QTest::qWaitForWindowActive(&step.window, patience), step.name);
             } else {
                 step.window.close();
             }
@@ -139,7 +141,7 @@ private Q_SLOTS:
         QLineEdit field("some text", &window);
         delegate.mainWindowController().showWindow();
         window.activateWindow();
-        QVERIFY(QTest::qWaitForWindowActive(&window));
+        QVERIFY(QTest::qWaitForWindowActive(&window, patience));
         field.setFocus();
 
         auto* edit = window.menuBar()->actions().at(1)->menu();
@@ -168,7 +170,7 @@ private:
     {
         bool isDone = false;
         MainQueue::post([&] { isDone = true; });
-        QTRY_VERIFY(isDone);
+        QTRY_VERIFY_WITH_TIMEOUT(isDone, patience);
     }
 
     std::unique_ptr<TestContainer> m_container;

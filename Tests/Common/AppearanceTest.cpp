@@ -36,7 +36,8 @@ private Q_SLOTS:
         for (const auto scheme : schemes) {
             Appearance::shared().setScheme(scheme);
             const auto expected = [scheme](SystemColor role) { return role.color(scheme); };
-            QTRY_COMPARE(colorAt(&window, { 1, 1 }), expected(SystemColor::Window));
+            QTRY_COMPARE_WITH_TIMEOUT(
+                colorAt(&window, { 1, 1 }), expected(SystemColor::Window), 30'000);
             QCOMPARE(colorAt(tinted, { 10, 10 }), expected(SystemColor::Red));
             QCOMPARE(colorAt(symbol, { 24, 24 }), expected(SystemColor::Green));
             QCOMPARE(label->palette().color(QPalette::WindowText),

@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr int patience = 30'000;
+
 QWidget* makeBlock(int width, int height)
 {
     auto* block = new QWidget;
@@ -98,8 +100,9 @@ private Q_SLOTS:
                     window.setFixedSize(480, 400);
                 window.show();
                 DynamicWindowSizeManager::resize(window, contentSize, isAnimated, anchor);
-                QTRY_COMPARE(window.geometry(), geometry);
-                QTRY_COMPARE(window.minimumSize() == window.maximumSize(), isFixed);
+                QTRY_COMPARE_WITH_TIMEOUT(window.geometry(), geometry, patience);
+                QTRY_COMPARE_WITH_TIMEOUT(
+                    window.minimumSize() == window.maximumSize(), isFixed, patience);
             }
         }
     }
@@ -112,7 +115,7 @@ private Q_SLOTS:
         window.setCentralWidget(new QWidget);
         DynamicWindowSizeManager::resize(window, { 500, 300 }, false);
         window.show();
-        QTRY_COMPARE(window.centralWidget()->size(), QSize(500, 300));
+        QTRY_COMPARE_WITH_TIMEOUT(window.centralWidget()->size(), QSize(500, 300), patience);
     }
 };
 

@@ -41,10 +41,10 @@ public:
             ? std::optional(m_process.exitCode())
             : std::nullopt;
     }
-    void kill()
+    std::optional<int> end(int signal)
     {
-        m_process.kill();
-        m_process.waitForFinished(patience);
+        ::kill(pid_t(m_process.processId()), signal);
+        return exitCode();
     }
 
     bool showsWindow() const
@@ -80,6 +80,8 @@ private Q_SLOTS:
         click("echo second >> clicks");
         QTRY_COMPARE_WITH_TIMEOUT(clicks(), "first\nsecond\n", patience);
         QVERIFY(!program.showsWindow());
+        QVERIFY(FileManager::exists(
+            m_container->path("config/autostart/net.brenlow.Tevolta.pro.LoginHelper.desktop")));
 
         Program second(*m_container);
         QCOMPARE(second.exitCode(), 0);
@@ -104,15 +106,23 @@ private Q_SLOTS:
         QCOMPARE(running(), 1);
     }
 
-    void startsAfterItWasKilledWhileItsScriptRunsOn()
+    void startsAgainWhileItsScriptRunsOn_data()
     {
+        QTest::addColumn<int>("signal");
+        QTest::newRow("after it was asked to end") << SIGTERM;
+        QTest::newRow("after it was killed") << SIGKILL;
+    }
+
+    void startsAgainWhileItsScriptRunsOn()
+    {
+        QFETCH(int, signal);
         click("echo $$ > script; exec sleep 600");
-        Program killed(*m_container, { "--launched-at-login" });
+        Program ended(*m_container, { "--launched-at-login" });
         const auto script = m_container->path("script");
         QTRY_VERIFY_WITH_TIMEOUT(
             FileManager::exists(script) && FileManager::contents(script).endsWith('\n'), patience);
         const auto processId = FileManager::contents(script).trimmed().toInt();
-        killed.kill();
+        QCOMPARE(ended.end(signal), signal == SIGTERM ? std::optional(0) : std::nullopt);
 
         Program program(*m_container);
         QTRY_VERIFY_WITH_TIMEOUT(program.showsWindow(), patience);
