@@ -1,5 +1,6 @@
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/ScriptedPrivacy.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QTest>
@@ -58,13 +59,12 @@ private Q_SLOTS:
     {
         ScriptedAlerts alerts;
         PluginSandbox sandbox;
-        const auto isAllowed
-            = [&](const char* permission, std::optional<SystemCapability> capability = {}) {
-                  return sandbox.onQueue([&] {
-                      const auto refusal = sandbox.api().checkModuleAccess(permission, capability);
-                      return refusal ? refusal->results()[1]["code"].text().value() : "allowed";
-                  });
-              };
+        const auto isAllowed = [&](const char* permission) {
+            return sandbox.onQueue([&] {
+                const auto refusal = sandbox.api().checkModuleAccess(permission);
+                return refusal ? refusal->results()[1]["code"].text().value() : "allowed";
+            });
+        };
         const auto newRun = [&] { sandbox.onQueue([&] { sandbox.api().setContext({}, {}); }); };
 
         QCOMPARE(isAllowed("file"), "allowed");
@@ -84,6 +84,24 @@ private Q_SLOTS:
         newRun();
         QCOMPARE(isAllowed("shell"), "allowed");
         QCOMPARE(alerts.asked().size(), 2);
+    }
+
+    void missingCapabilityIsExplained()
+    {
+        ScriptedAlerts alerts;
+        ScriptedPrivacy privacy;
+        PluginSandbox sandbox;
+        const auto check = [&](SystemCapability capability) {
+            return sandbox.onQueue(
+                [&] { return sandbox.api().checkModuleAccess("screen", capability); });
+        };
+        QVERIFY(!check(SystemCapability::Accessibility));
+        const auto refusal = check(SystemCapability::ScreenRecording);
+        QVERIFY(refusal);
+        QCOMPARE(refusal->results()[1],
+            Value::dictionary({ { "code", "SYSTEM_PERMISSION_NOT_GRANTED" },
+                { "message", "缺少「屏幕录制」系统权限，请在设置中授权" } }));
+        QCOMPARE(alerts.lastMessage(), "需要「屏幕录制」权限");
     }
 
 private:

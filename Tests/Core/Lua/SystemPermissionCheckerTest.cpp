@@ -1,8 +1,8 @@
 #include "Core/Lua/SystemPermissionChecker.h"
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/SerialQueue.h"
-#include "Platform/Desktop/PrivacyState.h"
 #include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/ScriptedPrivacy.h"
 
 #include <QTemporaryDir>
 #include <QTest>
@@ -10,22 +10,6 @@
 namespace {
 
 using Status = SystemPermissionStatus;
-
-class ScriptedPrivacy : public PrivacyState {
-public:
-    RxStateProjection<bool> accessibility() override { return isAccessible.projection(); }
-    RxStateProjection<bool> screenRecording() override { return isRecorded.projection(); }
-    RxStateProjection<LocationAuthorization> location() override { return place.projection(); }
-    RxStateProjection<BluetoothState> bluetooth() override { return radio.projection(); }
-
-    RxState<bool> isAccessible { true };
-    RxState<bool> isRecorded { false };
-    RxState<LocationAuthorization> place;
-    RxState<BluetoothState> radio;
-
-private:
-    Substitute<PrivacyState> m_substitute { *this };
-};
 
 }
 

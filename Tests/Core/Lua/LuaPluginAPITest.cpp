@@ -1,0 +1,86 @@
+#include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/PluginSandbox.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QTest>
+
+class LuaPluginAPITest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void timedOutWaitKeepsSecrets_data()
+    {
+        QTest::addColumn<QString>("context");
+        QTest::addColumn<QString>("logged");
+
+        QTest::newRow("no address") << "share panel"
+                                    << "share panel";
+        QTest::newRow("plain address") << "http.get(https://a.org/b@c)"
+                                       << "http.get(https://a.org/b@c)";
+        QTest::newRow("user and query") << "http.request(GET https://me:pass@a.org/b?key=1#c)"
+                                        << "http.request(GET https://a.org/b)";
+        QTest::newRow("query after the host") << "http.get(http://a.org?mail=me@b.org)"
+                                              << "http.get(http://a.org)";
+    }
+
+    void timedOutWaitKeepsSecrets()
+    {
+        QFETCH(QString, context);
+        QFETCH(QString, logged);
+        LogRecorder log;
+        const Answer<int> answer;
+        QVERIFY(!LuaPluginAPI::operationWait(answer, std::chrono::milliseconds(1), context));
+        QCOMPARE(log.texts(), { "[LuaPluginAPI] Operation timed out after 0s: " + logged });
+        answer.give(5);
+        QCOMPARE(LuaPluginAPI::operationWait(answer, std::chrono::milliseconds(1), context), 5);
+    }
+
+    void webAnswerIsReducedToItsBody_data()
+    {
+        QTest::addColumn<Value>("answer");
+        QTest::addColumn<QString>("expected");
+
+        const auto response = [](const Value& status, const char* body) {
+            return Value::dictionary({ { "status", status }, { "body", body } });
+        };
+        QTest::newRow("body between spaces") << response(200, " 1.2.3.4 \r\n") << "1.2.3.4";
+        QTest::newRow("empty") << response(204, " ") << "Empty response";
+        QTest::newRow("bad status") << response(404, "no") << "HTTP 404";
+        QTest::newRow("no status") << response("200", "x") << "Unexpected response shape";
+    }
+
+    void webAnswerIsReducedToItsBody()
+    {
+        QFETCH(Value, answer);
+        QFETCH(QString, expected);
+        const auto result = LuaPluginAPI::checkedHTTPResult(answer);
+        const auto& last = result.results().last();
+        QCOMPARE(result.isFailure() ? last["message"] : last, Value(expected));
+    }
+
+    void endsWhatARunHasLeftOpen()
+    {
+        QStringList ended;
+        PluginSandbox sandbox;
+        auto& api = sandbox.api();
+        api.addCleanupHandler([&] { ended.append("first"); });
+        api.addCleanupHandler([&] { throw AppError("Test", 1, "broken"); });
+        api.addCleanupHandler([&, queue = api.queue()] {
+            ended.append(queue->isCurrent() ? "last" : "on another thread");
+        });
+        api.addWindowCloser([&] { ended.append("window"); });
+
+        api.closeAllProgresses();
+        sandbox.onQueue([] {});
+        QCOMPARE(ended, QStringList({ "window", "first", "last" }));
+        // Whoever lets go last, the clean-up runs once more, on the plugin's queue.
+        sandbox.unload();
+        QCOMPARE(ended.mid(3), QStringList({ "first", "last" }));
+    }
+
+private:
+    TestContainer m_container;
+};
+
+QTEST_MAIN(LuaPluginAPITest)
+#include "LuaPluginAPITest.moc"
