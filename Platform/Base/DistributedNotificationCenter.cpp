@@ -32,6 +32,17 @@ bool hasSessionBus()
         && S_ISSOCK(info.st_mode);
 }
 
+/// Returns when the bus has dealt with all that was said to it before. The library only queues
+/// messages: without this, the last ones are lost when the program ends.
+void waitForBus()
+{
+    constexpr int limitInMilliseconds = 2000;
+    QDBusConnection::sessionBus().call(
+        QDBusMessage::createMethodCall(
+            "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "GetId"),
+        QDBus::Block, limitInMilliseconds);
+}
+
 struct Observer {
     QString name;
     QString sender;
@@ -109,7 +120,11 @@ DistributedNotificationCenter::DistributedNotificationCenter()
         m_state->receiver->moveToThread(application->thread());
     m_state->isOnBus = QDBusConnection::sessionBus().connect({}, path, interface, signal,
         m_state->receiver.get(), SLOT(receive(QString, QString, QString, QString)));
-    if (!m_state->isOnBus) {
+    if (m_state->isOnBus) {
+        // From here on nothing that others post is missed.
+        waitForBus();
+        qAddPostRoutine(waitForBus);
+    } else {
         Log::warning("[Notifications] No session bus: other processes won't hear this one");
         return;
     }
