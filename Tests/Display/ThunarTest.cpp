@@ -23,12 +23,16 @@ void press(const QStringList& keys)
     run("xdotool", QStringList { "key", "--delay", "100" } + keys);
 }
 
-/// Waits until a window has this in its title, and gives it the keyboard.
+/// Waits until a window has this in its title, and gives it the keyboard. The search fails when
+/// another window closes meanwhile.
 bool activateWindow(const QString& title)
 {
-    return run("timeout",
-        { "60", "xdotool", "search", "--sync", "--onlyvisible", "--name", title, "windowactivate",
-            "--sync" });
+    const QStringList search { "20", "xdotool", "search", "--onlyvisible", "--name", title };
+    return QTest::qWaitFor(
+        [&] {
+            return run("timeout", search + QStringList { "windowactivate", "--sync" });
+        },
+        60000);
 }
 
 QStringList lines(const QString& path)
