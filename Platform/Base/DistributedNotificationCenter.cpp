@@ -120,18 +120,14 @@ DistributedNotificationCenter::DistributedNotificationCenter()
         m_state->receiver->moveToThread(application->thread());
     m_state->isOnBus = QDBusConnection::sessionBus().connect({}, path, interface, signal,
         m_state->receiver.get(), SLOT(receive(QString, QString, QString, QString)));
-    if (m_state->isOnBus) {
-        // From here on nothing that others post is missed.
-        waitForBus();
-        qAddPostRoutine(waitForBus);
-    } else {
+    if (!m_state->isOnBus) {
         Log::warning("[Notifications] No session bus: other processes won't hear this one");
         return;
     }
-    // The bus takes requests in order: after an answer to this one it passes our signals on. Who
-    // observes and then looks for what came before misses nothing.
-    QDBusConnection::sessionBus().call(QDBusMessage::createMethodCall(
-        "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "GetId"));
+    // From here on the bus passes on what others post. Who observes and then looks for what came
+    // before misses nothing.
+    waitForBus();
+    qAddPostRoutine(waitForBus);
 }
 
 void DistributedNotificationCenter::post(
