@@ -2,9 +2,9 @@
 #include "Core/Lua/SystemPermissionChecker.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginConsentManager.h"
+#include "Core/Plugins/PluginConsentQuestion.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Alert.h"
 
 namespace {
 
@@ -12,17 +12,6 @@ QString localizedPermission(const QString& name)
 {
     const auto permission = PluginPermissionRegistry::permissionNamed(name);
     return permission ? permission->localizedName() : name;
-}
-
-bool askForConsent(const Plugin& plugin, const QString& permission)
-{
-    const Alert alert {
-        .message = localized("请求权限"),
-        .detail = localized("「%@」想要使用「%@」能力。\n\n您可以稍后在插件管理器中更改此设置。",
-            plugin.localizedName(), localizedPermission(permission)),
-        .buttons = { localized("允许"), localized("拒绝") },
-    };
-    return alert.ask() == 0;
 }
 
 }
@@ -57,9 +46,7 @@ std::optional<QString> LuaPluginAPI::checkPluginConsent(const QString& permissio
     if (m_sessionDeniedPermissions.contains(permission))
         return permission;
 
-    const bool isAllowed = askForConsent(*m_currentPlugin, permission);
-    consents.setConsent(m_currentPlugin->id, permission, isAllowed);
-    if (isAllowed)
+    if (askForPluginConsent(*m_currentPlugin, permission))
         return std::nullopt;
     m_sessionDeniedPermissions.insert(permission);
     return permission;

@@ -1,0 +1,220 @@
+#include "Core/Data/IconLoader.h"
+#include "Core/Data/Notifications.h"
+#include "Core/Plugins/LuaPluginManager.h"
+#include "Core/Plugins/PluginEnvironment.h"
+#include "Core/Plugins/PluginHostLimits.h"
+#include "Core/Plugins/PluginLoad.h"
+#include "Platform/Base/GlobalQueue.h"
+#include "Platform/Base/Log.h"
+
+void LuaPluginManager::enqueuePendingLifecycle(
+    const QString& pluginId, const QString& method, const QStringList& arguments)
+{
+    {
+        std::scoped_lock lock(m_stateLock);
+        m_pendingLifecycleEvents.append({ pluginId, method, arguments });
+    }
+    Log::debug("[LuaPluginManager] Enqueued lifecycle: ", pluginId, ".", method, "([",
+        arguments.join(", "), "])");
+}
+
+void LuaPluginManager::deliverPendingLifecycle()
+{
+    QList<PendingLifecycleEvent> events;
+    {
+        std::scoped_lock lock(m_stateLock);
+        events.swap(m_pendingLifecycleEvents);
+    }
+    for (const auto& event : events)
+        callLifecycle(event.pluginId, event.method, event.arguments);
+}
+
+void LuaPluginManager::callLifecycle(
+    const QString& pluginId, const QString& method, const QStringList& arguments)
+{
+    if (const auto loaded = environment(pluginId)) {
+        loaded->callLifecycleAndWait(method, arguments);
+        return;
+    }
+    Log::debug("[LuaPluginManager] callLifecycle(", method, ") skipped: no environment for ", pluginId);
+}
+
+void LuaPluginManager::unloadPluginEnvironment(const QString& pluginId)
+{
+    std::shared_ptr<PluginEnvironment> unloaded;
+    std::shared_ptr<Load> running;
+    {
+        std::scoped_lock lock(m_stateLock);
+        if (const auto load = m_loads.find(pluginId); load != m_loads.end()) {
+            running = load->second;
+            running->isVoid = true;
+            m_loads.erase(load);
+        }
+        if (const auto live = m_pluginEnvironments.find(pluginId); live != m_pluginEnvironments.end()) {
+            unloaded = live->second;
+            m_pluginEnvironments.erase(live);
+        }
+    }
+    if (running)
+        running->isLoaded.give(false);
+    if (unloaded)
+        unloaded->unloadAndWait();
+}
+
+void LuaPluginManager::unloadAllPlugins()
+{
+    m_changes.post(std::nullopt, [this] {
+        QStringList ids;
+        {
+            std::scoped_lock lock(m_stateLock);
+            for (const auto& [id, environment] : m_pluginEnvironments)
+                ids.append(id);
+        }
+        for (const auto& id : ids)
+            unloadPluginEnvironment(id);
+        {
+            std::scoped_lock lock(m_stateLock);
+            m_loadedPlugins.clear();
+            m_residentPluginIds.clear();
+        }
+        IconLoader::clearCache();
+        Log::info("[LuaPluginManager] All plugins unloaded");
+    });
+}
+
+void LuaPluginManager::forget(const QString& pluginId)
+{
+    std::scoped_lock lock(m_stateLock);
+    m_loadedPlugins.erase(pluginId);
+    m_residentPluginIds.remove(pluginId);
+}
+
+void LuaPluginManager::handlePluginChanged(
+    const QString& action, const std::optional<QString>& pluginId)
+{
+    static const QSet<QString> singleChanges { PluginNotification::install, PluginNotification::update,
+        PluginNotification::uninstall, PluginNotification::enable, PluginNotification::disable };
+    if (!singleChanges.contains(action))
+        reloadAllPluginsAsync();
+    else if (pluginId)
+        m_changes.post(pluginId, [this, action, id = *pluginId] { applyChange(action, id); });
+}
+
+void LuaPluginManager::applyChange(const QString& action, const QString& pluginId)
+{
+    const auto enabledPlugin = [&]() -> std::optional<Plugin> {
+        const auto plugin = Plugin::installed(pluginId);
+        return plugin && plugin->enabled ? plugin : std::nullopt;
+    };
+    if (action == PluginNotification::install || action == PluginNotification::enable) {
+        const auto plugin = enabledPlugin();
+        if (!plugin)
+            return;
+        loadPluginEnvironment(*plugin);
+        if (action == PluginNotification::install)
+            deliverPendingLifecycle();
+    } else if (action == PluginNotification::update) {
+        unloadPluginEnvironment(pluginId);
+        forget(pluginId);
+        IconLoader::clearCache();
+        if (const auto plugin = enabledPlugin())
+            loadPluginEnvironment(*plugin);
+        deliverPendingLifecycle();
+    } else {
+        const auto live = environment(pluginId);
+        const bool isTold = live && live->hasBeenToldOfUninstallation();
+        if (action == PluginNotification::uninstall && !isTold)
+            callLifecycle(pluginId, "onUninstall");
+        unloadPluginEnvironment(pluginId);
+        forget(pluginId);
+    }
+
+    static const QHash<QString, const char*> done { { PluginNotification::install, "installed" },
+        { PluginNotification::update, "updated" }, { PluginNotification::uninstall, "uninstalled" },
+        { PluginNotification::enable, "enabled" }, { PluginNotification::disable, "disabled" } };
+    Log::info("[LuaPluginManager] Single plugin ", done.value(action), ": ", pluginId);
+}
+
+void LuaPluginManager::reloadAllPluginsAsync()
+{
+    m_changes.post(std::nullopt, [this] { reloadNow(); });
+}
+
+void LuaPluginManager::reloadAllPlugins()
+{
+    m_changes.runForAll([this] { reloadNow(); });
+}
+
+void LuaPluginManager::endRunningLoads()
+{
+    const auto limit = std::chrono::steady_clock::now() + PluginHostLimits::load;
+    std::map<QString, std::shared_ptr<Load>> running;
+    {
+        std::scoped_lock lock(m_stateLock);
+        running = m_loads;
+    }
+    for (const auto& [id, load] : running) {
+        const auto rest = std::chrono::duration_cast<std::chrono::milliseconds>(
+            limit - std::chrono::steady_clock::now());
+        load->isLoaded.wait(std::max(rest, std::chrono::milliseconds(0)));
+    }
+}
+
+void LuaPluginManager::reloadNow()
+{
+    bool isFirst = false;
+    {
+        std::scoped_lock lock(m_stateLock);
+        isFirst = !std::exchange(m_hasLoadedAll, true);
+    }
+    // A click may have started the application, and its handler may be running: the first load
+    // takes what is there already.
+    if (!isFirst) {
+        endRunningLoads();
+        QSet<QString> ids;
+        {
+            std::scoped_lock lock(m_stateLock);
+            for (const auto& [id, environment] : m_pluginEnvironments)
+                ids.insert(id);
+            for (const auto& [id, load] : m_loads)
+                ids.insert(id);
+        }
+        for (const auto& id : ids)
+            unloadPluginEnvironment(id);
+        {
+            std::scoped_lock lock(m_stateLock);
+            m_loadedPlugins.clear();
+            m_residentPluginIds.clear();
+        }
+        IconLoader::clearCache();
+    }
+    loadEnabledPlugins();
+    deliverPendingLifecycle();
+}
+
+std::optional<Plugin> LuaPluginManager::loadedPlugin(const QString& pluginId) const
+{
+    std::scoped_lock lock(m_stateLock);
+    const auto entry = m_loadedPlugins.find(pluginId);
+    return entry == m_loadedPlugins.end() ? std::nullopt : std::optional(entry->second);
+}
+
+QList<Plugin> LuaPluginManager::allLoadedPlugins() const
+{
+    std::scoped_lock lock(m_stateLock);
+    QList<Plugin> plugins;
+    for (const auto& [id, plugin] : m_loadedPlugins)
+        plugins.append(plugin);
+    return plugins;
+}
+
+bool LuaPluginManager::isPluginActive(const QString& pluginId) const
+{
+    std::scoped_lock lock(m_stateLock);
+    return m_pluginEnvironments.contains(pluginId) || m_residentPluginIds.contains(pluginId);
+}
+
+bool LuaPluginManager::hasEnvironment(const QString& pluginId) const
+{
+    return environment(pluginId) != nullptr;
+}

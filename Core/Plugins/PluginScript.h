@@ -1,0 +1,10 @@
+#pragma once
+
+#include <optional>
+#include <QString>
+
+struct PluginMetadata;
+
+/// The plugin's main script; nothing when it is missing or lies outside the plugin's folder, links
+/// resolved.
+std::optional<QString> mainScriptPath(const QString& pluginFolder, const PluginMetadata& metadata);

@@ -1,0 +1,252 @@
+#include "Core/Data/Notifications.h"
+#include "Core/Data/PreferencesManager.h"
+#include "Core/Lua/LuaError.h"
+#include "Core/Plugins/LuaPluginManager.h"
+#include "Core/Plugins/PluginBootstrap.h"
+#include "Core/Plugins/PluginConsentManager.h"
+#include "Core/Plugins/PluginHostLimits.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Platform/Base/FileManager.h"
+#include "Tests/Support/Background.h"
+#include "Tests/Support/InstalledPlugin.h"
+#include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QElapsedTimer>
+#include <QTest>
+
+using namespace std::chrono_literals;
+
+/// Plugins from their folder to their end, in the real host.
+class PluginHostTest : public QObject {
+    Q_OBJECT
+
+    TestContainer m_container;
+    ScriptedAlerts m_alerts;
+
+    static Value run(LuaPluginManager& host, const QString& id, const QStringList& files = {},
+        const QString& privilege = "user")
+    {
+        return inBackground([&] { return host.executePlugin(id, "go", "/tmp", files, privilege); });
+    }
+
+    static QString failure(LuaPluginManager& host, const QString& id)
+    {
+        try {
+            run(host, id);
+            return {};
+        } catch (const LuaError& error) {
+            return error.text();
+        }
+    }
+
+private Q_SLOTS:
+    void initTestCase() { PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true); }
+
+    void cleanup()
+    {
+        PluginHostLimits::load = 30s;
+        PluginHostLimits::lifecycle = 5s;
+    }
+
+    void aHandlerGetsTheSelection()
+    {
+        const InstalledPlugin plugin("test.handler", R"(
+            self:registerHandler("go", function(self, context)
+                return { context.selectedFiles, context.currentDirectory, _PLUGIN_METADATA.name }
+            end))");
+        LuaPluginManager host;
+        const auto result = run(host, "test.handler", { "/a", "/b" });
+        QCOMPARE(result, Value::list({ QStringList { "/a", "/b" }, "/tmp", "Test" }));
+        QCOMPARE(plugin.notes(), QStringList({ "run", "load" }));
+        QCOMPARE(failure(host, "test.missing"),
+            LuaError::executionFailed("Plugin environment not found: test.missing").text());
+    }
+
+    void refusedCodeNeverRuns_data()
+    {
+        QTest::addColumn<QString>("fault");
+        QTest::addColumn<bool>("allowsUnsigned");
+        QTest::addColumn<bool>("runs");
+        QTest::newRow("unsigned") << "" << false << false;
+        QTest::newRow("unsigned, allowed") << "" << true << true;
+        QTest::newRow("no main script") << "missing" << true << false;
+        QTest::newRow("main script outside") << "outside" << true << false;
+        QTest::newRow("engine too old") << "engine" << true << false;
+    }
+
+    void refusedCodeNeverRuns()
+    {
+        QFETCH(QString, fault);
+        QFETCH(bool, allowsUnsigned);
+        QFETCH(bool, runs);
+        InstalledPlugin plugin("test.refused", {},
+            fault == "outside"      ? R"(, "main": "../outside.lua")"
+                : fault == "engine" ? R"(, "minEngineVersion": "1.3.1")"
+                                    : "");
+        if (fault == "missing")
+            FileManager::remove(plugin.path("main.lua"));
+        PluginSignatureVerifier::shared().setAllowUnsignedPlugins(allowsUnsigned);
+        for (const auto& road : { "start", "click", "enable", "update", "install" }) {
+            LuaPluginManager host;
+            inBackground([&] {
+                if (road == QByteArray("start"))
+                    host.reloadAllPlugins();
+                else if (road == QByteArray("click"))
+                    host.ensurePluginLoaded(plugin.plugin.id);
+                else
+                    host.handlePluginChanged(road, plugin.plugin.id);
+                // Changes to all wait for the earlier ones.
+                host.reloadAllPlugins();
+            });
+            QCOMPARE(host.hasEnvironment(plugin.plugin.id), runs);
+            QCOMPARE(plugin.notes().contains("run"), runs);
+        }
+        PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);
+    }
+
+    void changesReachThePlugin_data()
+    {
+        QTest::addColumn<QString>("action");
+        QTest::addColumn<QString>("notes");
+        QTest::addColumn<bool>("isLoaded");
+        QTest::newRow("install") << "install" << "run load event" << true;
+        QTest::newRow("update") << "update" << "unload run load event" << true;
+        QTest::newRow("enable") << "enable" << "run load" << true;
+        QTest::newRow("disable") << "disable" << "unload" << false;
+        QTest::newRow("uninstall") << "uninstall" << "uninstall unload" << false;
+        QTest::newRow("all others") << "sync" << "unload run load event" << true;
+    }
+
+    void changesReachThePlugin()
+    {
+        QFETCH(QString, action);
+        QFETCH(QString, notes);
+        const InstalledPlugin plugin("test.changes");
+        LuaPluginManager host;
+        inBackground([&] { host.reloadAllPlugins(); });
+        QTRY_COMPARE(plugin.notes(), QStringList({ "run", "load" }));
+        FileManager::remove(plugin.path("log"));
+
+        host.enqueuePendingLifecycle(plugin.plugin.id, "onUpdate", { "0.9" });
+        host.handlePluginChanged(action, plugin.plugin.id);
+        notes.replace("event", "update:0.9");
+        QTRY_COMPARE(plugin.notes().join(' '), notes);
+        QTRY_COMPARE(host.hasEnvironment(plugin.plugin.id), QTest::currentDataTag() && !notes.endsWith("unload"));
+        host.handlePluginChanged(action, std::nullopt);
+    }
+
+    void twoClicksLoadOnce()
+    {
+        const InstalledPlugin plugin("test.clicks", R"(os.execute("sleep 0.3"))");
+        LuaPluginManager host;
+        const Answer<bool> other;
+        GlobalQueue::post([&] { other.give(host.ensurePluginLoaded("test.clicks")); });
+        QVERIFY(inBackground([&] { return host.ensurePluginLoaded("test.clicks"); }));
+        QVERIFY(other.wait());
+        QTRY_COMPARE(plugin.notes(), QStringList({ "run", "load" }));
+    }
+
+    void disablingDuringALoadLeavesNothing()
+    {
+        const InstalledPlugin plugin("test.void", R"(os.execute("sleep 0.5"))");
+        LuaPluginManager host;
+        const Answer<bool> load;
+        GlobalQueue::post([&] { load.give(host.ensurePluginLoaded("test.void")); });
+        QTRY_VERIFY(plugin.notes().contains("run"));
+        host.handlePluginChanged(PluginNotification::disable, plugin.plugin.id);
+        QVERIFY(!load.wait());
+        QTest::qWait(700);
+        QVERIFY(!host.hasEnvironment("test.void"));
+        QCOMPARE(plugin.notes(), QStringList("run"));
+    }
+
+    void aLateLoadStays()
+    {
+        PluginHostLimits::load = 100ms;
+        const InstalledPlugin plugin("test.late", R"(os.execute("sleep 0.5"))");
+        LuaPluginManager host;
+        QVERIFY(!inBackground([&] { return host.ensurePluginLoaded("test.late"); }));
+        QTRY_VERIFY(host.hasEnvironment("test.late"));
+        QCOMPARE(plugin.notes(), QStringList("run"));
+    }
+
+    void permissionsAreAskedOnce()
+    {
+        const InstalledPlugin plugin("test.consent", R"(
+            self:registerHandler("go", function()
+                local ok, message = app.shell.execute("true")
+                return message and message.code
+            end))",
+            R"(, "permissions": ["shell", "path"])");
+        LuaPluginManager host;
+        const auto questions = m_alerts.asked().size();
+        m_alerts.answerNext("拒绝");
+        failure(host, "test.consent");
+        QCOMPARE(m_alerts.asked().size(), questions + 1);
+        QCOMPARE(PluginConsentManager::shared().consent("test.consent", "shell"), false);
+    }
+
+    void closedModulesNameTheirPermission()
+    {
+        const InstalledPlugin plugin("test.closed", R"(
+            self:registerHandler("go", function() app.shell.execute("true") end))",
+            R"(, "permissions": [])");
+        LuaPluginManager host;
+        QCOMPARE(failure(host, "test.closed"),
+            LuaError::permissionDenied("test.closed", "shell").text());
+    }
+
+    void slowTitlesGiveWay_data()
+    {
+        QTest::addColumn<QByteArray>("body");
+        QTest::addColumn<QString>("title");
+        QTest::newRow("own title") << QByteArray(R"(return menuId .. #context.selectedFiles)") << "go1";
+        QTest::newRow("empty") << QByteArray(R"(return "")") << "stored";
+        QTest::newRow("number") << QByteArray("return 5") << "stored";
+        QTest::newRow("error") << QByteArray("error('x')") << "stored";
+        QTest::newRow("too late") << QByteArray(R"(os.execute("sleep 1") return "late")") << "stored";
+    }
+
+    void slowTitlesGiveWay()
+    {
+        QFETCH(QByteArray, body);
+        const InstalledPlugin plugin(
+            "test.title", "function self:getMenuTitle(menuId, context) " + body + " end");
+        LuaPluginManager host;
+        QVERIFY(inBackground([&] { return host.ensurePluginLoaded("test.title"); }));
+        QTRY_VERIFY(plugin.notes().contains("load"));
+        QTEST(host.getDynamicMenuTitle("test.title", "go", "stored", {}, { "/a" }), "title");
+    }
+
+    void fourPluginsLoadAtATime()
+    {
+        std::vector<std::unique_ptr<InstalledPlugin>> plugins;
+        for (int number = 0; number < 5; ++number) {
+            plugins.push_back(std::make_unique<InstalledPlugin>("test.many" + QString::number(number),
+                R"(note("begin") os.execute("sleep 0.3") note("end"))"));
+        }
+        LogRecorder log;
+        LuaPluginManager host;
+        inBackground([&] { host.reloadAllPlugins(); });
+        QCOMPARE(host.allLoadedPlugins().size(), 5);
+        QVERIFY(log.contains("Loaded 5 enabled plugin(s), skipped 0 incompatible plugin(s)"));
+    }
+
+    void textsArriveUnchanged()
+    {
+        LuaPluginManager host;
+        const QStringList texts { "]", "]]", "]=]", "\n\r\nx", "\"quoted\" \\n", QString("中文 \x01\x7f") + "1" };
+        for (const auto& text : texts) {
+            const InstalledPlugin plugin("test.text",
+                "self:registerHandler('go', function() return " + PluginBootstrap::literal(text).toUtf8()
+                    + " end)");
+            QCOMPARE(run(host, "test.text"), Value(text));
+            inBackground([&] { host.unloadPluginEnvironment("test.text"); });
+        }
+    }
+};
+
+QTEST_MAIN(PluginHostTest)
+#include "PluginHostTest.moc"

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Platform/Base/Answer.h"
+#include "Platform/Base/GlobalQueue.h"
+#include "Platform/Base/MainQueue.h"
+
+#include <QEventLoop>
+
+/// Does work that waits, on a background thread, while the main thread goes on with its events.
+template <class Work> auto inBackground(Work work) -> std::invoke_result_t<Work>
+{
+    using Result = std::invoke_result_t<Work>;
+    const Answer<Outcome<Result>> answer;
+    QEventLoop events;
+    GlobalQueue::post([&] {
+        answer.give(Outcome<Result>::of(work));
+        MainQueue::post([&] { events.quit(); });
+    });
+    events.exec();
+    return answer.wait().value();
+}
