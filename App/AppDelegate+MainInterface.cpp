@@ -2,7 +2,10 @@
 
 #include "App/FinderExtensionRegistration.h"
 #include "Core/Actions/HelperVersion.h"
+#include "Core/Actions/MenuBuilder.h"
 #include "Core/Data/PreferencesManager.h"
+#include "Core/Plugins/LuaPluginManager.h"
+#include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LoginItem.h"
 
@@ -33,6 +36,7 @@ void AppDelegate::enterMainWindowController()
     Log::info("[AppDelegate] App launched at login: ", isLoginLaunch, " (arg=", hasArgument,
         ", appleEvent=", hasEvent, ")");
     LoginItem::setEnabled(PreferencesManager::shared().launchAtLogin());
+    LuaPluginManager::shared().reloadAllPluginsAsync();
     syncFinderSyncExtensionState();
     logHelperVersions();
 
@@ -40,6 +44,18 @@ void AppDelegate::enterMainWindowController()
         Log::info("[AppDelegate] Manual launch detected, showing main window");
         showMainWindow();
     }
+    Log::info("[AppDelegate] Loaded ", LuaPluginManager::shared().allLoadedPlugins().size(),
+        " resident plugin(s)");
+}
+
+void AppDelegate::connectPluginHost()
+{
+    auto& host = LuaPluginManager::shared();
+    PluginTitleLocalizer::shared().setPluginTitles({
+        .localizedString = std::bind_front(&LuaPluginManager::localizedString, &host),
+        .dynamicTitle = std::bind_front(&LuaPluginManager::getDynamicMenuTitle, &host),
+    });
+    MenuBuilder::setPluginFilter(std::bind_front(&LuaPluginManager::isPluginActive, &host));
 }
 
 void AppDelegate::syncFinderSyncExtensionState()

@@ -79,6 +79,7 @@ void AppDelegate::applicationDidFinishLaunching()
         })
         .disposedBy(m_disposeBag);
     // Begins to follow the services that plugins are asked about later.
+    connectPluginHost();
     SystemPermissionChecker::isAuthorized(SystemCapability::Location);
 
     const auto& bundle = Bundle::main();

@@ -64,6 +64,8 @@ public:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    /// Menus get the titles that plugins give, and leave out what no loaded plugin answers for.
+    void connectPluginHost();
     void handleMenuExecuteRequest(const Value& message);
     void commitPendingEdits();
     bool isLoginItemLaunch() const;

@@ -10,6 +10,12 @@ void ScriptedAlerts::answerNext(const QString& button, std::function<void(QWidge
     m_replies.push_back({ button, std::move(fill) });
 }
 
+void ScriptedAlerts::answerAll(const QString& button)
+{
+    std::scoped_lock lock(m_mutex);
+    m_usualButton = button;
+}
+
 QList<Alert> ScriptedAlerts::asked() const
 {
     std::scoped_lock lock(m_mutex);
@@ -29,8 +35,10 @@ int ScriptedAlerts::ask(const Alert& alert)
     {
         std::scoped_lock lock(m_mutex);
         m_asked.append(alert);
-        if (m_replies.empty())
-            return last;
+        if (m_replies.empty()) {
+            const auto usual = alert.buttons.indexOf(m_usualButton);
+            return usual < 0 ? last : int(usual);
+        }
         reply = std::move(m_replies.front());
         m_replies.pop_front();
     }

@@ -15,6 +15,9 @@ public:
     /// the accessory, on the main thread.
     void answerNext(const QString& button, std::function<void(QWidget&)> fill = {});
 
+    /// Presses this button wherever no other answer is prepared.
+    void answerAll(const QString& button);
+
     /// All alerts so far.
     QList<Alert> asked() const;
     /// The message of the last one.
@@ -30,6 +33,7 @@ private:
 
     mutable std::mutex m_mutex;
     std::deque<Reply> m_replies;
+    QString m_usualButton;
     QList<Alert> m_asked;
     Substitute<AlertPresenter> m_substitute { *this };
 };
