@@ -20,7 +20,9 @@ const QList<std::pair<QString, QStringList>> layers {
     { "App", { "Platform", "Common/Views", "Core", "Features" } },
     { "Tevolta_Plugin", { "Platform", "Core" } },
     { "FileManager", { "Platform/Base" } },
-    { "UpdateInstaller", { "Platform/Base" } },
+    // clang-format off
+    { "UpdateInstaller", { "Platform/Base", "Core/Data/VersionComparator.h", "Core/Updates/SignedUpdate.h" } },
+    // clang-format on
 };
 
 struct Source {
