@@ -6,7 +6,8 @@ set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g1")
 
-add_compile_options(-Wall -Wextra -fpch-preprocess)
+# Designated initialisers name what differs from the defaults; the rest isn't missing.
+add_compile_options(-Wall -Wextra -Wno-missing-field-initializers -fpch-preprocess)
 add_compile_definitions(QT_NO_KEYWORDS QT_NO_CAST_FROM_BYTEARRAY)
 
 # Programs link whole layers and keep only the libraries that they really use.

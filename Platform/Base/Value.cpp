@@ -2,6 +2,20 @@
 
 #include <cmath>
 
+Value::Value() = default;
+Value::Value(const Value& other) = default;
+Value::Value(Value&& other) noexcept = default;
+Value& Value::operator=(const Value& other) = default;
+Value& Value::operator=(Value&& other) noexcept = default;
+Value::~Value() = default;
+
+Value::Value(Number, bool boolean) : m_data(boolean) { }
+Value::Value(Number, qint64 integer) : m_data(integer) { }
+Value::Value(Number, double real) : m_data(real) { }
+Value::Value(QString text) : m_data(std::move(text)) { }
+Value::Value(const char* text) : m_data(QString::fromUtf8(text)) { }
+Value::Value(QByteArray bytes) : m_data(std::move(bytes)) { }
+Value::Value(QDateTime date) : m_data(std::move(date)) { }
 Value::Value(const List& list) : m_data(std::make_shared<const List>(list)) { }
 
 Value::Value(const QStringList& texts)
@@ -24,6 +38,8 @@ Value Value::dictionary(std::initializer_list<std::pair<Value, Value>> entries)
 }
 
 Value Value::list(std::initializer_list<Value> items) { return Value(List(items)); }
+
+Value::Kind Value::kind() const { return static_cast<Kind>(m_data.index()); }
 
 std::optional<bool> Value::boolean() const
 {

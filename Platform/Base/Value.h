@@ -21,19 +21,25 @@ public:
     using Dictionary = QMap<Value, Value>;
     enum class Kind { Null, Boolean, Integer, Real, Text, Bytes, Date, List, Dictionary };
 
-    Value() = default;
-    Value(std::nullptr_t) { }
+    Value();
+    Value(const Value& other);
+    Value(Value&& other) noexcept;
+    Value& operator=(const Value& other);
+    Value& operator=(Value&& other) noexcept;
+    ~Value();
+
+    Value(std::nullptr_t) : Value() { }
     template <std::same_as<bool> Boolean>
-    Value(Boolean boolean) : m_data(boolean) { }
+    Value(Boolean boolean) : Value(Number::Exact, boolean) { }
     template <std::integral Integer>
         requires(!std::same_as<Integer, bool>)
-    Value(Integer integer) : m_data(static_cast<qint64>(integer)) { }
+    Value(Integer integer) : Value(Number::Exact, static_cast<qint64>(integer)) { }
     template <std::floating_point Real>
-    Value(Real real) : m_data(static_cast<double>(real)) { }
-    Value(QString text) : m_data(std::move(text)) { }
-    Value(const char* text) : m_data(QString::fromUtf8(text)) { }
-    Value(QByteArray bytes) : m_data(std::move(bytes)) { }
-    Value(QDateTime date) : m_data(std::move(date)) { }
+    Value(Real real) : Value(Number::Exact, static_cast<double>(real)) { }
+    Value(QString text);
+    Value(const char* text);
+    Value(QByteArray bytes);
+    Value(QDateTime date);
     Value(const List& list);
     Value(const QStringList& texts);
     Value(const Dictionary& dictionary);
@@ -45,7 +51,7 @@ public:
     template <class T>
     static Value orNull(const std::optional<T>& value) { return value ? Value(*value) : Value(); }
 
-    Kind kind() const { return static_cast<Kind>(m_data.index()); }
+    Kind kind() const;
     bool isNull() const { return kind() == Kind::Null; }
 
     std::optional<bool> boolean() const;
@@ -77,6 +83,13 @@ public:
     bool operator<(const Value& other) const;
 
 private:
+    // All that touches the variant stands in the source file: it is slow to compile, and nearly
+    // every file uses values.
+    enum class Number { Exact };
+    Value(Number, bool boolean);
+    Value(Number, qint64 integer);
+    Value(Number, double real);
+
     struct Null {
         bool operator==(const Null&) const = default;
     };
