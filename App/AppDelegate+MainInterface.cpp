@@ -5,6 +5,8 @@
 #include "Core/Actions/MenuBuilder.h"
 #include "Core/Data/PreferencesManager.h"
 #include "Core/Plugins/LuaPluginManager.h"
+#include "Core/Plugins/PluginConfigCache.h"
+#include "Core/Plugins/PluginManager.h"
 #include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LoginItem.h"
@@ -30,6 +32,13 @@ void AppDelegate::enterMainWindowController()
 {
     m_hasEnteredMainUI = true;
 
+    // Here on the main thread: no plugin is loaded yet that might need it.
+    try {
+        PluginManager::shared().syncWithFilesystem();
+    } catch (const std::exception& error) {
+        Log::error("[AppDelegate] Plugin sync failed: ", error);
+    }
+
     const auto hasArgument = m_arguments.contains(QLatin1String(LoginItem::launchArgument));
     const auto hasEvent = isLoginItemLaunch();
     const auto isLoginLaunch = hasArgument || hasEvent;
@@ -46,6 +55,17 @@ void AppDelegate::enterMainWindowController()
     }
     Log::info("[AppDelegate] Loaded ", LuaPluginManager::shared().allLoadedPlugins().size(),
         " resident plugin(s)");
+}
+
+void AppDelegate::preloadPluginConfigs()
+{
+    try {
+        const auto plugins = PluginManager::shared().getInstalledPlugins();
+        PluginConfigCache::shared().preload(plugins);
+        Log::info("[AppDelegate] Preloaded plugin configs for ", plugins.size(), " plugins");
+    } catch (const std::exception& error) {
+        Log::error("[AppDelegate] Failed to preload plugin configs: ", error);
+    }
 }
 
 void AppDelegate::connectPluginHost()

@@ -78,8 +78,9 @@ void AppDelegate::applicationDidFinishLaunching()
                 UpdaterService::shared().checkForUpdates();
         })
         .disposedBy(m_disposeBag);
-    // Begins to follow the services that plugins are asked about later.
+    preloadPluginConfigs();
     connectPluginHost();
+    // Begins to follow the services that plugins are asked about later.
     SystemPermissionChecker::isAuthorized(SystemCapability::Location);
 
     const auto& bundle = Bundle::main();

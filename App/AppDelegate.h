@@ -64,6 +64,7 @@ public:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    void preloadPluginConfigs();
     /// Menus get the titles that plugins give, and leave out what no loaded plugin answers for.
     void connectPluginHost();
     void handleMenuExecuteRequest(const Value& message);

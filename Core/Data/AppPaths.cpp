@@ -18,12 +18,7 @@ QString folder(const QString& name)
 /// holds when the plugin goes: it must not lead anywhere else.
 QString folderName(const QString& pluginId)
 {
-    const bool isPlain = !pluginId.isEmpty() && pluginId != "." && pluginId != ".."
-        && std::none_of(pluginId.begin(), pluginId.end(), [](QChar character) {
-               return character == '/' || character == '\\'
-                   || character.category() == QChar::Other_Control;
-           });
-    if (isPlain)
+    if (AppPaths::isFolderName(pluginId))
         return pluginId;
     return '%' + QString::fromLatin1(pluginId.toUtf8().toHex('%').toUpper());
 }
@@ -40,5 +35,13 @@ QString AppPaths::pluginDataDirectory() { return folder("PluginData"); }
 QString AppPaths::pluginDataDirectory(const QString& pluginId)
 {
     return folder("PluginData/" + folderName(pluginId));
+}
+bool AppPaths::isFolderName(const QString& pluginId)
+{
+    return !pluginId.isEmpty() && pluginId != "." && pluginId != ".."
+        && std::none_of(pluginId.begin(), pluginId.end(), [](QChar character) {
+               return character == '/' || character == '\\'
+                   || character.category() == QChar::Other_Control;
+           });
 }
 QString AppPaths::tmpDirectory() { return folder("tmp"); }

@@ -87,12 +87,18 @@ bool PluginSettings::migrateSettings(const QString& installPath, const QString& 
     if (!FileManager::exists(oldFile))
         return false;
     std::scoped_lock lock(settingsMutex);
+    // A signature may cover the file; without it the plugin would be refused.
+    const bool isSigned = FileManager::exists(installPath + "/plugin.sig");
     try {
         if (FileManager::exists(newFile)) {
-            FileManager::remove(oldFile);
+            if (!isSigned)
+                FileManager::remove(oldFile);
             return false;
         }
-        FileManager::move(oldFile, newFile);
+        if (isSigned)
+            FileManager::copy(oldFile, newFile);
+        else
+            FileManager::move(oldFile, newFile);
         QFile::setPermissions(newFile, QFile::ReadOwner | QFile::WriteOwner);
         return true;
     } catch (const FileError&) {

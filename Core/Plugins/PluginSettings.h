@@ -20,7 +20,8 @@ public:
     void setValue(const std::optional<Value>& value, const QString& key);
     void removeAll();
 
-    /// Older plugins kept the file in their own folder. Answers whether it was moved.
+    /// Older plugins kept the file in their own folder. Answers whether its settings were taken
+    /// over. In a signed plugin the file stays.
     static bool migrateSettings(const QString& installPath, const QString& pluginId);
 
 private:

@@ -1,6 +1,10 @@
+#include "Core/Data/Notifications.h"
 #include "Core/Plugins/LuaPluginManager.h"
+#include "Core/Plugins/PluginFolder.h"
+#include "Core/Plugins/PluginManager.h"
+#include "Core/Plugins/PluginPackage.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
-#include "Platform/Base/AppError.h"
+#include "Platform/Base/FileManager.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/ScriptedAlerts.h"
@@ -10,6 +14,7 @@
 #include <QApplication>
 #include <QCommandLineParser>
 #include <QDir>
+#include <QTemporaryDir>
 
 namespace {
 
@@ -18,6 +23,46 @@ int sign(const QString& folder, const QString& keyFile)
     if (!PluginSignatureVerifier::signPlugin(folder, signingKey(keyFile)))
         throw AppError("TrialPlugin", 1, "The plugin couldn't be signed.");
     puts(qPrintable(PluginSignatureVerifier::shared().verify(folder).description()));
+    return 0;
+}
+
+/// The store of the menu items waits for more news before it tells any, and this program has ended
+/// by then.
+void announceNewMenus()
+{
+    DistributedNotificationCenter::shared().post(Notifications::settingDidChanged);
+}
+
+/// Installs a folder, signed with the key of this build, or an archive as it is. An installed
+/// plugin is updated.
+int add(const QString& path)
+{
+    const QTemporaryDir copies;
+    auto source = path;
+    if (FileManager::isFolder(path)) {
+        source = copies.filePath("plugin");
+        FileManager::copy(QFileInfo(path).canonicalFilePath(), source);
+        PluginFolder::makeWritable(source);
+        if (!PluginSignatureVerifier::signPlugin(source, signingKey()))
+            throw AppError("TrialPlugin", 1, "The plugin couldn't be signed.");
+    }
+    auto& plugins = PluginManager::shared();
+    Plugin offered;
+    const PluginPackage package(source, "Neither a folder nor a .vkx or .zip file");
+    offered.installPath = package.folder();
+    const auto metadata = offered.metadata();
+    const bool isUpdate = metadata && plugins.getPlugin(metadata->id);
+    const auto plugin
+        = isUpdate ? plugins.updatePlugin(metadata->id, source) : plugins.installPlugin(source);
+    announceNewMenus();
+    puts(qUtf8Printable(plugin.id + ' ' + plugin.version));
+    return 0;
+}
+
+int remove(const QString& pluginId)
+{
+    PluginManager::shared().uninstallPlugin(pluginId);
+    announceNewMenus();
     return 0;
 }
 
@@ -40,7 +85,7 @@ int run(QStringList words, bool refuses)
 
 }
 
-/// Signs and runs plugins, for trying them out.
+/// Signs, installs, runs and removes plugins, for trying them out.
 int main(int argumentCount, char** arguments)
 {
     if (qEnvironmentVariableIsEmpty("TEVOLTA_BUNDLE"))
@@ -51,6 +96,8 @@ int main(int argumentCount, char** arguments)
 
     QCommandLineParser parser;
     parser.addPositionalArgument("sign FOLDER", "Writes plugin.sig and checks it.");
+    parser.addPositionalArgument("add PATH", "Installs or updates a plugin.");
+    parser.addPositionalArgument("remove ID", "Uninstalls a plugin.");
     parser.addPositionalArgument("run ID MENU [FILE…]", "Runs a handler and prints its result.");
     const QCommandLineOption refuse("refuse", "Answers questions about permissions with no.");
     parser.addOption(refuse);
@@ -62,6 +109,10 @@ int main(int argumentCount, char** arguments)
     try {
         if (words.size() == 2 && words[0] == "sign")
             return sign(QDir::current().absoluteFilePath(words[1]), parser.value(key));
+        if (words.size() == 2 && words[0] == "add")
+            return add(QDir::current().absoluteFilePath(words[1]));
+        if (words.size() == 2 && words[0] == "remove")
+            return remove(words[1]);
         if (words.size() >= 3 && words[0] == "run")
             return run(words.mid(1), parser.isSet(refuse));
     } catch (const std::exception& error) {

@@ -1,0 +1,70 @@
+#include "Core/Plugins/FolderReplacement.h"
+
+#include "Core/Plugins/PluginFolder.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Log.h"
+
+namespace {
+
+/// What can't be deleted stays; the next replacement tries again.
+void discard(const QString& folder)
+{
+    try {
+        if (FileManager::isTaken(folder))
+            PluginFolder::remove(folder);
+    } catch (const AppError& error) {
+        Log::warning("[PluginManager] ", error);
+    }
+}
+
+}
+
+FolderReplacement::FolderReplacement(
+    const QString& newFolder, const QString& place, const QString& backup)
+    : m_place(place)
+    , m_backup(backup)
+{
+    if (newFolder == place)
+        return;
+    if (FileManager::isTaken(place)) {
+        if (FileManager::isTaken(backup))
+            PluginFolder::remove(backup);
+        FileManager::move(place, backup);
+        m_hasBackup = true;
+    }
+    m_isMoved = true;
+    try {
+        FileManager::move(newFolder, place);
+    } catch (...) {
+        Log::error("[PluginManager] Update failed, restoring backup");
+        discard(place);
+        if (m_hasBackup)
+            FileManager::move(backup, place);
+        throw;
+    }
+}
+
+FolderReplacement::~FolderReplacement()
+{
+    try {
+        undo();
+    } catch (const AppError& error) {
+        Log::error("[PluginManager] ", error, " Backup at: ", m_backup);
+    }
+}
+
+void FolderReplacement::confirm()
+{
+    if (m_hasBackup)
+        discard(m_backup);
+    m_isMoved = false;
+}
+
+void FolderReplacement::undo()
+{
+    if (!std::exchange(m_isMoved, false))
+        return;
+    discard(m_place);
+    if (m_hasBackup)
+        FileManager::move(m_backup, m_place);
+}

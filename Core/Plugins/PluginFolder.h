@@ -1,0 +1,11 @@
+#pragma once
+
+#include <QString>
+
+/// Folders that somebody else has packed. They may forbid their owner to change what is in them.
+namespace PluginFolder {
+/// Gives the owner every right to the folder and to those in it. Links aren't followed.
+void makeWritable(const QString& folder);
+/// Also deletes what lies in protected folders. Of a link only the link.
+void remove(const QString& folder);
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <QString>
+
+/// A plugin that is to be installed: a folder that somebody has chosen, or the contents of an
+/// archive. What was unpacked or copied for it is deleted in the end.
+class PluginPackage {
+public:
+    /// `invalidFormat` is what the user reads when the path is neither.
+    PluginPackage(const QString& path, const QString& invalidFormat);
+    PluginPackage(const PluginPackage&) = delete;
+    PluginPackage& operator=(const PluginPackage&) = delete;
+
+    const QString& folder() const { return m_folder; }
+    /// Makes the folder one that can be moved to the target: a chosen one is copied, unless it is
+    /// the target itself.
+    void prepareFor(const QString& target);
+
+private:
+    struct OwnFolder {
+        OwnFolder();
+        ~OwnFolder();
+        const QString path;
+    };
+    void unzipPlugin(const QString& archive);
+
+    OwnFolder m_own;
+    QString m_folder;
+};
