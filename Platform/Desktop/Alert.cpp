@@ -4,6 +4,7 @@
 #include "Platform/Base/MainQueue.h"
 #include "Platform/Desktop/DesktopWindows.h"
 #include "Platform/Desktop/IconView.h"
+#include "Platform/Desktop/PlainText.h"
 
 #include <QApplication>
 #include <QDialog>
@@ -12,7 +13,6 @@
 #include <QStyle>
 #include <QTextEdit>
 #include <QVBoxLayout>
-#include <QWindow>
 
 namespace {
 
@@ -101,8 +101,7 @@ private:
         auto* row = new QHBoxLayout;
         row->addStretch();
         for (int index = 0; index < m_titles.size(); ++index) {
-            // A "&" in a title is no shortcut.
-            auto* button = new QPushButton(QString(m_titles[index]).replace("&", "&&"));
+            auto* button = new QPushButton(PlainText::buttonTitle(m_titles[index]));
             connect(button, &QPushButton::clicked, this, [this, index] { choose(index); });
             row->addWidget(button);
             if (index == 0) {
@@ -151,12 +150,7 @@ public:
                 answer.give(window->answer());
                 window->deleteLater();
             });
-            // An open modal window blocks all but those that belong to it.
-            if (const auto* modal = QApplication::activeModalWidget()) {
-                window->winId();
-                window->windowHandle()->setTransientParent(modal->window()->windowHandle());
-            }
-            DesktopWindows::activate(*window);
+            DesktopWindows::openPanel(*window);
         });
         return answer.wait();
     }

@@ -7,6 +7,8 @@
 #include <QApplication>
 #include <QFontDatabase>
 #include <QFontInfo>
+#include <QLibraryInfo>
+#include <QTranslator>
 
 namespace {
 
@@ -19,6 +21,16 @@ QStringList fontFamilies()
     return Bundle::preferredLanguage() == QStringLiteral("zh")
         ? QStringList { chineseFamily, desktopFamily }
         : QStringList { desktopFamily, chineseFamily };
+}
+
+/// Qt's own texts, as in file panels, in the language of all others.
+void translateQt()
+{
+    if (Bundle::preferredLanguage() != QStringLiteral("zh"))
+        return;
+    static auto* texts = new QTranslator;
+    if (texts->load(QStringLiteral("qtbase_zh_CN"), QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+        QCoreApplication::installTranslator(texts);
 }
 
 }
@@ -36,6 +48,7 @@ void Appearance::install()
     };
     const auto initialScheme = isDark(QApplication::palette()) ? ColorScheme::Dark : ColorScheme::Light;
 
+    translateQt();
     QApplication::setFont(font());
     QApplication::setStyle(new ApplicationStyle);
     setScheme(DesktopColorScheme::current().value_or(initialScheme));

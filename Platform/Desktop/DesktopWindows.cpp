@@ -3,8 +3,9 @@
 #include <cstdlib>
 #include <memory>
 #include <QCoreApplication>
-#include <QGuiApplication>
-#include <QWidget>
+#include <QApplication>
+#include <QDialog>
+#include <QWindow>
 #include <xcb/xcb.h>
 
 namespace {
@@ -100,6 +101,16 @@ void DesktopWindows::activate(QWidget& window)
     window.activateWindow();
     if (const auto display = SharedDisplay::current())
         display->request(window.winId(), "_NET_ACTIVE_WINDOW", { fromUser, XCB_CURRENT_TIME });
+}
+
+void DesktopWindows::openPanel(QDialog& dialog, QWidget* owner)
+{
+    dialog.setWindowModality(owner ? Qt::WindowModal : Qt::NonModal);
+    // A modal window blocks all but those that belong to it.
+    const auto* base = owner ? owner : QApplication::activeModalWidget();
+    dialog.winId();
+    dialog.windowHandle()->setTransientParent(base ? base->window()->windowHandle() : nullptr);
+    activate(dialog);
 }
 
 QList<DesktopWindows::WindowId> DesktopWindows::minimizeOthers()

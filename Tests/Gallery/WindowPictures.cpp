@@ -8,20 +8,17 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/Appearance.h"
+#include "Tests/Gallery/FormPictures.h"
 
 #include <QApplication>
 #include <QMenuBar>
 
-namespace {
-
-void save(QWidget& window, const QString& path)
+void savePicture(QWidget& window, const QString& path)
 {
     // New colours and sizes settle over several rounds.
     for (int round = 0; round < 5; ++round)
         QApplication::processEvents();
     window.grab().save(path);
-}
-
 }
 
 void saveWindowPictures(const QString& prefix)
@@ -54,30 +51,32 @@ void saveWindowPictures(const QString& prefix)
         for (const auto tab : { MainTabViewController::StatusBarMenu,
                  MainTabViewController::PluginManager, MainTabViewController::ContextMenu }) {
             mainWindow.switchTab(tab);
-            save(mainWindow.window(), name + "main-" + QString::number(tab) + ".png");
+            savePicture(mainWindow.window(), name + "main-" + QString::number(tab) + ".png");
         }
         preferences.showGeneralPane();
-        save(preferences.window(), name + "preferences.png");
+        savePicture(preferences.window(), name + "preferences.png");
         preferences.showAboutPane();
-        save(preferences.window(), name + "preferences-about.png");
+        savePicture(preferences.window(), name + "preferences-about.png");
         update.showUpdate({ .update = { .version = "2.2.0" },
                               .notes = localized("新文件菜单打开得更快。") },
             "2.1.2");
         update.show();
-        save(update, name + "update.png");
+        savePicture(update, name + "update.png");
         update.showProgress(0.4);
-        save(update, name + "update-download.png");
+        savePicture(update, name + "update-download.png");
         update.hide();
+        saveFormPictures(name);
+        saveOverlayPictures(name);
         for (auto* menu : menus) {
             menu->menu()->popup({ 40, 40 });
-            save(*menu->menu(), name + "menu-" + QString::number(menus.indexOf(menu)) + ".png");
+            savePicture(*menu->menu(), name + "menu-" + QString::number(menus.indexOf(menu)) + ".png");
             menu->menu()->hide();
         }
         for (auto* window : QApplication::topLevelWidgets()) {
             if (window->windowType() != Qt::Dialog || !window->isVisible())
                 continue;
             const auto isAlert = window->objectName() == QLatin1String(Alert::windowName);
-            save(*window, name + (isAlert ? "alert.png" : "about.png"));
+            savePicture(*window, name + (isAlert ? "alert.png" : "about.png"));
         }
     }
 }

@@ -1,0 +1,187 @@
+#include "Core/UI/DropZoneView.h"
+
+#include "Common/Views/Label.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/ControlShapes.h"
+#include "Platform/Desktop/FilePanel.h"
+#include "Platform/Desktop/IconView.h"
+#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/SymbolIcon.h"
+
+#include <QDragEnterEvent>
+#include <QFileInfo>
+#include <QKeyEvent>
+#include <QMimeData>
+#include <QVBoxLayout>
+
+namespace {
+
+constexpr int iconSize = 32;
+constexpr int sideMargin = 12;
+
+/// Nothing when there is anything but files.
+QStringList filePaths(const QMimeData& data)
+{
+    QStringList paths;
+    for (const auto& url : data.urls()) {
+        if (!url.isLocalFile())
+            return {};
+        paths << url.toLocalFile();
+    }
+    return paths;
+}
+
+}
+
+DropZoneView::DropZoneView(const Options& options, QWidget* parent)
+    : QWidget(parent)
+    , m_options(options)
+    , m_iconView(new IconView({}, iconSize))
+    , m_messageLabel(
+          new Label(PlainText::wrapping(options.placeholder), 12, QFont::Normal, SystemColor::SecondaryLabel))
+    , m_fileListLabel(new Label({}, 12))
+{
+    setFixedHeight(options.height);
+    setAcceptDrops(true);
+    setFocusPolicy(Qt::StrongFocus);
+    setAttribute(Qt::WA_Hover);
+    setCursor(Qt::PointingHandCursor);
+
+    m_messageLabel->setWordWrap(true);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(sideMargin, 4, sideMargin, 4);
+    layout->setSpacing(4);
+    layout->addStretch();
+    layout->addWidget(m_iconView, 0, Qt::AlignHCenter);
+    for (auto* label : { m_messageLabel, m_fileListLabel }) {
+        label->setAlignment(Qt::AlignCenter);
+        label->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+        layout->addWidget(label);
+    }
+    layout->addStretch();
+    updateFileList();
+}
+
+void DropZoneView::setFiles(const QStringList& files)
+{
+    m_files = files;
+    updateFileList();
+}
+
+QStringList DropZoneView::acceptedPaths(const QStringList& paths) const
+{
+    QStringList accepted;
+    for (const auto& path : paths) {
+        const auto isAllowed = m_options.allowedTypes.isEmpty()
+            || m_options.allowedTypes.contains(QFileInfo(path).suffix(), Qt::CaseInsensitive);
+        if (!isAllowed)
+            continue;
+        accepted << path;
+        if (!m_options.allowMultiple)
+            break;
+    }
+    return accepted;
+}
+
+void DropZoneView::clickToSelect()
+{
+    const FilePanel panel {
+        .kind = FilePanel::Kind::OpenFile,
+        .allowedTypes = m_options.allowedTypes,
+        .allowsMultiple = m_options.allowMultiple,
+    };
+    panel.choose(this, [this](const QStringList& paths) {
+        if (!paths.isEmpty())
+            takeFiles(paths);
+    });
+}
+
+void DropZoneView::takeFiles(const QStringList& files)
+{
+    setFiles(m_options.allowMultiple ? m_files + files : files);
+}
+
+void DropZoneView::updateFileList()
+{
+    const auto isEmpty = m_files.isEmpty();
+    m_iconView->setIcon(isEmpty ? symbolIcon("folder", SystemColor::SecondaryLabel)
+                                : symbolIcon("checkmark.circle.fill", SystemColor::Green));
+    m_messageLabel->setVisible(isEmpty);
+    m_fileListLabel->setVisible(!isEmpty);
+    showFileNames();
+    if (onFilesChanged)
+        onFilesChanged(m_files);
+}
+
+void DropZoneView::showFileNames()
+{
+    const auto text = m_files.size() == 1 ? QFileInfo(m_files.first()).fileName()
+                                          : localized("%d 个文件", m_files.size());
+    m_fileListLabel->setText(
+        m_fileListLabel->fontMetrics().elidedText(text, Qt::ElideMiddle, width() - 2 * sideMargin));
+    setToolTip(PlainText::toolTip(m_files.join(u'\n')));
+    setAccessibleDescription(m_files.isEmpty() ? m_options.placeholder : text);
+}
+
+void DropZoneView::setHighlighted(bool isHighlighted)
+{
+    m_isHighlighted = isHighlighted;
+    update();
+}
+
+bool DropZoneView::event(QEvent* event)
+{
+    if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut)
+        update();
+    return QWidget::event(event);
+}
+
+void DropZoneView::paintEvent(QPaintEvent*)
+{
+    QPainter painter(this);
+    const auto isMarked = m_isHighlighted || hasFocus();
+    const QPen pen(isMarked ? SystemColor(SystemColor::Accent).color()
+                            : SystemColor(SystemColor::Outline).color(),
+        isMarked ? 2 : 1);
+    ControlShapes::box(painter, rect(), SystemColor(SystemColor::TextBackground).color(), pen, 6);
+}
+
+void DropZoneView::resizeEvent(QResizeEvent* event)
+{
+    QWidget::resizeEvent(event);
+    showFileNames();
+}
+
+void DropZoneView::keyPressEvent(QKeyEvent* event)
+{
+    if (event->key() == Qt::Key_Space)
+        clickToSelect();
+    else
+        QWidget::keyPressEvent(event);
+}
+
+void DropZoneView::mouseReleaseEvent(QMouseEvent* event)
+{
+    if (event->button() == Qt::LeftButton && rect().contains(event->position().toPoint()))
+        clickToSelect();
+}
+
+void DropZoneView::dragEnterEvent(QDragEnterEvent* event)
+{
+    setHighlighted(true);
+    event->setDropAction(Qt::CopyAction);
+    event->accept();
+}
+
+void DropZoneView::dragLeaveEvent(QDragLeaveEvent*) { setHighlighted(false); }
+
+void DropZoneView::dropEvent(QDropEvent* event)
+{
+    setHighlighted(false);
+    const auto accepted = acceptedPaths(filePaths(*event->mimeData()));
+    if (accepted.isEmpty())
+        return event->ignore();
+    event->setDropAction(Qt::CopyAction);
+    event->accept();
+    takeFiles(accepted);
+}

@@ -1,0 +1,210 @@
+#include "Core/UI/FormControls.h"
+
+#include "Platform/Desktop/ColorPanel.h"
+#include "Platform/Desktop/ControlShapes.h"
+#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/SystemColor.h"
+
+#include <algorithm>
+#include <cmath>
+#include <QKeyEvent>
+#include <QLocale>
+#include <QRegularExpression>
+#include <QStylePainter>
+
+using namespace ControlShapes;
+
+namespace {
+
+constexpr int sliderPositions = 1000;
+
+/// Counting in steps of 0.1 would otherwise end at 0.30000000000000004.
+double withoutRoundingError(double number) { return QString::number(number, 'g', 12).toDouble(); }
+
+QString shownNumber(double number)
+{
+    auto locale = QLocale();
+    locale.setNumberOptions(QLocale::OmitGroupSeparator);
+    const auto size = std::abs(number);
+    const auto isPlain = size == 0 || (size >= 1e-5 && size < 1e15);
+    return locale.toString(number, isPlain ? 'f' : 'g', QLocale::FloatingPointShortest);
+}
+
+}
+
+std::optional<double> NumberTextField::number() const
+{
+    if (text() == m_numberText)
+        return m_number;
+    auto personal = QLocale();
+    personal.setNumberOptions(QLocale::RejectGroupSeparator);
+    for (const auto& locale : { personal, QLocale::c() }) {
+        auto isNumber = false;
+        const auto number = locale.toDouble(text().trimmed(), &isNumber);
+        if (isNumber && std::isfinite(number))
+            return number;
+    }
+    return {};
+}
+
+void NumberTextField::setNumber(double number)
+{
+    m_number = number;
+    m_numberText = shownNumber(number);
+    setText(m_numberText);
+}
+
+NumberSlider::NumberSlider(NumberRange range)
+    : QSlider(Qt::Horizontal)
+    , m_range(range)
+    , m_number(range.minimum)
+{
+    setRange(0, sliderPositions);
+    setSingleStep(sliderPositions / 100);
+    setPageStep(sliderPositions / 10);
+    setMinimumHeight(22);
+    // Only what the user does; between two positions lie numbers that a program may have set.
+    connect(this, &QSlider::valueChanged, this, [this](int position) {
+        m_number = withoutRoundingError(
+            std::lerp(m_range.minimum, m_range.maximum, double(position) / sliderPositions));
+    });
+}
+
+void NumberSlider::setNumber(double number)
+{
+    number = std::clamp(number, m_range.minimum, m_range.maximum);
+    const auto size = m_range.maximum - m_range.minimum;
+    setValue(size > 0 ? qRound((number - m_range.minimum) / size * sliderPositions) : 0);
+    m_number = number;
+}
+
+Stepper::Stepper(NumberRange range, double step, double number)
+    : m_range(range)
+    , m_step(step)
+    , m_number(std::clamp(number, range.minimum, range.maximum))
+{
+    setFixedSize(20, 28);
+    setFocusPolicy(Qt::StrongFocus);
+    setAttribute(Qt::WA_Hover);
+    connect(&m_repetition, &QTimer::timeout, this, [this] {
+        m_repetition.setInterval(60);
+        move(m_direction);
+    });
+}
+
+void Stepper::move(int steps)
+{
+    m_number = std::clamp(
+        withoutRoundingError(m_number + steps * m_step), m_range.minimum, m_range.maximum);
+    if (onChange)
+        onChange(m_number);
+    update();
+}
+
+bool Stepper::event(QEvent* event)
+{
+    if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut)
+        update();
+    return QWidget::event(event);
+}
+
+void Stepper::paintEvent(QPaintEvent*)
+{
+    QPainter painter(this);
+    QStyleOption option;
+    option.initFrom(this);
+    const auto pen = hasFocus() ? QPen(option.palette.highlight(), 2) : QPen(outline(option), 1);
+    box(painter, rect(), option.palette.button(), pen);
+    const QRectF up(0, 0, width(), height() / 2.0);
+    const auto down = up.translated(0, up.height());
+    if (m_direction != 0)
+        box(painter, (m_direction > 0 ? up : down).adjusted(2, 2, -2, -2), tint(option, 0.16), Qt::NoPen, 3);
+    const auto arrowColor = [&](bool canMove) { return tint(option, canMove ? 0.7 : 0.3); };
+    chevron(painter, up.center() + QPointF(0, 1), 2.8, arrowColor(m_number < m_range.maximum), 180);
+    chevron(painter, down.center() - QPointF(0, 1), 2.8, arrowColor(m_number > m_range.minimum), 0);
+}
+
+void Stepper::keyPressEvent(QKeyEvent* event)
+{
+    switch (event->key()) {
+    case Qt::Key_Up: return move(1);
+    case Qt::Key_Down: return move(-1);
+    default: QWidget::keyPressEvent(event);
+    }
+}
+
+void Stepper::mousePressEvent(QMouseEvent* event)
+{
+    if (event->button() != Qt::LeftButton)
+        return;
+    m_direction = event->position().y() < height() / 2.0 ? 1 : -1;
+    m_repetition.start(400);
+    move(m_direction);
+}
+
+void Stepper::mouseReleaseEvent(QMouseEvent*)
+{
+    m_repetition.stop();
+    m_direction = 0;
+    update();
+}
+
+ChoiceBox::ChoiceBox()
+{
+    setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
+    connect(this, &QComboBox::currentTextChanged, this,
+        [this](const QString& text) { setToolTip(PlainText::toolTip(text)); });
+}
+
+void ChoiceBox::paintEvent(QPaintEvent*)
+{
+    QStylePainter painter(this);
+    painter.setPen(palette().color(QPalette::Text));
+    QStyleOptionComboBox option;
+    initStyleOption(&option);
+    painter.drawComplexControl(QStyle::CC_ComboBox, option);
+    const auto text
+        = style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, this);
+    option.currentText = fontMetrics().elidedText(option.currentText, Qt::ElideMiddle, text.width() - 2);
+    painter.drawControl(QStyle::CE_ComboBoxLabel, option);
+}
+
+ColorWell::ColorWell()
+{
+    setFixedSize(50, 50);
+    setFocusPolicy(Qt::StrongFocus);
+    setAttribute(Qt::WA_Hover);
+    connect(this, &QAbstractButton::clicked, this, [this] {
+        ColorPanel { .color = m_color }.pick(this, [this](const QColor& color) { setColor(color); });
+    });
+}
+
+void ColorWell::setColor(const QColor& color)
+{
+    m_color = color;
+    update();
+}
+
+QColor ColorWell::parsed(const QString& text)
+{
+    static const QRegularExpression digits(
+        QStringLiteral("^(?:0x)?([0-9a-f]+)"), QRegularExpression::CaseInsensitiveOption);
+    const auto number = digits.match(text.trimmed().remove(u'#')).captured(1).right(6);
+    return QColor::fromRgb(QRgb(number.toUInt(nullptr, 16)));
+}
+
+void ColorWell::paintEvent(QPaintEvent*)
+{
+    QPainter painter(this);
+    QStyleOption option;
+    option.initFrom(this);
+    const auto pen = hasFocus() ? QPen(option.palette.highlight(), 2) : QPen(outline(option), 1);
+    box(painter, rect(), option.palette.button(), pen);
+    box(painter, rect().adjusted(5, 5, -5, -5), isEnabled() ? m_color : tint(option, 0.2),
+        QPen(tint(option, 0.2), 1), 3);
+}
+
+void SeparatorLine::paintEvent(QPaintEvent*)
+{
+    QPainter(this).fillRect(rect(), SystemColor(SystemColor::Separator).color());
+}

@@ -1,0 +1,100 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <QAbstractButton>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QSlider>
+#include <QTimer>
+
+// The controls of forms that Qt has no ready ones for.
+
+struct NumberRange {
+    double minimum = 0;
+    double maximum = 100;
+};
+
+/// A number, shown as short as possible and without group separators.
+class NumberTextField : public QLineEdit {
+public:
+    /// Nothing when the text is no number. A number that nobody has edited is exactly the one set.
+    std::optional<double> number() const;
+    void setNumber(double number);
+
+private:
+    std::optional<double> m_number;
+    QString m_numberText;
+};
+
+/// A slider over real numbers.
+class NumberSlider : public QSlider {
+public:
+    explicit NumberSlider(NumberRange range);
+
+    double number() const { return m_number; }
+    void setNumber(double number);
+
+private:
+    const NumberRange m_range;
+    double m_number;
+};
+
+/// Two arrows that count up and down.
+class Stepper : public QWidget {
+public:
+    Stepper(NumberRange range, double step, double number);
+
+    std::function<void(double number)> onChange;
+
+protected:
+    bool event(QEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+
+private:
+    void move(int steps);
+
+    const NumberRange m_range;
+    const double m_step;
+    double m_number;
+    /// Up or down while the mouse button is held.
+    int m_direction = 0;
+    QTimer m_repetition;
+};
+
+/// A list of choices. A title that is too long is shortened in the middle.
+class ChoiceBox : public QComboBox {
+public:
+    ChoiceBox();
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+};
+
+/// Shows a colour, and lets the user pick another.
+class ColorWell : public QAbstractButton {
+public:
+    ColorWell();
+
+    QColor color() const { return m_color; }
+    void setColor(const QColor& color);
+    /// From "#RRGGBB"; black when there are no hexadecimal digits.
+    static QColor parsed(const QString& text);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    QColor m_color = Qt::black;
+};
+
+class SeparatorLine : public QWidget {
+public:
+    SeparatorLine() { setFixedHeight(1); }
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+};

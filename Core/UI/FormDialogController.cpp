@@ -1,0 +1,293 @@
+#include "Core/UI/FormDialogController.h"
+
+#include "Core/UI/FormField.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/MainQueue.h"
+#include "Platform/Desktop/DesktopWindows.h"
+#include "Platform/Desktop/PlainText.h"
+
+#include <cmath>
+#include <QApplication>
+#include <QCursor>
+#include <QDialog>
+#include <QMouseEvent>
+#include <QPushButton>
+#include <QScreen>
+#include <QScrollArea>
+#include <QStyle>
+#include <QVBoxLayout>
+#include <QWindow>
+
+namespace {
+
+constexpr int sideMargin = 30;
+constexpr int buttonBarHeight = 60;
+constexpr int titleBarHeight = 40;
+
+/// Can be moved by its background too.
+class Panel : public QDialog {
+protected:
+    void mousePressEvent(QMouseEvent* event) override { m_pressed = event->position().toPoint(); }
+    void mouseMoveEvent(QMouseEvent* event) override
+    {
+        const auto distance = (event->position().toPoint() - m_pressed).manhattanLength();
+        if (event->buttons() == Qt::LeftButton && distance >= QApplication::startDragDistance())
+            windowHandle()->startSystemMove();
+    }
+
+private:
+    QPoint m_pressed;
+};
+
+double usable(double size, double least, double standard)
+{
+    return std::isfinite(size) ? std::max(size, least) : standard;
+}
+
+QSize freeArea()
+{
+    const auto* screen = QGuiApplication::screenAt(QCursor::pos());
+    if (!screen)
+        screen = QGuiApplication::primaryScreen();
+    return screen->availableSize() - QSize(0, titleBarHeight);
+}
+
+}
+
+FormDialogController::FormDialogController(
+    const QString& title, const Value::List& fields, double width, double maxHeight)
+    : m_panel(new Panel)
+{
+    const auto screen = freeArea();
+    const auto contentWidth = int(std::min<double>(usable(width, 240, 500), screen.width()));
+    m_panel->setWindowTitle(PlainText::windowTitle(title));
+    setupLayout(buildFormControls(fields, contentWidth - 2 * sideMargin), contentWidth,
+        std::min<double>(usable(maxHeight, 180, 500), screen.height()));
+    QObject::connect(m_panel, &QDialog::finished, m_panel, [this](int result) { panelDidFinish(result); });
+}
+
+FormDialogController::~FormDialogController()
+{
+    if (!m_panel)
+        return;
+    m_panel->disconnect();
+    // The form may go while its window still reports that it has closed.
+    m_panel->deleteLater();
+}
+
+QVBoxLayout* FormDialogController::buildFormControls(const Value::List& fields, int controlWidth)
+{
+    Log::info("[FormDialogController] Building ", fields.size(), " form controls");
+    auto* form = new QVBoxLayout;
+    form->setSpacing(8);
+    auto isFirst = true;
+    for (const auto& properties : fields) {
+        const FormFieldDescription description(properties, controlWidth);
+        if (!description.type) {
+            // Its values may be secret.
+            QStringList keys;
+            for (const auto& key : properties.dictionary().value_or(Value::Dictionary()).keys())
+                keys << key.text().value_or(QString());
+            Log::warning("[FormDialogController] Skipping field without type: ", keys);
+            continue;
+        }
+        Log::info("[FormDialogController] Building field type: ", *description.type,
+            ", id: ", description.id.value_or("no-id"),
+            ", loading: ", description.boolean("loading").value_or(false) ? "true" : "false");
+        if (!description.isComplete())
+            continue;
+        if (auto* field = FormField::make(description)) {
+            if (!isFirst)
+                form->addSpacing(field->spaceAbove());
+            form->addWidget(field);
+            if (field->id) {
+                m_controls << field;
+                m_controlMap.insert(*field->id, field);
+            }
+        }
+        isFirst = false;
+    }
+    form->addStretch();
+    return form;
+}
+
+void FormDialogController::setupLayout(QVBoxLayout* form, int width, double maxHeight)
+{
+    auto* scrollView = new QScrollArea;
+    auto* formView = new QWidget;
+    // The rows keep their place when the scroll bar takes its part of the right margin.
+    const auto scrollBarWidth = scrollView->style()->pixelMetric(QStyle::PM_ScrollBarExtent);
+    form->setContentsMargins(sideMargin, 20, sideMargin - scrollBarWidth, 20);
+    formView->setLayout(form);
+    scrollView->setWidget(formView);
+    scrollView->setWidgetResizable(true);
+    scrollView->setFrameShape(QFrame::NoFrame);
+    scrollView->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    scrollView->setFocusPolicy(Qt::NoFocus);
+    for (auto* view : { scrollView->viewport(), formView })
+        view->setAutoFillBackground(false);
+
+    auto* cancelButton = new QPushButton(localized("取消"));
+    m_submitButton = new QPushButton(localized("确定"));
+    auto* buttonBar = new QHBoxLayout;
+    buttonBar->setContentsMargins(sideMargin, 0, sideMargin, 0);
+    buttonBar->setSpacing(12);
+    buttonBar->addStretch();
+    for (auto* button : { cancelButton, m_submitButton }) {
+        button->setMinimumWidth(80);
+        buttonBar->addWidget(button);
+    }
+    buttonBar->addSpacerItem(new QSpacerItem(0, buttonBarHeight));
+
+    auto* layout = new QVBoxLayout(m_panel);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(scrollView, 1);
+    layout->addLayout(buttonBar);
+    // Counts only once the button lies in its window; else the first "浏览..." is the default.
+    m_submitButton->setDefault(true);
+    updateSubmitButtonState();
+    QObject::connect(m_submitButton, &QPushButton::clicked, m_panel, &QDialog::accept);
+    QObject::connect(cancelButton, &QPushButton::clicked, m_panel, &QDialog::reject);
+
+    const auto formHeight
+        = form->hasHeightForWidth() ? form->totalHeightForWidth(width) : form->totalSizeHint().height();
+    m_panel->setFixedSize(width, int(std::min<double>(formHeight + 20 + buttonBarHeight, maxHeight)));
+}
+
+std::optional<Value::Dictionary> FormDialogController::runModal()
+{
+    m_result.reset();
+    m_onSubmitCallback = {};
+    m_onCancelCallback = {};
+    m_panel->setModal(true);
+    DesktopWindows::activate(*m_panel);
+    m_panel->exec();
+    return m_result;
+}
+
+void FormDialogController::beginSheet(
+    QWidget& parent, OnLoad onLoad, OnSubmit onSubmit, OnCancel onCancel)
+{
+    show(&parent, std::move(onLoad), std::move(onSubmit), std::move(onCancel));
+}
+
+void FormDialogController::showNonBlocking(OnLoad onLoad, OnSubmit onSubmit, OnCancel onCancel)
+{
+    show(nullptr, std::move(onLoad), std::move(onSubmit), std::move(onCancel));
+}
+
+void FormDialogController::show(
+    QWidget* parent, OnLoad onLoad, OnSubmit onSubmit, OnCancel onCancel)
+{
+    m_result.reset();
+    m_onSubmitCallback = std::move(onSubmit);
+    m_onCancelCallback = std::move(onCancel);
+    DesktopWindows::openPanel(*m_panel, parent);
+    MainQueue::post([weak = weak_from_this(), onLoad = std::move(onLoad)] {
+        if (const auto form = weak.lock(); form && onLoad)
+            onLoad(*form);
+    });
+}
+
+void FormDialogController::close()
+{
+    if (m_panel->isVisible())
+        m_panel->reject();
+}
+
+void FormDialogController::panelDidFinish(int result)
+{
+    // A callback may let go of the form.
+    const auto self = weak_from_this().lock();
+    if (result == QDialog::Accepted)
+        m_result = collectValues();
+    const auto onSubmit = std::exchange(m_onSubmitCallback, {});
+    const auto onCancel = std::exchange(m_onCancelCallback, {});
+    if (m_result && onSubmit)
+        onSubmit(*m_result);
+    else if (!m_result && onCancel)
+        onCancel();
+}
+
+void FormDialogController::onMainThread(std::function<void(FormDialogController& form)> change)
+{
+    if (MainQueue::isCurrent())
+        return change(*this);
+    MainQueue::post([weak = weak_from_this(), change = std::move(change)] {
+        if (const auto form = weak.lock())
+            change(*form);
+    });
+}
+
+void FormDialogController::updateField(const QString& fieldId, const Value& properties)
+{
+    onMainThread([fieldId, properties](FormDialogController& form) {
+        auto* field = form.m_controlMap.value(fieldId);
+        if (!field)
+            return Log::warning("[FormDialogController] Field not found: ", fieldId);
+        if (const auto isLoading = properties["loading"].boolean())
+            field->setLoading(*isLoading);
+        if (const auto options = properties["options"].textList())
+            field->setOptions(*options);
+        if (const auto* value = properties.find("value"))
+            field->setValue(*value);
+        if (const auto text = properties["text"].text())
+            field->setLabelText(*text);
+        if (const auto isEnabled = properties["enabled"].boolean())
+            field->setControlEnabled(*isEnabled);
+        form.updateSubmitButtonState();
+    });
+}
+
+void FormDialogController::setFieldLoading(const QString& fieldId, bool loading)
+{
+    updateField(fieldId, Value::dictionary({ { "loading", loading } }));
+}
+
+void FormDialogController::setFieldOptions(const QString& fieldId, const QStringList& options,
+    const std::optional<QString>& defaultValue)
+{
+    updateField(fieldId, Value::dictionary({ { "options", options }, { "loading", false } }));
+    if (defaultValue)
+        setFieldValue(fieldId, *defaultValue);
+}
+
+void FormDialogController::setFieldValue(const QString& fieldId, const Value& value)
+{
+    onMainThread([fieldId, value](FormDialogController& form) {
+        if (auto* field = form.m_controlMap.value(fieldId))
+            field->setValue(value);
+    });
+}
+
+void FormDialogController::setFieldEnabled(const QString& fieldId, bool enabled)
+{
+    updateField(fieldId, Value::dictionary({ { "enabled", enabled } }));
+}
+
+void FormDialogController::setFieldPlaceholder(const QString& fieldId, const QString& placeholder)
+{
+    onMainThread([fieldId, placeholder](FormDialogController& form) {
+        if (auto* field = form.m_controlMap.value(fieldId))
+            field->setPlaceholder(placeholder);
+    });
+}
+
+Value::Dictionary FormDialogController::collectValues() const
+{
+    Value::Dictionary values;
+    for (const auto* field : m_controls) {
+        if (const auto value = field->value())
+            values.insert(*field->id, *value);
+    }
+    return values;
+}
+
+void FormDialogController::updateSubmitButtonState()
+{
+    const auto isLoading = std::ranges::any_of(
+        m_controlMap, [](const FormField* field) { return field->isLoading(); });
+    m_submitButton->setEnabled(!isLoading);
+}

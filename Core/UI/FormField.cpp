@@ -1,0 +1,571 @@
+#include "Core/UI/FormField.h"
+
+#include "Common/Views/Label.h"
+#include "Common/Views/PlaceholderTextView.h"
+#include "Core/UI/DropZoneView.h"
+#include "Core/UI/FormControls.h"
+#include "Core/UI/FormFieldContainer.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/FilePanel.h"
+#include "Platform/Desktop/PlainText.h"
+
+#include <cmath>
+#include <QCheckBox>
+#include <QDateEdit>
+#include <QEvent>
+#include <QHBoxLayout>
+#include <QMouseEvent>
+#include <QPushButton>
+
+FormFieldDescription::FormFieldDescription(const Value& properties, int controlWidth)
+    : type(properties["type"].text())
+    , id(properties["id"].text() ? properties["id"].text() : properties["key"].text())
+    , label(properties["label"].text())
+    , controlWidth(controlWidth)
+    , m_properties(properties)
+{
+}
+
+std::optional<double> FormFieldDescription::number(const char* key) const
+{
+    const auto number = m_properties[key].number();
+    return number && std::isfinite(*number) ? number : std::nullopt;
+}
+
+bool FormFieldDescription::isComplete() const
+{
+    return type == QLatin1String("label") || type == QLatin1String("separator") || (id && label);
+}
+
+FormField::FormField(const FormFieldDescription& description)
+    : id(description.id)
+    , m_controlWidth(description.controlWidth)
+    , m_accessibleName(description.label.value_or(QString()))
+    , m_layout(new QVBoxLayout(this))
+{
+    setFixedWidth(m_controlWidth);
+    m_layout->setContentsMargins(0, 0, 0, 0);
+    m_layout->setSpacing(4);
+}
+
+void FormField::setControlEnabled(bool isEnabled)
+{
+    if (m_control)
+        m_control->setEnabled(isEnabled);
+}
+
+void FormField::addCaption(const QString& text)
+{
+    auto* caption = new Label(PlainText::wrapping(text), 13, QFont::Medium);
+    caption->setWordWrap(true);
+    addRow(caption);
+}
+
+void FormField::addRow(QWidget* row)
+{
+    row->setFixedWidth(m_controlWidth);
+    m_layout->addWidget(row);
+}
+
+void FormField::addRow(QWidget* row, QWidget* control)
+{
+    m_control = control;
+    control->setAccessibleName(m_accessibleName);
+    addRow(row);
+}
+
+void FormField::leaveWheelToForm(QWidget* control)
+{
+    control->setFocusPolicy(Qt::StrongFocus);
+    control->installEventFilter(this);
+}
+
+bool FormField::eventFilter(QObject* watched, QEvent* event)
+{
+    if (event->type() != QEvent::Wheel)
+        return QWidget::eventFilter(watched, event);
+    event->ignore();
+    return true;
+}
+
+namespace {
+
+/// A text that the form shows, with or without a caption.
+class LabelField : public FormField {
+public:
+    explicit LabelField(const FormFieldDescription& description)
+        : FormField(description)
+        , m_label(new Label)
+    {
+        if (!description.label.value_or(QString()).isEmpty())
+            addCaption(*description.label);
+        m_label->setWordWrap(true);
+        setLabelText(description.text("text").value_or(QString()));
+        addRow(m_label, m_label);
+    }
+
+    void setLabelText(const QString& text) override { m_label->setText(PlainText::wrapping(text)); }
+    void setValue(const Value& value) override
+    {
+        if (const auto text = value.text())
+            setLabelText(*text);
+    }
+    int spaceAbove() const override { return 12; }
+
+private:
+    Label* m_label;
+};
+
+class SeparatorField : public FormField {
+public:
+    explicit SeparatorField(const FormFieldDescription& description)
+        : FormField(description)
+    {
+        layout()->setContentsMargins(0, 8, 0, 0);
+        addRow(new SeparatorLine);
+    }
+};
+
+/// A field whose control can be replaced by a sign that it is loading.
+class LoadingField : public FormField {
+public:
+    void setLoading(bool isLoading) override { m_container->setLoading(isLoading); }
+    bool isLoading() const override { return m_container->isLoading(); }
+
+protected:
+    LoadingField(const FormFieldDescription& description, QWidget* control)
+        : FormField(description)
+        , m_container(new FormFieldContainer)
+    {
+        addCaption(*description.label);
+        m_container->setContent(control);
+        m_container->setLoading(description.boolean("loading").value_or(false));
+        addRow(m_container, control);
+    }
+
+private:
+    FormFieldContainer* m_container;
+};
+
+class TextField : public LoadingField {
+public:
+    explicit TextField(const FormFieldDescription& description)
+        : TextField(description, new QLineEdit)
+    {
+    }
+
+    std::optional<Value> value() const override { return m_text->text(); }
+    void setValue(const Value& value) override
+    {
+        if (const auto text = value.text())
+            m_text->setText(*text);
+    }
+    void setPlaceholder(const QString& text) override { m_text->setPlaceholderText(text); }
+
+protected:
+    TextField(const FormFieldDescription& description, QLineEdit* text)
+        : LoadingField(description, text)
+        , m_text(text)
+    {
+        setValue(description.text("default").value_or(QString()));
+    }
+
+    QLineEdit* m_text;
+};
+
+class SecureField : public TextField {
+public:
+    explicit SecureField(const FormFieldDescription& description)
+        : TextField(description)
+    {
+        m_text->setEchoMode(QLineEdit::Password);
+    }
+};
+
+/// Like a secure field, but it never shows that it is loading.
+class PasswordField : public SecureField {
+public:
+    explicit PasswordField(const FormFieldDescription& description)
+        : SecureField(description)
+    {
+        SecureField::setLoading(false);
+    }
+
+    void setLoading(bool) override { }
+};
+
+class NumberField : public LoadingField {
+public:
+    explicit NumberField(const FormFieldDescription& description)
+        : NumberField(description, new NumberTextField)
+    {
+    }
+
+    std::optional<Value> value() const override
+    {
+        const auto number = m_number->number();
+        return number ? std::optional<Value>(*number) : std::nullopt;
+    }
+    void setValue(const Value& value) override
+    {
+        if (const auto number = value.number(); number && std::isfinite(*number))
+            m_number->setNumber(*number);
+    }
+
+private:
+    NumberField(const FormFieldDescription& description, NumberTextField* number)
+        : LoadingField(description, number)
+        , m_number(number)
+    {
+        setValue(Value::orNull(description.number("default")));
+    }
+
+    NumberTextField* m_number;
+};
+
+class SelectField : public LoadingField {
+public:
+    explicit SelectField(const FormFieldDescription& description)
+        : SelectField(description, new ChoiceBox)
+    {
+    }
+
+    std::optional<Value> value() const override { return m_choices->currentText(); }
+    void setValue(const Value& value) override { select(value.text()); }
+    void setOptions(const QStringList& options) override
+    {
+        const auto selected = m_choices->currentText();
+        m_choices->clear();
+        m_choices->addItems(options);
+        select(selected);
+    }
+
+private:
+    SelectField(const FormFieldDescription& description, ChoiceBox* choices)
+        : LoadingField(description, choices)
+        , m_choices(choices)
+    {
+        leaveWheelToForm(choices);
+        setOptions(description.textList("options").value_or(QStringList()));
+        select(description.text("default"));
+    }
+
+    void select(const std::optional<QString>& title)
+    {
+        if (const auto index = title ? m_choices->findText(*title, Qt::MatchExactly | Qt::MatchCaseSensitive) : -1; index >= 0)
+            m_choices->setCurrentIndex(index);
+    }
+
+    ChoiceBox* m_choices;
+};
+
+/// The title stands beside the box, since a check box of its own can't wrap it.
+class CheckboxField : public FormField {
+public:
+    explicit CheckboxField(const FormFieldDescription& description)
+        : FormField(description)
+        , m_box(new QCheckBox)
+    {
+        m_box->setChecked(description.boolean("default").value_or(false));
+        auto* title = new Label(PlainText::wrapping(*description.label));
+        title->setWordWrap(true);
+        auto* row = new QWidget;
+        auto* layout = new QHBoxLayout(row);
+        layout->setContentsMargins(0, 0, 0, 0);
+        layout->setSpacing(7);
+        layout->addWidget(m_box, 0, Qt::AlignTop);
+        layout->addWidget(title, 1);
+        addRow(row, m_box);
+    }
+
+    std::optional<Value> value() const override { return m_box->isChecked(); }
+    void setValue(const Value& value) override
+    {
+        if (const auto isOn = value.boolean())
+            m_box->setChecked(*isOn);
+    }
+
+protected:
+    void mousePressEvent(QMouseEvent*) override { }
+    void mouseReleaseEvent(QMouseEvent* event) override
+    {
+        if (event->button() == Qt::LeftButton && rect().contains(event->position().toPoint()))
+            m_box->click();
+    }
+
+private:
+    QCheckBox* m_box;
+};
+
+class TextAreaField : public FormField {
+public:
+    explicit TextAreaField(const FormFieldDescription& description)
+        : FormField(description)
+        , m_text(new PlaceholderTextView)
+    {
+        addCaption(*description.label);
+        m_text->setFont(Appearance::font());
+        m_text->setFixedHeight(80);
+        m_text->setTabChangesFocus(true);
+        m_text->setPlainText(description.text("default").value_or(QString()));
+        setPlaceholder(description.text("placeholder").value_or(QString()));
+        addRow(m_text, m_text);
+    }
+
+    std::optional<Value> value() const override { return m_text->toPlainText(); }
+    void setValue(const Value& value) override
+    {
+        if (const auto text = value.text())
+            m_text->setPlainText(*text);
+    }
+    void setPlaceholder(const QString& text) override { m_text->setPlaceholderString(text); }
+    void setControlEnabled(bool) override { }
+
+private:
+    PlaceholderTextView* m_text;
+};
+
+/// The limits of a slider or stepper.
+NumberRange range(const FormFieldDescription& description)
+{
+    const auto minimum = description.number("min").value_or(0);
+    return { minimum, std::max(minimum, description.number("max").value_or(100)) };
+}
+
+class SliderField : public FormField {
+public:
+    explicit SliderField(const FormFieldDescription& description)
+        : FormField(description)
+        , m_slider(new NumberSlider(range(description)))
+    {
+        addCaption(*description.label);
+        leaveWheelToForm(m_slider);
+        setValue(Value::orNull(description.number("default")));
+        addRow(m_slider, m_slider);
+    }
+
+    std::optional<Value> value() const override { return m_slider->number(); }
+    void setValue(const Value& value) override
+    {
+        if (const auto number = value.number(); number && std::isfinite(*number))
+            m_slider->setNumber(*number);
+    }
+
+private:
+    NumberSlider* m_slider;
+};
+
+/// A number beside arrows that count from a value of their own.
+class StepperField : public FormField {
+public:
+    explicit StepperField(const FormFieldDescription& description)
+        : FormField(description)
+        , m_number(new NumberTextField)
+    {
+        addCaption(*description.label);
+        const auto limits = range(description);
+        const auto initial = description.number("default").value_or(limits.minimum);
+        const auto step = description.number("step").value_or(1);
+        m_number->setNumber(initial);
+        m_number->setFixedWidth(80);
+        auto* stepper = new Stepper(limits, step > 0 ? step : 1, initial);
+        stepper->setAccessibleName(*description.label);
+        stepper->onChange = [this](double number) { m_number->setNumber(number); };
+
+        auto* row = new QWidget;
+        auto* layout = new QHBoxLayout(row);
+        layout->setContentsMargins(0, 0, 0, 0);
+        layout->setSpacing(8);
+        layout->addWidget(m_number);
+        layout->addWidget(stepper);
+        layout->addStretch();
+        addRow(row, m_number);
+    }
+
+    std::optional<Value> value() const override
+    {
+        const auto number = m_number->number();
+        return number ? std::optional<Value>(*number) : std::nullopt;
+    }
+    void setValue(const Value& value) override
+    {
+        if (const auto number = value.number(); number && std::isfinite(*number))
+            m_number->setNumber(*number);
+    }
+
+private:
+    NumberTextField* m_number;
+};
+
+/// A path that is typed or picked.
+class PathField : public FormField {
+public:
+    PathField(const FormFieldDescription& description, FilePanel::Kind kind, const QString& hint)
+        : FormField(description)
+        , m_path(new QLineEdit)
+    {
+        addCaption(*description.label);
+        m_path->setText(description.text("default").value_or(QString()));
+        m_path->setPlaceholderText(hint);
+        auto* browse = new QPushButton(localized("浏览..."));
+        connect(browse, &QPushButton::clicked, this, [this, kind] {
+            FilePanel { .kind = kind }.choose(this, [this](const QStringList& paths) {
+                if (!paths.isEmpty())
+                    m_path->setText(paths.first());
+            });
+        });
+
+        auto* row = new QWidget;
+        auto* layout = new QHBoxLayout(row);
+        layout->setContentsMargins(0, 0, 0, 0);
+        layout->setSpacing(8);
+        layout->addWidget(m_path, 1);
+        layout->addWidget(browse);
+        addRow(row, m_path);
+    }
+
+    std::optional<Value> value() const override { return m_path->text(); }
+    void setValue(const Value& value) override
+    {
+        if (const auto path = value.text())
+            m_path->setText(*path);
+    }
+    void setPlaceholder(const QString& text) override { m_path->setPlaceholderText(text); }
+
+private:
+    QLineEdit* m_path;
+};
+
+class FileField : public PathField {
+public:
+    explicit FileField(const FormFieldDescription& description)
+        : PathField(description, FilePanel::Kind::OpenFile, localized("选择文件..."))
+    {
+    }
+};
+
+class FolderField : public PathField {
+public:
+    explicit FolderField(const FormFieldDescription& description)
+        : PathField(description, FilePanel::Kind::ChooseFolder, localized("选择文件夹..."))
+    {
+    }
+};
+
+class ColorField : public FormField {
+public:
+    explicit ColorField(const FormFieldDescription& description)
+        : FormField(description)
+        , m_well(new ColorWell)
+    {
+        addCaption(*description.label);
+        if (const auto color = description.text("default"))
+            m_well->setColor(ColorWell::parsed(*color));
+        auto* row = new QWidget;
+        auto* layout = new QHBoxLayout(row);
+        layout->setContentsMargins(0, 0, 0, 0);
+        layout->addWidget(m_well);
+        layout->addStretch();
+        addRow(row, m_well);
+    }
+
+    std::optional<Value> value() const override
+    {
+        return m_well->color().name(QColor::HexRgb).toUpper();
+    }
+
+private:
+    ColorWell* m_well;
+};
+
+class DateField : public FormField {
+public:
+    explicit DateField(const FormFieldDescription& description)
+        : FormField(description)
+        , m_date(new QDateEdit(QDate::currentDate()))
+    {
+        addCaption(*description.label);
+        leaveWheelToForm(m_date);
+        m_date->setDisplayFormat(format);
+        const auto date = QDate::fromString(description.text("default").value_or(QString()), format);
+        if (date.isValid())
+            m_date->setDate(date);
+        addRow(m_date, m_date);
+    }
+
+    std::optional<Value> value() const override { return m_date->date().toString(format); }
+
+private:
+    static inline const QString format = QStringLiteral("yyyy-MM-dd");
+
+    QDateEdit* m_date;
+};
+
+class DropzoneField : public FormField {
+public:
+    explicit DropzoneField(const FormFieldDescription& description)
+        : FormField(description)
+        , m_zone(new DropZoneView({
+              .placeholder = description.text("placeholder").value_or(localized("将文件拖到此处，或点击选择")),
+              .allowedTypes = description.textList("allowedTypes").value_or(QStringList()),
+              .allowMultiple = description.boolean("multiple").value_or(false),
+              .height = int(std::clamp(description.number("height").value_or(80), 0.0, 4000.0)),
+          }))
+    {
+        addCaption(*description.label);
+        if (const auto files = description.textList("default"))
+            m_zone->setFiles(*files);
+        else if (const auto file = description.text("default"))
+            m_zone->setFiles({ *file });
+        addRow(m_zone, m_zone);
+    }
+
+    std::optional<Value> value() const override { return m_zone->files(); }
+    void setControlEnabled(bool) override { }
+
+private:
+    DropZoneView* m_zone;
+};
+
+template <class Field> FormField* makeField(const FormFieldDescription& description)
+{
+    return new Field(description);
+}
+
+using Maker = FormField* (*)(const FormFieldDescription&);
+
+const QHash<QString, Maker>& makers()
+{
+    static const auto& makers = *new QHash<QString, Maker> {
+        { "label", makeField<LabelField> },
+        { "separator", makeField<SeparatorField> },
+        { "text", makeField<TextField> },
+        { "secure", makeField<SecureField> },
+        { "number", makeField<NumberField> },
+        { "select", makeField<SelectField> },
+        { "checkbox", makeField<CheckboxField> },
+        { "textarea", makeField<TextAreaField> },
+        { "password", makeField<PasswordField> },
+        { "slider", makeField<SliderField> },
+        { "stepper", makeField<StepperField> },
+        { "file", makeField<FileField> },
+        { "folder", makeField<FolderField> },
+        { "color", makeField<ColorField> },
+        { "date", makeField<DateField> },
+        { "dropzone", makeField<DropzoneField> },
+    };
+    return makers;
+}
+
+}
+
+FormField* FormField::make(const FormFieldDescription& description)
+{
+    const auto type = description.type.value_or(QString());
+    if (const auto maker = makers().value(type))
+        return maker(description);
+    Log::warning("[FormDialogController] Unknown field type: ", type);
+    return nullptr;
+}

@@ -1,0 +1,76 @@
+#pragma once
+
+#include "Platform/Base/Value.h"
+
+#include <QWidget>
+
+class QVBoxLayout;
+
+/// What a form is told about one of its fields. An entry of the wrong kind counts as missing.
+class FormFieldDescription {
+public:
+    FormFieldDescription(const Value& properties, int controlWidth);
+
+    std::optional<QString> text(const char* key) const { return m_properties[key].text(); }
+    std::optional<bool> boolean(const char* key) const { return m_properties[key].boolean(); }
+    /// Whole numbers count too, infinite ones don't.
+    std::optional<double> number(const char* key) const;
+    std::optional<QStringList> textList(const char* key) const
+    {
+        return m_properties[key].textList();
+    }
+    /// Does it say all that its type needs?
+    bool isComplete() const;
+
+    const std::optional<QString> type;
+    const std::optional<QString> id;
+    const std::optional<QString> label;
+    const int controlWidth;
+
+private:
+    Value m_properties;
+};
+
+/// One row of a form: its caption, and the control that holds the value. Each field type is a
+/// class of its own; what a type has no use for does nothing.
+class FormField : public QWidget {
+public:
+    /// Nothing for a type that isn't known.
+    static FormField* make(const FormFieldDescription& description);
+
+    /// Under which the form keeps the value; a field without one can't be found again.
+    const std::optional<QString> id;
+
+    /// Nothing when the field gives none.
+    virtual std::optional<Value> value() const { return {}; }
+    /// A value of another kind changes nothing.
+    virtual void setValue(const Value&) { }
+    virtual void setPlaceholder(const QString&) { }
+    virtual void setOptions(const QStringList&) { }
+    virtual void setLabelText(const QString&) { }
+    virtual void setControlEnabled(bool isEnabled);
+    virtual void setLoading(bool) { }
+    virtual bool isLoading() const { return false; }
+
+    /// What sets it off from the row above, beside the form's own spacing.
+    virtual int spaceAbove() const { return 0; }
+
+protected:
+    explicit FormField(const FormFieldDescription& description);
+
+    void addCaption(const QString& text);
+    /// Adds a row in the width of the form.
+    void addRow(QWidget* row);
+    /// Adds the row with the control that holds the value. `row` may be that control.
+    void addRow(QWidget* row, QWidget* control);
+    /// The wheel scrolls the form; it doesn't change the control under the pointer.
+    void leaveWheelToForm(QWidget* control);
+
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    const int m_controlWidth;
+    const QString m_accessibleName;
+    QVBoxLayout* m_layout;
+    QWidget* m_control = nullptr;
+};

@@ -1,0 +1,135 @@
+#include "Platform/Desktop/FilePanel.h"
+
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/DesktopWindows.h"
+#include "Platform/Desktop/PanelAnswer.h"
+#include "Platform/Desktop/PlainText.h"
+
+#include <QAbstractItemView>
+#include <QDir>
+#include <QFileDialog>
+#include <QLabel>
+#include <QLayout>
+#include <QMessageBox>
+#include <QMimeDatabase>
+
+namespace {
+
+/// Every name pattern of the types that the extensions stand for.
+QStringList namePatterns(const QStringList& extensions)
+{
+    QStringList patterns;
+    for (const auto& extension : extensions) {
+        const auto type = QMimeDatabase().mimeTypeForFile(
+            QStringLiteral("x.") + extension, QMimeDatabase::MatchExtension);
+        patterns << QStringLiteral("*.") + extension;
+        if (!type.isDefault())
+            patterns << type.globPatterns();
+    }
+    patterns.removeDuplicates();
+    return patterns;
+}
+
+class Window : public QFileDialog {
+public:
+    Window(const FilePanel& panel, QWidget* owner)
+        : QFileDialog(owner)
+    {
+        setOption(DontUseNativeDialog);
+        setAcceptMode(panel.kind == FilePanel::Kind::SaveFile ? AcceptSave : AcceptOpen);
+        setFileMode(fileMode(panel));
+        setOption(ShowDirsOnly, panel.kind == FilePanel::Kind::ChooseFolder);
+        if (!panel.title.isEmpty())
+            setWindowTitle(PlainText::windowTitle(panel.title));
+        if (!panel.message.isEmpty())
+            layout()->setMenuBar(makeMessage(panel.message));
+        setDirectory(panel.directory.isEmpty() ? QDir::homePath() : panel.directory);
+
+        if (panel.kind != FilePanel::Kind::ChooseFolder)
+            m_patterns = namePatterns(panel.allowedTypes);
+        if (!m_patterns.isEmpty())
+            setNameFilter(m_patterns.join(u' '));
+        if (panel.kind == FilePanel::Kind::SaveFile) {
+            setDefaultSuffix(panel.allowedTypes.value(0));
+            selectFile(panel.nameFieldValue);
+            if (!panel.nameFieldLabel.isEmpty())
+                setLabelText(FileName, PlainText::buttonTitle(panel.nameFieldLabel));
+        }
+        if (panel.kind == FilePanel::Kind::ChooseFolder && panel.allowsMultiple) {
+            for (const auto* name : { "listView", "treeView" }) {
+                if (auto* view = findChild<QAbstractItemView*>(QLatin1String(name)))
+                    view->setSelectionMode(QAbstractItemView::ExtendedSelection);
+            }
+        }
+    }
+
+protected:
+    /// The list shows only what is allowed, but any name can be typed.
+    void accept() override
+    {
+        if (acceptMode() == AcceptOpen && !m_patterns.isEmpty()) {
+            for (const auto& path : selectedFiles()) {
+                const QFileInfo file(path);
+                if (file.isFile() && !QDir::match(m_patterns, file.fileName())) {
+                    QMessageBox::warning(this, windowTitle(),
+                        PlainText::wrapping(localized("不能选择这种类型的文件。")));
+                    return;
+                }
+            }
+        }
+        QFileDialog::accept();
+    }
+
+private:
+    static FileMode fileMode(const FilePanel& panel)
+    {
+        switch (panel.kind) {
+        case FilePanel::Kind::OpenFile: return panel.allowsMultiple ? ExistingFiles : ExistingFile;
+        case FilePanel::Kind::ChooseFolder: return Directory;
+        case FilePanel::Kind::SaveFile: return AnyFile;
+        }
+        Q_UNREACHABLE();
+    }
+
+    static QWidget* makeMessage(const QString& text)
+    {
+        auto* message = new QLabel(PlainText::wrapping(text));
+        message->setTextFormat(Qt::PlainText);
+        message->setWordWrap(true);
+        message->setContentsMargins(12, 12, 12, 0);
+        return message;
+    }
+
+    QStringList m_patterns;
+};
+
+class WindowPresenter : public FilePanelPresenter {
+public:
+    void present(const FilePanel& panel, QWidget* owner, FilePanel::Completion completion) override
+    {
+        auto* window = new Window(panel, owner);
+        window->setAttribute(Qt::WA_DeleteOnClose);
+        QObject::connect(window, &QDialog::finished, window, [window, completion](int result) {
+            completion(result == QDialog::Accepted ? window->selectedFiles() : QStringList());
+        });
+        DesktopWindows::openPanel(*window, owner);
+    }
+};
+
+}
+
+QStringList FilePanel::choose() const
+{
+    return waitForPanel<FilePanel, QStringList>(*this, &FilePanel::choose);
+}
+
+void FilePanel::choose(QWidget* owner, Completion completion) const
+{
+    FilePanelPresenter::shared().present(*this, owner, std::move(completion));
+}
+
+FilePanelPresenter& FilePanelPresenter::real()
+{
+    static auto* presenter = new WindowPresenter;
+    return *presenter;
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Platform/Base/MainQueue.h"
+
+#include <QApplication>
+#include <QEventLoop>
+#include <QWidget>
+
+/// Shows a panel and waits for what it answers. On the main thread the active window is blocked
+/// and all else goes on; another thread waits and no window is blocked.
+template <class Panel, class Answered>
+Answered waitForPanel(const Panel& panel, void (Panel::*show)(QWidget*, typename Panel::Completion) const)
+{
+    if (!MainQueue::isCurrent()) {
+        const Answer<Answered> answer;
+        MainQueue::post([panel, show, answer] {
+            (panel.*show)(nullptr, [answer](const Answered& answered) { answer.give(answered); });
+        });
+        return answer.wait();
+    }
+
+    std::optional<Answered> result;
+    QEventLoop loop;
+    auto* owner = QApplication::activeWindow();
+    // The panel goes with its owner and then never answers.
+    if (owner)
+        QObject::connect(owner, &QObject::destroyed, &loop, &QEventLoop::quit);
+    (panel.*show)(owner, [&](const Answered& answered) {
+        result = answered;
+        loop.quit();
+    });
+    if (!result)
+        loop.exec();
+    return result.value_or(Answered());
+}

@@ -1,0 +1,381 @@
+#include "Core/UI/FormDialogController.h"
+
+#include "Core/UI/DropZoneView.h"
+#include "Platform/Base/Json.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Appearance.h"
+#include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/ScriptedPanels.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDateEdit>
+#include <QDialog>
+#include <QDropEvent>
+#include <QLineEdit>
+#include <QMimeData>
+#include <QPushButton>
+#include <QScrollArea>
+#include <QSlider>
+#include <QTest>
+#include <QTextEdit>
+#include <thread>
+
+namespace {
+
+constexpr int patience = 30'000;
+
+using Form = std::shared_ptr<FormDialogController>;
+
+Form makeForm(const QByteArray& fields)
+{
+    return std::make_shared<FormDialogController>("Form", Json::parse(fields).list().value());
+}
+
+/// By the name that a screen reader gives it.
+template <class Control = QWidget> Control* control(const Form& form, const QString& name = "Field")
+{
+    for (auto* control : form->panel().findChildren<Control*>()) {
+        if (control->accessibleName() == name)
+            return control;
+    }
+    return nullptr;
+}
+
+QPushButton* button(const Form& form, const char* title)
+{
+    for (auto* button : form->panel().findChildren<QPushButton*>()) {
+        if (button->text() == localized(title))
+            return button;
+    }
+    return nullptr;
+}
+
+/// Selects what a field holds and types something else.
+void replaceText(QWidget* field, const QString& text)
+{
+    field->setFocus();
+    QTest::keyClick(field, Qt::Key_A, Qt::ControlModifier);
+    QTest::keyClicks(field, text);
+}
+
+void drop(QWidget* zone, const QStringList& paths)
+{
+    QMimeData data;
+    QList<QUrl> urls;
+    for (const auto& path : paths)
+        urls << QUrl::fromLocalFile(path);
+    data.setUrls(urls);
+    QDragEnterEvent entered({ 5, 5 }, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+    QApplication::sendEvent(zone, &entered);
+    QDropEvent dropped({ 5, 5 }, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+    QApplication::sendEvent(zone, &dropped);
+}
+
+using Act = std::function<void(const Form&)>;
+
+/// Every type, in the order that a plugin's author reads about them.
+const char* everyField = R"([
+    {"type": "label", "text": "What is to be done with the files?"},
+    {"type": "text", "id": "text", "label": "text"},
+    {"type": "secure", "id": "secure", "label": "secure"},
+    {"type": "number", "id": "number", "label": "number"},
+    {"type": "select", "id": "select", "label": "select", "options": ["a", "b"]},
+    {"type": "checkbox", "id": "checkbox", "label": "checkbox"},
+    {"type": "separator"},
+    {"type": "textarea", "id": "textarea", "label": "textarea"},
+    {"type": "password", "id": "password", "label": "password"},
+    {"type": "slider", "id": "slider", "label": "slider"},
+    {"type": "stepper", "id": "stepper", "label": "stepper"},
+    {"type": "file", "id": "file", "label": "file"},
+    {"type": "folder", "id": "folder", "label": "folder"},
+    {"type": "color", "id": "color", "label": "color"},
+    {"type": "date", "id": "date", "label": "date"},
+    {"type": "dropzone", "id": "dropzone", "label": "dropzone"}
+])";
+
+}
+
+Q_DECLARE_METATYPE(Act)
+
+/// Forms as their user meets them: real windows, keys and clicks.
+class FormDialogTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void initTestCase() { Appearance::shared().install(); }
+
+    void fieldsHoldValues_data()
+    {
+        QTest::addColumn<QByteArray>("field");
+        QTest::addColumn<QByteArray>("initial");
+        QTest::addColumn<Act>("act");
+        QTest::addColumn<QByteArray>("changed");
+
+        const auto type = [](const QString& text) {
+            return Act([text](const Form& form) { replaceText(control(form), text); });
+        };
+        const auto press = [](Qt::Key key) {
+            return Act([key](const Form& form) { QTest::keyClick(control(form), key); });
+        };
+        const auto choose = [](const char* path) {
+            return Act([path](const Form& form) {
+                ScriptedFilePanels panels;
+                panels.chooseNext({ path });
+                QTest::mouseClick(button(form, "浏览..."), Qt::LeftButton);
+            });
+        };
+        const auto row = [](const char* name, const char* field, const char* initial, const Act& act,
+                             const char* changed) {
+            QTest::newRow(name) << QByteArray(field) << QByteArray(initial) << act << QByteArray(changed);
+        };
+
+        row("text", R"("type": "text", "default": "a & <b>")", R"("a & <b>")", type("x"), R"("x")");
+        row("secure", R"("type": "secure", "default": "s")", R"("s")", type("x"), R"("x")");
+        row("password", R"("type": "password", "default": "s")", R"("s")", type("x"), R"("x")");
+        row("number keeps its value", R"("type": "number", "default": 1234567.125)", "1234567.125",
+            type("0.5"), "0.5");
+        row("whole number is a real one", R"("type": "number", "default": 3)", "3.0", type("x"), "");
+        row("select", R"("type": "select", "options": ["a", "b"], "default": "b")", R"("b")",
+            press(Qt::Key_Up), R"("a")");
+        row("select without options", R"("type": "select")", R"("")", press(Qt::Key_Down), R"("")");
+        row("checkbox", R"("type": "checkbox", "default": true)", "true", press(Qt::Key_Space), "false");
+        row("click beside the box", R"("type": "checkbox")", "false", [](const Form& form) {
+            auto* row = control(form)->parentWidget();
+            QTest::mouseClick(row, Qt::LeftButton, {}, { 60, row->height() / 2 });
+        }, "true");
+        row("textarea", R"("type": "textarea", "default": "a\nb")", R"("a\nb")", type("x"), R"("x")");
+        row("untouched slider", R"("type": "slider", "min": 0, "max": 1, "default": 0.3333)",
+            "0.3333", [](const Form&) { }, "0.3333");
+        row("slider", R"("type": "slider", "min": 10)", "10.0", press(Qt::Key_End), "100.0");
+        row("most below least", R"("type": "slider", "min": 10, "max": 5)", "10.0",
+            press(Qt::Key_End), "10.0");
+        row("stepper counts from its own value", R"("type": "stepper", "default": 5)", "5.0",
+            [](const Form& form) {
+                replaceText(control<QLineEdit>(form), "50");
+                QTest::keyClick(control<QLineEdit>(form)->nextInFocusChain(), Qt::Key_Up);
+            }, "6.0");
+        row("step of nothing", R"("type": "stepper", "step": 0, "max": 1)", "0.0", [](const Form& form) {
+            auto* arrows = control<QLineEdit>(form)->nextInFocusChain();
+            for (int press = 0; press < 3; ++press)
+                QTest::keyClick(arrows, Qt::Key_Up);
+        }, "1.0");
+        row("file", R"("type": "file")", R"("")", choose("/a/b.txt"), R"("/a/b.txt")");
+        row("folder", R"("type": "folder", "default": "/x")", R"("/x")", choose("/a"), R"("/a")");
+        // No raw text here: moc takes its "#" for a directive.
+        row("color", "\"type\": \"color\", \"default\": \"#0a1B2c\"", "\"#0A1B2C\"", [](const Form& form) {
+            const ScriptedColorPanels panels("#ff0080");
+            QTest::keyClick(control(form), Qt::Key_Space);
+        }, "\"#FF0080\"");
+        row("unreadable color", R"("type": "color", "default": "red")", "\"#000000\"",
+            [](const Form&) { }, "\"#000000\"");
+        row("date", R"("type": "date", "default": "2024-02-28")", R"("2024-02-28")",
+            [](const Form& form) {
+                control<QDateEdit>(form)->setSelectedSection(QDateTimeEdit::DaySection);
+                QTest::keyClick(control(form), Qt::Key_Up);
+            }, R"("2024-02-29")");
+        row("dropzone takes the first that fits", R"("type": "dropzone", "allowedTypes": ["PNG", "jpg"])",
+            "[]", [](const Form& form) {
+                drop(control(form), { "/c.gif", "/none", "/B.JPG", "/a.png" });
+            }, R"(["/B.JPG"])");
+        row("dropzone collects", R"("type": "dropzone", "multiple": true, "default": "/a")",
+            R"(["/a"])", [](const Form& form) { drop(control(form), { "/b", "/a" }); },
+            R"(["/a","/b","/a"])");
+        row("dropzone refuses", R"("type": "dropzone", "allowedTypes": ["png"], "default": ["/a.png"])",
+            R"(["/a.png"])", [](const Form& form) { drop(control(form), { "/b.txt" }); }, R"(["/a.png"])");
+        row("dropzone is clicked", R"("type": "dropzone")", "[]", [](const Form& form) {
+            ScriptedFilePanels panels;
+            panels.chooseNext({ "/a" });
+            QTest::mouseClick(control(form), Qt::LeftButton);
+        }, R"(["/a"])");
+    }
+
+    void fieldsHoldValues()
+    {
+        QFETCH(QByteArray, field);
+        QFETCH(QByteArray, initial);
+        QFETCH(Act, act);
+        QFETCH(QByteArray, changed);
+        const auto form = makeForm("[{\"id\": \"id\", \"label\": \"Field\", " + field + "}]");
+        form->showNonBlocking();
+        QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
+
+        const auto expected = [](const QByteArray& json) {
+            return json.isEmpty() ? Value::Dictionary() : Value::Dictionary { { "id", Json::parse(json) } };
+        };
+        QCOMPARE(form->collectValues(), expected(initial));
+        act(form);
+        QCOMPARE(form->collectValues(), expected(changed));
+    }
+
+    void endsInOneWay_data()
+    {
+        QTest::addColumn<Act>("end");
+        QTest::addColumn<QString>("event");
+
+        const auto click = [](const char* title) {
+            return Act([title](const Form& form) { button(form, title)->click(); });
+        };
+        const auto press = [](Qt::Key key) {
+            return Act([key](const Form& form) { QTest::keyClick(form->panel().focusWidget(), key); });
+        };
+        QTest::newRow("OK") << click("确定") << "submit x";
+        QTest::newRow("Return") << press(Qt::Key_Return) << "submit x";
+        QTest::newRow("Cancel") << click("取消") << "cancel";
+        QTest::newRow("Escape") << press(Qt::Key_Escape) << "cancel";
+        QTest::newRow("title bar") << Act([](const Form& form) { form->panel().close(); }) << "cancel";
+        QTest::newRow("program") << Act([](const Form& form) { form->close(); }) << "cancel";
+    }
+
+    void endsInOneWay()
+    {
+        QFETCH(Act, end);
+        QFETCH(QString, event);
+        QWidget parent;
+        parent.show();
+        const auto form = makeForm(R"([{"type": "text", "id": "a", "label": "Field", "default": "x"}])");
+        QStringList events;
+        const auto onLoad = [&](FormDialogController& loaded) {
+            events << "load";
+            QCOMPARE(&loaded, form.get());
+            QVERIFY(loaded.panel().isVisible());
+        };
+        const auto onSubmit = [&](const Value::Dictionary& values) {
+            events << "submit " + values.value("a").text().value_or("nothing");
+        };
+        const auto onCancel = [&] { events << "cancel"; };
+
+        // A form that had been confirmed before doesn't hand out its old values.
+        for (const auto isSheet : { false, true }) {
+            for (const auto& [act, expected] : { std::pair(Act([](const Form& f) { button(f, "确定")->click(); }), QString("submit x")), std::pair(end, event) }) {
+                events.clear();
+                if (isSheet)
+                    form->beginSheet(parent, onLoad, onSubmit, onCancel);
+                else
+                    form->showNonBlocking(onLoad, onSubmit, onCancel);
+                QVERIFY(events.isEmpty());
+                QTRY_COMPARE_WITH_TIMEOUT(events, QStringList { "load" }, patience);
+                act(form);
+                QVERIFY(!form->panel().isVisible());
+                QCOMPARE(events, QStringList({ "load", expected }));
+            }
+        }
+
+        QMetaObject::invokeMethod(&form->panel(), [&] { end(form); }, Qt::QueuedConnection);
+        QCOMPARE(form->runModal().has_value(), event != "cancel");
+    }
+
+    void keyboardReachesEverything()
+    {
+        const auto form = makeForm(everyField);
+        form->showNonBlocking();
+        QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
+        const auto* scrollView = form->panel().findChild<QScrollArea*>();
+
+        QStringList visited;
+        const QWidget* previous = nullptr;
+        do {
+            auto* widget = form->panel().focusWidget();
+            // Within a date the key goes on to the next part first.
+            if (widget == previous) {
+                QTest::keyClick(widget, Qt::Key_Tab);
+                continue;
+            }
+            previous = widget;
+            const auto* pushButton = qobject_cast<QPushButton*>(widget);
+            visited << (pushButton ? pushButton->text() : widget->accessibleName());
+            if (scrollView->isAncestorOf(widget)) {
+                const QRect place(widget->mapTo(scrollView->viewport(), QPoint()), widget->size());
+                QVERIFY2(scrollView->viewport()->rect().contains(place), qPrintable(visited.last()));
+            }
+            QTest::keyClick(widget, Qt::Key_Tab);
+        } while (form->panel().focusWidget()->accessibleName() != "text" && visited.size() < 40);
+        const auto browse = localized("浏览...");
+        QCOMPARE(visited.join(' '),
+            QStringList({ "text", "secure", "number", "select", "checkbox", "textarea", "password",
+                "slider", "stepper", "stepper", "file", browse, "folder", browse, "color", "date",
+                "dropzone", localized("取消"), localized("确定") }).join(' '));
+    }
+
+    void wheelScrollsTheForm()
+    {
+        const auto form = makeForm(everyField);
+        form->showNonBlocking();
+        QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
+        const auto before = form->collectValues();
+        for (const auto* name : { "select", "slider", "date" }) {
+            auto* widget = control(form, name);
+            QWheelEvent wheel(QPointF(5, 5), widget->mapToGlobal(QPointF(5, 5)), {}, { 0, -120 },
+                Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
+            QApplication::sendEvent(widget, &wheel);
+        }
+        QCOMPARE(form->collectValues(), before);
+    }
+
+    void openFormChanges()
+    {
+        const auto form = makeForm(R"([
+            {"type": "select", "id": "list", "label": "Field", "options": ["a", "b"], "default": "b", "loading": true},
+            {"type": "checkbox", "id": "box", "label": "box", "loading": true},
+            {"type": "text", "id": "twice", "label": "first", "default": "1"},
+            {"type": "text", "id": "twice", "label": "second", "default": "2"}])");
+        form->showNonBlocking();
+        QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
+        auto* ok = button(form, "确定");
+        QVERIFY(!ok->isEnabled());
+        QTest::keyClick(form->panel().focusWidget(), Qt::Key_Return);
+        QVERIFY(form->panel().isVisible());
+
+        // A plugin's own thread fills the list; the chosen title stays when it is still there.
+        std::thread([form] { form->setFieldOptions("list", { "c", "b", "a" }); }).join();
+        QTRY_VERIFY_WITH_TIMEOUT(ok->isEnabled(), patience);
+        QCOMPARE(form->collectValues().value("list"), Value("b"));
+        form->setFieldOptions("list", { "d", "e" }, "e");
+        QCOMPARE(form->collectValues().value("list"), Value("e"));
+        form->updateField(
+            "list", Value::dictionary({ { "options", "no list" }, { "value", "unknown" } }));
+        QCOMPARE(form->collectValues().value("list"), Value("e"));
+
+        // What the user types while a field loads doesn't land in the next one.
+        auto* second = control<QLineEdit>(form, "second");
+        second->setFocus();
+        form->setFieldLoading("twice", true);
+        QTest::keyClicks(form->panel().focusWidget(), "lost");
+        form->setFieldLoading("twice", false);
+        QCOMPARE(form->panel().focusWidget(), second);
+        QCOMPARE(form->collectValues().value("twice"), Value("2"));
+
+        const LogRecorder log;
+        form->setFieldValue("none", 1);
+        QVERIFY(log.texts().isEmpty());
+        form->setFieldEnabled("none", false);
+        QVERIFY(log.contains("Field not found: none"));
+    }
+
+    void skippedFieldsStaySecret()
+    {
+        const LogRecorder log;
+        const auto form = makeForm(R"([{"id": "a", "label": "b", "default": "secret"},
+            {"type": "nonsense", "id": "a", "label": "b"}, {"type": "text", "id": "a"},
+            {"type": "checkbox", "key": "kept", "label": "c"}])");
+        QCOMPARE(form->collectValues(), Value::Dictionary({ { "kept", false } }));
+        QVERIFY(log.contains("Skipping field without type: default, id, label"));
+        QVERIFY(log.contains("Unknown field type: nonsense"));
+        QVERIFY(!log.contains("secret"));
+    }
+
+    void longTextsWrap()
+    {
+        const QString text = QString("R&D <b>").repeated(60);
+        const auto form = std::make_shared<FormDialogController>("[*]",
+            Value::List { Value::dictionary({ { "type", "checkbox" }, { "id", "a" }, { "label", text } }),
+                Value::dictionary({ { "type", "select" }, { "id", "b" }, { "label", "b" },
+                    { "options", QStringList { text } } }) },
+            300);
+        QCOMPARE(form->panel().width(), 300);
+        QVERIFY(form->panel().height() > 200);
+    }
+};
+
+QTEST_MAIN(FormDialogTest)
+#include "FormDialogTest.moc"

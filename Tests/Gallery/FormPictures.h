@@ -1,0 +1,7 @@
+#pragma once
+
+#include <QString>
+
+/// A form with every field type, fresh, loading and filled, and the overlay in its modes.
+void saveFormPictures(const QString& prefix);
+void saveOverlayPictures(const QString& prefix);
