@@ -39,8 +39,9 @@ private Q_SLOTS:
             SystemPermissionChecker::status(SystemCapability::Bluetooth), Status::NotDetermined);
         SerialQueue plugin("plugin");
         const Answer<Status> status;
-        plugin.post(
-            [&] { status.give(SystemPermissionChecker::status(SystemCapability::Bluetooth)); });
+        plugin.post([status] {
+            status.give(SystemPermissionChecker::status(SystemCapability::Bluetooth));
+        });
         QVERIFY(!status.wait(std::chrono::milliseconds(50)));
         privacy.radio.setValue(BluetoothState::Unsupported);
         QCOMPARE(status.wait(), Status::Restricted);
