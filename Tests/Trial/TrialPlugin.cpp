@@ -1,3 +1,4 @@
+#include "Core/Actions/LogManager.h"
 #include "Core/Data/Notifications.h"
 #include "Core/Plugins/LuaPluginManager.h"
 #include "Core/Plugins/PluginFolder.h"
@@ -106,6 +107,8 @@ int main(int argumentCount, char** arguments)
     parser.addHelpOption();
     parser.process(application);
     const auto words = parser.positionalArguments();
+    // It tells why a plugin doesn't load.
+    LogManager::shared().setup();
     try {
         if (words.size() == 2 && words[0] == "sign")
             return sign(QDir::current().absoluteFilePath(words[1]), parser.value(key));
