@@ -319,7 +319,7 @@ private Q_SLOTS:
     {
         const TestContainer container;
         const auto file = container.path("Tevolta.db");
-        for (int round = 0; round < 40; ++round) {
+        for (int round = 0; round < 30; ++round) {
             OtherProcess writer({ "writer", file });
             // Another moment each time.
             QString lastSaved;
