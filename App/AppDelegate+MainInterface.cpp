@@ -8,6 +8,7 @@
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginManager.h"
 #include "Core/Plugins/PluginTitleLocalizer.h"
+#include "Core/UI/MainAppService.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LoginItem.h"
 
@@ -48,6 +49,7 @@ void AppDelegate::enterMainWindowController()
     LuaPluginManager::shared().reloadAllPluginsAsync();
     syncFinderSyncExtensionState();
     logHelperVersions();
+    MainAppService::shared().requestNotificationPermission();
 
     if (!isLoginLaunch) {
         Log::info("[AppDelegate] Manual launch detected, showing main window");

@@ -10,6 +10,7 @@
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/Notifications.h"
 #include "Core/Lua/SystemPermissionChecker.h"
+#include "Core/UI/MainAppService.h"
 #include "Core/Updates/UpdaterService.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Bundle.h"
@@ -17,7 +18,6 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/TerminationSignals.h"
 #include "Platform/Desktop/Alert.h"
-#include "Platform/Desktop/UserNotificationCenter.h"
 
 #include <QApplication>
 #include <QEventLoop>
@@ -71,13 +71,9 @@ void AppDelegate::applicationDidFinishLaunching()
     });
     LogManager::shared().setup();
     logLaunchDiagnostics();
+    // Before anything posts a notification that can be clicked.
+    MainAppService::shared();
     UpdaterService::shared();
-    UserNotificationCenter::shared()
-        .observeClicks([](const QString& identifier, const QString&) {
-            if (identifier == UpdaterService::reminderNotificationIdentifier)
-                UpdaterService::shared().checkForUpdates();
-        })
-        .disposedBy(m_disposeBag);
     preloadPluginConfigs();
     connectPluginHost();
     // Begins to follow the services that plugins are asked about later.

@@ -79,10 +79,14 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
     };
 }
 
-void LuaPluginAPI::registerHiddenFunctions(const QList<LuaAPIFunc>& functions)
+void LuaPluginAPI::registerHiddenFunctions(const QList<LuaAPIFunc>& functions, const QString& table)
 {
-    for (const auto& function : functions)
-        m_engine->registerFunction(function.name, hostFunction(function, nullptr));
+    for (const auto& function : functions) {
+        if (table.isEmpty())
+            m_engine->registerFunction(function.name, hostFunction(function, nullptr));
+        else
+            m_engine->registerTable(table, { { function.name, hostFunction(function, nullptr) } });
+    }
 }
 
 void LuaPluginAPI::injectModuleGuards()

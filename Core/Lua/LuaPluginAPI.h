@@ -78,8 +78,9 @@ public:
 
     // For modules.
 
-    /// Functions that only the modules' own Lua code calls, as globals. No permission is asked.
-    void registerHiddenFunctions(const QList<LuaAPIFunc>& functions);
+    /// Functions that only the modules' own Lua code calls, as globals or in a global table. No
+    /// permission is asked.
+    void registerHiddenFunctions(const QList<LuaAPIFunc>& functions, const QString& table = {});
 
     /// Ends what a module keeps for this plugin. Runs after a failed menu action, where the module
     /// must work again afterwards, and when the plugin is unloaded, perhaps more than once. The

@@ -8,13 +8,13 @@
 /// How a module names its handles.
 struct HandleNames {
     /// "PowerWatcher": the handle's `__type`; its metatable is the global `__PowerWatcherMT`.
-    QString type;
+    QString type = {};
     /// "__power_watcher_id": where the handle table keeps its id.
-    QString idKey;
+    QString idKey = {};
     /// "powr_"
-    QString idPrefix;
+    QString idPrefix = {};
     /// "__power_watcher_stop": the hidden function behind the handle's method.
-    QString stopFunction;
+    QString stopFunction = {};
     QString method = QStringLiteral("stop");
     /// Live handles of one plugin; 0 = any number.
     int limit = 0;
@@ -68,6 +68,8 @@ public:
     /// False when the plugin has no such handle.
     bool stop(qint64 plugin, const QString& id);
     void stopAll(qint64 plugin);
+    /// The live handles of the plugin. From any thread.
+    QStringList ids(qint64 plugin) const;
     /// One value for each live handle of the plugin.
     Value list(const LuaPluginAPI& api,
         const std::function<Value(const QString& id, const Entry& entry)>& describe) const;
@@ -178,6 +180,17 @@ template <class Entry> void HandleRegistry<Entry>::stopAll(qint64 plugin)
     const auto count = handles.mapped().size();
     handles = {};
     Log::info(m_names.logTag, " Cleaned up ", count, " ", m_names.plural);
+}
+
+template <class Entry> QStringList HandleRegistry<Entry>::ids(qint64 plugin) const
+{
+    std::scoped_lock lock(m_mutex);
+    QStringList ids;
+    if (const auto handles = m_handles.find(plugin); handles != m_handles.end()) {
+        for (const auto& [id, entry] : handles->second)
+            ids.append(id);
+    }
+    return ids;
 }
 
 template <class Entry>

@@ -1,7 +1,143 @@
+#include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/PluginCallback.h"
+#include "Core/UI/MainAppService.h"
+
+namespace {
+
+const auto logTag = QStringLiteral("[LuaPluginAPI+Progress]");
+const auto idKey = QStringLiteral("__progress_id");
+
+/// A panel that the plugin hasn't closed, and whose cancel it hasn't heard of yet.
+struct ActiveProgress {
+    PluginCallback onCancel;
+};
+
+HandleRegistry<ActiveProgress>& activeProgresses()
+{
+    static auto* registry = new HandleRegistry<ActiveProgress>({ .type = "ProgressHandle",
+        .idKey = idKey,
+        .logTag = logTag,
+        .plural = "progress panels" });
+    return *registry;
+}
+
+std::optional<QString> progressId(const LuaArguments& arguments)
+{
+    return arguments.options(0).text(idKey);
+}
+
+LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto config = arguments.options(0);
+    const auto title = config.text("title");
+    if (!title) {
+        Log::error(logTag, " create: missing title");
+        return LuaResult::failure("Missing title in config");
+    }
+    const auto id = QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
+    const auto isShown = MainAppService::shared().showRemoteProgress(id, *title,
+        config.text("message").value_or(QString()), config.boolean("indeterminate").value_or(true),
+        config.boolean("cancellable").value_or(false));
+    if (!isShown)
+        return LuaResult::failure("Failed to create progress dialog");
+    const PluginCallback onCancel(config, "onCancel", logTag);
+    return activeProgresses().add({ api.number(), id, api.queue() },
+        std::make_shared<ActiveProgress>(ActiveProgress { onCancel }));
+}
+
+LuaResult update(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto id = progressId(arguments);
+    const auto value = arguments.number(1);
+    if (!id || !value)
+        return LuaResult::failure("Invalid arguments for progress handle update");
+    if (activeProgresses().find(api.number(), *id))
+        MainAppService::shared().updateRemoteProgress(*id, *value, arguments.text(2));
+    return LuaResult::nothing();
+}
+
+LuaResult setMessage(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto id = progressId(arguments);
+    const auto message = arguments.text(1);
+    if (!id || !message)
+        return LuaResult::failure("Invalid arguments for progress handle setMessage");
+    if (activeProgresses().find(api.number(), *id))
+        MainAppService::shared().updateRemoteProgressMessage(*id, *message);
+    return LuaResult::nothing();
+}
+
+LuaResult close(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto id = progressId(arguments);
+    if (!id)
+        return LuaResult::failure("Invalid arguments for progress handle close");
+    if (activeProgresses().stop(api.number(), *id))
+        MainAppService::shared().closeRemoteProgress(*id);
+    return LuaResult::nothing();
+}
+
+LuaResult isCancelled(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto id = progressId(arguments);
+    const auto progress = id ? activeProgresses().find(api.number(), *id) : nullptr;
+    if (!progress)
+        return true;
+    if (!MainAppService::shared().isRemoteProgressCancelled(*id))
+        return false;
+    // Whoever takes it out tells the plugin, so that it hears of the cancel once.
+    if (activeProgresses().stop(api.number(), *id)) {
+        progress->onCancel.post();
+        MainAppService::shared().closeRemoteProgress(*id);
+    }
+    return true;
+}
+
+void closeAll(qint64 plugin)
+{
+    for (const auto& id : activeProgresses().ids(plugin)) {
+        if (activeProgresses().stop(plugin, id))
+            MainAppService::shared().closeRemoteProgress(id);
+    }
+}
+
+/// Without its plugin nobody else could ever close a panel.
+void leaveAllToUser(qint64 plugin)
+{
+    for (const auto& id : activeProgresses().ids(plugin)) {
+        if (activeProgresses().stop(plugin, id))
+            MainAppService::shared().leaveRemoteProgressToUser(id);
+    }
+}
+
+void setup(LuaPluginAPI& api)
+{
+    api.registerHiddenFunctions(
+        { { .name = "update", .handler = update }, { .name = "setMessage", .handler = setMessage },
+            { .name = "close", .handler = close },
+            { .name = "isCancelled", .handler = isCancelled } },
+        "__progress");
+    api.engine().execute(R"lua(
+        __ProgressHandleMT = { __index = {
+            update = function(self, value, message) return __progress.update(self, value, message) end,
+            setMessage = function(self, message) return __progress.setMessage(self, message) end,
+            close = function(self) return __progress.close(self) end,
+            isCancelled = function(self) return __progress.isCancelled(self) end,
+        } }
+    )lua");
+    api.addWindowCloser([plugin = api.number()] { closeAll(plugin); });
+    api.addCleanupHandler([plugin = api.number()] { leaveAllToUser(plugin); });
+}
+
+}
 
 const LuaAPIModule& progressModule()
 {
-    static const LuaAPIModule module { .path = "app.progress" };
+    static const LuaAPIModule module {
+        .path = "app.progress",
+        .functions = { { .name = "create", .handler = create } },
+        .setup = setup,
+    };
     return module;
 }

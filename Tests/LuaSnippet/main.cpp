@@ -2,6 +2,7 @@
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Appearance.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/Substitute.h"
 #include "Tests/Support/TestContainer.h"
@@ -10,6 +11,7 @@
 #include <QApplication>
 #include <QCommandLineParser>
 #include <QFile>
+#include <QTimer>
 
 namespace {
 
@@ -43,6 +45,19 @@ QString readSource(const QString& path)
     return QString::fromUtf8(input.readAll());
 }
 
+/// An open form keeps its plugin, until the last of its functions has been called.
+void waitForForms(PluginSandbox& sandbox)
+{
+    const auto plugin = sandbox.api().weak_from_this();
+    sandbox.unload();
+    while (!plugin.expired()) {
+        QEventLoop events;
+        QTimer::singleShot(50, &events, &QEventLoop::quit);
+        events.exec();
+    }
+    sandbox.onQueue([] {});
+}
+
 /// The folder of this build, unless another one is named.
 void setDefault(const char* variable, const char* value)
 {
@@ -65,6 +80,7 @@ int main(int argumentCount, char** arguments)
     int count = 1;
     QApplication application(count, arguments);
     application.setQuitOnLastWindowClosed(false);
+    Appearance::shared().install();
 
     QCommandLineParser parser;
     parser.setApplicationDescription(
@@ -102,6 +118,8 @@ int main(int argumentCount, char** arguments)
             result = sandbox.run("return (finish())");
         }
         puts(qPrintable(lineOfJson(result)));
+        fflush(stdout);
+        waitForForms(sandbox);
         return 0;
     } catch (const std::exception& error) {
         fprintf(stderr, "%s\n", qPrintable(errorText(error)));

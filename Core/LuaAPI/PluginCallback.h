@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Core/Lua/LuaArguments.h"
+
+/// What a plugin has given as a callback in a table of options. Anything but a function is never
+/// called; the log tells what it was.
+class PluginCallback {
+public:
+    /// `logTag` begins the module's log lines, such as "[LuaPluginAPI+Progress]".
+    PluginCallback(const LuaOptions& options, const QString& key, QString logTag);
+
+    /// Did the plugin give anything at all?
+    bool isGiven() const { return !m_typeName.isEmpty(); }
+    /// From any thread: calls it when the plugin's queue is free.
+    void post(const Value::List& arguments = {}) const;
+
+private:
+    std::optional<LuaFunction> m_function;
+    /// As Lua names it; empty when nothing was given.
+    QString m_typeName;
+    QString m_logTag;
+};

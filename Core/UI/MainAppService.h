@@ -1,0 +1,118 @@
+#pragma once
+
+#include "Core/UI/RemoteProgressPanels.h"
+#include "Platform/Base/Value.h"
+
+#include <mutex>
+#include <QHash>
+
+class FormDialogController;
+class ProgressDialogController;
+
+/// What happened on a form; without a type the form has ended and nothing is left to tell.
+struct FormEvent {
+    /// "onLoad", "onSubmit" or "onCancel".
+    std::optional<QString> type = {};
+    /// The values of the fields, with "onSubmit".
+    std::optional<Value::Dictionary> data = {};
+};
+
+/// Shows windows and notifications for code on other threads, mostly that of plugins. May be called
+/// from any thread. Whoever waits for the user here waits without a time limit and blocks nobody
+/// else.
+class MainAppService : public RemoteProgressPanels {
+public:
+    static MainAppService& shared();
+
+    // Notifications: MainAppService+Notification.cpp
+
+    using NotificationReply
+        = std::function<void(bool isClicked, const std::optional<QString>& failure)>;
+
+    /// Only writes to the log whether the desktop shows notifications.
+    void requestNotificationPermission();
+    void showNotification(const QString& title, const QString& message);
+    void showNotificationWithOptions(const QString& title, const QString& message,
+        const std::optional<QString>& subtitle, bool sound);
+    /// Replies at most once, on the main thread: true for a click on the notification or its first
+    /// button. There is a second button only beside a first one.
+    void showNotificationWithActions(const QString& title, const QString& message,
+        const std::optional<QString>& actionButtonTitle,
+        const std::optional<QString>& otherButtonTitle, NotificationReply reply);
+
+    // Questions: MainAppService+Dialog.cpp
+
+    /// Answers the position of the button, counted from 1. The style is "warning", "critical" or
+    /// anything else for an ordinary message.
+    int showAlert(const QString& title, const QString& message, const QStringList& buttons,
+        const QString& style, const std::optional<QString>& detail);
+    /// Answers the positions of the chosen items, counted from 0; nothing without a choice.
+    std::optional<QList<int>> showChooserDialog(const QString& title, const QString& message,
+        const QStringList& items, bool multiSelect, qint64 defaultIndex);
+    /// Answers nothing when cancelled.
+    std::optional<QString> showInputDialog(
+        const QString& title, const QString& message, const QString& defaultValue, bool secure);
+
+    // Files: also MainAppService+Dialog.cpp. Nothing is answered when cancelled.
+
+    std::optional<QStringList> showOpenPanel(const std::optional<QString>& title,
+        const std::optional<QString>& message, const std::optional<QString>& directory,
+        const QStringList& allowedTypes, bool allowsMultiple);
+    std::optional<QString> showSavePanel(const std::optional<QString>& title,
+        const std::optional<QString>& message, const std::optional<QString>& directory,
+        const std::optional<QString>& nameFieldLabel, const std::optional<QString>& nameFieldValue,
+        const QStringList& allowedTypes);
+    std::optional<QStringList> showFolderPanel(const std::optional<QString>& title,
+        const std::optional<QString>& message, const std::optional<QString>& directory,
+        bool allowsMultiple);
+
+    // Forms: MainAppService+Form.cpp
+
+    /// Answers the id of the new form.
+    QString showFormNonBlocking(
+        const QString& title, const Value::List& fields, double width, double maxHeight);
+    /// Waits for the form's next event. One thread at a time; never the main thread.
+    FormEvent waitForFormEvent(const QString& formId);
+    void updateRemoteFormField(
+        const QString& formId, const QString& fieldId, const Value& properties);
+    /// The same as a press on Cancel.
+    void closeRemoteForm(const QString& formId);
+
+    // Progress panels: MainAppService+Progress.cpp
+
+    bool showRemoteProgress(const QString& progressId, const QString& title, const QString& message,
+        bool indeterminate, bool cancellable) override;
+    void updateRemoteProgress(const QString& progressId, double value,
+        const std::optional<QString>& message = {}) override;
+    void updateRemoteProgressMessage(const QString& progressId, const QString& message) override;
+    void closeRemoteProgress(const QString& progressId) override;
+    bool isRemoteProgressCancelled(const QString& progressId) override;
+    void setRemoteProgressCancelHandler(const QString& progressId, CancelHandler handler) override;
+    /// Instead of a handler: returns when the panel has ended, true after a cancel. Never on the
+    /// main thread.
+    bool waitForRemoteProgressCancel(const QString& progressId);
+    /// For a panel whose program has gone: the user closes it, and nobody needs to be told.
+    void leaveRemoteProgressToUser(const QString& progressId);
+
+private:
+    MainAppService();
+
+    void notificationClicked(const QString& identifier, const QString& buttonId);
+    NotificationReply takeNotificationCallback(const QString& identifier);
+
+    void enqueueFormEvent(const QString& formId, const FormEvent& event);
+    void endForm(const QString& formId);
+
+    void remoteProgressCancelled(const QString& progressId);
+
+    std::mutex m_callbackLock;
+    QHash<QString, NotificationReply> m_notificationCallbacks;
+
+    // Used on the main thread only.
+    QHash<QString, std::shared_ptr<FormDialogController>> m_remoteForms;
+    /// Events that nobody has waited for yet, the oldest first.
+    QHash<QString, QList<FormEvent>> m_formEventQueues;
+    QHash<QString, std::function<void(const FormEvent& event)>> m_formEventWaiters;
+    QHash<QString, std::shared_ptr<ProgressDialogController>> m_remoteProgresses;
+    QHash<QString, CancelHandler> m_progressCancelWaiters;
+};

@@ -1,0 +1,165 @@
+#include "Core/UI/ProgressDialogController.h"
+
+#include "Common/Views/Label.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/MainQueue.h"
+#include "Platform/Desktop/DesktopWindows.h"
+
+#include <cmath>
+#include <QDialog>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QVBoxLayout>
+#include <QWindow>
+
+namespace {
+
+constexpr int contentWidth = 400;
+constexpr int sideMargin = 20;
+/// The bar counts in integers.
+constexpr int stepsPerPercent = 10;
+
+}
+
+class ProgressDialogController::Panel : public QDialog {
+public:
+    explicit Panel(bool isClosable) { setClosable(isClosable); }
+
+    /// Escape, title bar and window manager end up here.
+    void reject() override
+    {
+        if (m_isClosable)
+            QDialog::reject();
+    }
+
+    void setClosable(bool isClosable)
+    {
+        m_isClosable = isClosable;
+        auto flags = Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint;
+        flags.setFlag(Qt::WindowCloseButtonHint, isClosable);
+        // Unlike setWindowFlags, this leaves an open window where it is.
+        overrideWindowFlags(flags);
+        if (auto* window = windowHandle())
+            window->setFlags(flags);
+    }
+
+private:
+    bool m_isClosable;
+};
+
+ProgressDialogController::ProgressDialogController(
+    const QString& title, const QString& message, bool indeterminate, bool cancellable)
+    : m_panel(new Panel(cancellable))
+    , m_messageLabel(new Label)
+    , m_progressIndicator(new QProgressBar)
+{
+    m_panel->setWindowTitle(QString(title).replace("[*]", "[*][*]"));
+    // Without a range the bar moves by itself.
+    m_progressIndicator->setRange(0, indeterminate ? 0 : 100 * stepsPerPercent);
+    m_progressIndicator->setValue(0);
+    m_progressIndicator->setTextVisible(false);
+    setupLayout(message, cancellable);
+    QObject::connect(
+        m_panel, &QDialog::finished, m_panel, [this](int result) { panelDidFinish(result); });
+}
+
+ProgressDialogController::~ProgressDialogController()
+{
+    if (!m_panel)
+        return;
+    m_panel->disconnect();
+    m_panel->hide();
+    // The controller may go while its window still reports that it has closed.
+    m_panel->deleteLater();
+}
+
+QDialog& ProgressDialogController::panel() const { return *m_panel; }
+
+void ProgressDialogController::setupLayout(const QString& message, bool cancellable)
+{
+    m_messageLabel->setAlignment(Qt::AlignCenter);
+    m_messageLabel->setFixedWidth(contentWidth - 2 * sideMargin);
+    m_progressIndicator->setFixedHeight(20);
+
+    auto* layout = new QVBoxLayout(m_panel);
+    layout->setContentsMargins(sideMargin, 20, sideMargin, 16);
+    layout->setSpacing(12);
+    layout->addWidget(m_messageLabel);
+    layout->addWidget(m_progressIndicator);
+    if (cancellable) {
+        auto* cancelButton = new QPushButton(localized("取消"));
+        cancelButton->setMinimumWidth(80);
+        // A Return or Space that was meant for another window must not end the work.
+        cancelButton->setAutoDefault(false);
+        layout->addWidget(cancelButton, 0, Qt::AlignHCenter);
+        QObject::connect(cancelButton, &QPushButton::clicked, m_panel, &QDialog::reject);
+    }
+    layout->addStretch();
+    showMessage(message);
+
+    const auto leastHeight = cancellable ? 120 : 100;
+    m_panel->setFixedSize(contentWidth, std::max(leastHeight, layout->sizeHint().height()));
+    m_panel->setFocusPolicy(Qt::StrongFocus);
+    m_panel->setFocus();
+}
+
+void ProgressDialogController::show(OnCancel onCancel)
+{
+    m_onCancelCallback = std::move(onCancel);
+    DesktopWindows::activate(*m_panel);
+}
+
+void ProgressDialogController::letUserClose() { m_panel->setClosable(true); }
+
+void ProgressDialogController::update(double value, const std::optional<QString>& message)
+{
+    MainQueue::post([weak = weak_from_this(), value, message] {
+        const auto self = weak.lock();
+        if (!self)
+            return;
+        if (std::isfinite(value)) {
+            auto& bar = *self->m_progressIndicator;
+            bar.setRange(0, 100 * stepsPerPercent);
+            bar.setValue(qRound(std::clamp(value, 0.0, 100.0) * stepsPerPercent));
+        }
+        if (message)
+            self->showMessage(*message);
+    });
+}
+
+void ProgressDialogController::setMessage(const QString& message)
+{
+    MainQueue::post([weak = weak_from_this(), message] {
+        if (const auto self = weak.lock())
+            self->showMessage(message);
+    });
+}
+
+void ProgressDialogController::showMessage(const QString& message)
+{
+    auto line = message;
+    line.replace(u'\n', u' ');
+    const auto shown = m_messageLabel->fontMetrics().elidedText(
+        line, Qt::ElideRight, m_messageLabel->maximumWidth());
+    m_messageLabel->setText(shown);
+    m_messageLabel->setToolTip(shown == line ? QString() : message.toHtmlEscaped());
+}
+
+void ProgressDialogController::close()
+{
+    MainQueue::sync([this] {
+        if (m_panel->isVisible())
+            m_panel->done(QDialog::Accepted);
+    });
+}
+
+void ProgressDialogController::panelDidFinish(int result)
+{
+    if (result == QDialog::Accepted)
+        return;
+    m_isCancelled = true;
+    // The callback may let go of the controller.
+    const auto self = weak_from_this().lock();
+    if (const auto onCancel = std::exchange(m_onCancelCallback, {}))
+        onCancel();
+}

@@ -1,0 +1,41 @@
+#include "Tests/Support/UserActs.h"
+
+#include <QApplication>
+#include <QPushButton>
+#include <QTest>
+#include <QTimer>
+
+QDialog* UserActs::openDialog(const QString& title)
+{
+    for (auto* window : QApplication::topLevelWidgets()) {
+        auto* dialog = qobject_cast<QDialog*>(window);
+        if (dialog && dialog->isVisible() && dialog->windowTitle() == title)
+            return dialog;
+    }
+    return nullptr;
+}
+
+void UserActs::whenOpen(const QString& title, std::function<void(QDialog& dialog)> act)
+{
+    auto* look = new QTimer(qApp);
+    QObject::connect(look, &QTimer::timeout, look, [look, title, act = std::move(act)] {
+        auto* dialog = openDialog(title);
+        if (!dialog)
+            return;
+        look->stop();
+        look->deleteLater();
+        act(*dialog);
+    });
+    look->start(5);
+}
+
+bool UserActs::press(const QWidget& window, const QString& title)
+{
+    for (auto* button : window.findChildren<QPushButton*>()) {
+        if (button->text() == title) {
+            QTest::mouseClick(button, Qt::LeftButton);
+            return true;
+        }
+    }
+    return false;
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <functional>
+#include <QDialog>
+#include <QString>
+
+/// What a person does in the windows of the application, for tests that wait for the outcome.
+namespace UserActs {
+
+/// The visible dialog with this title.
+QDialog* openDialog(const QString& title);
+/// Acts in this dialog as soon as it is open; the caller may wait in an event loop meanwhile.
+void whenOpen(const QString& title, std::function<void(QDialog& dialog)> act);
+/// Clicks on the button with this title; false when the window has none.
+bool press(const QWidget& window, const QString& title);
+
+}
