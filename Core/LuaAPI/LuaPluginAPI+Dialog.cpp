@@ -1,7 +1,109 @@
+#include "Core/LuaAPI/FormModule.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/UI/MainAppService.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+
+namespace {
+
+LuaResult alert(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto config = arguments.options(0);
+    const auto title = config.text("title");
+    const auto message = config.text("message");
+    if (!title || !message) {
+        Log::error("[LuaPluginAPI] app.dialog.alert: invalid config, expected {title, message, "
+                   "buttons?, style?}");
+        return LuaResult::failure("Invalid config: expected {title, message, buttons?, style?}");
+    }
+    return MainAppService::shared().showAlert(*title, *message,
+        config.texts("buttons").value_or(QStringList()), config.text("style").value_or("info"),
+        config.text("detail"));
+}
+
+/// A list where the plugin asked for several paths, else the first one.
+LuaResult chosen(const std::optional<QStringList>& paths, bool allowsMultiple)
+{
+    if (!paths || paths->isEmpty())
+        return Value();
+    return allowsMultiple ? Value(*paths) : Value(paths->first());
+}
+
+LuaResult openFile(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto options = arguments.options(0);
+    const auto allowsMultiple = options.boolean("allowsMultiple").value_or(false);
+    const auto paths = MainAppService::shared().showOpenPanel(options.text("title"),
+        options.text("message"), options.text("directory"),
+        options.texts("allowedTypes").value_or(QStringList()), allowsMultiple);
+    return chosen(paths, allowsMultiple);
+}
+
+LuaResult saveFile(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto options = arguments.options(0);
+    return MainAppService::shared().showSavePanel(options.text("title"), options.text("message"),
+        options.text("directory"), options.text("nameFieldLabel"), options.text("nameFieldValue"),
+        options.texts("allowedTypes").value_or(QStringList()));
+}
+
+LuaResult chooseFolder(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto options = arguments.options(0);
+    const auto allowsMultiple = options.boolean("allowsMultiple").value_or(false);
+    const auto paths = MainAppService::shared().showFolderPanel(
+        options.text("title"), options.text("message"), options.text("directory"), allowsMultiple);
+    return chosen(paths, allowsMultiple);
+}
+
+LuaResult choose(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto given = arguments.list(0);
+    if (!given || given->isEmpty())
+        return LuaResult::failure("Missing items argument");
+    // What can't be shown counts for nothing, in the positions neither.
+    Value::List items;
+    QStringList titles;
+    for (const auto& item : *given) {
+        if (const auto title = item.text() ? item.text() : item["text"].text()) {
+            items.append(item);
+            titles.append(*title);
+        }
+    }
+    if (items.isEmpty())
+        return LuaResult::failure("No valid items provided");
+
+    const auto options = arguments.options(1);
+    const auto isMultiple = options.boolean("multiSelect").value_or(false);
+    const auto positions = MainAppService::shared().showChooserDialog(
+        options.text("title").value_or(localized("选择")),
+        options.text("message").value_or(QString()), titles, isMultiple,
+        options.integer("defaultIndex").value_or(0));
+    if (!positions)
+        return Value();
+    if (!isMultiple)
+        return items.value(positions->first());
+    Value::List chosenItems;
+    for (const auto position : *positions)
+        chosenItems.append(items.value(position));
+    return chosenItems;
+}
+
+}
 
 const LuaAPIModule& dialogModule()
 {
-    static const LuaAPIModule module { .path = "app.dialog" };
+    static const LuaAPIModule module {
+        .path = "app.dialog",
+        .functions = {
+            { .name = "alert", .handler = alert },
+            { .name = "form", .handler = FormModule::form },
+            { .name = "openFile", .handler = openFile },
+            { .name = "saveFile", .handler = saveFile },
+            { .name = "chooseFolder", .handler = chooseFolder },
+            { .name = "choose", .handler = choose },
+        },
+        .setup = FormModule::setup,
+    };
     return module;
 }

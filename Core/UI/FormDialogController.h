@@ -4,11 +4,11 @@
 
 #include <functional>
 #include <memory>
+#include <QDialog>
 #include <QHash>
 #include <QPointer>
 
 class FormField;
-class QDialog;
 class QPushButton;
 class QVBoxLayout;
 

@@ -4,6 +4,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/MainQueue.h"
 #include "Platform/Desktop/DesktopWindows.h"
+#include "Platform/Desktop/PlainText.h"
 
 #include <cmath>
 #include <QDialog>
@@ -53,7 +54,7 @@ ProgressDialogController::ProgressDialogController(
     , m_messageLabel(new Label)
     , m_progressIndicator(new QProgressBar)
 {
-    m_panel->setWindowTitle(QString(title).replace("[*]", "[*][*]"));
+    m_panel->setWindowTitle(PlainText::windowTitle(title));
     // Without a range the bar moves by itself.
     m_progressIndicator->setRange(0, indeterminate ? 0 : 100 * stepsPerPercent);
     m_progressIndicator->setValue(0);
@@ -106,7 +107,7 @@ void ProgressDialogController::setupLayout(const QString& message, bool cancella
 void ProgressDialogController::show(OnCancel onCancel)
 {
     m_onCancelCallback = std::move(onCancel);
-    DesktopWindows::activate(*m_panel);
+    DesktopWindows::openPanel(*m_panel);
 }
 
 void ProgressDialogController::letUserClose() { m_panel->setClosable(true); }
@@ -142,7 +143,7 @@ void ProgressDialogController::showMessage(const QString& message)
     const auto shown = m_messageLabel->fontMetrics().elidedText(
         line, Qt::ElideRight, m_messageLabel->maximumWidth());
     m_messageLabel->setText(shown);
-    m_messageLabel->setToolTip(shown == line ? QString() : message.toHtmlEscaped());
+    m_messageLabel->setToolTip(shown == line ? QString() : PlainText::toolTip(message));
 }
 
 void ProgressDialogController::close()

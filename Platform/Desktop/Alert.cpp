@@ -56,6 +56,8 @@ public:
     {
         setObjectName(Alert::windowName);
         setWindowTitle(QApplication::applicationDisplayName());
+        if (!dismissingButton())
+            setWindowFlags(Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint);
 
         auto* icon = new IconView(style()->standardIcon(iconOf(alert.style)), 48);
 

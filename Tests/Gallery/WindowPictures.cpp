@@ -8,6 +8,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/Appearance.h"
+#include "Tests/Gallery/DialogPictures.h"
 #include "Tests/Gallery/FormPictures.h"
 
 #include <QApplication>
@@ -65,6 +66,7 @@ void saveWindowPictures(const QString& prefix)
         update.showProgress(0.4);
         savePicture(update, name + "update-download.png");
         update.hide();
+        saveDialogPictures(name);
         saveFormPictures(name);
         saveOverlayPictures(name);
         for (auto* menu : menus) {

@@ -20,7 +20,7 @@ bool saveWindowPicturesInOwnProcesses(const QDir& folder)
     screen.close();
 
     for (const auto* language : { "zh_CN", "en_US" }) {
-        for (const auto* scale : { "1", "2" }) {
+        for (const auto* scale : { "1", "1.5", "2" }) {
             QProcess process;
             auto environment = QProcessEnvironment::systemEnvironment();
             environment.insert("LANGUAGE", language);

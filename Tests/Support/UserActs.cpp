@@ -32,7 +32,7 @@ void UserActs::whenOpen(const QString& title, std::function<void(QDialog& dialog
 bool UserActs::press(const QWidget& window, const QString& title)
 {
     for (auto* button : window.findChildren<QPushButton*>()) {
-        if (button->text() == title) {
+        if (button->text() == title && button->isEnabled()) {
             QTest::mouseClick(button, Qt::LeftButton);
             return true;
         }

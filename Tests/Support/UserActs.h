@@ -11,7 +11,7 @@ namespace UserActs {
 QDialog* openDialog(const QString& title);
 /// Acts in this dialog as soon as it is open; the caller may wait in an event loop meanwhile.
 void whenOpen(const QString& title, std::function<void(QDialog& dialog)> act);
-/// Clicks on the button with this title; false when the window has none.
+/// Clicks on the button with this title; false when it can't be pressed.
 bool press(const QWidget& window, const QString& title);
 
 }

@@ -1,0 +1,211 @@
+#include "Core/LuaAPI/FormModule.h"
+#include "Core/LuaAPI/HandleRegistry.h"
+#include "Core/LuaAPI/PluginCallback.h"
+#include "Core/UI/MainAppService.h"
+#include "Platform/Base/GlobalQueue.h"
+
+namespace {
+
+const auto logTag = QStringLiteral("[LuaPluginAPI+Dialog]");
+const auto idKey = QStringLiteral("__form_id");
+
+/// A form that hasn't told its end yet.
+struct OpenForm { };
+
+HandleRegistry<OpenForm>& openForms()
+{
+    static auto* registry = new HandleRegistry<OpenForm>(
+        { .type = "FormHandle", .idKey = idKey, .logTag = "[Dialog]", .plural = "forms" });
+    return *registry;
+}
+
+struct FormCallbacks {
+    PluginCallback onLoad;
+    PluginCallback onSubmit;
+    PluginCallback onCancel;
+
+    bool areGiven() const { return onLoad.isGiven() || onSubmit.isGiven() || onCancel.isGiven(); }
+};
+
+/// Keeps what a form can understand.
+Value::Dictionary sanitized(const Value::Dictionary& field)
+{
+    const auto isUsable = [](const Value& value) {
+        if (const auto table = value.dictionary())
+            return std::ranges::all_of(
+                table->keys(), [](const Value& key) { return key.kind() == Value::Kind::Text; });
+        return value.boolean() || value.number() || value.text() || value.list();
+    };
+    Value::Dictionary kept;
+    for (auto entry = field.begin(); entry != field.end(); ++entry) {
+        if (entry.key().text() && isUsable(entry.value()))
+            kept.insert(entry.key(), entry.value());
+    }
+    return kept;
+}
+
+/// Nothing unless it is a list of tables.
+std::optional<Value::List> readFields(const Value& given)
+{
+    const auto list = given.list();
+    if (!list)
+        return std::nullopt;
+    Value::List fields;
+    for (const auto& item : *list) {
+        const auto field = item.dictionary();
+        if (!field)
+            return std::nullopt;
+        fields.append(sanitized(*field));
+    }
+    return fields;
+}
+
+/// Waits for the user's answer.
+LuaResult waitForValues(const QString& formId)
+{
+    while (true) {
+        const auto event = MainAppService::shared().waitForFormEvent(formId);
+        if (event.type == "onSubmit")
+            return event.data.value_or(Value::Dictionary());
+        if (!event.type || event.type == "onCancel")
+            return Value();
+    }
+}
+
+/// Hands what happens on the form to the plugin's functions, until it has ended.
+void pollFormEvents(const QString& formId, const Value& handle, const FormCallbacks& callbacks)
+{
+    while (true) {
+        const auto event = MainAppService::shared().waitForFormEvent(formId);
+        Log::info("[Dialog] pollFormEvents got event: ", event.type.value_or("nil"));
+        if (!event.type) {
+            Log::info("[Dialog] Form event poll ended for: ", formId);
+            return;
+        }
+        Log::info("[Dialog] Processing event: ", *event.type, " for form: ", formId);
+        if (event.type == "onSubmit")
+            return callbacks.onSubmit.post({ event.data.value_or(Value::Dictionary()) });
+        if (event.type == "onCancel")
+            return callbacks.onCancel.post();
+        if (callbacks.onLoad.isGiven())
+            Log::info("[Dialog] Calling onLoad callback");
+        callbacks.onLoad.post({ handle });
+    }
+}
+
+/// A change of one field, by a method of the form's handle.
+LuaResult change(const LuaArguments& arguments, const char* method, const Value& properties)
+{
+    const auto formId = arguments.options(0).text(idKey);
+    const auto fieldId = arguments.text(1);
+    if (!formId || !fieldId || properties.isNull())
+        return LuaResult::failure(QStringLiteral("Invalid arguments for ") + method);
+    MainAppService::shared().updateRemoteFormField(*formId, *fieldId, properties);
+    return LuaResult::nothing();
+}
+
+/// Null when the argument is of another kind.
+template <class T> Value property(const char* name, const std::optional<T>& value)
+{
+    return value ? Value::dictionary({ { name, *value } }) : Value();
+}
+
+LuaResult updateField(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    return change(arguments, "updateField", arguments.options(2).asValue());
+}
+
+LuaResult setFieldValue(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto value = arguments.count() > 2 ? std::optional(arguments.value(2)) : std::nullopt;
+    return change(arguments, "setFieldValue", property("value", value));
+}
+
+LuaResult setFieldOptions(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    auto properties = property("options", arguments.texts(2));
+    if (const auto defaultValue = arguments.text(3); defaultValue && !properties.isNull())
+        properties.insert("value", *defaultValue);
+    return change(arguments, "setFieldOptions", properties);
+}
+
+LuaResult setFieldLoading(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    return change(arguments, "setFieldLoading", property("loading", arguments.boolean(2)));
+}
+
+LuaResult setFieldEnabled(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    return change(arguments, "setFieldEnabled", property("enabled", arguments.boolean(2)));
+}
+
+LuaResult setFieldPlaceholder(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    return change(arguments, "setFieldPlaceholder", property("placeholder", arguments.text(2)));
+}
+
+LuaResult close(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto formId = arguments.options(0).text(idKey);
+    if (!formId)
+        return LuaResult::failure("Invalid arguments for close");
+    MainAppService::shared().closeRemoteForm(*formId);
+    return LuaResult::nothing();
+}
+
+}
+
+LuaResult FormModule::form(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto config = arguments.options(0);
+    if (!config)
+        return LuaResult::failure("Missing form config argument");
+    const auto title = config.text("title");
+    const auto fields = readFields(config.value("fields"));
+    if (!title || !fields) {
+        Log::error("[LuaPluginAPI] Invalid form config");
+        return LuaResult::failure("Invalid form config: expected {title, fields}");
+    }
+    const auto formId = MainAppService::shared().showFormNonBlocking(*title, *fields,
+        config.number("width").value_or(500), config.number("maxHeight").value_or(500));
+    const auto handle
+        = openForms().add({ api.number(), formId, api.queue() }, std::make_shared<OpenForm>());
+
+    const FormCallbacks callbacks { { config, "onLoad", logTag }, { config, "onSubmit", logTag },
+        { config, "onCancel", logTag } };
+    if (!callbacks.areGiven()) {
+        auto values = waitForValues(formId);
+        openForms().stop(api.number(), formId);
+        return values;
+    }
+    // Holds the plugin: its form outlives an unloading, and the callbacks still run.
+    GlobalQueue::post([plugin = api.shared_from_this(), formId, handle, callbacks] {
+        pollFormEvents(formId, handle, callbacks);
+        openForms().stop(plugin->number(), formId);
+    });
+    return handle;
+}
+
+void FormModule::setup(LuaPluginAPI& api)
+{
+    api.registerHiddenFunctions(
+        { { .name = "updateField", .handler = updateField },
+            { .name = "setFieldValue", .handler = setFieldValue },
+            { .name = "setFieldOptions", .handler = setFieldOptions },
+            { .name = "setFieldLoading", .handler = setFieldLoading },
+            { .name = "setFieldEnabled", .handler = setFieldEnabled },
+            { .name = "setFieldPlaceholder", .handler = setFieldPlaceholder },
+            { .name = "close", .handler = close } },
+        "__form");
+    api.engine().execute(R"lua(
+        local methods = {}
+        for name, method in pairs(__form) do
+            methods[name] = function(self, ...) return method(self, ...) end
+        end
+        __FormHandleMT = { __index = methods }
+    )lua");
+    api.addWindowCloser([plugin = api.number()] {
+        for (const auto& id : openForms().ids(plugin))
+            MainAppService::shared().closeRemoteForm(id);
+    });
+}

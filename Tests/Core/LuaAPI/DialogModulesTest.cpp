@@ -1,0 +1,311 @@
+#include "Tests/Support/PluginSandbox.h"
+#include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/ScriptedDesktopServices.h"
+#include "Tests/Support/ScriptedPanels.h"
+#include "Tests/Support/TestContainer.h"
+#include "Tests/Support/UserActs.h"
+
+#include <QComboBox>
+#include <QListWidget>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QSemaphore>
+#include <QTest>
+#include <QTextEdit>
+
+using namespace UserActs;
+
+namespace {
+
+using Fill = std::function<void(QWidget& accessory)>;
+
+/// Runs Lua code without waiting for it.
+Answer<QString> start(PluginSandbox& sandbox, const QString& code)
+{
+    const Answer<QString> answer;
+    sandbox.api().queue()->post([&api = sandbox.api(), code, answer] {
+        const auto outcome = Outcome<Value>::of([&] { return api.engine().execute(code); });
+        answer.give(outcome ? lineOfJson(outcome.value()) : outcome.errorText());
+    });
+    return answer;
+}
+
+QString answerSoFar(const Answer<QString>& answer)
+{
+    return answer.wait(std::chrono::milliseconds(0)).value_or(QString());
+}
+
+/// The open alert with this message.
+QDialog* openAlert(const QString& message)
+{
+    for (auto* window : QApplication::topLevelWidgets()) {
+        const auto* text = window->findChild<QTextEdit*>();
+        if (window->objectName() == QLatin1String(Alert::windowName) && window->isVisible() && text
+            && text->toPlainText() == message)
+            return qobject_cast<QDialog*>(window);
+    }
+    return nullptr;
+}
+
+}
+
+/// Plugins talk to their user: forms and progress panels are the real windows, and the test is the
+/// person in front of them.
+class DialogModulesTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void pluginAsksWorksAndTells()
+    {
+        RecordingNotifications notifications;
+        PluginSandbox sandbox;
+        QSemaphore user;
+        sandbox.onQueue([&] {
+            sandbox.api().registerHiddenFunctions({ { .name = "waitForUser",
+                .handler = [&](LuaPluginAPI&, const LuaArguments&) -> LuaResult {
+                    user.tryAcquire(1, 30000);
+                    return LuaResult::nothing();
+                } } });
+        });
+        sandbox.run(R"lua(
+            submitted, cancels = {}, 0
+            app.dialog.form {
+                title = "Convert",
+                fields = {
+                    { type = "select", id = "format", label = "Format", loading = true },
+                    { type = "text", id = "name", label = "Name", default = "a" },
+                },
+                onLoad = function(form)
+                    waitForUser()
+                    form:setFieldOptions("format", { "png", "jpg" }, "jpg")
+                    waitForUser()
+                end,
+                onSubmit = function(values) submitted[#submitted + 1] = values end,
+                onCancel = function() cancels = cancels + 1 end,
+            }
+        )lua");
+        auto* form = openDialog("Convert");
+        QVERIFY(form);
+        QVERIFY(!press(*form, "确定"));
+        user.release();
+        // While onLoad still runs.
+        QTRY_VERIFY(press(*form, "确定"));
+        QVERIFY(!openDialog("Convert"));
+        user.release();
+        QTRY_COMPARE(sandbox.result("return { submitted, cancels }"),
+            R"([[{"format":"jpg","name":"a"}],0])");
+
+        whenOpen("Work", [](QDialog& panel) { press(panel, "取消"); });
+        QCOMPARE(sandbox.result(R"lua(
+            local panel = app.progress.create {
+                title = "Work",
+                cancellable = true,
+                onCancel = function()
+                    cancels = cancels + 1
+                    app.notification.show("Stopped", "<b> & co")
+                end,
+            }
+            panel:update(42, "Working")
+            while not panel:isCancelled() do end
+            return { cancels, panel:isCancelled(), panel:update(50), panel:close() }
+        )lua"),
+            "[0,true]");
+        QCOMPARE(sandbox.result("return cancels"), "1");
+        QCOMPARE(notifications.posted().last().body, "<b> & co");
+    }
+
+    void formsEndAsTheirUserOrTheHostWants_data()
+    {
+        QTest::addColumn<std::function<void(PluginSandbox&, QDialog&)>>("act");
+        QTest::addColumn<QString>("events");
+        QTest::addColumn<QString>("values");
+
+        const auto row = [](const char* name, const char* events, const char* values,
+                             const std::function<void(PluginSandbox&, QDialog&)>& act) {
+            QTest::newRow(name) << act << QString(events) << QString(values);
+        };
+        row("OK", "load submit", R"({"name":"a"})",
+            [](PluginSandbox&, QDialog& form) { press(form, "确定"); });
+        row("Cancel", "load cancel", "null",
+            [](PluginSandbox&, QDialog& form) { press(form, "取消"); });
+        row("Escape", "load cancel", "null",
+            [](PluginSandbox&, QDialog& form) { QTest::keyClick(&form, Qt::Key_Escape); });
+        row("title bar", "load cancel", "null",
+            [](PluginSandbox&, QDialog& form) { form.close(); });
+        row("failed menu action", "load cancel", "null",
+            [](PluginSandbox& sandbox, QDialog&) { sandbox.api().closeAllProgresses(); });
+    }
+    void formsEndAsTheirUserOrTheHostWants()
+    {
+        QFETCH(std::function<void(PluginSandbox&, QDialog&)>, act);
+        QFETCH(QString, events);
+        QFETCH(QString, values);
+
+        PluginSandbox sandbox;
+        sandbox.run(R"lua(
+            events = "load"
+            released = setmetatable({}, { __mode = "k" })
+            fields = { { type = "text", id = "name", label = "Name", default = "a" } }
+            local function note(event)
+                local function callback() events = events .. event end
+                released[callback] = true
+                return callback
+            end
+            app.dialog.form { title = "Ends", fields = fields, onLoad = note(""),
+                onSubmit = note(" submit"), onCancel = note(" cancel") }
+        )lua");
+        act(sandbox, *openDialog("Ends"));
+        QTRY_COMPARE(sandbox.run("return events").text().value(), events);
+        QTRY_COMPARE(sandbox.result("collectgarbage() return next(released) == nil"), "true");
+
+        whenOpen("Waits", [&](QDialog& form) { act(sandbox, form); });
+        QCOMPARE(
+            sandbox.result("return app.dialog.form { title = 'Waits', fields = fields }"), values);
+    }
+
+    void pluginsDontWaitForEachOther()
+    {
+        PluginSandbox first;
+        PluginSandbox second;
+        PluginSandbox third;
+        const auto firstAnswer = start(first, "return app.dialog.alert{title='One?', message=''}");
+        QTRY_VERIFY(openAlert("One?"));
+        const auto secondAnswer
+            = start(second, "return app.dialog.alert{title='Two?', message='', buttons={'a','b'}}");
+        QTRY_VERIFY(openAlert("Two?"));
+
+        third.run("panel = app.progress.create{title='Third'} panel:update(50)");
+        const auto* bar = openDialog("Third")->findChild<QProgressBar*>();
+        QTRY_COMPARE(bar->value() * 2, bar->maximum());
+
+        press(*openAlert("One?"), "确定");
+        QTRY_COMPARE(answerSoFar(firstAnswer), "1");
+        QCOMPARE(answerSoFar(secondAnswer), "");
+        press(*openAlert("Two?"), "b");
+        QTRY_COMPARE(answerSoFar(secondAnswer), "2");
+
+        // Without its plugin only the user can close the panel.
+        auto* panel = openDialog("Third");
+        panel->close();
+        QVERIFY(panel->isVisible());
+        third.unload();
+        QTRY_VERIFY(panel->close() && !panel->isVisible());
+    }
+
+    void questionsTakeAndGive_data()
+    {
+        QTest::addColumn<QString>("code");
+        QTest::addColumn<QString>("button");
+        QTest::addColumn<Fill>("fill");
+        QTest::addColumn<QString>("result");
+
+        const auto row = [](const char* name, const char* code, const char* button,
+                             const char* result, const Fill& fill = {}) {
+            QTest::newRow(name) << QString(code) << QString(button) << fill << QString(result);
+        };
+        const Fill second = [](QWidget& box) { dynamic_cast<QComboBox&>(box).setCurrentIndex(1); };
+        const Fill space = [](QWidget& list) { QTest::keyClick(&list, Qt::Key_Space); };
+
+        row("third button", "alert{title='t', message='m', buttons={'a', 'b', 'c'}}", "c", "3");
+        row("no button given", "alert{title='t', message='m', buttons={}}", "确定", "1");
+        row("no message", "alert{title='t'}", "",
+            R"("Invalid config: expected {title, message, buttons?, style?}")");
+        row("text instead of a table", "alert('t')", "",
+            R"("Invalid config: expected {title, message, buttons?, style?}")");
+
+        row("one text", "choose({'a', 'b'})", "好", R"("a")");
+        row("only usable items count", "choose({'a', 1, 'b'})", "好", R"("b")", second);
+        row("item as it was given", "choose({'a', {text='b', id=7}}, {defaultIndex=1})", "好",
+            R"({"id":7,"text":"b"})");
+        row("default beyond the list", "choose({'a', 'b'}, {defaultIndex=2})", "好", R"("a")");
+        row("several", "choose({{text='a', id=1}, 'b'}, {multiSelect=true, defaultIndex=1})", "好",
+            R"([{"id":1,"text":"a"},"b"])", space);
+        row("nothing ticked", "choose({'a'}, {multiSelect=true})", "好", "null", space);
+        row("cancelled choice", "choose({'a'})", "取消", "null");
+        row("no items", "choose({})", "", R"("Missing items argument")");
+        row("no usable item", "choose({1, {}})", "", R"("No valid items provided")");
+    }
+    void questionsTakeAndGive()
+    {
+        QFETCH(QString, code);
+        QFETCH(QString, button);
+        QFETCH(Fill, fill);
+        QFETCH(QString, result);
+
+        ScriptedAlerts alerts;
+        if (!button.isEmpty())
+            alerts.answerNext(button, fill);
+        PluginSandbox sandbox;
+        const auto answer = sandbox.result("local value, failure = app.dialog." + code
+            + " if failure then return failure.message end return value");
+        QCOMPARE(answer, result);
+        QCOMPARE(alerts.asked().isEmpty(), button.isEmpty());
+    }
+
+    void filePanelsGivePaths_data()
+    {
+        QTest::addColumn<QString>("code");
+        QTest::addColumn<QStringList>("chosen");
+        QTest::addColumn<QString>("result");
+        QTest::newRow("one file") << "openFile()" << QStringList { "a" } << R"("a")";
+        QTest::newRow("cancelled") << "openFile('no table')" << QStringList() << "null";
+        QTest::newRow("list, also of one")
+            << "openFile{allowsMultiple=true}" << QStringList { "a" } << R"(["a"])";
+        QTest::newRow("folders") << "chooseFolder{allowsMultiple=true}" << QStringList { "a", "b" }
+                                 << R"(["a","b"])";
+        QTest::newRow("new file") << "saveFile{nameFieldValue='a.txt'}" << QStringList { "a.txt" }
+                                  << R"("a.txt")";
+    }
+    void filePanelsGivePaths()
+    {
+        QFETCH(QString, code);
+        QFETCH(QStringList, chosen);
+        QFETCH(QString, result);
+
+        ScriptedFilePanels panels;
+        panels.chooseNext(chosen);
+        PluginSandbox sandbox;
+        QCOMPARE(sandbox.result("return app.dialog." + code), result);
+        QCOMPARE(panels.asked().size(), 1);
+    }
+
+    void notificationsReachObservers()
+    {
+        PluginSandbox sandbox;
+        sandbox.run(R"lua(
+            heard = {}
+            id = app.notification.observe("org.example.test", function(...)
+                heard[#heard + 1] = { ... }
+            end)
+            app.notification.post("org.example.test", { a = 1 })
+            app.notification.post("org.example.test")
+            app.notification.post("org.example.test", { 1, 2 })
+        )lua");
+        QTRY_COMPARE(sandbox.result("return heard"),
+            R"([["org.example.test",{"a":1}],["org.example.test"],["org.example.test"]])");
+
+        const auto code = R"lua(
+            for i = 1, 49 do last = app.notification.observe("x", print) end
+            local _, full = app.notification.observe("x", print)
+            app.notification.unobserve(id)
+            local _, gone = app.notification.unobserve(id)
+            local _, none = app.notification.observe("x")
+            local _, wrong = app.notification.observe("x", 1)
+            return { full.message, gone.message == "Observer not found: " .. id, none.message,
+                wrong.message, app.notification.unobserveAll() }
+        )lua";
+        QCOMPARE(sandbox.result(code),
+            R"json(["Too many notification observers (max 50)",true,)json"
+            R"json("Missing callback function","Invalid callback function",true])json");
+
+        PluginSandbox other(QStringList {});
+        QCOMPARE(other.result("return type(app.notification.show)"), "\"function\"");
+        QVERIFY(other.result("return app.notification.post('x')").contains("does not exist"));
+    }
+
+private:
+    TestContainer m_container;
+};
+
+QTEST_MAIN(DialogModulesTest)
+#include "DialogModulesTest.moc"

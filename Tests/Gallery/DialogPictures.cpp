@@ -1,0 +1,86 @@
+#include "Tests/Gallery/DialogPictures.h"
+
+#include "Core/UI/MainAppService.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/GlobalQueue.h"
+#include "Tests/Gallery/WindowPictures.h"
+
+#include <QApplication>
+#include <QDialog>
+
+namespace {
+
+QDialog* newDialog(const QWidgetList& earlier)
+{
+    for (auto* window : QApplication::topLevelWidgets()) {
+        auto* dialog = qobject_cast<QDialog*>(window);
+        if (dialog && dialog->isVisible() && !earlier.contains(dialog))
+            return dialog;
+    }
+    return nullptr;
+}
+
+/// Lets another thread ask, takes the picture and dismisses the question.
+void savePictureOf(const QString& path, std::function<void(MainAppService&)> ask)
+{
+    QWidgetList earlier;
+    for (auto* window : QApplication::topLevelWidgets()) {
+        if (window->isVisible())
+            earlier.append(window);
+    }
+    GlobalQueue::post([ask = std::move(ask)] { ask(MainAppService::shared()); });
+    QDialog* dialog = nullptr;
+    while (!(dialog = newDialog(earlier)))
+        QApplication::processEvents(QEventLoop::AllEvents, 20);
+    savePicture(*dialog, path);
+    dialog->done(QDialog::Rejected);
+}
+
+}
+
+void saveDialogPictures(const QString& prefix)
+{
+    const auto isChinese = Bundle::preferredLanguage() == QLatin1String("zh");
+    const auto text = [isChinese](const char* chinese, const char* english) {
+        return QString(isChinese ? chinese : english);
+    };
+
+    savePictureOf(prefix + "alert-detail.png", [=](MainAppService& service) {
+        service.showAlert(text("单词数：1,204", "Words: 1,204"), text("统计字数", "Count Words"),
+            { text("拷贝", "Copy"), text("好", "OK") }, "info",
+            "  816\tnotes.txt\n  388\ttravel & plans <draft>.md");
+    });
+    const QStringList items { "PNG", "JPEG",
+        text("很长的选项，", "a very long choice, ").repeated(8), "TIFF" };
+    for (const bool isMultiple : { false, true }) {
+        const auto* name = isMultiple ? "choose-several.png" : "choose-one.png";
+        savePictureOf(prefix + name, [=](MainAppService& service) {
+            service.showChooserDialog(text("选择格式", "Choose a format"),
+                text("图片会转换成所选的格式。", "The pictures are converted to it."), items,
+                isMultiple, 1);
+        });
+    }
+    savePictureOf(prefix + "enter-text.png", [=](MainAppService& service) {
+        service.showInputDialog(text("文件夹名称", "Name of the folder"), {}, "2024", false);
+    });
+    savePictureOf(prefix + "open-files.png", [=](MainAppService& service) {
+        service.showOpenPanel(text("选择图片", "Choose Pictures"),
+            text("只列出可以转换的图片。", "Only pictures that can be converted are listed."),
+            "/usr", { "png", "jpg" }, true);
+    });
+
+    auto& service = MainAppService::shared();
+    service.showRemoteProgress(
+        "moving", text("压缩", "Compress"), text("正在准备…", "Getting ready…"), true, false);
+    service.showRemoteProgress("counting", text("压缩", "Compress"), {}, false, true);
+    service.updateRemoteProgress("counting", 62, QString("/home/user/Pictures/").repeated(5));
+    QApplication::processEvents();
+    for (auto* window : QApplication::topLevelWidgets()) {
+        if (window->isVisible() && window->windowTitle() == text("压缩", "Compress"))
+            savePicture(*window,
+                prefix + (window->height() > 110 ? "progress.png" : "progress-moving.png"));
+    }
+    service.closeRemoteProgress("moving");
+    service.closeRemoteProgress("counting");
+    QApplication::processEvents();
+}

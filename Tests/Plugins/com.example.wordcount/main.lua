@@ -1,0 +1,98 @@
+local WordCount = Plugin:extend()
+
+-- Engines without app.i18n give the Chinese text.
+local function text(key, chinese)
+    if app.api.available("app.i18n.t") then
+        return app.i18n.t(key)
+    end
+    return chinese
+end
+
+local function occurrences(content, pattern)
+    return select(2, content:gsub(pattern, ""))
+end
+
+local units = {
+    {
+        title = text("words", "单词数"),
+        count = function(content) return occurrences(content, "%S+") end,
+    },
+    {
+        title = text("lines", "行数"),
+        count = function(content)
+            -- The last line may end without a line break.
+            return occurrences(content, "\n") + (content:find("[^\n]$") and 1 or 0)
+        end,
+    },
+    {
+        title = text("characters", "字符数"),
+        -- In UTF-8 every character has one byte that doesn't continue another.
+        count = function(content) return occurrences(content, "[^\128-\191]") end,
+    },
+}
+
+local function read(path)
+    local file = assert(io.open(path, "rb"))
+    local content = file:read("*a")
+    file:close()
+    return content
+end
+
+local function askForUnit()
+    local titles = {}
+    for index, unit in ipairs(units) do
+        titles[index] = unit.title
+    end
+    local answer = app.dialog.form {
+        title = app.plugin.name(),
+        width = 360,
+        fields = {
+            { type = "label", text = text("question", "统计什么？") },
+            { type = "select", id = "unit", label = text("unit", "单位"), options = titles,
+                default = titles[1] },
+        },
+    }
+    for _, unit in ipairs(units) do
+        if answer and answer.unit == unit.title then
+            return unit
+        end
+    end
+end
+
+function WordCount:init()
+    self:registerHandler("count", self.count)
+end
+
+function WordCount:count(context)
+    local unit = askForUnit()
+    if not unit then
+        return
+    end
+    local files = context.selectedFiles
+    local panel = app.progress.create {
+        title = app.plugin.name(),
+        message = text("counting", "正在统计…"),
+        cancellable = true,
+    }
+    local sum, lines = 0, {}
+    for index, path in ipairs(files) do
+        if panel:isCancelled() then
+            app.notification.show(app.plugin.name(), text("cancelled", "统计已取消"))
+            return
+        end
+        local name = path:match("[^/]+$")
+        panel:update((index - 1) / #files * 100, name)
+        local number = unit.count(read(path))
+        sum = sum + number
+        lines[index] = number .. "\t" .. name
+    end
+    panel:close()
+    app.dialog.alert {
+        title = unit.title .. ": " .. sum,
+        message = app.plugin.name(),
+        detail = table.concat(lines, "\n"),
+    }
+    return sum
+end
+
+return WordCount
