@@ -37,21 +37,12 @@ FolderReplacement::FolderReplacement(
         FileManager::move(newFolder, place);
     } catch (...) {
         Log::error("[PluginManager] Update failed, restoring backup");
-        discard(place);
-        if (m_hasBackup)
-            FileManager::move(backup, place);
+        undoOrLog();
         throw;
     }
 }
 
-FolderReplacement::~FolderReplacement()
-{
-    try {
-        undo();
-    } catch (const AppError& error) {
-        Log::error("[PluginManager] ", error, " Backup at: ", m_backup);
-    }
-}
+FolderReplacement::~FolderReplacement() { undoOrLog(); }
 
 void FolderReplacement::confirm()
 {
@@ -67,4 +58,13 @@ void FolderReplacement::undo()
     discard(m_place);
     if (m_hasBackup)
         FileManager::move(m_backup, m_place);
+}
+
+void FolderReplacement::undoOrLog()
+{
+    try {
+        undo();
+    } catch (const AppError& error) {
+        Log::error("[PluginManager] ", error, " Backup at: ", m_backup);
+    }
 }

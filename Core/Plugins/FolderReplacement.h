@@ -19,6 +19,8 @@ public:
     void undo();
 
 private:
+    void undoOrLog();
+
     const QString m_place;
     const QString m_backup;
     bool m_isMoved = false;

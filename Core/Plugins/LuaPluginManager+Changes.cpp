@@ -1,6 +1,7 @@
 #include "Core/Data/IconLoader.h"
 #include "Core/Data/Notifications.h"
 #include "Core/Plugins/LuaPluginManager.h"
+#include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginEnvironment.h"
 #include "Core/Plugins/PluginHostLimits.h"
 #include "Core/Plugins/PluginLoad.h"
@@ -102,6 +103,8 @@ void LuaPluginManager::handlePluginChanged(
 
 void LuaPluginManager::applyChange(const QString& action, const QString& pluginId)
 {
+    // Another process may have changed the files.
+    PluginConfigCache::shared().invalidate(pluginId);
     const auto enabledPlugin = [&]() -> std::optional<Plugin> {
         const auto plugin = Plugin::installed(pluginId);
         return plugin && plugin->enabled ? plugin : std::nullopt;
