@@ -9,6 +9,8 @@ PlaceholderTextView::PlaceholderTextView(QWidget* parent)
 {
     setAcceptRichText(false);
     setFont(Appearance::font(12));
+    // The frame draws the ground, with its soft corners.
+    viewport()->setAutoFillBackground(false);
     // The hint covers more than the lines that an edit repaints.
     connect(this, &QTextEdit::textChanged, this, [this] { viewport()->update(); });
 }

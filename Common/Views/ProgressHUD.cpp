@@ -84,10 +84,13 @@ ProgressHUD::ProgressHUD(QWidget* hostView)
         resize(hostView->size());
         hostView->installEventFilter(this);
     }
-    Appearance::shared().schemes().subscribe([this](ColorScheme) {
-        setLabelColor({});
-        setDetailsLabelColor({});
-    }).disposedBy(m_disposeBag);
+    Appearance::shared()
+        .schemes()
+        .subscribe([this](ColorScheme) {
+            setLabelColor({});
+            setDetailsLabelColor({});
+        })
+        .disposedBy(m_disposeBag);
 }
 
 QWidget* ProgressHUD::bezelView() const { return m_bezelView; }
@@ -273,8 +276,8 @@ ProgressHUD::Frames ProgressHUD::frames(const QSize& host, const Contents& conte
     const auto label = textSize(contents.label);
     const auto details = textSize(contents.detailsLabel);
 
-    const auto labelTop = indicator.height()
-        + (indicator.height() > 0 && label.height() > 0 ? lineSpacing : 0);
+    const auto labelTop
+        = indicator.height() + (indicator.height() > 0 && label.height() > 0 ? lineSpacing : 0);
     const auto aboveDetails = labelTop + label.height();
     const auto detailsTop
         = aboveDetails + (aboveDetails > 0 && details.height() > 0 ? lineSpacing : 0);
@@ -373,10 +376,9 @@ void ProgressHUD::hide(bool animated)
 {
     m_useAnimation = animated;
     cancelDelayedHide();
-    const auto shownLongEnough = m_showStarted
-        ? std::chrono::ceil<std::chrono::milliseconds>(
-            *m_showStarted + minShowTime - steady_clock::now())
-        : 0ms;
+    const auto shownLongEnough = m_showStarted ? std::chrono::ceil<std::chrono::milliseconds>(
+                                     *m_showStarted + minShowTime - steady_clock::now())
+                                               : 0ms;
     if (minShowTime > 0ms && shownLongEnough > 0ms)
         QTimer::singleShot(shownLongEnough, this, [this] { beginHiding(m_useAnimation); });
     else

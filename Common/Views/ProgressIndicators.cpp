@@ -88,7 +88,8 @@ void RoundProgressView::paintPie(QPainter& painter) const
     const auto center = QRectF(rect()).center();
     const auto radius = (width() - 4) / 2.0;
     QPainterPath wedge(center);
-    wedge.arcTo(center.x() - radius, center.y() - radius, 2 * radius, 2 * radius, 90, -360 * m_progress);
+    wedge.arcTo(
+        center.x() - radius, center.y() - radius, 2 * radius, 2 * radius, 90, -360 * m_progress);
     wedge.closeSubpath();
     painter.fillPath(wedge, Qt::white);
 }

@@ -37,8 +37,8 @@ DropZoneView::DropZoneView(const Options& options, QWidget* parent)
     : QWidget(parent)
     , m_options(options)
     , m_iconView(new IconView({}, iconSize))
-    , m_messageLabel(
-          new Label(PlainText::wrapping(options.placeholder), 12, QFont::Normal, SystemColor::SecondaryLabel))
+    , m_messageLabel(new Label(
+          PlainText::wrapping(options.placeholder), 12, QFont::Normal, SystemColor::SecondaryLabel))
     , m_fileListLabel(new Label({}, 12))
 {
     setFixedHeight(options.height);

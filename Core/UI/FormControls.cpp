@@ -118,7 +118,8 @@ void Stepper::paintEvent(QPaintEvent*)
     const QRectF up(0, 0, width(), height() / 2.0);
     const auto down = up.translated(0, up.height());
     if (m_direction != 0)
-        box(painter, (m_direction > 0 ? up : down).adjusted(2, 2, -2, -2), tint(option, 0.16), Qt::NoPen, 3);
+        box(painter, (m_direction > 0 ? up : down).adjusted(2, 2, -2, -2), tint(option, 0.16),
+            Qt::NoPen, 3);
     const auto arrowColor = [&](bool canMove) { return tint(option, canMove ? 0.7 : 0.3); };
     chevron(painter, up.center() + QPointF(0, 1), 2.8, arrowColor(m_number < m_range.maximum), 180);
     chevron(painter, down.center() - QPointF(0, 1), 2.8, arrowColor(m_number > m_range.minimum), 0);
@@ -165,7 +166,8 @@ void ChoiceBox::paintEvent(QPaintEvent*)
     painter.drawComplexControl(QStyle::CC_ComboBox, option);
     const auto text
         = style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, this);
-    option.currentText = fontMetrics().elidedText(option.currentText, Qt::ElideMiddle, text.width() - 2);
+    option.currentText
+        = fontMetrics().elidedText(option.currentText, Qt::ElideMiddle, text.width() - 2);
     painter.drawControl(QStyle::CE_ComboBoxLabel, option);
 }
 
@@ -175,7 +177,8 @@ ColorWell::ColorWell()
     setFocusPolicy(Qt::StrongFocus);
     setAttribute(Qt::WA_Hover);
     connect(this, &QAbstractButton::clicked, this, [this] {
-        ColorPanel { .color = m_color }.pick(this, [this](const QColor& color) { setColor(color); });
+        ColorPanel { .color = m_color }.pick(
+            this, [this](const QColor& color) { setColor(color); });
     });
 }
 

@@ -1,8 +1,8 @@
 #include "Core/UI/FormDialogController.h"
 
 #include "Core/UI/FormField.h"
-#include "Platform/Base/Log.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/MainQueue.h"
 #include "Platform/Desktop/DesktopWindows.h"
 #include "Platform/Desktop/PlainText.h"
@@ -40,6 +40,21 @@ private:
     QPoint m_pressed;
 };
 
+/// Shows the whole row that the keys move to, with its caption.
+class FormScrollView : public QScrollArea {
+protected:
+    bool focusNextPrevChild(bool next) override
+    {
+        const auto hasMoved = QScrollArea::focusNextPrevChild(next);
+        const auto* row = focusWidget();
+        while (row && row->parentWidget() != widget())
+            row = row->parentWidget();
+        if (row)
+            ensureVisible(0, row->geometry().center().y(), 0, row->height() / 2 + 8);
+        return hasMoved;
+    }
+};
+
 double usable(double size, double least, double standard)
 {
     return std::isfinite(size) ? std::max(size, least) : standard;
@@ -64,7 +79,8 @@ FormDialogController::FormDialogController(
     m_panel->setWindowTitle(PlainText::windowTitle(title));
     setupLayout(buildFormControls(fields, contentWidth - 2 * sideMargin), contentWidth,
         std::min<double>(usable(maxHeight, 180, 500), screen.height()));
-    QObject::connect(m_panel, &QDialog::finished, m_panel, [this](int result) { panelDidFinish(result); });
+    QObject::connect(
+        m_panel, &QDialog::finished, m_panel, [this](int result) { panelDidFinish(result); });
 }
 
 FormDialogController::~FormDialogController()
@@ -114,7 +130,7 @@ QVBoxLayout* FormDialogController::buildFormControls(const Value::List& fields, 
 
 void FormDialogController::setupLayout(QVBoxLayout* form, int width, double maxHeight)
 {
-    auto* scrollView = new QScrollArea;
+    auto* scrollView = new FormScrollView;
     auto* formView = new QWidget;
     // The rows keep their place when the scroll bar takes its part of the right margin.
     const auto scrollBarWidth = scrollView->style()->pixelMetric(QStyle::PM_ScrollBarExtent);
@@ -151,9 +167,10 @@ void FormDialogController::setupLayout(QVBoxLayout* form, int width, double maxH
     QObject::connect(m_submitButton, &QPushButton::clicked, m_panel, &QDialog::accept);
     QObject::connect(cancelButton, &QPushButton::clicked, m_panel, &QDialog::reject);
 
-    const auto formHeight
-        = form->hasHeightForWidth() ? form->totalHeightForWidth(width) : form->totalSizeHint().height();
-    m_panel->setFixedSize(width, int(std::min<double>(formHeight + 20 + buttonBarHeight, maxHeight)));
+    const auto formHeight = form->hasHeightForWidth() ? form->totalHeightForWidth(width)
+                                                      : form->totalSizeHint().height();
+    m_panel->setFixedSize(
+        width, int(std::min<double>(formHeight + 20 + buttonBarHeight, maxHeight)));
 }
 
 std::optional<Value::Dictionary> FormDialogController::runModal()
@@ -246,8 +263,8 @@ void FormDialogController::setFieldLoading(const QString& fieldId, bool loading)
     updateField(fieldId, Value::dictionary({ { "loading", loading } }));
 }
 
-void FormDialogController::setFieldOptions(const QString& fieldId, const QStringList& options,
-    const std::optional<QString>& defaultValue)
+void FormDialogController::setFieldOptions(
+    const QString& fieldId, const QStringList& options, const std::optional<QString>& defaultValue)
 {
     updateField(fieldId, Value::dictionary({ { "options", options }, { "loading", false } }));
     if (defaultValue)

@@ -22,8 +22,8 @@ public:
     using OnCancel = std::function<void()>;
 
     /// Each field is a dictionary with "type", "id", "label" and what its type reads.
-    FormDialogController(
-        const QString& title, const Value::List& fields, double width = 500, double maxHeight = 500);
+    FormDialogController(const QString& title, const Value::List& fields, double width = 500,
+        double maxHeight = 500);
     ~FormDialogController();
     FormDialogController(const FormDialogController&) = delete;
     FormDialogController& operator=(const FormDialogController&) = delete;

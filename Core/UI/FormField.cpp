@@ -254,7 +254,9 @@ private:
 
     void select(const std::optional<QString>& title)
     {
-        if (const auto index = title ? m_choices->findText(*title, Qt::MatchExactly | Qt::MatchCaseSensitive) : -1; index >= 0)
+        if (const auto index
+            = title ? m_choices->findText(*title, Qt::MatchExactly | Qt::MatchCaseSensitive) : -1;
+            index >= 0)
             m_choices->setCurrentIndex(index);
     }
 
@@ -271,6 +273,8 @@ public:
         m_box->setChecked(description.boolean("default").value_or(false));
         auto* title = new Label(PlainText::wrapping(*description.label));
         title->setWordWrap(true);
+        // In the middle of the first line.
+        m_box->setFixedHeight(std::max(16, title->fontMetrics().height()));
         auto* row = new QWidget;
         auto* layout = new QHBoxLayout(row);
         layout->setContentsMargins(0, 0, 0, 0);
@@ -308,6 +312,7 @@ public:
         addCaption(*description.label);
         m_text->setFont(Appearance::font());
         m_text->setFixedHeight(80);
+        m_text->document()->setDocumentMargin(6);
         m_text->setTabChangesFocus(true);
         m_text->setPlainText(description.text("default").value_or(QString()));
         setPlaceholder(description.text("placeholder").value_or(QString()));
@@ -489,7 +494,8 @@ public:
         addCaption(*description.label);
         leaveWheelToForm(m_date);
         m_date->setDisplayFormat(format);
-        const auto date = QDate::fromString(description.text("default").value_or(QString()), format);
+        const auto date
+            = QDate::fromString(description.text("default").value_or(QString()), format);
         if (date.isValid())
             m_date->setDate(date);
         addRow(m_date, m_date);
@@ -508,7 +514,8 @@ public:
     explicit DropzoneField(const FormFieldDescription& description)
         : FormField(description)
         , m_zone(new DropZoneView({
-              .placeholder = description.text("placeholder").value_or(localized("将文件拖到此处，或点击选择")),
+              .placeholder
+              = description.text("placeholder").value_or(localized("将文件拖到此处，或点击选择")),
               .allowedTypes = description.textList("allowedTypes").value_or(QStringList()),
               .allowMultiple = description.boolean("multiple").value_or(false),
               .height = int(std::clamp(description.number("height").value_or(80), 0.0, 4000.0)),

@@ -12,14 +12,18 @@ LoadingIndicatorView::LoadingIndicatorView(QWidget* parent)
     , m_spinner(new SpinningProgressView({ 16, 16 }))
 {
     m_spinner->setFixedSize(16, 16);
-    Appearance::shared().schemes().subscribe([this](ColorScheme scheme) {
-        m_spinner->setColor(SystemColor(SystemColor::SecondaryLabel).color(scheme));
-    }).disposedBy(m_disposeBag);
+    Appearance::shared()
+        .schemes()
+        .subscribe([this](ColorScheme scheme) {
+            m_spinner->setColor(SystemColor(SystemColor::SecondaryLabel).color(scheme));
+        })
+        .disposedBy(m_disposeBag);
     auto* layout = new QHBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(6);
     layout->addWidget(m_spinner);
-    layout->addWidget(new Label(localized("加载中..."), 12, QFont::Normal, SystemColor::SecondaryLabel));
+    layout->addWidget(
+        new Label(localized("加载中..."), 12, QFont::Normal, SystemColor::SecondaryLabel));
     layout->addStretch();
     m_spinner->startAnimation();
 }

@@ -12,15 +12,18 @@ public:
     using CancelHandler = std::function<void(bool isCancelled)>;
 
     virtual bool showRemoteProgress(const QString& progressId, const QString& title,
-        const QString& message, bool indeterminate, bool cancellable) = 0;
+        const QString& message, bool indeterminate, bool cancellable)
+        = 0;
     virtual void updateRemoteProgress(
-        const QString& progressId, double value, const std::optional<QString>& message) = 0;
+        const QString& progressId, double value, const std::optional<QString>& message)
+        = 0;
     virtual void updateRemoteProgressMessage(const QString& progressId, const QString& message) = 0;
     virtual void closeRemoteProgress(const QString& progressId) = 0;
     /// True also when no panel has this id.
     virtual bool isRemoteProgressCancelled(const QString& progressId) = 0;
     /// Called once on the main thread: with true after a cancel, with false after a close.
-    virtual void setRemoteProgressCancelHandler(const QString& progressId, CancelHandler handler) = 0;
+    virtual void setRemoteProgressCancelHandler(const QString& progressId, CancelHandler handler)
+        = 0;
 
     static RemoteProgressPanels& real();
 };

@@ -29,7 +29,8 @@ void translateQt()
     if (Bundle::preferredLanguage() != QStringLiteral("zh"))
         return;
     static auto* texts = new QTranslator;
-    if (texts->load(QStringLiteral("qtbase_zh_CN"), QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+    if (texts->load(
+            QStringLiteral("qtbase_zh_CN"), QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
         QCoreApplication::installTranslator(texts);
 }
 
@@ -44,9 +45,11 @@ Appearance& Appearance::shared()
 void Appearance::install()
 {
     const auto isDark = [](const QPalette& palette) {
-        return palette.color(QPalette::Window).lightness() < palette.color(QPalette::WindowText).lightness();
+        return palette.color(QPalette::Window).lightness()
+            < palette.color(QPalette::WindowText).lightness();
     };
-    const auto initialScheme = isDark(QApplication::palette()) ? ColorScheme::Dark : ColorScheme::Light;
+    const auto initialScheme
+        = isDark(QApplication::palette()) ? ColorScheme::Dark : ColorScheme::Light;
 
     translateQt();
     QApplication::setFont(font());

@@ -89,6 +89,22 @@ void ApplicationStyle::drawToolButton(
     QProxyStyle::drawControl(CE_ToolButtonLabel, &label, &painter, widget);
 }
 
+namespace {
+
+/// Within the mark, which may fill its widget.
+void drawMarkFocus(const QStyleOption& option, QPainter& painter, const QRectF& mark, qreal radius)
+{
+    if (!showsFocus(option))
+        return;
+    if (option.state & (QStyle::State_On | QStyle::State_NoChange))
+        box(painter, mark.adjusted(1.5, 1.5, -1.5, -1.5), Qt::NoBrush, QPen(Qt::white, 1),
+            radius - 1.5);
+    else
+        box(painter, mark, Qt::NoBrush, QPen(option.palette.highlight(), 2), radius);
+}
+
+}
+
 void ApplicationStyle::drawCheckBox(const QStyleOption& option, QPainter& painter) const
 {
     QRectF rect(0, 0, 16, 16);
@@ -111,9 +127,7 @@ void ApplicationStyle::drawCheckBox(const QStyleOption& option, QPainter& painte
         else
             tick(painter, rect.center(), Qt::white);
     }
-    if (showsFocus(option))
-        box(painter, rect.adjusted(-2, -2, 2, 2), Qt::NoBrush,
-            QPen(option.palette.highlight(), 1.5), 6);
+    drawMarkFocus(option, painter, rect, 4);
 }
 
 void ApplicationStyle::drawRadioButton(const QStyleOption& option, QPainter& painter) const
@@ -130,9 +144,7 @@ void ApplicationStyle::drawRadioButton(const QStyleOption& option, QPainter& pai
         if (isHovered(option))
             box(painter, rect, tint(option, 0.05), Qt::NoPen, 8);
     }
-    if (showsFocus(option))
-        box(painter, rect.adjusted(-2, -2, 2, 2), Qt::NoBrush,
-            QPen(option.palette.highlight(), 1.5), 10);
+    drawMarkFocus(option, painter, rect, 8);
 }
 
 void ApplicationStyle::drawArrow(

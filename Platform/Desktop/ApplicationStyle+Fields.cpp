@@ -1,6 +1,7 @@
 #include "Platform/Desktop/ApplicationStyle.h"
 #include "Platform/Desktop/ControlShapes.h"
 
+#include <QAbstractScrollArea>
 #include <QGroupBox>
 #include <QPlainTextEdit>
 #include <QTextEdit>
@@ -19,6 +20,10 @@ void ApplicationStyle::drawFrame(
 {
     const auto isText
         = qobject_cast<const QTextEdit*>(widget) || qobject_cast<const QPlainTextEdit*>(widget);
+    // A text view that leaves its ground to its frame looks like all other fields.
+    const auto* area = qobject_cast<const QAbstractScrollArea*>(widget);
+    if (isText && !area->viewport()->autoFillBackground() && area->frameShape() != QFrame::NoFrame)
+        return drawField(option, painter);
     const auto hasFocus = isText && option.state & State_HasFocus;
     painter.save();
     painter.setPen(hasFocus ? option.palette.color(QPalette::Highlight) : outline(option));
@@ -161,12 +166,17 @@ QRect ApplicationStyle::scrollBarRect(const QStyleOptionComplex& option, SubCont
 }
 
 void ApplicationStyle::drawScrollBar(
-    const QStyleOptionComplex& option, QPainter& painter, const QWidget*) const
+    const QStyleOptionComplex& option, QPainter& painter, const QWidget* widget) const
 {
     const auto* bar = qstyleoption_cast<const QStyleOptionSlider*>(&option);
     if (!bar)
         return;
-    painter.fillRect(option.rect, option.palette.base());
+    // It continues the ground of the view that it scrolls.
+    const auto* container = widget ? widget->parentWidget() : nullptr;
+    const auto* view
+        = container ? qobject_cast<const QAbstractScrollArea*>(container->parentWidget()) : nullptr;
+    painter.fillRect(option.rect,
+        option.palette.brush(view ? view->viewport()->backgroundRole() : QPalette::Base));
     if (bar->minimum == bar->maximum)
         return;
     const auto isGrabbed = bar->activeSubControls & SC_ScrollBarSlider

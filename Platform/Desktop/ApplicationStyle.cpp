@@ -48,8 +48,10 @@ void ApplicationStyle::drawPrimitive(PrimitiveElement element, const QStyleOptio
     case PE_Frame: return drawFrame(*option, *painter, widget);
     case PE_FrameTabBarBase: return;
     case PE_FrameFocusRect:
-        // Selected rows show where the keys go by their colour.
-        if (widget && widget->inherits("QAbstractItemView"))
+        // Selected rows show where the keys go by their colour, check boxes by their mark.
+        if (widget
+            && (widget->inherits("QAbstractItemView") || widget->inherits("QCheckBox")
+                || widget->inherits("QRadioButton")))
             return;
         break;
     default: break;
@@ -100,7 +102,8 @@ QRect ApplicationStyle::subControlRect(ComplexControl control, const QStyleOptio
     const auto rect = QProxyStyle::subControlRect(control, option, part, widget);
     const auto isText = (control == CC_ComboBox && part == SC_ComboBoxEditField)
         || (control == CC_SpinBox && part == SC_SpinBoxEditField);
-    return isText ? rect.adjusted(textInset, 0, 0, 0) : rect;
+    // The text in them keeps 2 more to itself.
+    return isText ? rect.adjusted(textInset - 2, 0, 0, 0) : rect;
 }
 
 QRect ApplicationStyle::subElementRect(

@@ -12,7 +12,8 @@ namespace {
 
 class WindowPresenter : public ColorPanelPresenter {
 public:
-    void present(const ColorPanel& panel, QWidget* owner, ColorPanel::Completion completion) override
+    void present(
+        const ColorPanel& panel, QWidget* owner, ColorPanel::Completion completion) override
     {
         auto* dialog = new QColorDialog(panel.color.value_or(m_lastColor), owner);
         dialog->setAttribute(Qt::WA_DeleteOnClose);

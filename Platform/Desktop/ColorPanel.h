@@ -30,6 +30,7 @@ struct ColorPanel {
 class ColorPanelPresenter : public Service<ColorPanelPresenter> {
 public:
     /// Calls back on the main thread, exactly once unless the owner goes before.
-    virtual void present(const ColorPanel& panel, QWidget* owner, ColorPanel::Completion completion) = 0;
+    virtual void present(const ColorPanel& panel, QWidget* owner, ColorPanel::Completion completion)
+        = 0;
     static ColorPanelPresenter& real();
 };

@@ -2,8 +2,8 @@
 
 #include <cstdlib>
 #include <memory>
-#include <QCoreApplication>
 #include <QApplication>
+#include <QCoreApplication>
 #include <QDialog>
 #include <QWindow>
 #include <xcb/xcb.h>

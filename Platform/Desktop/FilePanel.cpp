@@ -8,10 +8,13 @@
 #include <QAbstractItemView>
 #include <QDir>
 #include <QFileDialog>
+#include <QHeaderView>
 #include <QLabel>
 #include <QLayout>
 #include <QMessageBox>
 #include <QMimeDatabase>
+#include <QSplitter>
+#include <QTreeView>
 
 namespace {
 
@@ -43,6 +46,7 @@ public:
             setWindowTitle(PlainText::windowTitle(panel.title));
         if (!panel.message.isEmpty())
             layout()->setMenuBar(makeMessage(panel.message));
+        makeRoom();
         setDirectory(panel.directory.isEmpty() ? QDir::homePath() : panel.directory);
 
         if (panel.kind != FilePanel::Kind::ChooseFolder)
@@ -70,17 +74,36 @@ protected:
         if (acceptMode() == AcceptOpen && !m_patterns.isEmpty()) {
             for (const auto& path : selectedFiles()) {
                 const QFileInfo file(path);
-                if (file.isFile() && !QDir::match(m_patterns, file.fileName())) {
-                    QMessageBox::warning(this, windowTitle(),
-                        PlainText::wrapping(localized("不能选择这种类型的文件。")));
-                    return;
-                }
+                if (file.isFile() && !QDir::match(m_patterns, file.fileName()))
+                    return refuseType();
             }
         }
         QFileDialog::accept();
     }
 
 private:
+    /// For whole names, places and dates.
+    void makeRoom()
+    {
+        resize(760, 480);
+        if (auto* splitter = findChild<QSplitter*>())
+            splitter->setSizes({ 150, 590 });
+        auto* columns = findChild<QTreeView*>(QStringLiteral("treeView"))->header();
+        enum { Name, Size, Type, Date };
+        columns->hideSection(Type);
+        columns->resizeSection(Name, 310);
+        columns->resizeSection(Size, 90);
+        columns->setStretchLastSection(true);
+    }
+
+    void refuseType()
+    {
+        auto* message = new QMessageBox(QMessageBox::Warning, windowTitle(),
+            localized("不能选择这种类型的文件。"), QMessageBox::Ok, this);
+        message->setAttribute(Qt::WA_DeleteOnClose);
+        message->open();
+    }
+
     static FileMode fileMode(const FilePanel& panel)
     {
         switch (panel.kind) {

@@ -39,6 +39,7 @@ struct FilePanel {
 class FilePanelPresenter : public Service<FilePanelPresenter> {
 public:
     /// Calls back on the main thread, exactly once unless the owner goes before.
-    virtual void present(const FilePanel& panel, QWidget* owner, FilePanel::Completion completion) = 0;
+    virtual void present(const FilePanel& panel, QWidget* owner, FilePanel::Completion completion)
+        = 0;
     static FilePanelPresenter& real();
 };

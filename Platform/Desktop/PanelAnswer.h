@@ -9,7 +9,8 @@
 /// Shows a panel and waits for what it answers. On the main thread the active window is blocked
 /// and all else goes on; another thread waits and no window is blocked.
 template <class Panel, class Answered>
-Answered waitForPanel(const Panel& panel, void (Panel::*show)(QWidget*, typename Panel::Completion) const)
+Answered waitForPanel(
+    const Panel& panel, void (Panel::*show)(QWidget*, typename Panel::Completion) const)
 {
     if (!MainQueue::isCurrent()) {
         const Answer<Answered> answer;

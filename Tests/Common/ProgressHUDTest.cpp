@@ -43,18 +43,24 @@ private Q_SLOTS:
 
         const QSize spinner(60, 60);
         const QSize text(100, 17);
-        QTest::newRow("text alone") << ProgressHUD::Contents { .label = { 40, 17 } }
-                                    << QRect(155, 121, 90, 57) << QRect(45, 20, 0, 0) << QRect(20, 20, 50, 17);
+        QTest::newRow("text alone")
+            << ProgressHUD::Contents { .label = { 40, 17 } } << QRect(155, 121, 90, 57)
+            << QRect(45, 20, 0, 0) << QRect(20, 20, 50, 17);
         QTest::newRow("spinner and text")
             << ProgressHUD::Contents { .indicator = spinner, .label = text }
             << QRect(125, 89, 150, 121) << QRect(45, 20, 60, 60) << QRect(20, 84, 110, 17);
-        QTest::newRow("square") << ProgressHUD::Contents { .indicator = spinner, .label = text, .isSquare = true }
-                                << QRect(125, 75, 150, 150) << QRect(45, 49, 60, 60) << QRect(20, 113, 110, 17);
+        QTest::newRow("square") << ProgressHUD::Contents { .indicator = spinner,
+            .label = text,
+            .isSquare = true } << QRect(125, 75, 150, 150)
+                                << QRect(45, 49, 60, 60) << QRect(20, 113, 110, 17);
         QTest::newRow("least size")
-            << ProgressHUD::Contents { .indicator = spinner, .label = text, .minSize = { 200, 100 } }
+            << ProgressHUD::Contents { .indicator = spinner,
+                   .label = text,
+                   .minSize = { 200, 100 } }
             << QRect(100, 89, 200, 121) << QRect(45, 20, 60, 60) << QRect(20, 84, 110, 17);
-        QTest::newRow("moved down") << ProgressHUD::Contents { .label = { 40, 17 }, .offset = { 5, 10 } }
-                                    << QRect(160, 131, 90, 57) << QRect(45, 20, 0, 0) << QRect(20, 20, 50, 17);
+        QTest::newRow("moved down")
+            << ProgressHUD::Contents { .label = { 40, 17 }, .offset = { 5, 10 } }
+            << QRect(160, 131, 90, 57) << QRect(45, 20, 0, 0) << QRect(20, 20, 50, 17);
         QTest::newRow("nothing") << ProgressHUD::Contents {} << QRect(180, 130, 40, 40)
                                  << QRect(20, 20, 0, 0) << QRect(20, 20, 0, 0);
     }
@@ -121,10 +127,13 @@ private Q_SLOTS:
 
         std::atomic<bool> mayEnd = false;
         auto isCompleted = false;
-        overlay.runTaskWhileShown(false, [&] {
-            while (!mayEnd)
-                std::this_thread::sleep_for(1ms);
-        }, [&] { isCompleted = true; });
+        overlay.runTaskWhileShown(
+            false,
+            [&] {
+                while (!mayEnd)
+                    std::this_thread::sleep_for(1ms);
+            },
+            [&] { isCompleted = true; });
         QTRY_VERIFY_WITH_TIMEOUT(overlay.isVisible(), patience);
         QVERIFY(!isCompleted);
         mayEnd = true;

@@ -4,9 +4,13 @@
 #include "Core/UI/FormDialogController.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Json.h"
+#include "Platform/Desktop/ColorPanel.h"
+#include "Platform/Desktop/FilePanel.h"
 #include "Tests/Gallery/WindowPictures.h"
 
-#include <QDialog>
+#include <QApplication>
+#include <QColorDialog>
+#include <QFileDialog>
 #include <QLabel>
 
 namespace {
@@ -54,7 +58,8 @@ const char* englishFields = R"([
 void saveFormPictures(const QString& prefix)
 {
     const auto isChinese = Bundle::preferredLanguage() == QLatin1String("zh");
-    const auto fields = Json::parse(QByteArray(isChinese ? chineseFields : englishFields)).list().value();
+    const auto fields
+        = Json::parse(QByteArray(isChinese ? chineseFields : englishFields)).list().value();
     const auto title = isChinese ? "重命名" : "Rename";
 
     // At once what a user would scroll through.
@@ -72,7 +77,8 @@ void saveFormPictures(const QString& prefix)
     whole->setFieldValue("token", "secret");
     whole->setFieldValue("first", 12.5);
     whole->setFieldOptions("style",
-        { isChinese ? QString("一个很长的选项，").repeated(8) : QString("A very long option, ").repeated(8) });
+        { isChinese ? QString("一个很长的选项，").repeated(8)
+                    : QString("A very long option, ").repeated(8) });
     whole->setFieldValue("keep", true);
     whole->setFieldValue("note", isChinese ? "第一行\n第二行" : "First line\nSecond line");
     whole->setFieldValue("password", "secret");
@@ -85,6 +91,28 @@ void saveFormPictures(const QString& prefix)
     small->showNonBlocking();
     savePicture(small->panel(), prefix + "form-small.png");
     small->close();
+}
+
+void savePanelPictures(const QString& prefix)
+{
+    FilePanel {
+        .kind = FilePanel::Kind::SaveFile,
+        .message = "Message & <b>more</b>",
+        .directory = Bundle::main().path(),
+        .allowedTypes = { "jpg" },
+        .nameFieldValue = "photo",
+    }
+        .choose(nullptr, [](const QStringList&) {});
+    ColorPanel { .color = "#2f6fde" }.pick(nullptr, [](const QColor&) {});
+    for (auto* window : QApplication::topLevelWidgets()) {
+        if (auto* panel = qobject_cast<QFileDialog*>(window))
+            savePicture(*panel, prefix + "file-panel.png");
+        else if (auto* panel = qobject_cast<QColorDialog*>(window))
+            savePicture(*panel, prefix + "color-panel.png");
+        else
+            continue;
+        window->close();
+    }
 }
 
 void saveOverlayPictures(const QString& prefix)
@@ -100,8 +128,9 @@ void saveOverlayPictures(const QString& prefix)
     savePicture(host, prefix + "overlay-0.png");
     overlay->dimBackground = true;
     overlay->setDetailsLabelText("62%");
-    for (const auto mode : { ProgressHUDMode::Determinate, ProgressHUDMode::DeterminateHorizontalBar,
-             ProgressHUDMode::AnnularDeterminate, ProgressHUDMode::Text }) {
+    for (const auto mode :
+        { ProgressHUDMode::Determinate, ProgressHUDMode::DeterminateHorizontalBar,
+            ProgressHUDMode::AnnularDeterminate, ProgressHUDMode::Text }) {
         overlay->setMode(mode);
         overlay->setProgress(0.62);
         savePicture(host, prefix + "overlay-" + QString::number(int(mode)) + ".png");

@@ -58,8 +58,8 @@ void saveWindowPictures(const QString& prefix)
         savePicture(preferences.window(), name + "preferences.png");
         preferences.showAboutPane();
         savePicture(preferences.window(), name + "preferences-about.png");
-        update.showUpdate({ .update = { .version = "2.2.0" },
-                              .notes = localized("新文件菜单打开得更快。") },
+        update.showUpdate(
+            { .update = { .version = "2.2.0" }, .notes = localized("新文件菜单打开得更快。") },
             "2.1.2");
         update.show();
         savePicture(update, name + "update.png");
@@ -68,10 +68,12 @@ void saveWindowPictures(const QString& prefix)
         update.hide();
         saveDialogPictures(name);
         saveFormPictures(name);
+        savePanelPictures(name);
         saveOverlayPictures(name);
         for (auto* menu : menus) {
             menu->menu()->popup({ 40, 40 });
-            savePicture(*menu->menu(), name + "menu-" + QString::number(menus.indexOf(menu)) + ".png");
+            savePicture(
+                *menu->menu(), name + "menu-" + QString::number(menus.indexOf(menu)) + ".png");
             menu->menu()->hide();
         }
         for (auto* window : QApplication::topLevelWidgets()) {

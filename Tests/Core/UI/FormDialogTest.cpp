@@ -3,6 +3,7 @@
 #include "Core/UI/DropZoneView.h"
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/MainQueue.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/ScriptedPanels.h"
@@ -16,9 +17,11 @@
 #include <QMimeData>
 #include <QPushButton>
 #include <QScrollArea>
+#include <QScrollBar>
 #include <QSlider>
 #include <QTest>
 #include <QTextEdit>
+#include <QtTest/qtestspontaneevent.h>
 #include <thread>
 
 namespace {
@@ -125,9 +128,10 @@ private Q_SLOTS:
                 QTest::mouseClick(button(form, "浏览..."), Qt::LeftButton);
             });
         };
-        const auto row = [](const char* name, const char* field, const char* initial, const Act& act,
-                             const char* changed) {
-            QTest::newRow(name) << QByteArray(field) << QByteArray(initial) << act << QByteArray(changed);
+        const auto row = [](const char* name, const char* field, const char* initial,
+                             const Act& act, const char* changed) {
+            QTest::newRow(name) << QByteArray(field) << QByteArray(initial) << act
+                                << QByteArray(changed);
         };
 
         row("text", R"("type": "text", "default": "a & <b>")", R"("a & <b>")", type("x"), R"("x")");
@@ -135,59 +139,90 @@ private Q_SLOTS:
         row("password", R"("type": "password", "default": "s")", R"("s")", type("x"), R"("x")");
         row("number keeps its value", R"("type": "number", "default": 1234567.125)", "1234567.125",
             type("0.5"), "0.5");
-        row("whole number is a real one", R"("type": "number", "default": 3)", "3.0", type("x"), "");
+        row("whole number is a real one", R"("type": "number", "default": 3)", "3.0", type("x"),
+            "");
         row("select", R"("type": "select", "options": ["a", "b"], "default": "b")", R"("b")",
             press(Qt::Key_Up), R"("a")");
         row("select without options", R"("type": "select")", R"("")", press(Qt::Key_Down), R"("")");
-        row("checkbox", R"("type": "checkbox", "default": true)", "true", press(Qt::Key_Space), "false");
-        row("click beside the box", R"("type": "checkbox")", "false", [](const Form& form) {
-            auto* row = control(form)->parentWidget();
-            QTest::mouseClick(row, Qt::LeftButton, {}, { 60, row->height() / 2 });
-        }, "true");
-        row("textarea", R"("type": "textarea", "default": "a\nb")", R"("a\nb")", type("x"), R"("x")");
-        row("untouched slider", R"("type": "slider", "min": 0, "max": 1, "default": 0.3333)",
-            "0.3333", [](const Form&) { }, "0.3333");
+        row("checkbox", R"("type": "checkbox", "default": true)", "true", press(Qt::Key_Space),
+            "false");
+        row(
+            "click beside the box", R"("type": "checkbox")", "false",
+            [](const Form& form) {
+                auto* row = control(form)->parentWidget();
+                QTest::mouseClick(row, Qt::LeftButton, {}, { 60, row->height() / 2 });
+            },
+            "true");
+        row("textarea", R"("type": "textarea", "default": "a\nb")", R"("a\nb")", type("x"),
+            R"("x")");
+        row(
+            "untouched slider", R"("type": "slider", "min": 0, "max": 1, "default": 0.3333)",
+            "0.3333", [](const Form&) {}, "0.3333");
         row("slider", R"("type": "slider", "min": 10)", "10.0", press(Qt::Key_End), "100.0");
         row("most below least", R"("type": "slider", "min": 10, "max": 5)", "10.0",
             press(Qt::Key_End), "10.0");
-        row("stepper counts from its own value", R"("type": "stepper", "default": 5)", "5.0",
+        row(
+            "stepper counts from its own value", R"("type": "stepper", "default": 5)", "5.0",
             [](const Form& form) {
                 replaceText(control<QLineEdit>(form), "50");
                 QTest::keyClick(control<QLineEdit>(form)->nextInFocusChain(), Qt::Key_Up);
-            }, "6.0");
-        row("step of nothing", R"("type": "stepper", "step": 0, "max": 1)", "0.0", [](const Form& form) {
-            auto* arrows = control<QLineEdit>(form)->nextInFocusChain();
-            for (int press = 0; press < 3; ++press)
-                QTest::keyClick(arrows, Qt::Key_Up);
-        }, "1.0");
+            },
+            "6.0");
+        row(
+            "step of nothing", R"("type": "stepper", "step": 0, "max": 1)", "0.0",
+            [](const Form& form) {
+                auto* arrows = control<QLineEdit>(form)->nextInFocusChain();
+                for (int press = 0; press < 3; ++press)
+                    QTest::keyClick(arrows, Qt::Key_Up);
+            },
+            "1.0");
         row("file", R"("type": "file")", R"("")", choose("/a/b.txt"), R"("/a/b.txt")");
         row("folder", R"("type": "folder", "default": "/x")", R"("/x")", choose("/a"), R"("/a")");
         // No raw text here: moc takes its "#" for a directive.
-        row("color", "\"type\": \"color\", \"default\": \"#0a1B2c\"", "\"#0A1B2C\"", [](const Form& form) {
-            const ScriptedColorPanels panels("#ff0080");
-            QTest::keyClick(control(form), Qt::Key_Space);
-        }, "\"#FF0080\"");
-        row("unreadable color", R"("type": "color", "default": "red")", "\"#000000\"",
-            [](const Form&) { }, "\"#000000\"");
-        row("date", R"("type": "date", "default": "2024-02-28")", R"("2024-02-28")",
+        row(
+            "color", "\"type\": \"color\", \"default\": \"#0a1B2c\"", "\"#0A1B2C\"",
+            [](const Form& form) {
+                const ScriptedColorPanels panels("#ff0080");
+                QTest::keyClick(control(form), Qt::Key_Space);
+            },
+            "\"#FF0080\"");
+        row(
+            "unreadable color", R"("type": "color", "default": "red")", "\"#000000\"",
+            [](const Form&) {}, "\"#000000\"");
+        row(
+            "date", R"("type": "date", "default": "2024-02-28")", R"("2024-02-28")",
             [](const Form& form) {
                 control<QDateEdit>(form)->setSelectedSection(QDateTimeEdit::DaySection);
                 QTest::keyClick(control(form), Qt::Key_Up);
-            }, R"("2024-02-29")");
-        row("dropzone takes the first that fits", R"("type": "dropzone", "allowedTypes": ["PNG", "jpg"])",
-            "[]", [](const Form& form) {
+            },
+            R"("2024-02-29")");
+        row(
+            "dropzone takes the first that fits",
+            R"("type": "dropzone", "allowedTypes": ["PNG", "jpg"])", "[]",
+            [](const Form& form) {
                 drop(control(form), { "/c.gif", "/none", "/B.JPG", "/a.png" });
-            }, R"(["/B.JPG"])");
-        row("dropzone collects", R"("type": "dropzone", "multiple": true, "default": "/a")",
-            R"(["/a"])", [](const Form& form) { drop(control(form), { "/b", "/a" }); },
+            },
+            R"(["/B.JPG"])");
+        row(
+            "dropzone collects", R"("type": "dropzone", "multiple": true, "default": "/a")",
+            R"(["/a"])",
+            [](const Form& form) {
+                drop(control(form), { "/b", "/a" });
+            },
             R"(["/a","/b","/a"])");
-        row("dropzone refuses", R"("type": "dropzone", "allowedTypes": ["png"], "default": ["/a.png"])",
-            R"(["/a.png"])", [](const Form& form) { drop(control(form), { "/b.txt" }); }, R"(["/a.png"])");
-        row("dropzone is clicked", R"("type": "dropzone")", "[]", [](const Form& form) {
-            ScriptedFilePanels panels;
-            panels.chooseNext({ "/a" });
-            QTest::mouseClick(control(form), Qt::LeftButton);
-        }, R"(["/a"])");
+        row(
+            "dropzone refuses",
+            R"("type": "dropzone", "allowedTypes": ["png"], "default": ["/a.png"])",
+            R"(["/a.png"])", [](const Form& form) { drop(control(form), { "/b.txt" }); },
+            R"(["/a.png"])");
+        row(
+            "dropzone is clicked", R"("type": "dropzone")", "[]",
+            [](const Form& form) {
+                ScriptedFilePanels panels;
+                panels.chooseNext({ "/a" });
+                QTest::mouseClick(control(form), Qt::LeftButton);
+            },
+            R"(["/a"])");
     }
 
     void fieldsHoldValues()
@@ -201,7 +236,8 @@ private Q_SLOTS:
         QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
 
         const auto expected = [](const QByteArray& json) {
-            return json.isEmpty() ? Value::Dictionary() : Value::Dictionary { { "id", Json::parse(json) } };
+            return json.isEmpty() ? Value::Dictionary()
+                                  : Value::Dictionary { { "id", Json::parse(json) } };
         };
         QCOMPARE(form->collectValues(), expected(initial));
         act(form);
@@ -217,13 +253,15 @@ private Q_SLOTS:
             return Act([title](const Form& form) { button(form, title)->click(); });
         };
         const auto press = [](Qt::Key key) {
-            return Act([key](const Form& form) { QTest::keyClick(form->panel().focusWidget(), key); });
+            return Act(
+                [key](const Form& form) { QTest::keyClick(form->panel().focusWidget(), key); });
         };
         QTest::newRow("OK") << click("确定") << "submit x";
         QTest::newRow("Return") << press(Qt::Key_Return) << "submit x";
         QTest::newRow("Cancel") << click("取消") << "cancel";
         QTest::newRow("Escape") << press(Qt::Key_Escape) << "cancel";
-        QTest::newRow("title bar") << Act([](const Form& form) { form->panel().close(); }) << "cancel";
+        QTest::newRow("title bar")
+            << Act([](const Form& form) { form->panel().close(); }) << "cancel";
         QTest::newRow("program") << Act([](const Form& form) { form->close(); }) << "cancel";
     }
 
@@ -233,7 +271,8 @@ private Q_SLOTS:
         QFETCH(QString, event);
         QWidget parent;
         parent.show();
-        const auto form = makeForm(R"([{"type": "text", "id": "a", "label": "Field", "default": "x"}])");
+        const auto form
+            = makeForm(R"([{"type": "text", "id": "a", "label": "Field", "default": "x"}])");
         QStringList events;
         const auto onLoad = [&](FormDialogController& loaded) {
             events << "load";
@@ -247,7 +286,10 @@ private Q_SLOTS:
 
         // A form that had been confirmed before doesn't hand out its old values.
         for (const auto isSheet : { false, true }) {
-            for (const auto& [act, expected] : { std::pair(Act([](const Form& f) { button(f, "确定")->click(); }), QString("submit x")), std::pair(end, event) }) {
+            for (const auto& [act, expected] :
+                { std::pair(
+                      Act([](const Form& f) { button(f, "确定")->click(); }), QString("submit x")),
+                    std::pair(end, event) }) {
                 events.clear();
                 if (isSheet)
                     form->beginSheet(parent, onLoad, onSubmit, onCancel);
@@ -255,13 +297,17 @@ private Q_SLOTS:
                     form->showNonBlocking(onLoad, onSubmit, onCancel);
                 QVERIFY(events.isEmpty());
                 QTRY_COMPARE_WITH_TIMEOUT(events, QStringList { "load" }, patience);
+                QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
                 act(form);
                 QVERIFY(!form->panel().isVisible());
                 QCOMPARE(events, QStringList({ "load", expected }));
             }
         }
 
-        QMetaObject::invokeMethod(&form->panel(), [&] { end(form); }, Qt::QueuedConnection);
+        MainQueue::post([&] {
+            QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
+            end(form);
+        });
         QCOMPARE(form->runModal().has_value(), event != "cancel");
     }
 
@@ -286,15 +332,17 @@ private Q_SLOTS:
             visited << (pushButton ? pushButton->text() : widget->accessibleName());
             if (scrollView->isAncestorOf(widget)) {
                 const QRect place(widget->mapTo(scrollView->viewport(), QPoint()), widget->size());
-                QVERIFY2(scrollView->viewport()->rect().contains(place), qPrintable(visited.last()));
+                QVERIFY2(
+                    scrollView->viewport()->rect().contains(place), qPrintable(visited.last()));
             }
             QTest::keyClick(widget, Qt::Key_Tab);
         } while (form->panel().focusWidget()->accessibleName() != "text" && visited.size() < 40);
         const auto browse = localized("浏览...");
         QCOMPARE(visited.join(' '),
             QStringList({ "text", "secure", "number", "select", "checkbox", "textarea", "password",
-                "slider", "stepper", "stepper", "file", browse, "folder", browse, "color", "date",
-                "dropzone", localized("取消"), localized("确定") }).join(' '));
+                            "slider", "stepper", "stepper", "file", browse, "folder", browse,
+                            "color", "date", "dropzone", localized("取消"), localized("确定") })
+                .join(' '));
     }
 
     void wheelScrollsTheForm()
@@ -307,9 +355,12 @@ private Q_SLOTS:
             auto* widget = control(form, name);
             QWheelEvent wheel(QPointF(5, 5), widget->mapToGlobal(QPointF(5, 5)), {}, { 0, -120 },
                 Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
-            QApplication::sendEvent(widget, &wheel);
+            // Only then it goes on to what lies around the control.
+            QSpontaneKeyEvent::setSpontaneous(&wheel);
+            qApp->notify(widget, &wheel);
         }
         QCOMPARE(form->collectValues(), before);
+        QVERIFY(form->panel().findChild<QScrollArea*>()->verticalScrollBar()->value() > 0);
     }
 
     void openFormChanges()
@@ -368,7 +419,8 @@ private Q_SLOTS:
     {
         const QString text = QString("R&D <b>").repeated(60);
         const auto form = std::make_shared<FormDialogController>("[*]",
-            Value::List { Value::dictionary({ { "type", "checkbox" }, { "id", "a" }, { "label", text } }),
+            Value::List {
+                Value::dictionary({ { "type", "checkbox" }, { "id", "a" }, { "label", text } }),
                 Value::dictionary({ { "type", "select" }, { "id", "b" }, { "label", "b" },
                     { "options", QStringList { text } } }) },
             300);

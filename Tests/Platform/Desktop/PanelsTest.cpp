@@ -1,0 +1,122 @@
+#include "Platform/Base/Queues.h"
+#include "Platform/Desktop/ColorPanel.h"
+#include "Platform/Desktop/FilePanel.h"
+
+#include <QAbstractItemView>
+#include <QColorDialog>
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QTemporaryDir>
+#include <QTest>
+
+namespace {
+
+constexpr int patience = 30'000;
+
+template <class Window> Window* openWindow()
+{
+    for (auto* widget : QApplication::topLevelWidgets()) {
+        if (auto* window = qobject_cast<Window*>(widget); window && window->isVisible())
+            return window;
+    }
+    return nullptr;
+}
+
+}
+
+/// File and colour panels as the user works with them, while another thread waits.
+class PanelsTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void initTestCase()
+    {
+        for (const auto* name : { "photo.jpeg", "notes.txt" })
+            QVERIFY(QFile(m_folder.filePath(name)).open(QIODevice::WriteOnly));
+        for (const auto* name : { "a", "b" })
+            QVERIFY(QDir(m_folder.path()).mkdir(name));
+    }
+
+    void filesAreTyped_data()
+    {
+        QTest::addColumn<FilePanel::Kind>("kind");
+        QTest::addColumn<QString>("typed");
+        QTest::addColumn<QStringList>("chosen");
+        QTest::addColumn<bool>("isRefused");
+
+        QTest::newRow("the whole type is allowed")
+            << FilePanel::Kind::OpenFile << "photo.jpeg" << QStringList { "photo.jpeg" } << false;
+        QTest::newRow("a name that the list hides")
+            << FilePanel::Kind::OpenFile << "notes.txt" << QStringList() << true;
+        QTest::newRow("a new file gets its ending")
+            << FilePanel::Kind::SaveFile << "new" << QStringList { "new.jpg" } << false;
+        QTest::newRow("cancelled") << FilePanel::Kind::SaveFile << "" << QStringList() << false;
+    }
+
+    void filesAreTyped()
+    {
+        QFETCH(FilePanel::Kind, kind);
+        QFETCH(QString, typed);
+        QFETCH(bool, isRefused);
+
+        const Answer<QStringList> answer;
+        GlobalQueue::post([=, folder = m_folder.path()] {
+            answer.give(FilePanel { .kind = kind, .directory = folder, .allowedTypes = { "jpg" } }
+                            .choose());
+        });
+        QTRY_VERIFY_WITH_TIMEOUT(openWindow<QFileDialog>(), patience);
+        auto* panel = openWindow<QFileDialog>();
+        auto* name = panel->findChild<QLineEdit*>();
+        name->setText(typed);
+        QTest::keyClick(name, typed.isEmpty() ? Qt::Key_Escape : Qt::Key_Return);
+        QCOMPARE(openWindow<QMessageBox>() != nullptr, isRefused);
+        if (isRefused) {
+            QVERIFY(panel->isVisible());
+            openWindow<QMessageBox>()->close();
+            panel->reject();
+        }
+        QStringList chosen;
+        for (const auto& path : answer.wait())
+            chosen << QFileInfo(path).fileName();
+        QTEST(chosen, "chosen");
+    }
+
+    void severalFoldersAreChosen()
+    {
+        QWidget owner;
+        owner.show();
+        QStringList chosen;
+        FilePanel { .kind = FilePanel::Kind::ChooseFolder,
+            .directory = m_folder.path(),
+            .allowsMultiple = true }
+            .choose(&owner, [&](const QStringList& paths) { chosen = paths; });
+        auto* panel = openWindow<QFileDialog>();
+        QVERIFY(panel && panel->windowModality() == Qt::WindowModal);
+        auto* list = panel->findChild<QAbstractItemView*>("listView");
+        QTRY_COMPARE_WITH_TIMEOUT(list->model()->rowCount(list->rootIndex()), 2, patience);
+        list->selectAll();
+        panel->findChild<QLineEdit*>()->setFocus();
+        QTest::keyClick(panel->findChild<QLineEdit*>(), Qt::Key_Return);
+        chosen.sort();
+        QCOMPARE(chosen, QStringList({ m_folder.filePath("a"), m_folder.filePath("b") }));
+    }
+
+    void closedColorPanelAnswers()
+    {
+        const Answer<QColor> answer;
+        GlobalQueue::post([=] { answer.give(ColorPanel { .color = Qt::red }.pick()); });
+        QTRY_VERIFY_WITH_TIMEOUT(openWindow<QColorDialog>(), patience);
+        auto* panel = openWindow<QColorDialog>();
+        QCOMPARE(panel->currentColor(), QColor(Qt::red));
+        panel->setCurrentColor("#336699");
+        QTest::keyClick(panel, Qt::Key_Escape);
+        QCOMPARE(answer.wait(), QColor("#336699"));
+    }
+
+private:
+    QTemporaryDir m_folder;
+};
+
+QTEST_MAIN(PanelsTest)
+#include "PanelsTest.moc"
