@@ -41,7 +41,7 @@ public:
 ///
 /// ```
 /// auto* overlay = ProgressHUD::showHUD(window, true);
-/// overlay->setLabelText(localized("正在下载"));
+/// overlay->setLabelText(localized("加载中..."));
 /// overlay->hide(true);
 /// ```
 class ProgressHUD : public QWidget {

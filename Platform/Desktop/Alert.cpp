@@ -83,8 +83,8 @@ public:
         layout->setSizeConstraint(QLayout::SetFixedSize);
         layout->addLayout(body);
         layout->addLayout(makeButtons());
-        if (accessory && accessory->focusPolicy() != Qt::NoFocus)
-            accessory->setFocus();
+        const auto isForKeys = accessory && accessory->focusPolicy() != Qt::NoFocus;
+        (isForKeys ? accessory : m_defaultButton)->setFocus();
     }
 
     /// The button that was pressed. A window that ends without one counts as dismissed.
@@ -108,7 +108,7 @@ private:
             row->addWidget(button);
             if (index == 0) {
                 button->setDefault(true);
-                button->setFocus();
+                m_defaultButton = button;
             }
         }
         return row;
@@ -131,6 +131,7 @@ private:
 
     const QStringList m_titles;
     int m_answer;
+    QWidget* m_defaultButton = nullptr;
 };
 
 class WindowPresenter : public AlertPresenter {

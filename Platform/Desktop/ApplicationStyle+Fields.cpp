@@ -2,6 +2,7 @@
 #include "Platform/Desktop/ControlShapes.h"
 
 #include <QAbstractScrollArea>
+#include <QDateTime>
 #include <QGroupBox>
 #include <QPlainTextEdit>
 #include <QTextEdit>
@@ -200,9 +201,17 @@ void ApplicationStyle::drawProgressGroove(const QStyleOption& option, QPainter& 
 bool ApplicationStyle::drawProgress(const QStyleOption& option, QPainter& painter) const
 {
     const auto* bar = qstyleoption_cast<const QStyleOptionProgressBar*>(&option);
-    // Fusion moves the bar of unknown length.
-    if (!bar || !(bar->state & State_Horizontal) || bar->minimum == bar->maximum)
+    if (!bar || !(bar->state & State_Horizontal))
         return false;
+    // Fusion asks for new pictures of a bar without a range, and ends that when it gets one. What
+    // it draws itself isn't needed.
+    QImage unseen(1, 1, QImage::Format_ARGB32_Premultiplied);
+    QPainter unseenPainter(&unseen);
+    QProxyStyle::drawControl(CE_ProgressBarContents, &option, &unseenPainter);
+    if (bar->minimum == bar->maximum) {
+        drawMovingProgress(option, painter);
+        return true;
+    }
     const auto share
         = double(qint64(bar->progress) - bar->minimum) / (qint64(bar->maximum) - bar->minimum);
     if (share <= 0)
@@ -214,4 +223,17 @@ bool ApplicationStyle::drawProgress(const QStyleOption& option, QPainter& painte
         filled.moveRight(option.rect.right() + 1);
     box(painter, filled, option.palette.highlight(), Qt::NoPen, 3);
     return true;
+}
+
+void ApplicationStyle::drawMovingProgress(const QStyleOption& option, QPainter& painter) const
+{
+    constexpr auto roundTime = 1800;
+    constexpr auto share = 0.3;
+    const auto phase = double(QDateTime::currentMSecsSinceEpoch() % roundTime) / roundTime;
+    const QRectF groove(
+        option.rect.left(), QRectF(option.rect).center().y() - 3, option.rect.width(), 6);
+    QRectF piece = groove;
+    piece.setWidth(groove.width() * share);
+    piece.moveLeft(groove.left() + groove.width() * ((1 + share) * phase - share));
+    box(painter, piece & groove, option.palette.highlight(), Qt::NoPen, 3);
 }

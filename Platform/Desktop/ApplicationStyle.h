@@ -56,6 +56,7 @@ private:
         const QStyleOptionComplex& option, QPainter& painter, const QWidget* widget) const;
     void drawProgressGroove(const QStyleOption& option, QPainter& painter) const;
     bool drawProgress(const QStyleOption& option, QPainter& painter) const;
+    void drawMovingProgress(const QStyleOption& option, QPainter& painter) const;
     QRect scrollBarRect(const QStyleOptionComplex& option, SubControl part) const;
 
     // Toolbars, menus, tabs and headers: ApplicationStyle+Bars.cpp

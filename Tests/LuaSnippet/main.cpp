@@ -1,10 +1,8 @@
 #include "Core/Actions/LogManager.h"
 #include "Platform/Base/FileManager.h"
-#include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/Appearance.h"
+#include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
-#include "Tests/Support/Substitute.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <cstdio>
@@ -14,26 +12,6 @@
 #include <QTimer>
 
 namespace {
-
-/// Answers the questions about permissions; all other alerts are shown.
-class PermissionAnswers : public AlertPresenter {
-public:
-    explicit PermissionAnswers(bool isAllowed)
-        : m_isAllowed(isAllowed)
-    {
-    }
-
-    int ask(const Alert& alert) override
-    {
-        if (alert.message == localized("请求权限"))
-            return m_isAllowed ? 0 : 1;
-        return AlertPresenter::real().ask(alert);
-    }
-
-private:
-    const bool m_isAllowed;
-    Substitute<AlertPresenter> m_substitute { *this };
-};
 
 QString readSource(const QString& path)
 {

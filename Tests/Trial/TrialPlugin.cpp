@@ -6,9 +6,10 @@
 #include "Core/Plugins/PluginPackage.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/FileManager.h"
+#include "Platform/Desktop/Appearance.h"
 #include "Tests/Support/Background.h"
+#include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
-#include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/SigningKey.h"
 
 #include <cstdio>
@@ -70,8 +71,7 @@ int remove(const QString& pluginId)
 /// Runs a handler on these files, in a host of its own.
 int run(QStringList words, bool refuses)
 {
-    ScriptedAlerts answers;
-    answers.answerAll(refuses ? "拒绝" : "允许");
+    const PermissionAnswers answers(!refuses);
     const auto pluginId = words.takeFirst();
     const auto menuId = words.takeFirst();
     QStringList files;
@@ -94,6 +94,7 @@ int main(int argumentCount, char** arguments)
     if (qEnvironmentVariableIsEmpty("DISPLAY") && qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     const QApplication application(argumentCount, arguments);
+    Appearance::shared().install();
 
     QCommandLineParser parser;
     parser.addPositionalArgument("sign FOLDER", "Writes plugin.sig and checks it.");

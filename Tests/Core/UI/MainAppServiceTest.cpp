@@ -1,5 +1,8 @@
 #include "Core/UI/MainAppService.h"
 
+#include "Core/Actions/MenuActionExecutor.h"
+#include "Core/Data/MenuContext.h"
+#include "Core/Data/MenuItem.h"
 #include "Core/Updates/UpdaterService.h"
 #include "Platform/Base/Answer.h"
 #include "Platform/Base/GlobalQueue.h"
@@ -108,6 +111,19 @@ private Q_SLOTS:
         whenOpen("Waiting", [](QDialog& panel) { press(panel, "取消"); });
         QTRY_VERIFY(answer.wait(std::chrono::milliseconds(0)).value_or(false));
         service().closeRemoteProgress("other");
+    }
+
+    void runningScriptsCanBeCancelled()
+    {
+        MenuItem item("Sleep", ActionType::script);
+        item.scriptContent = "sleep 60";
+        item.notifyType = NotifyType::none;
+        std::optional<Outcome<void>> result;
+        whenOpen("Sleep", [](QDialog& panel) { press(panel, "取消"); });
+        MenuActionExecutor::shared().executeMenuItem(
+            item, {}, [&](const Outcome<void>& outcome) { result = outcome; });
+        QTRY_VERIFY_WITH_TIMEOUT(result, 30000);
+        QVERIFY(!openDialog("Sleep"));
     }
 
     void notificationsReplyOnce_data()

@@ -44,7 +44,7 @@ local function askForUnit()
         titles[index] = unit.title
     end
     local answer = app.dialog.form {
-        title = app.plugin.name(),
+        title = _PLUGIN_METADATA.name,
         width = 360,
         fields = {
             { type = "label", text = text("question", "统计什么？") },
@@ -70,14 +70,14 @@ function WordCount:count(context)
     end
     local files = context.selectedFiles
     local panel = app.progress.create {
-        title = app.plugin.name(),
+        title = _PLUGIN_METADATA.name,
         message = text("counting", "正在统计…"),
         cancellable = true,
     }
     local sum, lines = 0, {}
     for index, path in ipairs(files) do
         if panel:isCancelled() then
-            app.notification.show(app.plugin.name(), text("cancelled", "统计已取消"))
+            app.notification.show(_PLUGIN_METADATA.name, text("cancelled", "统计已取消"))
             return
         end
         local name = path:match("[^/]+$")
@@ -89,7 +89,7 @@ function WordCount:count(context)
     panel:close()
     app.dialog.alert {
         title = unit.title .. ": " .. sum,
-        message = app.plugin.name(),
+        message = _PLUGIN_METADATA.name,
         detail = table.concat(lines, "\n"),
     }
     return sum

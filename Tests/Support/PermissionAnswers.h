@@ -1,0 +1,25 @@
+#pragma once
+
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Alert.h"
+#include "Tests/Support/Substitute.h"
+
+/// Answers the questions about permissions; all other alerts are shown.
+class PermissionAnswers : public AlertPresenter {
+public:
+    explicit PermissionAnswers(bool isAllowed)
+        : m_isAllowed(isAllowed)
+    {
+    }
+
+    int ask(const Alert& alert) override
+    {
+        if (alert.message == localized("请求权限"))
+            return m_isAllowed ? 0 : 1;
+        return AlertPresenter::real().ask(alert);
+    }
+
+private:
+    const bool m_isAllowed;
+    Substitute<AlertPresenter> m_substitute { *this };
+};
