@@ -27,6 +27,14 @@ constexpr int titleBarHeight = 40;
 
 /// Can be moved by its background too.
 class Panel : public QDialog {
+public:
+    Panel()
+        : QDialog(nullptr,
+            Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint | Qt::WindowSystemMenuHint
+                | Qt::WindowCloseButtonHint)
+    {
+    }
+
 protected:
     void mousePressEvent(QMouseEvent* event) override { m_pressed = event->position().toPoint(); }
     void mouseMoveEvent(QMouseEvent* event) override

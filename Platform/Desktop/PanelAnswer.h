@@ -4,6 +4,7 @@
 
 #include <QApplication>
 #include <QEventLoop>
+#include <QPointer>
 #include <QWidget>
 
 /// Shows a panel and waits for what it answers. On the main thread the active window is blocked
@@ -20,17 +21,19 @@ Answered waitForPanel(
         return answer.wait();
     }
 
-    std::optional<Answered> result;
+    // Shared, since the panel may still be open when the program ends and the loop with it.
+    const auto result = std::make_shared<std::optional<Answered>>();
     QEventLoop loop;
     auto* owner = QApplication::activeWindow();
     // The panel goes with its owner and then never answers.
     if (owner)
         QObject::connect(owner, &QObject::destroyed, &loop, &QEventLoop::quit);
-    (panel.*show)(owner, [&](const Answered& answered) {
-        result = answered;
-        loop.quit();
+    (panel.*show)(owner, [result, loop = QPointer(&loop)](const Answered& answered) {
+        *result = answered;
+        if (loop)
+            loop->quit();
     });
-    if (!result)
+    if (!*result)
         loop.exec();
-    return result.value_or(Answered());
+    return result->value_or(Answered());
 }
