@@ -29,6 +29,8 @@ QWidget* makeDetailView(const QString& text)
     view->setReadOnly(true);
     view->setFont(Appearance::monospacedFont(11));
     view->setFixedSize(400, 200);
+    // Then its frame is that of a field.
+    view->viewport()->setAutoFillBackground(false);
     auto* container = new QWidget;
     auto* layout = new QVBoxLayout(container);
     layout->setContentsMargins(0, 0, 0, 0);

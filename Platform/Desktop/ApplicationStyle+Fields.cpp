@@ -26,11 +26,8 @@ void ApplicationStyle::drawFrame(
     if (isText && !area->viewport()->autoFillBackground() && area->frameShape() != QFrame::NoFrame)
         return drawField(option, painter);
     const auto hasFocus = isText && option.state & State_HasFocus;
-    painter.save();
-    painter.setPen(hasFocus ? option.palette.color(QPalette::Highlight) : outline(option));
-    painter.setBrush(Qt::NoBrush);
-    painter.drawRect(option.rect.adjusted(0, 0, -1, -1));
-    painter.restore();
+    const QPen pen(hasFocus ? option.palette.color(QPalette::Highlight) : outline(option), 1);
+    box(painter, option.rect, Qt::NoBrush, pen, 0);
 }
 
 void ApplicationStyle::drawGroupFrame(

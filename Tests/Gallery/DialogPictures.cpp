@@ -63,12 +63,6 @@ void saveDialogPictures(const QString& prefix)
     savePictureOf(prefix + "enter-text.png", [=](MainAppService& service) {
         service.showInputDialog(text("文件夹名称", "Name of the folder"), {}, "2024", false);
     });
-    savePictureOf(prefix + "open-files.png", [=](MainAppService& service) {
-        service.showOpenPanel(text("选择图片", "Choose Pictures"),
-            text("只列出可以转换的图片。", "Only pictures that can be converted are listed."),
-            "/usr", { "png", "jpg" }, true);
-    });
-
     auto& service = MainAppService::shared();
     service.showRemoteProgress(
         "moving", text("压缩", "Compress"), text("正在准备…", "Getting ready…"), true, false);

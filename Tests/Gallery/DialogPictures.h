@@ -2,5 +2,5 @@
 
 #include <QString>
 
-/// The questions, file panel and progress panels that plugins show.
+/// The questions and progress panels that plugins show.
 void saveDialogPictures(const QString& prefix);
