@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Base/KeyCodes.h"
+
 #include <functional>
 #include <memory>
 #include <optional>
@@ -8,6 +10,7 @@
 #include <QString>
 
 struct Menu;
+class MenuItem;
 
 /// One line of a menu, free of any toolkit: shown as a QMenu, handed to the file manager or read
 /// by a test.
@@ -22,6 +25,17 @@ struct MenuEntry {
     bool enabled = true;
     std::shared_ptr<Menu> submenu;
     std::function<void(const MenuEntry&)> action;
+
+    /// The character of the key that chooses it while the menu is open, with these held.
+    QString keyEquivalent;
+    quint64 modifiers = KeyCodes::Command;
+    /// What it stands for, as it was when the menu was built.
+    std::shared_ptr<const MenuItem> item;
+    /// Shown in place of the entry before it while Option is held.
+    bool isAlternate = false;
+    bool isHidden = false;
+    /// Small and in the secondary colour.
+    bool isHeader = false;
 };
 
 struct Menu {

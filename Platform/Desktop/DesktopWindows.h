@@ -1,25 +1,50 @@
 #pragma once
 
+#include "Platform/Base/Service.h"
+
+#include <optional>
 #include <QList>
+#include <QPoint>
+#include <QRect>
+#include <QString>
 
 class QDialog;
 class QWidget;
 
-/// What the window manager does with windows, ours and those of other programs.
-namespace DesktopWindows {
+/// The windows on the desktop as the window manager keeps them, ours and those of other programs.
+class DesktopWindows : public Service<DesktopWindows> {
+public:
+    using WindowId = quint32;
 
-using WindowId = quint32;
+    struct Window {
+        enum class Kind { Ordinary, Desktop, Panel, Other };
+        WindowId id = 0;
+        Kind kind = Kind::Ordinary;
+        /// With its frame, from the top left, in the server's pixels.
+        QRect bounds {};
+        qint64 process = 0;
+        /// The id of the application's desktop entry; empty when none fits.
+        QString application {};
+    };
 
-/// Shows the window in front of all others and gives it the keys, also while another program is
-/// in use. For windows that the user has asked for.
-void activate(QWidget& window);
+    /// What can be seen, from front to back. Nothing when the window manager keeps no list.
+    virtual std::optional<QList<Window>> visibleWindows() = 0;
+    virtual std::optional<WindowId> activeWindow() = 0;
+    virtual void activate(WindowId window) = 0;
+    /// On a screen, and not on a panel.
+    virtual bool isInVisibleArea(const QPoint& point) = 0;
 
-/// Activates a dialog that blocks only its owner. One without an owner blocks nothing, and can be
-/// used also while a modal window is open.
-void openPanel(QDialog& dialog, QWidget* owner = nullptr);
+    static DesktopWindows& real();
 
-/// Minimises the windows of all other programs and answers which ones.
-QList<WindowId> minimizeOthers();
-void restore(const QList<WindowId>& windows);
+    /// Shows the window in front of all others and gives it the keys, also while another program is
+    /// in use. For windows that the user has asked for.
+    static void activate(QWidget& window);
 
-}
+    /// Activates a dialog that blocks only its owner. One without an owner blocks nothing, and can be
+    /// used also while a modal window is open.
+    static void openPanel(QDialog& dialog, QWidget* owner = nullptr);
+
+    /// Minimises the windows of all other programs and answers which ones.
+    static QList<WindowId> minimizeOthers();
+    static void restore(const QList<WindowId>& windows);
+};

@@ -1,7 +1,9 @@
 #pragma once
 
+#include "Platform/Base/Disposable.h"
 #include "Platform/Base/Service.h"
 
+#include <functional>
 #include <optional>
 #include <QByteArray>
 #include <QImage>
@@ -29,6 +31,16 @@ public:
 
     /// Grows with every change, whoever makes it.
     virtual qint64 changeCount() const = 0;
+    /// Calls after each change, with true when this program made it.
+    virtual Disposable observeChanges(std::function<void(bool isOurs)> changed) = 0;
+
+    /// All that is there, to be put back after the clipboard has served for something else.
+    struct Snapshot {
+        QList<Content> contents;
+        std::optional<QImage> image;
+    };
+    virtual Snapshot snapshot() const = 0;
+    virtual void restore(const Snapshot& snapshot) = 0;
 
     static Pasteboard& real();
 };

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "Core/Actions/Menu.h"
+#include "Platform/Base/Service.h"
+
+#include <optional>
+#include <QPoint>
+
+/// Shows menus on the screen. On the main thread.
+class MenuView : public Service<MenuView> {
+public:
+    /// Opens the menu at this point, in the server's pixels, and answers the chosen entry once the
+    /// menu has closed. The caller then runs its action.
+    virtual std::optional<MenuEntry> popUp(const Menu& menu, const QPoint& point) = 0;
+
+    static MenuView& real();
+};

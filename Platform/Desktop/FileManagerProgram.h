@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Platform/Base/Service.h"
+#include "Platform/Desktop/DesktopWindows.h"
+
+#include <functional>
+
+/// The desktop's file manager, a program of others. On the main thread.
+class FileManagerProgram : public Service<FileManagerProgram> {
+public:
+    /// The desktop itself is none of its windows, whichever program draws it.
+    virtual bool owns(const DesktopWindows::Window& window) = 0;
+    /// Makes the active window copy what is selected in it; the clipboard has it a moment later.
+    /// False when that can't be asked.
+    virtual bool copySelection() = 0;
+    /// Closes its windows and opens a new one where there was any. `ended` runs on the main
+    /// thread, whatever came of it.
+    virtual void restart(std::function<void()> ended) = 0;
+
+    static FileManagerProgram& real();
+};

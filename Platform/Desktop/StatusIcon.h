@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Platform/Base/Service.h"
+
+#include <functional>
+#include <memory>
+#include <QIcon>
+#include <QPoint>
+
+/// Icons in the panel of the desktop. On the main thread.
+class StatusIcon : public Service<StatusIcon> {
+public:
+    enum class Button { Left, Right };
+    /// With the place of the pointer, in the server's pixels.
+    using ClickHandler = std::function<void(Button, const QPoint&)>;
+
+    /// One icon; it leaves the panel with this object.
+    class Item {
+    public:
+        virtual ~Item() = default;
+        virtual void setIcon(const QIcon& icon) = 0;
+        virtual void setToolTip(const QString& text) = 0;
+    };
+
+    /// The icon appears as soon as there is a panel that shows it.
+    virtual std::unique_ptr<Item> show(
+        const QIcon& icon, const QString& toolTip, ClickHandler clicked)
+        = 0;
+
+    static StatusIcon& real();
+};

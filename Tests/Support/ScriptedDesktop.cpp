@@ -1,0 +1,177 @@
+#include "Tests/Support/ScriptedDesktop.h"
+
+#include "Platform/Base/MainQueue.h"
+
+#include <algorithm>
+#include <QUrl>
+
+void ScriptedPasteboard::setByAnotherProgram(const QList<Content>& contents)
+{
+    change({ contents, std::nullopt }, false);
+}
+
+std::optional<QString> ScriptedPasteboard::text() const
+{
+    for (const auto& content : m_data.contents) {
+        if (content.type == "text/plain")
+            return QString::fromUtf8(content.data);
+    }
+    return std::nullopt;
+}
+
+void ScriptedPasteboard::setText(const QString& text)
+{
+    change({ { { "text/plain", text.toUtf8() } }, std::nullopt }, true);
+}
+
+void ScriptedPasteboard::setContents(const QList<Content>& contents)
+{
+    change({ contents, std::nullopt }, true);
+}
+
+void ScriptedPasteboard::setCutFiles(const QStringList& paths)
+{
+    QByteArrayList lines { "cut" };
+    for (const auto& path : paths)
+        lines.append(QUrl::fromLocalFile(path).toEncoded());
+    setContents({ { "x-special/gnome-copied-files", lines.join('\n') } });
+}
+
+Disposable ScriptedPasteboard::observeChanges(std::function<void(bool isOurs)> changed)
+{
+    return m_changes.subscribe(std::move(changed));
+}
+
+void ScriptedPasteboard::change(const Snapshot& data, bool isOurs)
+{
+    m_data = data;
+    ++m_changeCount;
+    m_changes.send(isOurs);
+}
+
+PointerTap::Answer ScriptedDesktop::press(int button, const QPoint& point)
+{
+    if (!m_handler || !watchedButtons.contains(button))
+        return PointerTap::Answer::Pass;
+    return m_handler({ PointerTap::Event::Kind::Press, button, point });
+}
+
+void ScriptedDesktop::switchOffTap()
+{
+    if (m_handler)
+        m_handler({ .kind = PointerTap::Event::Kind::SwitchedOff });
+}
+
+void ScriptedDesktop::clickStatusIcon(StatusIcon::Button button)
+{
+    if (m_clicked)
+        m_clicked(button, { 1200, 780 });
+}
+
+bool ScriptedDesktop::start(const QList<int>& buttons, PointerTap::Handler handler)
+{
+    // The server refuses a second grab of the same buttons.
+    if (!canStart || m_handler)
+        return false;
+    watchedButtons = buttons;
+    m_handler = std::move(handler);
+    return true;
+}
+
+void ScriptedDesktop::stop()
+{
+    watchedButtons.clear();
+    m_handler = {};
+}
+
+void ScriptedDesktop::activate(WindowId window)
+{
+    activated.append(window);
+    active = window;
+}
+
+bool ScriptedDesktop::post(const QList<InputPoster::Record>& records)
+{
+    posted.append(records);
+    // The server hands clicks that a program makes to the tap as well, a moment later.
+    for (const auto& record : records) {
+        if (record.kind != InputPoster::Record::Kind::ButtonDown)
+            continue;
+        MainQueue::post([this, record] {
+            if (press(record.button, record.point) == PointerTap::Answer::Pass)
+                passed.append(record.point);
+        });
+    }
+    return true;
+}
+
+bool ScriptedDesktop::owns(const Window& window)
+{
+    return window.kind != Window::Kind::Desktop && fileManagers.contains(window.application);
+}
+
+bool ScriptedDesktop::copySelection()
+{
+    if (!canCopy)
+        return false;
+    ++copyCommands;
+    const auto selection = selections.constFind(active.value_or(0));
+    if (selection == selections.constEnd() || !selection->delay)
+        return true;
+    MainQueue::postAfter(*selection->delay, [contents = selection->contents] {
+        auto* pasteboard = dynamic_cast<ScriptedPasteboard*>(&Pasteboard::shared());
+        Q_ASSERT(pasteboard);
+        pasteboard->setByAnotherProgram(contents);
+    });
+    return true;
+}
+
+void ScriptedDesktop::restart(std::function<void()> ended)
+{
+    ++restarts;
+    ended();
+}
+
+std::unique_ptr<StatusIcon::Item> ScriptedDesktop::show(
+    const QIcon&, const QString&, StatusIcon::ClickHandler clicked)
+{
+    class Item : public StatusIcon::Item {
+    public:
+        explicit Item(ScriptedDesktop& desktop)
+            : m_desktop(desktop)
+        {
+            ++m_desktop.statusIcons;
+        }
+        ~Item() override { --m_desktop.statusIcons; }
+        void setIcon(const QIcon&) override { }
+        void setToolTip(const QString&) override { }
+
+    private:
+        ScriptedDesktop& m_desktop;
+    };
+    m_clicked = std::move(clicked);
+    return std::make_unique<Item>(*this);
+}
+
+std::optional<MenuEntry> ScriptedMenus::popUp(const Menu& menu, const QPoint& point)
+{
+    shown.append(menu);
+    points.append(point);
+    if (whileOpen)
+        whileOpen();
+    const auto entry = std::ranges::find(menu.entries, choice, &MenuEntry::title);
+    return choice.isEmpty() || entry == menu.entries.end() ? std::nullopt : std::optional(*entry);
+}
+
+QStringList titles(const Menu& menu)
+{
+    QStringList titles;
+    for (const auto& entry : menu.entries) {
+        if (entry.isHidden)
+            continue;
+        titles.append(entry.kind == MenuEntry::Kind::Separator ? "-" : entry.title);
+        if (entry.submenu)
+            titles.last() += " [" + ::titles(*entry.submenu).join(", ") + ']';
+    }
+    return titles;
+}

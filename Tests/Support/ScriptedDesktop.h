@@ -1,0 +1,124 @@
+#pragma once
+
+#include "Core/UI/MenuView.h"
+#include "Platform/Base/Rx.h"
+#include "Platform/Desktop/DesktopWindows.h"
+#include "Platform/Desktop/FileManagerProgram.h"
+#include "Platform/Desktop/InputPoster.h"
+#include "Platform/Desktop/Pasteboard.h"
+#include "Platform/Desktop/PointerTap.h"
+#include "Platform/Desktop/StatusIcon.h"
+#include "Tests/Support/Substitute.h"
+
+#include <chrono>
+#include <QHash>
+#include <QStringList>
+
+/// A clipboard in memory, which other programs can change too.
+class ScriptedPasteboard : public Pasteboard {
+public:
+    void setByAnotherProgram(const QList<Content>& contents);
+
+    std::optional<QString> text() const override;
+    std::optional<QImage> image() const override { return m_data.image; }
+    QList<Content> contents() const override { return m_data.contents; }
+    void setText(const QString& text) override;
+    void setContents(const QList<Content>& contents) override;
+    void setCutFiles(const QStringList& paths) override;
+    qint64 changeCount() const override { return m_changeCount; }
+    Disposable observeChanges(std::function<void(bool isOurs)> changed) override;
+    Snapshot snapshot() const override { return m_data; }
+    void restore(const Snapshot& snapshot) override { change(snapshot, true); }
+
+private:
+    void change(const Snapshot& data, bool isOurs);
+
+    Snapshot m_data;
+    qint64 m_changeCount = 0;
+    Subject<bool> m_changes;
+    Substitute<Pasteboard> m_substitute { *this };
+};
+
+/// A desktop that a test lays out: it says which windows there are and what is selected in them,
+/// clicks, and reads what came of it. Stands in for all services of windows and input.
+class ScriptedDesktop : public PointerTap,
+                        public DesktopWindows,
+                        public InputPoster,
+                        public FileManagerProgram,
+                        public StatusIcon {
+public:
+    ScriptedDesktop() = default;
+
+    /// What the file manager copies from a window, and when; without a delay never.
+    struct Selection {
+        QList<Pasteboard::Content> contents;
+        std::optional<std::chrono::milliseconds> delay = std::chrono::milliseconds(0);
+    };
+
+    /// From front to back. Without a list the window manager keeps none.
+    std::optional<QList<Window>> windows = QList<Window>();
+    std::optional<WindowId> active;
+    QRect visibleArea { 0, 0, 1280, 770 };
+    QStringList fileManagers { "thunar.desktop" };
+    QHash<WindowId, Selection> selections;
+    /// False: another program holds the buttons.
+    bool canStart = true;
+    /// False: the layout has no letter c.
+    bool canCopy = true;
+
+    /// A click of the user; answers whether other programs get it.
+    PointerTap::Answer press(int button, const QPoint& point);
+    /// As after an answer that came too late.
+    void switchOffTap();
+    void clickStatusIcon(StatusIcon::Button button);
+
+    QList<int> watchedButtons;
+    QList<WindowId> activated;
+    QList<InputPoster::Record> posted;
+    /// Posted clicks that the tap let pass.
+    QList<QPoint> passed;
+    int copyCommands = 0;
+    int restarts = 0;
+    int statusIcons = 0;
+
+    bool start(const QList<int>& buttons, PointerTap::Handler handler) override;
+    void stop() override;
+    std::optional<QList<Window>> visibleWindows() override { return windows; }
+    std::optional<WindowId> activeWindow() override { return active; }
+    void activate(WindowId window) override;
+    bool isInVisibleArea(const QPoint& point) override { return visibleArea.contains(point); }
+    bool post(const QList<InputPoster::Record>& records) override;
+    bool owns(const Window& window) override;
+    bool copySelection() override;
+    void restart(std::function<void()> ended) override;
+    std::unique_ptr<StatusIcon::Item> show(
+        const QIcon& icon, const QString& toolTip, StatusIcon::ClickHandler clicked) override;
+
+private:
+    PointerTap::Handler m_handler;
+    StatusIcon::ClickHandler m_clicked;
+    Substitute<PointerTap> m_tap { *this };
+    Substitute<DesktopWindows> m_windows { *this };
+    Substitute<InputPoster> m_input { *this };
+    Substitute<FileManagerProgram> m_fileManager { *this };
+    Substitute<StatusIcon> m_icons { *this };
+};
+
+/// Keeps the menus that would open, and chooses for the user.
+class ScriptedMenus : public MenuView {
+public:
+    /// The entry to choose from each menu; nothing closes it.
+    QString choice;
+    /// Runs while a menu is open.
+    std::function<void()> whileOpen;
+    QList<Menu> shown;
+    QList<QPoint> points;
+
+    std::optional<MenuEntry> popUp(const Menu& menu, const QPoint& point) override;
+
+private:
+    Substitute<MenuView> m_substitute { *this };
+};
+
+/// The titles of a menu, with "-" for separators; entries of submenus follow in brackets.
+QStringList titles(const Menu& menu);
