@@ -18,19 +18,19 @@ struct MenuEntry {
     enum class Kind { Action, Submenu, Separator };
 
     Kind kind = Kind::Action;
-    QString title;
+    QString title {};
     /// The row id of the item it stands for.
     qint64 tag = 0;
-    std::optional<QImage> image;
+    std::optional<QImage> image {};
     bool enabled = true;
-    std::shared_ptr<Menu> submenu;
-    std::function<void(const MenuEntry&)> action;
+    std::shared_ptr<Menu> submenu {};
+    std::function<void(const MenuEntry&)> action {};
 
     /// The character of the key that chooses it while the menu is open, with these held.
-    QString keyEquivalent;
+    QString keyEquivalent {};
     quint64 modifiers = KeyCodes::Command;
     /// What it stands for, as it was when the menu was built.
-    std::shared_ptr<const MenuItem> item;
+    std::shared_ptr<const MenuItem> item {};
     /// Shown in place of the entry before it while Option is held.
     bool isAlternate = false;
     bool isHidden = false;

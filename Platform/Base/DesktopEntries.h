@@ -19,6 +19,8 @@ struct DesktopEntry {
     /// A name in the icon theme, or a path.
     QString icon;
     QStringList categories;
+    /// What its windows call themselves, where that isn't the id.
+    QString startupWMClass;
     bool isTerminalProgram = false;
     /// Left out of menus, but good for opening files.
     bool isHiddenInMenus = false;

@@ -1,95 +1,229 @@
 #include "Platform/Desktop/DesktopWindows.h"
 
-#include <cstdlib>
-#include <memory>
-#include <QApplication>
+#include "Platform/Base/DesktopEntries.h"
+#include "Platform/Desktop/XDisplay.h"
+
+#include <algorithm>
 #include <QCoreApplication>
+#include <QApplication>
 #include <QDialog>
+#include <QHash>
+#include <QScreen>
 #include <QWindow>
-#include <xcb/xcb.h>
 
 namespace {
 
-struct Free {
-    void operator()(void* reply) const { std::free(reply); }
-};
-template <class Reply> using Owned = std::unique_ptr<Reply, Free>;
+bool isMinimized(const XDisplay& display, xcb_window_t window)
+{
+    return display.property(window, "_NET_WM_STATE").contains(display.atom("_NET_WM_STATE_HIDDEN"));
+}
 
-/// The display as the window manager shares it with all programs.
-class SharedDisplay {
+DesktopWindows::Window::Kind kindOf(const XDisplay& display, const QList<quint32>& types)
+{
+    using Kind = DesktopWindows::Window::Kind;
+    const auto is = [&](const char* type) { return types.contains(display.atom(type)); };
+    if (types.isEmpty() || is("_NET_WM_WINDOW_TYPE_NORMAL") || is("_NET_WM_WINDOW_TYPE_DIALOG"))
+        return Kind::Ordinary;
+    if (is("_NET_WM_WINDOW_TYPE_DESKTOP"))
+        return Kind::Desktop;
+    return is("_NET_WM_WINDOW_TYPE_DOCK") ? Kind::Panel : Kind::Other;
+}
+
+/// The user's own act, such as a click in a taskbar; a program's wish may only blink there.
+constexpr quint32 fromUser = 2;
+
+/// The questions about one window. All are sent before the first answer is read, since each
+/// waiting costs a way to the server and back.
+class WindowQuery {
 public:
-    static std::optional<SharedDisplay> current()
+    WindowQuery(const XDisplay& display, xcb_window_t window)
+        : m_display(display)
+        , m_window(window)
+        , m_types(ask("_NET_WM_WINDOW_TYPE"))
+        , m_frame(ask("_NET_FRAME_EXTENTS"))
+        , m_process(ask("_NET_WM_PID"))
+        , m_class(ask("WM_CLASS"))
+        , m_attributes(xcb_get_window_attributes(display.connection(), window))
+        , m_geometry(xcb_get_geometry(display.connection(), window))
+        , m_origin(xcb_translate_coordinates(display.connection(), window, display.root(), 0, 0))
     {
-        const auto* x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
-        return x11 && x11->connection() ? std::optional(SharedDisplay(x11->connection()))
-                                        : std::nullopt;
     }
 
-    xcb_atom_t atom(const QByteArray& name) const
+    /// Nothing for a window that can't be seen or has gone. Reads every answer in any case.
+    std::optional<DesktopWindows::Window> window(QStringList& classes) const
     {
-        const auto cookie = xcb_intern_atom(m_connection, false, name.size(), name.constData());
-        const Owned<xcb_intern_atom_reply_t> reply(
-            xcb_intern_atom_reply(m_connection, cookie, nullptr));
-        return reply ? reply->atom : xcb_atom_t(XCB_ATOM_NONE);
+        const auto types = numbers(m_types);
+        const auto frame = numbers(m_frame);
+        const auto process = numbers(m_process);
+        classes.clear();
+        if (const auto reply = answer(m_class)) {
+            const auto* text = static_cast<const char*>(xcb_get_property_value(reply.get()));
+            const QByteArray names(text, xcb_get_property_value_length(reply.get()));
+            for (const auto& name : names.split('\0'))
+                classes.append(QString::fromUtf8(name).toLower());
+        }
+        auto* connection = m_display.connection();
+        const OwnedReply<xcb_get_window_attributes_reply_t> attributes(
+            xcb_get_window_attributes_reply(connection, m_attributes, nullptr));
+        const OwnedReply<xcb_get_geometry_reply_t> geometry(
+            xcb_get_geometry_reply(connection, m_geometry, nullptr));
+        const OwnedReply<xcb_translate_coordinates_reply_t> origin(
+            xcb_translate_coordinates_reply(connection, m_origin, nullptr));
+        if (!attributes || !geometry || !origin || attributes->map_state != XCB_MAP_STATE_VIEWABLE)
+            return std::nullopt;
+
+        QRect bounds(origin->dst_x, origin->dst_y, geometry->width, geometry->height);
+        if (frame.size() == 4)
+            bounds.adjust(-int(frame[0]), -int(frame[2]), int(frame[1]), int(frame[3]));
+        return DesktopWindows::Window {
+            .id = m_window,
+            .kind = kindOf(m_display, types),
+            .bounds = bounds,
+            .process = process.value(0),
+        };
     }
 
-    QList<quint32> property(xcb_window_t window, const QByteArray& name) const
+private:
+    xcb_get_property_cookie_t ask(const char* name) const
     {
-        constexpr auto longest = 4096;
-        const auto cookie
-            = xcb_get_property(m_connection, false, window, atom(name), XCB_ATOM_ANY, 0, longest);
-        const Owned<xcb_get_property_reply_t> reply(
-            xcb_get_property_reply(m_connection, cookie, nullptr));
+        constexpr auto longest = 64;
+        return xcb_get_property(m_display.connection(), false, m_window, m_display.atom(name),
+            XCB_ATOM_ANY, 0, longest);
+    }
+    OwnedReply<xcb_get_property_reply_t> answer(xcb_get_property_cookie_t cookie) const
+    {
+        return OwnedReply<xcb_get_property_reply_t>(
+            xcb_get_property_reply(m_display.connection(), cookie, nullptr));
+    }
+    QList<quint32> numbers(xcb_get_property_cookie_t cookie) const
+    {
+        const auto reply = answer(cookie);
         if (!reply || reply->format != 32)
             return {};
         const auto* values = static_cast<const quint32*>(xcb_get_property_value(reply.get()));
         return { values, values + xcb_get_property_value_length(reply.get()) / 4 };
     }
 
-    xcb_window_t root() const { return m_root; }
+    const XDisplay& m_display;
+    xcb_window_t m_window;
+    xcb_get_property_cookie_t m_types;
+    xcb_get_property_cookie_t m_frame;
+    xcb_get_property_cookie_t m_process;
+    xcb_get_property_cookie_t m_class;
+    xcb_get_window_attributes_cookie_t m_attributes;
+    xcb_get_geometry_cookie_t m_geometry;
+    xcb_translate_coordinates_cookie_t m_origin;
+};
 
-    /// Requests to the window manager are messages to the root window.
-    void request(xcb_window_t window, const QByteArray& type, std::array<quint32, 5> data) const
+/// Finds applications by what their windows say of themselves. Reads the desktop entries only when
+/// a window of a new kind appears.
+class WindowClasses {
+public:
+    QString application(const QStringList& classes)
     {
-        xcb_client_message_event_t event = {};
-        event.response_type = XCB_CLIENT_MESSAGE;
-        event.format = 32;
-        event.window = window;
-        event.type = atom(type);
-        std::copy(data.begin(), data.end(), event.data.data32);
-        xcb_send_event(m_connection, false, m_root,
-            XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY,
-            reinterpret_cast<const char*>(&event));
-        xcb_flush(m_connection);
+        const auto key = classes.join('\n');
+        if (const auto known = m_applications.constFind(key); known != m_applications.constEnd())
+            return *known;
+        if (m_entries.isEmpty())
+            m_entries = DesktopEntries::all();
+        return *m_applications.insert(key, find(classes));
+    }
+    /// New applications may be installed until the next question.
+    void forgetEntries() { m_entries.clear(); }
+
+private:
+    QString find(const QStringList& classes) const
+    {
+        const auto fits = [&](const QString& name) {
+            return !name.isEmpty() && classes.contains(name.toLower());
+        };
+        for (const auto& entry : m_entries) {
+            if (fits(entry.startupWMClass))
+                return entry.id;
+        }
+        for (const auto& entry : m_entries) {
+            if (fits(entry.shortId()))
+                return entry.id;
+        }
+        return {};
+    }
+
+    QHash<QString, QString> m_applications;
+    QList<DesktopEntry> m_entries;
+};
+
+class X11DesktopWindows : public DesktopWindows {
+public:
+    std::optional<QList<Window>> visibleWindows() override
+    {
+        const auto display = XDisplay::ofApplication();
+        if (!display)
+            return std::nullopt;
+        const auto list = display->property(display->root(), "_NET_CLIENT_LIST_STACKING");
+        if (list.isEmpty() && !isListKept(*display))
+            return std::nullopt;
+
+        std::vector<WindowQuery> queries;
+        for (auto window = list.rbegin(); window != list.rend(); ++window)
+            queries.emplace_back(*display, *window);
+        QList<Window> windows;
+        QStringList classes;
+        for (const auto& query : queries) {
+            if (auto window = query.window(classes)) {
+                window->application = m_classes.application(classes);
+                windows.append(*window);
+            }
+        }
+        m_classes.forgetEntries();
+        return windows;
+    }
+
+    std::optional<WindowId> activeWindow() override
+    {
+        const auto display = XDisplay::ofApplication();
+        const auto window
+            = display ? display->property(display->root(), "_NET_ACTIVE_WINDOW").value(0) : 0;
+        return window ? std::optional(window) : std::nullopt;
+    }
+
+    void activate(WindowId window) override
+    {
+        if (const auto display = XDisplay::ofApplication())
+            display->request(window, "_NET_ACTIVE_WINDOW", { fromUser, XCB_CURRENT_TIME });
+    }
+
+    bool isInVisibleArea(const QPoint& point) override
+    {
+        const auto screens = QGuiApplication::screens();
+        const bool isOnScreen = std::ranges::any_of(screens, [&](const QScreen* screen) {
+            const auto geometry = screen->geometry();
+            return QRect(geometry.topLeft(), geometry.size() * screen->devicePixelRatio())
+                .contains(point);
+        });
+        if (!isOnScreen)
+            return false;
+        const auto windows = visibleWindows().value_or(QList<Window>());
+        const auto front = std::ranges::find_if(
+            windows, [&](const Window& window) { return window.bounds.contains(point); });
+        return front == windows.end() || front->kind != Window::Kind::Panel;
     }
 
 private:
-    explicit SharedDisplay(xcb_connection_t* connection)
-        : m_connection(connection)
-        , m_root(xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root)
+    static bool isListKept(const XDisplay& display)
     {
+        return display.property(display.root(), "_NET_SUPPORTED")
+            .contains(display.atom("_NET_CLIENT_LIST_STACKING"));
     }
 
-    xcb_connection_t* m_connection;
-    xcb_window_t m_root;
+    WindowClasses m_classes;
 };
 
-/// Panels and the desktop itself are windows too.
-bool isOrdinary(const SharedDisplay& display, xcb_window_t window)
-{
-    const auto types = display.property(window, "_NET_WM_WINDOW_TYPE");
-    return types.isEmpty() || types.contains(display.atom("_NET_WM_WINDOW_TYPE_NORMAL"))
-        || types.contains(display.atom("_NET_WM_WINDOW_TYPE_DIALOG"));
 }
 
-bool isMinimized(const SharedDisplay& display, xcb_window_t window)
+DesktopWindows& DesktopWindows::real()
 {
-    return display.property(window, "_NET_WM_STATE").contains(display.atom("_NET_WM_STATE_HIDDEN"));
-}
-
-/// The user's own act, such as a click in a taskbar; a program's wish may only blink there.
-constexpr quint32 fromUser = 2;
-
+    static auto* windows = new X11DesktopWindows;
+    return *windows;
 }
 
 void DesktopWindows::activate(QWidget& window)
@@ -99,7 +233,7 @@ void DesktopWindows::activate(QWidget& window)
     window.show();
     window.raise();
     window.activateWindow();
-    if (const auto display = SharedDisplay::current())
+    if (const auto display = XDisplay::ofApplication())
         display->request(window.winId(), "_NET_ACTIVE_WINDOW", { fromUser, XCB_CURRENT_TIME });
 }
 
@@ -115,7 +249,7 @@ void DesktopWindows::openPanel(QDialog& dialog, QWidget* owner)
 
 QList<DesktopWindows::WindowId> DesktopWindows::minimizeOthers()
 {
-    const auto display = SharedDisplay::current();
+    const auto display = XDisplay::ofApplication();
     if (!display)
         return {};
     constexpr quint32 iconicState = 3;
@@ -124,7 +258,10 @@ QList<DesktopWindows::WindowId> DesktopWindows::minimizeOthers()
         const auto process = display->property(window, "_NET_WM_PID");
         const auto isOurs
             = process == QList<quint32> { quint32(QCoreApplication::applicationPid()) };
-        if (isOurs || !isOrdinary(*display, window) || isMinimized(*display, window))
+        // Panels and the desktop itself are windows too.
+        const auto isOrdinary = kindOf(*display, display->property(window, "_NET_WM_WINDOW_TYPE"))
+            == Window::Kind::Ordinary;
+        if (isOurs || !isOrdinary || isMinimized(*display, window))
             continue;
         display->request(window, "WM_CHANGE_STATE", { iconicState });
         minimized << window;
@@ -134,7 +271,7 @@ QList<DesktopWindows::WindowId> DesktopWindows::minimizeOthers()
 
 void DesktopWindows::restore(const QList<WindowId>& windows)
 {
-    const auto display = SharedDisplay::current();
+    const auto display = XDisplay::ofApplication();
     if (!display)
         return;
     const auto existing = display->property(display->root(), "_NET_CLIENT_LIST");

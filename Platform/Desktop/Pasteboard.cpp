@@ -45,6 +45,12 @@ public:
         return contents;
     }
 
+    std::optional<QByteArray> data(const QString& type) const override
+    {
+        const auto* data = clipboard()->mimeData();
+        return data && data->hasFormat(type) ? std::optional(data->data(type)) : std::nullopt;
+    }
+
     void setText(const QString& text) override { clipboard()->setText(text); }
 
     void setContents(const QList<Content>& contents) override

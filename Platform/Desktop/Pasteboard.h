@@ -22,6 +22,8 @@ public:
     virtual std::optional<QString> text() const = 0;
     virtual std::optional<QImage> image() const = 0;
     virtual QList<Content> contents() const = 0;
+    /// Nothing when this type isn't on offer.
+    virtual std::optional<QByteArray> data(const QString& type) const = 0;
 
     /// Each replaces all that was there.
     virtual void setText(const QString& text) = 0;

@@ -12,11 +12,14 @@ void ScriptedPasteboard::setByAnotherProgram(const QList<Content>& contents)
 
 std::optional<QString> ScriptedPasteboard::text() const
 {
-    for (const auto& content : m_data.contents) {
-        if (content.type == "text/plain")
-            return QString::fromUtf8(content.data);
-    }
-    return std::nullopt;
+    const auto text = data("text/plain");
+    return text ? std::optional(QString::fromUtf8(*text)) : std::nullopt;
+}
+
+std::optional<QByteArray> ScriptedPasteboard::data(const QString& type) const
+{
+    const auto content = std::ranges::find(m_data.contents, type, &Content::type);
+    return content == m_data.contents.end() ? std::nullopt : std::optional(content->data);
 }
 
 void ScriptedPasteboard::setText(const QString& text)

@@ -7,6 +7,7 @@
 #include "Platform/Desktop/InputPoster.h"
 #include "Platform/Desktop/Pasteboard.h"
 #include "Platform/Desktop/PointerTap.h"
+#include "Platform/Desktop/PrivacyState.h"
 #include "Platform/Desktop/StatusIcon.h"
 #include "Tests/Support/Substitute.h"
 
@@ -22,6 +23,7 @@ public:
     std::optional<QString> text() const override;
     std::optional<QImage> image() const override { return m_data.image; }
     QList<Content> contents() const override { return m_data.contents; }
+    std::optional<QByteArray> data(const QString& type) const override;
     void setText(const QString& text) override;
     void setContents(const QList<Content>& contents) override;
     void setCutFiles(const QStringList& paths) override;
@@ -37,6 +39,22 @@ private:
     qint64 m_changeCount = 0;
     Subject<bool> m_changes;
     Substitute<Pasteboard> m_substitute { *this };
+};
+
+/// A desktop that allows everything, until the test says otherwise.
+class GrantedPrivacy : public PrivacyState {
+public:
+    RxState<bool> isGranted { true };
+
+    RxStateProjection<bool> accessibility() override { return isGranted.projection(); }
+    RxStateProjection<bool> screenRecording() override { return isGranted.projection(); }
+    RxStateProjection<LocationAuthorization> location() override { return m_location.projection(); }
+    RxStateProjection<BluetoothState> bluetooth() override { return m_bluetooth.projection(); }
+
+private:
+    RxState<LocationAuthorization> m_location { LocationAuthorization::Always };
+    RxState<BluetoothState> m_bluetooth { BluetoothState::PoweredOn };
+    Substitute<PrivacyState> m_substitute { *this };
 };
 
 /// A desktop that a test lays out: it says which windows there are and what is selected in them,

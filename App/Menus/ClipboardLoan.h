@@ -1,0 +1,27 @@
+#pragma once
+
+#include "Platform/Base/Disposable.h"
+#include "Platform/Desktop/Pasteboard.h"
+
+#include <QStringList>
+
+/// Lends the clipboard to the file manager for one copy command. The user's own contents come back
+/// afterwards, also when the file manager answers late.
+class ClipboardLoan {
+public:
+    /// To be made before the copy command is given.
+    ClipboardLoan();
+    ~ClipboardLoan();
+    ClipboardLoan(const ClipboardLoan&) = delete;
+    ClipboardLoan& operator=(const ClipboardLoan&) = delete;
+
+    /// The existing files that have been copied since. Gives the clipboard back.
+    QStringList takePaths();
+
+private:
+    QStringList copiedPaths() const;
+
+    const qint64 m_changeCount;
+    const Pasteboard::Snapshot m_contents;
+    DisposeBag m_lateAnswers;
+};

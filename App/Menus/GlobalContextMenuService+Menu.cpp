@@ -1,0 +1,150 @@
+#include "App/Menus/GlobalContextMenuService.h"
+
+#include "Core/Actions/MenuActionExecutor.h"
+#include "Core/Data/IconLoader.h"
+#include "Core/Data/MenuManager.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/MainQueue.h"
+#include "Platform/Desktop/InputPoster.h"
+
+#include <QFileInfo>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int iconSize = 16;
+/// Our own menu has let go of the pointer by then.
+constexpr auto closingTime = 100ms;
+
+QString nameOf(const QString& path)
+{
+    const auto name = QFileInfo(path).fileName();
+    return name.isEmpty() ? path : name;
+}
+
+}
+
+Menu GlobalContextMenuService::buildMenu(const MenuContext& context, MenuTrigger trigger)
+{
+    const MenuEntry separator { .kind = MenuEntry::Kind::Separator };
+    const bool isRightClick = trigger == MenuTrigger::RightClick;
+    const auto position = m_settings.systemMenuPosition;
+
+    Menu menu;
+    addHeaderItems(menu, context);
+    if (isRightClick && position == SystemMenuPosition::Top)
+        menu.entries << makeSystemMenuItem() << separator;
+
+    const auto items = MenuManager::shared().fetchTopLevel(MenuLocation::context);
+    SubmenuCache submenus;
+    QSet<qint64> visited;
+    buildSubmenuCacheRecursive(items, submenus, visited);
+    const MenuBuilder builder(
+        submenus, m_self, [this](const MenuEntry& entry) { executeMenuItem(entry); });
+    int added = 0;
+    for (const auto& item : items) {
+        if (auto entry = builder.buildMenuItem(item, &context)) {
+            menu.entries.append(std::move(*entry));
+            ++added;
+        }
+    }
+    Log::debug("[GlobalContextMenu] Built ", added, "/", items.size(), " menu items");
+
+    if (added == 0 && position == SystemMenuPosition::None)
+        menu.entries.append({ .title = localized("无可用菜单"), .enabled = false });
+    if (isRightClick && position == SystemMenuPosition::Bottom)
+        menu.entries << separator << makeSystemMenuItem();
+    return menu;
+}
+
+void GlobalContextMenuService::addHeaderItems(Menu& menu, const MenuContext& context)
+{
+    constexpr int longestList = 3;
+    QString title;
+    if (const auto& selected = context.selectedItems; !selected.isEmpty()) {
+        QStringList names;
+        for (const auto& path : selected.first(std::min<qsizetype>(selected.size(), longestList)))
+            names.append(nameOf(path));
+        const auto others
+            = selected.size() > longestList ? localized("等 %d 项", selected.size()) : QString();
+        title = localized("已选：%@", names.join(", ") + others);
+    } else if (context.currentDirectory) {
+        title = localized("位置：%@", nameOf(*context.currentDirectory));
+    } else {
+        return;
+    }
+    menu.entries.append({ .title = title, .enabled = false, .isHeader = true });
+    menu.entries.append({ .kind = MenuEntry::Kind::Separator });
+}
+
+void GlobalContextMenuService::buildSubmenuCacheRecursive(
+    const QList<MenuItem>& items, SubmenuCache& cache, QSet<qint64>& visited)
+{
+    for (const auto& item : items) {
+        if (!item.isSubmenu() || !item.id)
+            continue;
+        if (visited.contains(*item.id)) {
+            Log::error("[GlobalContextMenu] Circular submenu reference detected at id: ", *item.id,
+                ", skipping");
+            continue;
+        }
+        visited.insert(*item.id);
+        const auto children = MenuManager::shared().fetchSubmenu(*item.id);
+        cache.insert(*item.id, children);
+        buildSubmenuCacheRecursive(children, cache, visited);
+    }
+}
+
+MenuEntry GlobalContextMenuService::makeSystemMenuItem()
+{
+    return {
+        .title = localized("系统右键菜单"),
+        .image = IconLoader::loadIconByType(
+            IconType::sfSymbol, QStringLiteral("macwindow"), std::nullopt, {}, iconSize),
+        .action = [this](const MenuEntry&) { showSystemContextMenu(); },
+    };
+}
+
+void GlobalContextMenuService::showSystemContextMenu()
+{
+    if (!m_lastMouseLocation) {
+        Log::warning("[GlobalContextMenu] No mouse location saved");
+        return;
+    }
+    Log::info("[GlobalContextMenu] Triggering system context menu");
+    MainQueue::postAfter(closingTime, [self = std::weak_ptr(m_self), point = *m_lastMouseLocation] {
+        using Kind = InputPoster::Record::Kind;
+        constexpr int rightButton = 3;
+        const auto service = self.lock();
+        const bool isPosted = service
+            && InputPoster::shared().post({
+                { .kind = Kind::ButtonDown, .button = rightButton, .point = point },
+                { .kind = Kind::ButtonUp, .button = rightButton, .point = point },
+            });
+        if (!isPosted)
+            return;
+        // The tap asks about the press later, on this thread.
+        service->m_ignoreNextEvent = service->m_isEnabled && service->m_settings.overrideRightClick;
+        Log::debug("[GlobalContextMenu] System context menu triggered");
+    });
+}
+
+void GlobalContextMenuService::executeMenuItem(const MenuEntry& entry)
+{
+    const auto item = MenuManager::shared().fetch(entry.tag);
+    if (!item) {
+        Log::error("[GlobalContextMenu] Invalid menu item id: ", entry.tag);
+        return;
+    }
+    Log::info("[GlobalContextMenu] Executing menu item: ", item->title,
+        ", actionType=", item->actionType);
+    MenuActionExecutor::shared().executeMenuItem(*item, m_cachedMenuContext.value_or(MenuContext()),
+        [title = item->title](const Outcome<void>& outcome) {
+            if (outcome)
+                Log::info("[GlobalContextMenu] Execution completed: ", title);
+            else
+                Log::error("[GlobalContextMenu] Execution failed: ", outcome.errorText());
+        });
+}

@@ -1,0 +1,84 @@
+#include "App/Menus/ClipboardLoan.h"
+#include "App/Menus/GlobalContextMenuService.h"
+#include "Core/UI/MenuView.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/StandardFolders.h"
+#include "Platform/Desktop/FileManagerProgram.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// The file manager's time to copy its selection.
+constexpr auto copyTime = 150ms;
+
+QString folderOf(const QString& path) { return QFileInfo(QDir::cleanPath(path)).path(); }
+
+}
+
+void GlobalContextMenuService::showMenu(const QPoint& point, MenuTrigger trigger)
+{
+    Log::info("[GlobalContextMenu] Showing menu at location: (", double(point.x()), ", ",
+        double(point.y()),
+        "), trigger: ", trigger == MenuTrigger::RightClick ? "rightClick" : "middleClick");
+    m_lastMouseLocation = point;
+
+    // The loan before would take the new answer for a late one of its own.
+    m_clipboardLoan.reset();
+    m_clipboardLoan = std::make_unique<ClipboardLoan>();
+    if (clickTarget(point) && !FileManagerProgram::shared().copySelection())
+        Log::error("[GlobalContextMenu] Failed to create CGEvent for Cmd+Option+C");
+    MainQueue::postAfter(copyTime, [self = std::weak_ptr(m_self), point, trigger] {
+        if (const auto service = self.lock())
+            service->showMenuForCopiedPaths(point, trigger);
+    });
+}
+
+void GlobalContextMenuService::showMenuForCopiedPaths(const QPoint& point, MenuTrigger trigger)
+{
+    const auto [selectedFiles, currentDirectory]
+        = finderContext(m_clipboardLoan->takePaths(), point);
+    Log::debug("[GlobalContextMenu] Selected ", selectedFiles.size(),
+        " files, currentDir: ", currentDirectory.value_or("nil"));
+    if (!currentDirectory) {
+        Log::info("[GlobalContextMenu] No currentDirectory available, not showing menu");
+        m_isMenuShowing = false;
+        // Nothing is selected: the click belongs to the folder's own menu.
+        if (trigger == MenuTrigger::RightClick)
+            showSystemContextMenu();
+        return;
+    }
+
+    const MenuContext context(currentDirectory, selectedFiles);
+    const auto menu = buildMenu(context, trigger);
+    m_cachedMenuContext = context;
+    const auto chosen = MenuView::shared().popUp(menu, point);
+    // The action may ask something; other clicks are served meanwhile.
+    m_isMenuShowing = false;
+    if (chosen && chosen->action)
+        chosen->action(*chosen);
+    m_cachedMenuContext.reset();
+}
+
+GlobalContextMenuService::FinderContext GlobalContextMenuService::finderContext(
+    const QStringList& copiedPaths, const QPoint& point) const
+{
+    const auto desktop = standardFolder(StandardFolder::Desktop);
+    const bool inWindow = isClickInFinderWindow(point);
+    const bool isDesktopItself = copiedPaths.size() == 1 && !inWindow
+        && QDir::cleanPath(copiedPaths.first()) == QDir::cleanPath(desktop);
+    if (isDesktopItself)
+        return { {}, desktop };
+    if (!copiedPaths.isEmpty())
+        return { copiedPaths, folderOf(copiedPaths.first()) };
+    if (!inWindow && isFinderFrontmost()) {
+        Log::debug("[GlobalContextMenu] Empty pasteboard + click outside Finder windows → "
+                   "fallback to desktop");
+        return { {}, desktop };
+    }
+    return {};
+}

@@ -1,0 +1,249 @@
+#include "App/Menus/GlobalContextMenuService.h"
+
+#include "App/Menus/ClipboardLoan.h"
+#include "Core/Data/PreferencesManager.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/MainQueue.h"
+#include "Platform/Desktop/FileManagerProgram.h"
+#include "Platform/Desktop/PrivacyState.h"
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int middleButton = 2;
+constexpr int rightButton = 3;
+
+/// A window that was just activated needs a moment before it takes a command.
+constexpr auto activationTime = 150ms;
+
+const QString middleButtonKey = QStringLiteral("accessibility.middleButton.enabled");
+const QString rightClickKey = QStringLiteral("accessibility.rightClick.override");
+const QString positionKey = QStringLiteral("accessibility.systemMenu.position");
+
+using Position = GlobalContextMenuService::SystemMenuPosition;
+const std::array storedPositions { std::pair(Position::None, "none"),
+    std::pair(Position::Top, "top"), std::pair(Position::Bottom, "bottom") };
+
+QString stored(Position position)
+{
+    const auto* found
+        = std::ranges::find(storedPositions, position, &std::pair<Position, const char*>::first);
+    return found->second;
+}
+
+std::optional<Position> position(const std::optional<QString>& text)
+{
+    for (const auto& [position, name] : storedPositions) {
+        if (text == QLatin1StringView(name))
+            return position;
+    }
+    return std::nullopt;
+}
+
+}
+
+QList<int> GlobalContextMenuService::Settings::buttons() const
+{
+    QList<int> buttons;
+    if (enableMiddleButton)
+        buttons.append(middleButton);
+    if (overrideRightClick)
+        buttons.append(rightButton);
+    return buttons;
+}
+
+GlobalContextMenuService& GlobalContextMenuService::shared()
+{
+    static auto* service = new GlobalContextMenuService;
+    return *service;
+}
+
+GlobalContextMenuService::GlobalContextMenuService()
+{
+    Log::info("[GlobalContextMenu] Service initialized");
+    loadSettings();
+}
+
+GlobalContextMenuService::~GlobalContextMenuService() { teardown(); }
+
+void GlobalContextMenuService::loadSettings()
+{
+    auto& preferences = PreferencesManager::shared();
+    m_settings.enableMiddleButton = preferences.getBool(middleButtonKey);
+    m_settings.overrideRightClick = preferences.getBool(rightClickKey);
+    if (const auto known = position(preferences.getString(positionKey)))
+        m_settings.systemMenuPosition = *known;
+    Log::info("[GlobalContextMenu] Settings loaded - middleButton: ", m_settings.enableMiddleButton,
+        ", rightClick: ", m_settings.overrideRightClick,
+        ", systemMenuPosition: ", stored(m_settings.systemMenuPosition));
+}
+
+void GlobalContextMenuService::updateSettings(
+    bool enableMiddleButton, bool overrideRightClick, SystemMenuPosition systemMenuPosition)
+{
+    m_settings = { enableMiddleButton, overrideRightClick, systemMenuPosition };
+    auto& preferences = PreferencesManager::shared();
+    preferences.setBool(middleButtonKey, enableMiddleButton);
+    preferences.setBool(rightClickKey, overrideRightClick);
+    preferences.setString(positionKey, stored(systemMenuPosition));
+    Log::info("[GlobalContextMenu] Settings updated");
+
+    teardown();
+    if (m_settings.isGlobalMenuEnabled())
+        setup();
+}
+
+bool GlobalContextMenuService::hasAccessibilityPermission() const
+{
+    return PrivacyState::shared().accessibility().value();
+}
+
+void GlobalContextMenuService::requestAccessibilityPermission() const
+{
+    if (!hasAccessibilityPermission())
+        Log::warning("[GlobalContextMenu] Clicks can be followed in an X11 session only");
+}
+
+bool GlobalContextMenuService::setup()
+{
+    if (!m_settings.isGlobalMenuEnabled()) {
+        Log::warning("[GlobalContextMenu] Setup skipped - global menu mode is disabled");
+        return false;
+    }
+    if (m_isEnabled) {
+        Log::warning("[GlobalContextMenu] Already enabled");
+        return true;
+    }
+    if (!hasAccessibilityPermission()) {
+        Log::error("[GlobalContextMenu] Accessibility permission not granted");
+        return false;
+    }
+    m_isEnabled = PointerTap::shared().start(m_settings.buttons(),
+        [this](const PointerTap::Event& event) { return handleEvent(event); });
+    if (m_isEnabled)
+        Log::info("[GlobalContextMenu] Event tap enabled successfully");
+    else
+        Log::error("[GlobalContextMenu] Failed to create CGEventTap");
+    return m_isEnabled;
+}
+
+void GlobalContextMenuService::teardown()
+{
+    if (!std::exchange(m_isEnabled, false))
+        return;
+    PointerTap::shared().stop();
+    Log::info("[GlobalContextMenu] Event tap disabled");
+}
+
+PointerTap::Answer GlobalContextMenuService::handleEvent(const PointerTap::Event& event)
+{
+    using Answer = PointerTap::Answer;
+    if (event.kind == PointerTap::Event::Kind::SwitchedOff) {
+        if (m_isEnabled)
+            Log::warning("[GlobalContextMenu] Event tap was disabled, re-enabling");
+        return Answer::Pass;
+    }
+    if (std::exchange(m_ignoreNextEvent, false)) {
+        Log::debug("[GlobalContextMenu] Passing through our own synthetic event");
+        return Answer::Pass;
+    }
+    if (event.button != middleButton && event.button != rightButton)
+        return Answer::Pass;
+    if (m_isMenuShowing)
+        return Answer::Swallow;
+    const bool isMiddle = event.button == middleButton;
+    if (isMiddle ? !m_settings.enableMiddleButton : !m_settings.overrideRightClick)
+        return Answer::Pass;
+
+    const bool inWindow = isClickInFinderWindow(event.point);
+    const bool onDesktop
+        = !inWindow && isFinderFrontmost() && DesktopWindows::shared().isInVisibleArea(event.point);
+    if (!inWindow && !onDesktop)
+        return Answer::Pass;
+
+    Log::debug("[GlobalContextMenu] ", isMiddle ? "Middle" : "Right",
+        " button clicked (inWindow=", inWindow, ", onDesktop=", onDesktop, ")");
+    m_isMenuShowing = true;
+    dispatch(event.point, isMiddle ? MenuTrigger::MiddleClick : MenuTrigger::RightClick);
+    return Answer::Swallow;
+}
+
+void GlobalContextMenuService::dispatch(const QPoint& point, MenuTrigger trigger)
+{
+    // The copy command goes to the active window: it has to be the one that was pointed at.
+    auto& windows = DesktopWindows::shared();
+    const auto target = clickTarget(point);
+    const bool needsActivation = target && windows.activeWindow() != target;
+    if (needsActivation)
+        windows.activate(*target);
+
+    const auto show = [self = std::weak_ptr(m_self), point, trigger] {
+        if (const auto service = self.lock())
+            service->showMenu(point, trigger);
+    };
+    if (needsActivation)
+        MainQueue::postAfter(activationTime, show);
+    else
+        MainQueue::post(show);
+}
+
+bool GlobalContextMenuService::isFinderFrontmost() const
+{
+    using Kind = DesktopWindows::Window::Kind;
+    auto& desktop = DesktopWindows::shared();
+    const auto windows = desktop.visibleWindows().value_or(QList<DesktopWindows::Window>());
+    const auto active = desktop.activeWindow();
+    if (!active)
+        return std::ranges::none_of(
+            windows, [](const auto& window) { return window.kind == Kind::Ordinary; });
+    const auto window = std::ranges::find(windows, *active, &DesktopWindows::Window::id);
+    return window != windows.end()
+        && (window->kind == Kind::Desktop || FileManagerProgram::shared().owns(*window));
+}
+
+bool GlobalContextMenuService::isClickInFinderWindow(const QPoint& point) const
+{
+    auto& windows = DesktopWindows::shared();
+    if (!windows.isInVisibleArea(point))
+        return false;
+    return windows.visibleWindows() ? clickedFinderWindow(point).has_value() : isFinderFrontmost();
+}
+
+std::optional<DesktopWindows::Window> GlobalContextMenuService::clickedFinderWindow(
+    const QPoint& point) const
+{
+    using Kind = DesktopWindows::Window::Kind;
+    const auto windows
+        = DesktopWindows::shared().visibleWindows().value_or(QList<DesktopWindows::Window>());
+    const auto hit = std::ranges::find_if(windows, [&](const auto& window) {
+        return (window.kind == Kind::Ordinary || window.kind == Kind::Desktop)
+            && window.bounds.contains(point);
+    });
+    return hit != windows.end() && FileManagerProgram::shared().owns(*hit) ? std::optional(*hit)
+                                                                           : std::nullopt;
+}
+
+std::optional<DesktopWindows::WindowId> GlobalContextMenuService::clickTarget(
+    const QPoint& point) const
+{
+    if (const auto window = clickedFinderWindow(point))
+        return window->id;
+    const auto windows = DesktopWindows::shared().visibleWindows();
+    if (!windows)
+        return DesktopWindows::shared().activeWindow();
+    // Some desktops have one such window for each screen.
+    std::optional<DesktopWindows::WindowId> desktop;
+    for (const auto& window : *windows) {
+        if (window.kind != DesktopWindows::Window::Kind::Desktop)
+            continue;
+        if (window.bounds.contains(point))
+            return window.id;
+        desktop = window.id;
+    }
+    return desktop;
+}

@@ -1,0 +1,94 @@
+#pragma once
+
+#include "Core/Actions/Menu.h"
+#include "Core/Actions/MenuBuilder.h"
+#include "Core/Data/MenuContext.h"
+#include "Platform/Desktop/DesktopWindows.h"
+#include "Platform/Desktop/PointerTap.h"
+
+#include <memory>
+#include <optional>
+#include <QSet>
+
+class ClipboardLoan;
+
+/// Shows the user's menu items on a right or middle click over the file manager and the desktop.
+/// On the main thread, and never through a MainSequence: a question that an action asks there would
+/// hold the clicks back.
+class GlobalContextMenuService {
+public:
+    enum class MenuTrigger { MiddleClick, RightClick };
+    /// Where the entry for the file manager's own menu stands.
+    enum class SystemMenuPosition { None, Top, Bottom };
+
+    struct Settings {
+        bool enableMiddleButton = false;
+        bool overrideRightClick = false;
+        SystemMenuPosition systemMenuPosition = SystemMenuPosition::Bottom;
+
+        bool isGlobalMenuEnabled() const { return enableMiddleButton || overrideRightClick; }
+        QList<int> buttons() const;
+    };
+
+    static GlobalContextMenuService& shared();
+
+    GlobalContextMenuService();
+    ~GlobalContextMenuService();
+    GlobalContextMenuService(const GlobalContextMenuService&) = delete;
+    GlobalContextMenuService& operator=(const GlobalContextMenuService&) = delete;
+
+    const Settings& settings() const { return m_settings; }
+    /// Keeps the settings and works by them from now on.
+    void updateSettings(
+        bool enableMiddleButton, bool overrideRightClick, SystemMenuPosition systemMenuPosition);
+
+    bool hasAccessibilityPermission() const;
+    void requestAccessibilityPermission() const;
+
+    /// Begins to watch the clicks; true when they are watched afterwards.
+    bool setup();
+    void teardown();
+
+private:
+    void loadSettings();
+    PointerTap::Answer handleEvent(const PointerTap::Event& event);
+    /// Asks the window under the click for its menu, when it is in front.
+    void dispatch(const QPoint& point, MenuTrigger trigger);
+
+    // What was clicked
+    bool isFinderFrontmost() const;
+    bool isClickInFinderWindow(const QPoint& point) const;
+    std::optional<DesktopWindows::Window> clickedFinderWindow(const QPoint& point) const;
+    /// The file manager's window, or the desktop's one for a click that counts as one there.
+    std::optional<DesktopWindows::WindowId> clickTarget(const QPoint& point) const;
+
+    // What is selected there: GlobalContextMenuService+Selection.cpp
+    struct FinderContext {
+        QStringList selectedFiles;
+        std::optional<QString> currentDirectory;
+    };
+    void showMenu(const QPoint& point, MenuTrigger trigger);
+    void showMenuForCopiedPaths(const QPoint& point, MenuTrigger trigger);
+    FinderContext finderContext(const QStringList& copiedPaths, const QPoint& point) const;
+
+    // The menu: GlobalContextMenuService+Menu.cpp
+    Menu buildMenu(const MenuContext& context, MenuTrigger trigger);
+    static void addHeaderItems(Menu& menu, const MenuContext& context);
+    static void buildSubmenuCacheRecursive(
+        const QList<MenuItem>& items, SubmenuCache& cache, QSet<qint64>& visited);
+    MenuEntry makeSystemMenuItem();
+    void showSystemContextMenu();
+    void executeMenuItem(const MenuEntry& entry);
+
+    Settings m_settings;
+    bool m_isEnabled = false;
+    /// From the press of the button until the menu has closed; other clicks are lost meanwhile.
+    bool m_isMenuShowing = false;
+    /// The next press is our own and meant for the file manager.
+    bool m_ignoreNextEvent = false;
+    std::optional<QPoint> m_lastMouseLocation;
+    std::optional<MenuContext> m_cachedMenuContext;
+    std::unique_ptr<ClipboardLoan> m_clipboardLoan;
+    /// Planned work and menu entries look at it first.
+    std::shared_ptr<GlobalContextMenuService> m_self { this, [](auto*) {} };
+};

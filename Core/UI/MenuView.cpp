@@ -1,0 +1,185 @@
+#include "Core/UI/MenuView.h"
+
+#include "Common/Views/KeyboardShortcut.h"
+#include "Platform/Desktop/Appearance.h"
+
+#include <algorithm>
+#include <QApplication>
+#include <QKeyEvent>
+#include <QMenu>
+#include <QScreen>
+
+namespace {
+
+/// A longer title is shortened in its middle; one name could fill the screen otherwise.
+constexpr int widestTitle = 480;
+constexpr double headerSize = 11;
+
+Qt::KeyboardModifiers qtModifiers(quint64 modifiers)
+{
+    Qt::KeyboardModifiers held;
+    held.setFlag(Qt::ControlModifier, modifiers & KeyCodes::Command);
+    held.setFlag(Qt::AltModifier, modifiers & KeyCodes::Option);
+    held.setFlag(Qt::MetaModifier, modifiers & KeyCodes::Control);
+    held.setFlag(Qt::ShiftModifier, modifiers & KeyCodes::Shift);
+    return held;
+}
+
+std::optional<QKeyCombination> shortcut(const MenuEntry& entry)
+{
+    const auto code = KeyboardShortcut::keyCodeOf(entry.keyEquivalent);
+    if (!code)
+        return std::nullopt;
+    return QKeyCombination(qtModifiers(entry.modifiers), Qt::Key(KeyCodes::qtKey(*code).value()));
+}
+
+QString titleText(QString title, const QFont& font)
+{
+    // A tab begins the column of the shortcuts.
+    for (const auto character : { '\t', '\n', '\r' })
+        title.replace(character, ' ');
+    title = QFontMetrics(font).elidedText(title, Qt::ElideMiddle, widestTitle);
+    return title.replace('&', "&&");
+}
+
+/// A point of the server in the scaled pixels that Qt counts in.
+QPoint scaledPoint(const QPoint& point)
+{
+    for (const auto* screen : QGuiApplication::screens()) {
+        const auto geometry = screen->geometry();
+        const auto ratio = screen->devicePixelRatio();
+        if (QRect(geometry.topLeft(), geometry.size() * ratio).contains(point))
+            return (point - geometry.topLeft()) / ratio + geometry.topLeft();
+    }
+    return point;
+}
+
+/// A menu on the screen. QMenu closes when Alt is pressed and obeys no shortcuts, so the keys are
+/// taken before it sees them.
+class OpenMenu : public QObject {
+public:
+    explicit OpenMenu(const Menu& menu)
+    {
+        fill(m_menu, menu);
+        showAlternates(QGuiApplication::queryKeyboardModifiers() & Qt::AltModifier);
+    }
+
+    std::optional<MenuEntry> choose(const QPoint& point)
+    {
+        qApp->installEventFilter(this);
+        const auto* chosen = m_menu.exec(scaledPoint(point));
+        qApp->removeEventFilter(this);
+        const auto* entry = m_byKey;
+        for (const auto& [action, represented] : m_entries) {
+            if (action == chosen)
+                entry = represented;
+        }
+        return entry ? std::optional(*entry) : std::nullopt;
+    }
+
+    bool eventFilter(QObject*, QEvent* event) override
+    {
+        const auto type = event->type();
+        if (type != QEvent::KeyPress && type != QEvent::KeyRelease
+            && type != QEvent::ShortcutOverride)
+            return false;
+        const auto* key = static_cast<QKeyEvent*>(event);
+        if (key->key() == Qt::Key_Alt) {
+            if (type != QEvent::ShortcutOverride)
+                showAlternates(type == QEvent::KeyPress);
+            event->accept();
+            return true;
+        }
+        const auto* entry = type == QEvent::KeyRelease ? nullptr : entryFor(*key);
+        if (!entry)
+            return false;
+        event->accept();
+        if (type == QEvent::KeyPress) {
+            m_byKey = entry;
+            m_menu.close();
+        }
+        return true;
+    }
+
+private:
+    void fill(QMenu& view, const Menu& menu)
+    {
+        QAction* previous = nullptr;
+        for (const auto& entry : menu.entries) {
+            auto* action = add(view, entry);
+            action->setVisible(!entry.isHidden);
+            if (entry.isAlternate && previous)
+                m_alternates.emplaceBack(previous, action);
+            previous = action;
+        }
+    }
+
+    QAction* add(QMenu& view, const MenuEntry& entry)
+    {
+        if (entry.kind == MenuEntry::Kind::Separator)
+            return view.addSeparator();
+        const auto font = entry.isHeader ? Appearance::font(headerSize) : view.font();
+        const auto title = titleText(entry.title, font);
+        QAction* action;
+        if (entry.submenu) {
+            auto* submenu = view.addMenu(title);
+            fill(*submenu, *entry.submenu);
+            action = submenu->menuAction();
+        } else {
+            action = view.addAction(title);
+            m_entries.emplace_back(action, &entry);
+        }
+        action->setEnabled(entry.enabled);
+        if (entry.isHeader)
+            action->setFont(font);
+        if (entry.image) {
+            action->setIcon(QPixmap::fromImage(*entry.image));
+            action->setIconVisibleInMenu(true);
+        }
+        if (const auto keys = shortcut(entry)) {
+            action->setShortcut(*keys);
+            action->setShortcutVisibleInContextMenu(true);
+        }
+        return action;
+    }
+
+    void showAlternates(bool isOptionHeld)
+    {
+        for (const auto& [usual, alternate] : m_alternates) {
+            usual->setVisible(!isOptionHeld);
+            alternate->setVisible(isOptionHeld);
+        }
+    }
+
+    const MenuEntry* entryFor(const QKeyEvent& key) const
+    {
+        const auto held = key.modifiers() & ~(Qt::KeypadModifier | Qt::GroupSwitchModifier);
+        const QKeyCombination pressed(held, Qt::Key(key.key()));
+        for (const auto& [action, entry] : m_entries) {
+            if (entry->enabled && shortcut(*entry) == pressed)
+                return entry;
+        }
+        return nullptr;
+    }
+
+    QMenu m_menu;
+    std::vector<std::pair<const QAction*, const MenuEntry*>> m_entries;
+    QList<std::pair<QAction*, QAction*>> m_alternates;
+    const MenuEntry* m_byKey = nullptr;
+};
+
+class QtMenuView : public MenuView {
+public:
+    std::optional<MenuEntry> popUp(const Menu& menu, const QPoint& point) override
+    {
+        return OpenMenu(menu).choose(point);
+    }
+};
+
+}
+
+MenuView& MenuView::real()
+{
+    static auto* view = new QtMenuView;
+    return *view;
+}

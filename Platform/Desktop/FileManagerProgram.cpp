@@ -1,0 +1,135 @@
+#include "Platform/Desktop/FileManagerProgram.h"
+
+#include "Platform/Base/ChildProcess.h"
+#include "Platform/Base/DesktopEntries.h"
+#include "Platform/Base/KeyCodes.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Queues.h"
+#include "Platform/Desktop/InputPoster.h"
+#include "Platform/Desktop/Workspace.h"
+
+#include <chrono>
+#include <csignal>
+#include <gio/gio.h>
+#include <QFileInfo>
+#include <QHash>
+#include <QSet>
+#include <thread>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// The id of the application that opens folders.
+QString folderApplication()
+{
+    const std::unique_ptr<GAppInfo, decltype(&g_object_unref)> application(
+        g_app_info_get_default_for_type("inode/directory", false), &g_object_unref);
+    return application ? QString::fromUtf8(g_app_info_get_id(application.get())) : QString();
+}
+
+/// Until the processes have ended, or for as long as that usually takes.
+void waitForEnd(const QSet<qint64>& processes)
+{
+    constexpr auto longestWait = 5s;
+    const auto end = std::chrono::steady_clock::now() + longestWait;
+    const auto isRunning = [](qint64 process) { return kill(pid_t(process), 0) == 0; };
+    while (std::ranges::any_of(processes, isRunning) && std::chrono::steady_clock::now() < end)
+        std::this_thread::sleep_for(50ms);
+}
+
+class DesktopFileManager : public FileManagerProgram {
+public:
+    bool owns(const DesktopWindows::Window& window) override
+    {
+        return window.kind != DesktopWindows::Window::Kind::Desktop
+            && isFileManager(window.application);
+    }
+
+    bool copySelection() override
+    {
+        using Kind = InputPoster::Record::Kind;
+        const auto command = *KeyCodes::x11Key(KeyCodes::Command);
+        constexpr quint32 letter = 'c';
+        return InputPoster::shared().post({
+            { .kind = Kind::KeyDown, .key = command },
+            { .kind = Kind::KeyDown, .key = letter },
+            { .kind = Kind::KeyUp, .key = letter },
+            { .kind = Kind::KeyUp, .key = command },
+        });
+    }
+
+    void restart(std::function<void()> ended) override
+    {
+        QSet<qint64> processes;
+        auto id = folderApplication();
+        for (const auto& window :
+            DesktopWindows::shared().visibleWindows().value_or(QList<DesktopWindows::Window>())) {
+            if (!owns(window) || window.process <= 0)
+                continue;
+            if (id.isEmpty())
+                id = window.application;
+            if (window.application == id)
+                processes.insert(window.process);
+        }
+        const auto entry = DesktopEntries::withId(id);
+        if (!entry) {
+            ended();
+            return;
+        }
+        GlobalQueue::post([entry = *entry, processes, ended = std::move(ended)] {
+            quit(entry, processes);
+            waitForEnd(processes);
+            MainQueue::post([entry, ended, hadWindows = !processes.isEmpty()] {
+                if (hadWindows)
+                    Workspace::shared().openWith({}, entry.path);
+                ended();
+            });
+        });
+    }
+
+private:
+    bool isFileManager(const QString& application)
+    {
+        if (application.isEmpty())
+            return false;
+        auto known = m_isFileManager.constFind(application);
+        if (known == m_isFileManager.constEnd()) {
+            const auto entry = DesktopEntries::withId(application);
+            known = m_isFileManager.insert(
+                application, entry && entry->categories.contains("FileManager"));
+        }
+        return *known || application == folderApplication();
+    }
+
+    static void quit(const DesktopEntry& entry, const QSet<qint64>& processes)
+    {
+        const auto program = entry.command({}).value(0);
+        // They also end the part that goes on without windows.
+        static const QStringList endOnRequest { "thunar", "nautilus", "nemo", "caja" };
+        if (endOnRequest.contains(QFileInfo(program).fileName().toLower())) {
+            try {
+                const Answer<bool> hasEnded;
+                ChildProcess::start({ .program = program, .arguments = { "-q" } },
+                    [hasEnded](const ChildProcess::Result&) { hasEnded.give(true); });
+                constexpr auto longestWait = 10s;
+                hasEnded.wait(longestWait);
+            } catch (const std::exception& error) {
+                Log::warning("[FileManagerProgram] Can't start ", program, ": ", error);
+            }
+            return;
+        }
+        for (const auto process : processes)
+            kill(pid_t(process), SIGTERM);
+    }
+
+    QHash<QString, bool> m_isFileManager;
+};
+
+}
+
+FileManagerProgram& FileManagerProgram::real()
+{
+    static auto* program = new DesktopFileManager;
+    return *program;
+}

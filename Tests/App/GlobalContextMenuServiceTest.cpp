@@ -1,0 +1,365 @@
+#include "App/Menus/GlobalContextMenuService.h"
+#include "Core/Data/MenuManager.h"
+#include "Core/Data/PreferencesManager.h"
+#include "Platform/Base/StandardFolders.h"
+#include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/ScriptedDesktop.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QDir>
+#include <QTemporaryDir>
+#include <QTest>
+#include <QUrl>
+
+using namespace std::chrono_literals;
+using Position = GlobalContextMenuService::SystemMenuPosition;
+using Kind = DesktopWindows::Window::Kind;
+
+namespace {
+
+constexpr int middle = 2;
+constexpr int right = 3;
+
+// The windows of the tests, and a point in each that no other covers.
+constexpr quint32 editor = 1;
+constexpr quint32 folder = 2;
+constexpr quint32 otherFolder = 3;
+constexpr quint32 panel = 4;
+constexpr quint32 desktopWindow = 9;
+const QHash<quint32, QPoint> points { { editor, { 50, 50 } }, { folder, { 450, 300 } },
+    { otherFolder, { 900, 300 } }, { panel, { 600, 780 } }, { desktopWindow, { 600, 700 } } };
+
+QByteArray addresses(const QStringList& paths)
+{
+    QByteArrayList lines;
+    for (const auto& path : paths)
+        lines.append(QUrl::fromLocalFile(path).toEncoded());
+    return lines.join("\r\n");
+}
+
+/// The user's desktop and the service that watches it.
+struct Session {
+    explicit Session(
+        bool watchesMiddle = false, bool watchesRight = true, Position position = Position::Bottom)
+    {
+        desktop.windows = { { panel, Kind::Panel, { 0, 770, 1280, 30 }, 1, "xfce4-panel.desktop" },
+            { editor, Kind::Ordinary, { 0, 0, 300, 400 }, 2, "editor.desktop" },
+            { folder, Kind::Ordinary, { 300, 100, 400, 400 }, 3, "thunar.desktop" },
+            { otherFolder, Kind::Ordinary, { 720, 100, 400, 400 }, 3, "thunar.desktop" },
+            { desktopWindow, Kind::Desktop, { 0, 0, 1280, 800 }, 4, "thunar.desktop" } };
+        desktop.active = folder;
+        service.updateSettings(watchesMiddle, watchesRight, position);
+    }
+
+    bool swallows(int button, quint32 window)
+    {
+        return desktop.press(button, points[window]) == PointerTap::Answer::Swallow;
+    }
+
+    GrantedPrivacy privacy;
+    ScriptedPasteboard pasteboard;
+    ScriptedDesktop desktop;
+    ScriptedMenus menus;
+    GlobalContextMenuService service;
+};
+
+}
+
+class GlobalContextMenuServiceTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void initTestCase()
+    {
+        // The user's folders, the desktop's among them.
+        qputenv("HOME", m_folder.path().toLocal8Bit());
+        QVERIFY(QDir().mkpath(standardFolder(StandardFolder::Desktop)));
+        QList<qint64> ids;
+        for (const auto& item : MenuManager::shared().fetchAll())
+            ids.append(*item.id);
+        MenuManager::shared().remove(ids);
+        MenuItem copyPath("Copy Path", ActionType::builtin);
+        copyPath.actionTarget = "copy_path";
+        copyPath.showOnFiles = true;
+        copyPath.showOnFolders = true;
+        MenuManager::shared().save(copyPath);
+    }
+
+    void takesClicksThatConcernTheFileManager_data()
+    {
+        QTest::addColumn<int>("button");
+        QTest::addColumn<quint32>("window");
+        QTest::addColumn<quint32>("active");
+        QTest::addColumn<bool>("isTaken");
+        QTest::addColumn<quint32>("activated");
+
+        constexpr quint32 none = 0;
+        QTest::newRow("folder in front") << right << folder << folder << true << none;
+        QTest::newRow("another folder") << right << otherFolder << folder << true << otherFolder;
+        QTest::newRow("folder behind") << right << folder << editor << true << folder;
+        QTest::newRow("other program") << right << editor << editor << false << none;
+        QTest::newRow("desktop behind a program")
+            << right << desktopWindow << editor << false << none;
+        QTest::newRow("desktop") << right << desktopWindow << folder << true << desktopWindow;
+        QTest::newRow("desktop in front")
+            << right << desktopWindow << desktopWindow << true << none;
+        QTest::newRow("other program counts as desktop")
+            << right << editor << folder << true << desktopWindow;
+        QTest::newRow("panel") << right << panel << folder << false << none;
+        QTest::newRow("middle button is off") << middle << folder << folder << false << none;
+    }
+
+    void takesClicksThatConcernTheFileManager()
+    {
+        QFETCH(int, button);
+        QFETCH(quint32, window);
+        QFETCH(quint32, active);
+        QFETCH(bool, isTaken);
+        QFETCH(quint32, activated);
+
+        Session session;
+        session.desktop.active = active;
+        QCOMPARE(session.swallows(button, window), isTaken);
+        QCOMPARE(session.desktop.activated, activated ? QList { activated } : QList<quint32>());
+    }
+
+    void followsItsSettings()
+    {
+        Session session;
+        session.service.updateSettings(true, false, Position::None);
+        QCOMPARE(session.desktop.watchedButtons, QList { middle });
+        session.service.updateSettings(true, true, Position::Top);
+        QCOMPARE(session.desktop.watchedButtons, (QList { middle, right }));
+        QVERIFY(session.service.setup());
+        QCOMPARE(GlobalContextMenuService().settings().systemMenuPosition, Position::Top);
+
+        PreferencesManager::shared().setString("accessibility.systemMenu.position", "left");
+        QCOMPARE(GlobalContextMenuService().settings().systemMenuPosition, Position::Bottom);
+        session.service.updateSettings(false, false, Position::None);
+        QVERIFY(session.desktop.watchedButtons.isEmpty());
+        QVERIFY(!session.service.setup());
+
+        session.desktop.canStart = false;
+        session.service.updateSettings(true, true, Position::Top);
+        QVERIFY(!session.service.setup());
+        session.desktop.canStart = true;
+        session.privacy.isGranted.setValue(false);
+        QVERIFY(!session.service.setup());
+    }
+
+    void servesOneClickAtATime()
+    {
+        Session session;
+        session.menus.whileOpen = [&] { QVERIFY(session.swallows(right, folder)); };
+        session.desktop.selections[folder] = { { { "text/uri-list", addresses({ "/" }) } } };
+        QVERIFY(session.swallows(right, folder));
+        QVERIFY(session.swallows(right, folder));
+        QTRY_COMPARE(session.menus.shown.size(), 1);
+        session.menus.whileOpen = {};
+
+        session.desktop.switchOffTap();
+        QVERIFY(session.swallows(right, folder));
+        QTRY_COMPARE(session.menus.shown.size(), 2);
+    }
+
+    void knowsWhatWasClicked_data()
+    {
+        QTest::addColumn<QString>("type");
+        QTest::addColumn<QByteArray>("contents");
+        QTest::addColumn<quint32>("window");
+        QTest::addColumn<QString>("header");
+        QTest::addColumn<QStringList>("selection");
+
+        const auto one = file("one.txt");
+        const auto odd = file("it's %d\nand more ");
+        const auto blank = file("blank ");
+        const QStringList several { one, file("b"), file("c"), file("d") };
+        const auto desktop = standardFolder(StandardFolder::Desktop);
+        const QString lines = "text/plain";
+        const QString list = "text/uri-list";
+
+        QTest::newRow("addresses")
+            << list << addresses({ one, odd }) << folder << "已选：one.txt, it's %d\nand more "
+            << QStringList { one, odd };
+        QTest::newRow("what has gone") << list << addresses({ one, one + "gone" }) << folder
+                                       << "已选：one.txt" << QStringList { one };
+        QTest::newRow("many") << list << addresses(several) << folder
+                              << "已选：one.txt, b, c等 4 项" << several;
+        QTest::newRow("lines") << lines << (" " + one + "\r\nrelative\n~/x\n").toUtf8() << folder
+                               << "已选：one.txt" << QStringList { one };
+        QTest::newRow("quoted lines")
+            << lines << ("'" + m_folder.filePath("it'\\''s") + "'").toUtf8() << folder
+            << "已选：it's" << QStringList { file("it's") };
+        QTest::newRow("second window") << list << addresses({ blank }) << otherFolder
+                                       << "已选：blank " << QStringList { blank };
+        QTest::newRow("root") << list << addresses({ "/" }) << folder << "已选：/"
+                              << QStringList { "/" };
+        QTest::newRow("the desktop itself")
+            << list << addresses({ desktop }) << desktopWindow
+            << "位置：" + QFileInfo(desktop).fileName() << QStringList {};
+        QTest::newRow("nothing on the desktop")
+            << lines << QByteArray() << desktopWindow << "位置：" + QFileInfo(desktop).fileName()
+            << QStringList {};
+        QTest::newRow("on the desktop") << list << addresses({ one }) << desktopWindow
+                                        << "已选：one.txt" << QStringList { one };
+        QTest::newRow("the desktop's folder in a window")
+            << list << addresses({ desktop }) << folder << "已选：" + QFileInfo(desktop).fileName()
+            << QStringList { desktop };
+    }
+
+    void knowsWhatWasClicked()
+    {
+        QFETCH(QString, type);
+        QFETCH(QByteArray, contents);
+        QFETCH(quint32, window);
+        QFETCH(QString, header);
+        QFETCH(QStringList, selection);
+
+        Session session;
+        if (!contents.isEmpty())
+            session.desktop.selections[window] = { { { type, contents } } };
+        session.menus.choice = "Copy Path";
+        QVERIFY(session.swallows(right, window));
+        QTRY_COMPARE(session.menus.shown.size(), 1);
+        const auto& menu = session.menus.shown.first();
+        QCOMPARE(menu.entries.first().title, header);
+        QVERIFY(menu.entries.first().isHeader);
+        if (!selection.isEmpty())
+            QTRY_COMPARE(session.pasteboard.text().value_or(QString()), selection.join('\n'));
+    }
+
+    /// Thunar copies nothing when nothing is selected.
+    void handsBackWhatItHasNoMenuFor()
+    {
+        Session session(true, true);
+        QVERIFY(session.swallows(right, folder));
+        QTRY_COMPARE(session.desktop.passed, QList { points[folder] });
+        QVERIFY(session.menus.shown.isEmpty());
+        // Only the one click went by.
+        session.desktop.passed.clear();
+        QVERIFY(session.swallows(right, folder));
+        QTRY_COMPARE(session.desktop.passed, QList { points[folder] });
+
+        session.desktop.posted.clear();
+        LogRecorder log;
+        QVERIFY(session.swallows(middle, folder));
+        QTRY_VERIFY(log.contains("No currentDirectory available"));
+        QTest::qWait(200);
+        QVERIFY(session.desktop.posted.isEmpty());
+    }
+
+    void opensTheFileManagersOwnMenu()
+    {
+        Session session;
+        session.desktop.selections[folder] = { { { "text/uri-list", addresses({ "/" }) } } };
+        session.menus.choice = "系统右键菜单";
+        QVERIFY(session.swallows(right, folder));
+        QTRY_COMPARE(session.desktop.passed, QList { points[folder] });
+        QVERIFY(session.swallows(right, folder));
+    }
+
+    void givesTheClipboardBack_data()
+    {
+        QTest::addColumn<int>("delay");
+        QTest::addColumn<QString>("type");
+        QTest::addColumn<bool>("isBack");
+
+        const QString list = "text/uri-list";
+        QTest::newRow("at once") << 0 << list << true;
+        QTest::newRow("late") << 300 << list << true;
+        QTest::newRow("useless text") << 0 << "text/plain" << true;
+        QTest::newRow("never") << -1 << list << true;
+        QTest::newRow("the user copies something") << 300 << "text/plain" << false;
+        QTest::newRow("the user copies files") << 900 << list << false;
+    }
+
+    void givesTheClipboardBack()
+    {
+        QFETCH(int, delay);
+        QFETCH(QString, type);
+        QFETCH(bool, isBack);
+
+        const QByteArray cut = "cut\nfile:///tmp/x";
+        Session session;
+        session.pasteboard.setByAnotherProgram(
+            { { "text/plain", "/tmp/x" }, { "x-special/gnome-copied-files", cut } });
+        session.desktop.selections[folder] = { { { type, "file:///" } },
+            delay < 0 ? std::nullopt : std::optional(std::chrono::milliseconds(delay)) };
+        const auto before = session.pasteboard.changeCount();
+        QVERIFY(session.swallows(right, folder));
+        QTRY_COMPARE(session.desktop.copyCommands, 1);
+        if (delay >= 0)
+            QTRY_VERIFY(session.pasteboard.changeCount() > before);
+        if (isBack) {
+            QTRY_COMPARE(session.pasteboard.data("x-special/gnome-copied-files"), cut);
+            QCOMPARE(session.pasteboard.text(), "/tmp/x");
+        } else {
+            QTest::qWait(50);
+            QCOMPARE(session.pasteboard.data(type), QByteArray("file:///"));
+        }
+    }
+
+    void buildsTheMenu_data()
+    {
+        QTest::addColumn<int>("button");
+        QTest::addColumn<Position>("position");
+        QTest::addColumn<bool>("hasItems");
+        QTest::addColumn<QStringList>("expected");
+
+        QTest::newRow("top") << right << Position::Top << true
+                             << QStringList { "已选：/", "-", "系统右键菜单", "-", "Copy Path" };
+        QTest::newRow("bottom, nothing fits")
+            << right << Position::Bottom << false
+            << QStringList { "已选：/", "-", "-", "系统右键菜单" };
+        QTest::newRow("none, nothing fits")
+            << middle << Position::None << false << QStringList { "已选：/", "-", "无可用菜单" };
+        QTest::newRow("middle click")
+            << middle << Position::Top << false << QStringList { "已选：/", "-" };
+    }
+
+    void buildsTheMenu()
+    {
+        QFETCH(int, button);
+        QFETCH(Position, position);
+        QFETCH(bool, hasItems);
+        QFETCH(QStringList, expected);
+
+        auto item = MenuManager::shared().fetchAll().first();
+        item.enabled = hasItems;
+        MenuManager::shared().save(item);
+        Session session(true, true, position);
+        session.desktop.selections[folder] = { { { "text/uri-list", addresses({ "/" }) } } };
+        QVERIFY(session.swallows(button, folder));
+        QTRY_COMPARE(session.menus.shown.size(), 1);
+        item.enabled = true;
+        MenuManager::shared().save(item);
+        QCOMPARE(titles(session.menus.shown.first()), expected);
+    }
+
+    void survivesAnItemDeletedUnderTheOpenMenu()
+    {
+        const auto item = MenuManager::shared().save(MenuItem("Gone", ActionType::script));
+        Session session;
+        LogRecorder log;
+        session.desktop.selections[folder] = { { { "text/uri-list", addresses({ "/" }) } } };
+        session.menus.choice = "Gone";
+        session.menus.whileOpen = [&] { MenuManager::shared().remove(*item.id); };
+        QVERIFY(session.swallows(right, folder));
+        QTRY_VERIFY(log.contains("Invalid menu item id: " + QString::number(*item.id)));
+        QVERIFY(session.swallows(right, folder));
+    }
+
+private:
+    QString file(const QString& name) const
+    {
+        const auto path = m_folder.filePath(name);
+        QFile(path).open(QIODevice::WriteOnly);
+        return path;
+    }
+
+    TestContainer m_container;
+    QTemporaryDir m_folder;
+};
+
+QTEST_MAIN(GlobalContextMenuServiceTest)
+#include "GlobalContextMenuServiceTest.moc"
