@@ -1,6 +1,8 @@
 #include "App/AppDelegate.h"
 
 #include "App/FinderExtensionRegistration.h"
+#include "App/Menus/GlobalContextMenuService.h"
+#include "App/Menus/StatusMenuController.h"
 #include "Core/Actions/HelperVersion.h"
 #include "Core/Actions/MenuBuilder.h"
 #include "Core/Data/PreferencesManager.h"
@@ -46,10 +48,14 @@ void AppDelegate::enterMainWindowController()
     Log::info("[AppDelegate] App launched at login: ", isLoginLaunch, " (arg=", hasArgument,
         ", appleEvent=", hasEvent, ")");
     LoginItem::setEnabled(PreferencesManager::shared().launchAtLogin());
+    if (auto& menu = GlobalContextMenuService::shared(); menu.hasAccessibilityPermission())
+        menu.setup();
     LuaPluginManager::shared().reloadAllPluginsAsync();
     syncFinderSyncExtensionState();
     logHelperVersions();
     MainAppService::shared().requestNotificationPermission();
+    if (PreferencesManager::shared().showStatusBarIcon())
+        setStatusBarIconVisible(true);
 
     if (!isLoginLaunch) {
         Log::info("[AppDelegate] Manual launch detected, showing main window");
@@ -83,4 +89,19 @@ void AppDelegate::connectPluginHost()
 void AppDelegate::syncFinderSyncExtensionState()
 {
     FinderExtensionRegistration::shared().syncFinderSyncExtensionState();
+}
+
+void AppDelegate::setStatusBarIconVisible(bool isVisible)
+{
+    if (isVisible)
+        statusMenuController().showStatusItem();
+    else
+        statusMenuController().removeStatusItem();
+}
+
+StatusMenuController& AppDelegate::statusMenuController()
+{
+    if (!m_statusMenuController)
+        m_statusMenuController = std::make_unique<StatusMenuController>();
+    return *m_statusMenuController;
 }

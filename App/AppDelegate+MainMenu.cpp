@@ -7,21 +7,11 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Workspace.h"
 
-#include <QUrl>
-
 namespace {
-
-/// A build without a web site has addresses below "invalid", which no site can have.
-bool isConfigured(const QString& address)
-{
-    const QUrl url(address, QUrl::StrictMode);
-    return url.isValid() && url.scheme().startsWith("http") && !url.host().isEmpty()
-        && !url.host().endsWith(".invalid");
-}
 
 void openInBrowser(const QString& address)
 {
-    if (isConfigured(address))
+    if (WebsiteURL::isConfigured(address))
         Workspace::shared().openURL(address);
 }
 
@@ -53,7 +43,7 @@ void AppDelegate::setupMainMenu()
     const auto addPage = [&](const QString& title, const QString& page,
                              const QKeySequence& shortcut = {}) {
         auto* entry = help->addAction(title, shortcut, this, [this, page] { openDocPage(page); });
-        entry->setEnabled(isConfigured(WebsiteURL::docs(page)));
+        entry->setEnabled(WebsiteURL::isConfigured(WebsiteURL::docs(page)));
     };
     addPage(localized("使用说明"), "getting-started", QKeySequence("Ctrl+?"));
     addPage(localized("菜单编辑器指南"), "menu-editor");
@@ -66,7 +56,7 @@ void AppDelegate::setupMainMenu()
     help->addAction(localized("重新观看引导"))->setEnabled(false);
     help->addSeparator();
     help->addAction(localized("问题反馈"), this, &AppDelegate::openFeedbackPage)
-        ->setEnabled(isConfigured(WebsiteURL::issues()));
+        ->setEnabled(WebsiteURL::isConfigured(WebsiteURL::issues()));
 
     m_menus.push_back(std::move(application));
     m_menus.push_back(std::move(edit));

@@ -1,6 +1,7 @@
 #include "App/AppDelegate.h"
 
 #include "App/MainWindowController.h"
+#include "App/Menus/StatusMenuController.h"
 #include "Core/Actions/IPC/Wormhole.h"
 #include "Core/Actions/LogManager.h"
 #include "Core/Actions/MenuActionExecutor.h"

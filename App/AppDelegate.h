@@ -13,6 +13,7 @@
 
 class MainWindowController;
 class PreferencesWindowController;
+class StatusMenuController;
 
 /// How the desktop has started the program, where it says so.
 struct LaunchEvent {
@@ -40,6 +41,7 @@ public:
     // The main interface: AppDelegate+MainInterface.cpp
     void enterMainWindowController();
     void syncFinderSyncExtensionState() override;
+    void setStatusBarIconVisible(bool isVisible) override;
 
     // The menu bar: AppDelegate+MainMenu.cpp
     void setupMainMenu();
@@ -71,6 +73,8 @@ private:
     void commitPendingEdits();
     bool isLoginItemLaunch() const;
 
+    /// Made on first use, kept until the program ends.
+    StatusMenuController& statusMenuController();
     void showPreferences(void (PreferencesWindowController::*showPane)());
     /// Brings the window to the front; hidden ones come back with it.
     void activate(QWidget& window);
@@ -86,6 +90,7 @@ private:
     std::vector<std::unique_ptr<QMenu>> m_menus;
     std::unique_ptr<MainWindowController> m_mainWindowController;
     std::unique_ptr<PreferencesWindowController> m_preferencesWindowController;
+    std::unique_ptr<StatusMenuController> m_statusMenuController;
     std::unique_ptr<QWidget> m_aboutPanel;
     QList<DesktopWindows::WindowId> m_minimizedOthers;
 

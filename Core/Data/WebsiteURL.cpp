@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Bundle.h"
 
+#include <QUrl>
+
 namespace {
 
 QString base()
@@ -18,4 +20,11 @@ QString WebsiteURL::changelog() { return base() + "/changelog"; }
 QString WebsiteURL::issues()
 {
     return Bundle::main().setting("TEVOLTA_ISSUES_URL").value_or(QString());
+}
+
+bool WebsiteURL::isConfigured(const QString& address)
+{
+    const QUrl url(address, QUrl::StrictMode);
+    return url.isValid() && url.scheme().startsWith("http") && !url.host().isEmpty()
+        && !url.host().endsWith(".invalid");
 }

@@ -11,4 +11,7 @@ public:
     static QString changelog();
     /// Where users report problems.
     static QString issues();
+
+    /// A build without a web site has addresses below "invalid", which no site can have.
+    static bool isConfigured(const QString& address);
 };

@@ -2,6 +2,7 @@
 
 #include "Common/Views/KeyboardShortcut.h"
 #include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/ApplicationStyle.h"
 
 #include <algorithm>
 #include <QApplication>
@@ -130,8 +131,10 @@ private:
             m_entries.emplace_back(action, &entry);
         }
         action->setEnabled(entry.enabled);
-        if (entry.isHeader)
+        if (entry.isHeader) {
             action->setFont(font);
+            action->setProperty(menuHeadingProperty, true);
+        }
         if (entry.image) {
             action->setIcon(QPixmap::fromImage(*entry.image));
             action->setIconVisibleInMenu(true);
@@ -148,6 +151,12 @@ private:
         for (const auto& [usual, alternate] : m_alternates) {
             usual->setVisible(!isOptionHeld);
             alternate->setVisible(isOptionHeld);
+        }
+        // The longer titles may have widened it beyond the edge.
+        if (m_menu.isVisible()) {
+            const auto screen = m_menu.screen()->geometry();
+            m_menu.move(
+                std::min(m_menu.x(), screen.x() + screen.width() - m_menu.width()), m_menu.y());
         }
     }
 

@@ -1,5 +1,8 @@
 #include "Platform/Desktop/ApplicationStyle.h"
 #include "Platform/Desktop/ControlShapes.h"
+#include "Platform/Desktop/SystemColor.h"
+
+#include <QMenu>
 
 using namespace ControlShapes;
 
@@ -40,6 +43,12 @@ void ApplicationStyle::drawMenuItem(
         return;
     }
     auto line = *item;
+    // A heading can't be chosen, but is there to be read.
+    const auto* menu = qobject_cast<const QMenu*>(widget);
+    const auto* action = menu ? menu->actionAt(option.rect.center()) : nullptr;
+    if (action && action->property(menuHeadingProperty).toBool())
+        line.palette.setColor(QPalette::Disabled, QPalette::Text,
+            SystemColor(SystemColor::SecondaryLabel).color());
     if (isEnabled(option) && option.state & State_Selected) {
         box(painter, option.rect, option.palette.highlight(), Qt::NoPen, 4);
         // The marking is painted; Fusion adds text, picture and shortcut in its colours.

@@ -2,6 +2,9 @@
 
 #include <QProxyStyle>
 
+/// True for an action that is a heading of its menu.
+inline constexpr auto menuHeadingProperty = "menuHeading";
+
 /// Draws the controls of all windows: flat, with soft corners and one clear outline, in the colours
 /// of the palette. What it doesn't draw itself comes from Fusion.
 class ApplicationStyle : public QProxyStyle {

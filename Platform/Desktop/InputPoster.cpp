@@ -93,7 +93,9 @@ public:
             codes.append(*code);
         }
 
-        const auto held = keyboard.heldModifiers();
+        // A modifier that is posted itself stays as it is posted.
+        auto held = keyboard.heldModifiers();
+        held.removeIf([&](xcb_keycode_t code) { return codes.contains(code); });
         for (const auto code : held)
             fake(XCB_KEY_RELEASE, code);
         for (int index = 0; index < records.size(); ++index)

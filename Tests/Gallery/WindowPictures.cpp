@@ -10,6 +10,7 @@
 #include "Platform/Desktop/Appearance.h"
 #include "Tests/Gallery/DialogPictures.h"
 #include "Tests/Gallery/FormPictures.h"
+#include "Tests/Gallery/MenuPictures.h"
 
 #include <QApplication>
 #include <QMenuBar>
@@ -76,6 +77,7 @@ void saveWindowPictures(const QString& prefix)
                 *menu->menu(), name + "menu-" + QString::number(menus.indexOf(menu)) + ".png");
             menu->menu()->hide();
         }
+        saveMenuPictures(name);
         for (auto* window : QApplication::topLevelWidgets()) {
             if (window->windowType() != Qt::Dialog || !window->isVisible())
                 continue;

@@ -3,7 +3,10 @@
 #include "Platform/Base/MainQueue.h"
 
 #include <algorithm>
+#include <QApplication>
+#include <QTimer>
 #include <QUrl>
+#include <QWidget>
 
 void ScriptedPasteboard::setByAnotherProgram(const QList<Content>& contents)
 {
@@ -164,6 +167,19 @@ std::optional<MenuEntry> ScriptedMenus::popUp(const Menu& menu, const QPoint& po
         whileOpen();
     const auto entry = std::ranges::find(menu.entries, choice, &MenuEntry::title);
     return choice.isEmpty() || entry == menu.entries.end() ? std::nullopt : std::optional(*entry);
+}
+
+std::optional<MenuEntry> ObservedMenus::popUp(const Menu& menu, const QPoint& point)
+{
+    shown.append(menu);
+    // Runs in the menu's own event loop.
+    QTimer::singleShot(0, [this] {
+        if (whileOpen)
+            whileOpen();
+        else if (auto* popup = QApplication::activePopupWidget())
+            popup->close();
+    });
+    return MenuView::real().popUp(menu, point);
 }
 
 QStringList titles(const Menu& menu)

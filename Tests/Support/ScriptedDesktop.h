@@ -138,5 +138,17 @@ private:
     Substitute<MenuView> m_substitute { *this };
 };
 
+/// Opens real menus. Without `whileOpen` they close again at once, else it has to see to that.
+class ObservedMenus : public MenuView {
+public:
+    std::function<void()> whileOpen;
+    QList<Menu> shown;
+
+    std::optional<MenuEntry> popUp(const Menu& menu, const QPoint& point) override;
+
+private:
+    Substitute<MenuView> m_substitute { *this };
+};
+
 /// The titles of a menu, with "-" for separators; entries of submenus follow in brackets.
 QStringList titles(const Menu& menu);

@@ -1,0 +1,236 @@
+#include "App/Menus/StatusMenuController.h"
+
+#include "App/Menus/StatusBarMenuActionExecutor.h"
+#include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/MenuActionExecutor.h"
+#include "Core/Data/IconLoader.h"
+#include "Core/Data/MenuContext.h"
+#include "Core/Data/MenuManager.h"
+#include "Core/Data/Notifications.h"
+#include "Core/Data/WebsiteURL.h"
+#include "Core/UI/ApplicationShell.h"
+#include "Core/UI/MenuView.h"
+#include "Core/Updates/UpdaterService.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/MainQueue.h"
+#include "Platform/Desktop/FileManagerProgram.h"
+#include "Platform/Desktop/Workspace.h"
+#include "Platform/Images/Pictures.h"
+
+#include <QCoreApplication>
+
+namespace {
+
+constexpr int iconSize = 16;
+
+MenuEntry separator() { return { .kind = MenuEntry::Kind::Separator }; }
+
+MenuEntry entry(const QString& title, std::function<void()> action, const QString& key = {})
+{
+    return {
+        .title = title,
+        .action = [action = std::move(action)](const MenuEntry&) { action(); },
+        .keyEquivalent = key,
+    };
+}
+
+/// An entry that brings up one of the application's windows.
+template <class Show>
+MenuEntry windowEntry(const QString& title, Show show, const QString& key = {})
+{
+    return entry(
+        title,
+        [show] {
+            if (auto* shell = ApplicationShell::current())
+                show(*shell);
+        },
+        key);
+}
+
+MenuEntry pageEntry(const QString& title, const QString& address)
+{
+    auto page = entry(title, [address] { Workspace::shared().openURL(address); });
+    page.enabled = WebsiteURL::isConfigured(address);
+    return page;
+}
+
+}
+
+StatusMenuController::StatusMenuController()
+{
+    loadMenuCache();
+    setupMenu();
+    DistributedNotificationCenter::shared()
+        .observe(Notifications::settingDidChanged,
+            [this](const Notification&) {
+                Log::debug("[StatusMenu] Menu setting changed, reloading cache");
+                loadMenuCache();
+            })
+        .disposedBy(m_disposeBag);
+}
+
+StatusMenuController::~StatusMenuController() { removeStatusItem(); }
+
+void StatusMenuController::loadMenuCache()
+{
+    m_cachedTopLevelMenuItems = MenuManager::shared().fetchTopLevel(MenuLocation::statusBar);
+    m_cachedSubmenuItems.clear();
+    QSet<qint64> visited;
+    buildSubmenuCache(m_cachedTopLevelMenuItems, visited);
+    m_menuBuilder.emplace(m_cachedSubmenuItems, m_self,
+        [this](const MenuEntry& chosen) { onMenuItemAction(chosen); });
+    Log::info("[StatusMenu] Menu cache loaded: ", m_cachedTopLevelMenuItems.size(),
+        " top-level items, ", m_cachedSubmenuItems.size(), " submenu groups");
+}
+
+void StatusMenuController::buildSubmenuCache(const QList<MenuItem>& items, QSet<qint64>& visited)
+{
+    for (const auto& item : items) {
+        Log::debug("[StatusMenu] Checking item '", item.title, "': actionType=", item.actionType,
+            ", isSubmenu=", item.isSubmenu());
+        // The folder of a plugin's icon is in the database, which an opening menu doesn't read.
+        if (item.showIcon)
+            IconLoader::loadIcon(item, iconSize);
+        if (!item.isSubmenu() || !item.id)
+            continue;
+        if (visited.contains(*item.id)) {
+            Log::error(
+                "[StatusMenu] Circular submenu reference detected at id: ", *item.id, ", skipping");
+            continue;
+        }
+        visited.insert(*item.id);
+        const auto children = MenuManager::shared().fetchSubmenu(*item.id);
+        m_cachedSubmenuItems.insert(*item.id, children);
+        Log::info("[StatusMenu] Loaded ", children.size(), " children for '", item.title,
+            "' (id=", *item.id, ")");
+        buildSubmenuCache(children, visited);
+    }
+}
+
+void StatusMenuController::setupMenu()
+{
+    MenuEntry help { .kind = MenuEntry::Kind::Submenu, .title = localized("帮助") };
+    help.submenu = std::make_shared<Menu>();
+    help.submenu->entries = {
+        pageEntry(localized("使用说明"), WebsiteURL::docs("getting-started")),
+        pageEntry(localized("常见问题"), WebsiteURL::docs("faq")),
+        pageEntry(localized("问题反馈"), WebsiteURL::issues()),
+        separator(),
+        windowEntry(localized("关于"), [](ApplicationShell& shell) { shell.showAboutWindow(); }),
+    };
+    // Between the user's items and these.
+    auto first = separator();
+    first.isHidden = true;
+    m_menu.entries = {
+        first,
+        windowEntry(
+            localized("设置..."), [](ApplicationShell& shell) { shell.showPreferencesWindow(); },
+            ","),
+        windowEntry(localized("插件管理..."),
+            [](ApplicationShell& shell) { shell.showPluginManagerWindow(); }),
+        separator(),
+        entry(localized("检查更新..."), [] { UpdaterService::shared().checkForUpdates(); }),
+        help,
+        separator(),
+        entry(localized("重启 Finder"), [this] { onRestartFinder(); }),
+        entry(
+            localized("退出"), [] { QCoreApplication::quit(); }, "q"),
+    };
+}
+
+void StatusMenuController::showStatusItem()
+{
+    if (m_statusItem)
+        return;
+    m_statusItem = StatusIcon::shared().show(Pictures::icon("StatusBar"), "Tevolta Pro",
+        [this](StatusIcon::Button button, const QPoint& point) {
+            // The panel waits until this call returns, so the menu opens after it.
+            MainQueue::post([self = std::weak_ptr(m_self), button, point] {
+                if (const auto controller = self.lock())
+                    controller->statusBarButtonClicked(button, point);
+            });
+        });
+}
+
+void StatusMenuController::removeStatusItem() { m_statusItem.reset(); }
+
+void StatusMenuController::statusBarButtonClicked(StatusIcon::Button button, const QPoint& point)
+{
+    if (button == StatusIcon::Button::Left) {
+        if (auto* shell = ApplicationShell::current())
+            shell->showMainWindow();
+        return;
+    }
+    if (std::exchange(m_isMenuOpen, true))
+        return;
+    // A copy: the records may change while it is open.
+    const auto chosen = MenuView::shared().popUp(Menu(currentMenu()), point);
+    m_isMenuOpen = false;
+    if (chosen && chosen->action)
+        chosen->action(*chosen);
+}
+
+const Menu& StatusMenuController::currentMenu()
+{
+    rebuildMenu();
+    return m_menu;
+}
+
+void StatusMenuController::rebuildMenu()
+{
+    removeDynamicMenuItems();
+    if (!m_menuBuilder) {
+        Log::error("[StatusMenu] StatusBarMenuBuilder not initialized");
+        return;
+    }
+    const auto insert = [this](MenuEntry entry) {
+        m_menu.entries.insert(m_dynamicMenuItems++, std::move(entry));
+    };
+    for (const auto& item : m_cachedTopLevelMenuItems) {
+        insert(m_menuBuilder->buildMenuItem(item));
+        if (auto alternate = m_menuBuilder->buildAlternateForRoot(item))
+            insert(std::move(*alternate));
+    }
+    m_menu.entries[m_dynamicMenuItems].isHidden = m_dynamicMenuItems == 0;
+}
+
+void StatusMenuController::removeDynamicMenuItems()
+{
+    m_menu.entries.remove(0, std::exchange(m_dynamicMenuItems, 0));
+    m_menu.entries.first().isHidden = true;
+}
+
+void StatusMenuController::onMenuItemAction(const MenuEntry& entry)
+{
+    if (!entry.item)
+        return;
+    const auto item = *entry.item;
+    Log::info("[StatusMenu] Executing menu item: ", item.title, ", action_type=", item.actionType);
+    if (item.actionType == ActionType::script) {
+        MenuActionExecutor::shared().executeMenuItem(item, std::nullopt);
+        return;
+    }
+    StatusBarMenuActionExecutor::shared().execute(item, [item](const Outcome<void>& outcome) {
+        if (outcome) {
+            Log::info("[StatusMenu] Execution completed: ", item.title);
+            return;
+        }
+        try {
+            outcome.value();
+        } catch (const MenuActionError& error) {
+            if (error.reason == MenuActionError::Cancelled)
+                return;
+        } catch (...) {
+            // Every other failure is told alike.
+        }
+        Log::error("[StatusMenu] Execution failed: ", outcome.errorText());
+        MenuActionExecutor::shared().presentError(outcome.error(), item);
+    });
+}
+
+void StatusMenuController::onRestartFinder()
+{
+    Log::info("[StatusMenu] Restarting Finder...");
+    FileManagerProgram::shared().restart([] { Log::info("[StatusMenu] Finder restarted"); });
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "App/Menus/StatusBarMenuBuilder.h"
+#include "Platform/Base/Disposable.h"
+#include "Platform/Desktop/StatusIcon.h"
+
+#include <memory>
+#include <optional>
+#include <QSet>
+
+/// The application's icon in the panel. A left click opens the main window, a right click a menu
+/// with the user's own items above the entries of the program. On the main thread.
+class StatusMenuController {
+public:
+    StatusMenuController();
+    ~StatusMenuController();
+    StatusMenuController(const StatusMenuController&) = delete;
+    StatusMenuController& operator=(const StatusMenuController&) = delete;
+
+    void showStatusItem();
+    void removeStatusItem();
+
+    /// What a right click would open now. Never reads the database.
+    const Menu& currentMenu();
+
+private:
+    void loadMenuCache();
+    void buildSubmenuCache(const QList<MenuItem>& items, QSet<qint64>& visited);
+    void setupMenu();
+    void rebuildMenu();
+    void removeDynamicMenuItems();
+
+    void statusBarButtonClicked(StatusIcon::Button button, const QPoint& point);
+    void onMenuItemAction(const MenuEntry& entry);
+    void onRestartFinder();
+
+    QList<MenuItem> m_cachedTopLevelMenuItems;
+    SubmenuCache m_cachedSubmenuItems;
+    std::optional<StatusBarMenuBuilder> m_menuBuilder;
+
+    Menu m_menu;
+    /// How many of its entries stand for the user's items; they come first.
+    qsizetype m_dynamicMenuItems = 0;
+    bool m_isMenuOpen = false;
+    std::unique_ptr<StatusIcon::Item> m_statusItem;
+
+    /// Menu entries and planned work look at it first.
+    std::shared_ptr<StatusMenuController> m_self { this, [](auto*) {} };
+    DisposeBag m_disposeBag;
+};

@@ -1,0 +1,124 @@
+#include "Platform/Desktop/StatusIcon.h"
+
+#include "Platform/Desktop/DockedIcon.h"
+#include "Platform/Desktop/PanelWatcher.h"
+#include "Platform/Desktop/XDisplay.h"
+
+#include <QCursor>
+#include <QSystemTrayIcon>
+
+namespace {
+
+QPoint pointerLocation()
+{
+    const auto display = XDisplay::ofApplication();
+    if (!display)
+        return QCursor::pos();
+    const OwnedReply<xcb_query_pointer_reply_t> reply(xcb_query_pointer_reply(
+        display->connection(), xcb_query_pointer(display->connection(), display->root()), nullptr));
+    return reply ? QPoint(reply->root_x, reply->root_y) : QCursor::pos();
+}
+
+class PanelIcon : public QObject, public StatusIcon::Item {
+public:
+    PanelIcon(const QIcon& icon, const QString& toolTip, StatusIcon::ClickHandler clicked)
+        : m_icon(icon)
+        , m_toolTip(toolTip)
+        , m_clicked(std::move(clicked))
+    {
+        auto& panel = PanelWatcher::shared();
+        connect(&panel, &PanelWatcher::changed, this, &PanelIcon::appear);
+        connect(&panel, &PanelWatcher::docked, this, [this](quint32 window) {
+            if (m_docked && m_docked->internalWinId() == window)
+                m_docked->show();
+        });
+        connect(&panel, &PanelWatcher::undocked, this, [this](quint32 window) {
+            if (!m_docked || m_docked->internalWinId() != window)
+                return;
+            // Without its panel it would lie on the desktop. It may be handling an event itself.
+            m_docked->hide();
+            m_docked.release()->deleteLater();
+            appear();
+        });
+        appear();
+    }
+
+    void setIcon(const QIcon& icon) override
+    {
+        m_icon = icon;
+        if (m_docked)
+            m_docked->setIcon(icon);
+        if (m_notifier)
+            m_notifier->setIcon(icon);
+    }
+
+    void setToolTip(const QString& text) override
+    {
+        m_toolTip = text;
+        if (m_docked)
+            m_docked->setToolTip(text);
+        if (m_notifier)
+            m_notifier->setToolTip(text);
+    }
+
+private:
+    void appear()
+    {
+        auto& panel = PanelWatcher::shared();
+        if (const auto window = panel.dockingWindow()) {
+            m_notifier.reset();
+            if (window != std::exchange(m_panel, window) || !m_docked)
+                dock(window);
+        } else if (panel.asksForIcons() && !m_notifier) {
+            m_docked.reset();
+            notify();
+        }
+    }
+
+    void dock(xcb_window_t window)
+    {
+        m_docked = std::make_unique<DockedIcon>(
+            m_icon, [this](StatusIcon::Button button) { m_clicked(button, pointerLocation()); });
+        m_docked->setToolTip(m_toolTip);
+        m_docked->dock(window);
+    }
+
+    /// Qt looks for a panel once, with the first object of this class: none is made earlier.
+    void notify()
+    {
+        m_notifier = std::make_unique<QSystemTrayIcon>(m_icon);
+        m_notifier->setToolTip(m_toolTip);
+        connect(m_notifier.get(), &QSystemTrayIcon::activated, this,
+            [this](QSystemTrayIcon::ActivationReason reason) {
+                if (reason == QSystemTrayIcon::Trigger)
+                    m_clicked(StatusIcon::Button::Left, pointerLocation());
+                else if (reason == QSystemTrayIcon::Context)
+                    m_clicked(StatusIcon::Button::Right, pointerLocation());
+            });
+        m_notifier->show();
+    }
+
+    QIcon m_icon;
+    QString m_toolTip;
+    StatusIcon::ClickHandler m_clicked;
+    xcb_window_t m_panel = XCB_WINDOW_NONE;
+    std::unique_ptr<DockedIcon> m_docked;
+    std::unique_ptr<QSystemTrayIcon> m_notifier;
+};
+
+class PanelIcons : public StatusIcon {
+public:
+    std::unique_ptr<Item> show(
+        const QIcon& icon, const QString& toolTip, ClickHandler clicked) override
+    {
+        return std::make_unique<PanelIcon>(icon, toolTip, std::move(clicked));
+    }
+};
+
+}
+
+StatusIcon& StatusIcon::real()
+{
+    static auto* icons = new PanelIcons;
+    return *icons;
+}

@@ -1,0 +1,215 @@
+#include "App/Menus/GlobalContextMenuService.h"
+#include "Core/Data/MenuManager.h"
+#include "Platform/Base/FileManager.h"
+#include "Platform/Desktop/Pasteboard.h"
+#include "Tests/Support/ScriptedDesktop.h"
+#include "Tests/Support/SessionBus.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QApplication>
+#include <QDir>
+#include <QMenu>
+#include <QProcess>
+#include <QTest>
+#include <QThread>
+
+namespace {
+
+constexpr int patience = 60'000;
+
+QString output(const QString& program, const QStringList& arguments)
+{
+    QProcess process;
+    process.start(program, arguments);
+    process.waitForFinished(patience);
+    return QString::fromUtf8(process.readAllStandardOutput()).trimmed();
+}
+
+/// The user's hands.
+void act(const QStringList& arguments) { output("xdotool", arguments); }
+
+QStringList thunarWindows()
+{
+    return output("xdotool", { "search", "--onlyvisible", "--class", "thunar" })
+        .split('\n', Qt::SkipEmptyParts);
+}
+
+/// Chooses an entry of our menu with the keyboard.
+void choose(const QString& title)
+{
+    auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+    QVERIFY(menu);
+    for (auto* action : menu->actions()) {
+        if (action->text() == title)
+            menu->setActiveAction(action);
+    }
+    act({ "key", "Return" });
+}
+
+}
+
+/// The whole road of a click: the pointer, Thunar and its clipboard, our menu, a script.
+class GlobalContextMenuTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void initTestCase()
+    {
+        QVERIFY(QDir().mkpath(m_files) && QDir().mkpath(m_elsewhere));
+        for (const auto* name : { "a b.txt", "c.txt" })
+            QVERIFY(QFile(m_files + '/' + name).open(QIODevice::WriteOnly));
+        MenuItem item("Note the paths", ActionType::script);
+        item.scriptType = "bash";
+        item.scriptContent = "printf '%s\\n' \"$@\" > '" + m_output + "'";
+        item.notifyType = NotifyType::none;
+        MenuManager::shared().save(item);
+
+        auto environment = QProcessEnvironment::systemEnvironment();
+        environment.insert("LANGUAGE", "en");
+        m_thunar.setProcessEnvironment(environment);
+        m_thunar.setProcessChannelMode(QProcess::ForwardedChannels);
+        m_thunar.start("thunar", { m_files });
+        QTRY_VERIFY_WITH_TIMEOUT(!titledWindow("files - Thunar").isEmpty(), patience);
+        m_window = titledWindow("files - Thunar");
+        act({ "windowactivate", "--sync", m_window });
+        act({ "windowmove", "--sync", m_window, "100", "100" });
+        m_service.updateSettings(false, true, GlobalContextMenuService::SystemMenuPosition::Bottom);
+    }
+
+    void cleanupTestCase()
+    {
+        m_thunar.terminate();
+        m_thunar.waitForFinished();
+    }
+
+    void init()
+    {
+        m_menus.whileOpen = {};
+        m_menus.shown.clear();
+    }
+    void cleanup() { act({ "key", "Escape" }); }
+
+    void runsAScriptWithTheSelection()
+    {
+        QImage picture(3, 2, QImage::Format_RGB32);
+        picture.fill(Qt::red);
+        Pasteboard::shared().restore({ { { "text/plain", "the user's own" } }, picture });
+        m_menus.whileOpen = [] { choose("Note the paths"); };
+        selectAll();
+        rightClick();
+        QTRY_VERIFY_WITH_TIMEOUT(FileManager::exists(m_output), patience);
+        const auto expected = (m_files + "/a b.txt\n" + m_files + "/c.txt\n").toUtf8();
+        QTRY_COMPARE_WITH_TIMEOUT(FileManager::contents(m_output), expected, patience);
+        QCOMPARE(m_menus.shown.first().entries.first().title, "已选：a b.txt, c.txt");
+        QCOMPARE(Pasteboard::shared().text(), "the user's own");
+        QCOMPARE(Pasteboard::shared().image().value_or(QImage()).size(), picture.size());
+    }
+
+    void leadsToThunarsOwnMenu_data()
+    {
+        QTest::addColumn<bool>("withSelection");
+        QTest::newRow("chosen from our menu") << true;
+        QTest::newRow("nothing is selected") << false;
+    }
+
+    void leadsToThunarsOwnMenu()
+    {
+        QFETCH(bool, withSelection);
+        if (withSelection)
+            selectAll();
+        else
+            selectNothing();
+        m_menus.whileOpen = [] { choose("系统右键菜单"); };
+        const auto windows = thunarWindows().size();
+        rightClick();
+        QTRY_VERIFY_WITH_TIMEOUT(thunarWindows().size() > windows, patience);
+        QCOMPARE(m_menus.shown.size(), withSelection ? 1 : 0);
+    }
+
+    /// The pointer of the whole session waits for us.
+    void letsClicksPassWhenItIsBusy()
+    {
+        selectAll();
+        const auto windows = thunarWindows().size();
+        QElapsedTimer time;
+        time.start();
+        rightClick();
+        // No event is handled here meanwhile.
+        while (thunarWindows().size() == windows && time.elapsed() < patience)
+            QThread::msleep(20);
+        const auto needed = time.elapsed();
+        QVERIFY2(needed < 10'000, qPrintable(QString::number(needed)));
+        qInfo("Thunar's menu came after %lld ms", needed);
+        QTest::qWait(500);
+        QVERIFY(m_menus.shown.isEmpty());
+        act({ "key", "Escape" });
+        QTRY_COMPARE_WITH_TIMEOUT(thunarWindows().size(), windows, patience);
+        // The next click is ours again.
+        selectAll();
+        rightClick();
+        QTRY_COMPARE_WITH_TIMEOUT(m_menus.shown.size(), 1, patience);
+    }
+
+    void keepsAWaitingCut()
+    {
+        selectAll();
+        act({ "key", "ctrl+x" });
+        QTRY_VERIFY_WITH_TIMEOUT(cutFiles().startsWith("cut"), patience);
+        m_menus.whileOpen = [] { act({ "key", "Escape" }); };
+        rightClick();
+        QTRY_COMPARE_WITH_TIMEOUT(m_menus.shown.size(), 1, patience);
+        QVERIFY(cutFiles().startsWith("cut"));
+
+        act({ "key", "ctrl+l" });
+        act({ "type", m_elsewhere });
+        act({ "key", "Return" });
+        QTRY_VERIFY_WITH_TIMEOUT(!titledWindow("elsewhere - Thunar").isEmpty(), patience);
+        act({ "key", "ctrl+v" });
+        QTRY_COMPARE_WITH_TIMEOUT(
+            FileManager::list(m_elsewhere), (QStringList { "a b.txt", "c.txt" }), patience);
+        QTRY_VERIFY_WITH_TIMEOUT(FileManager::list(m_files).isEmpty(), patience);
+    }
+
+private:
+    static QString titledWindow(const QString& title)
+    {
+        return output("xdotool", { "search", "--onlyvisible", "--name", title })
+            .section('\n', 0, 0);
+    }
+
+    static QByteArray cutFiles()
+    {
+        return Pasteboard::shared().data("x-special/gnome-copied-files").value_or(QByteArray());
+    }
+
+    void selectAll() const
+    {
+        act({ "windowactivate", "--sync", m_window, "key", "--delay", "100", "Escape", "ctrl+a" });
+    }
+
+    void selectNothing() const
+    {
+        act({ "windowactivate", "--sync", m_window, "mousemove", "--window", m_window, "500", "300",
+            "click", "1" });
+    }
+
+    /// On the free area at the bottom right of the folder.
+    void rightClick() const
+    {
+        act({ "mousemove", "--window", m_window, "500", "300", "click", "3" });
+    }
+
+    TestContainer m_container;
+    QTemporaryDir m_folder;
+    SessionBus m_bus { m_folder.filePath("data") };
+    const QString m_files = m_folder.filePath("files");
+    const QString m_elsewhere = m_folder.filePath("elsewhere");
+    const QString m_output = m_folder.filePath("output");
+    ObservedMenus m_menus;
+    QProcess m_thunar;
+    QString m_window;
+    GlobalContextMenuService m_service;
+};
+
+QTEST_MAIN(GlobalContextMenuTest)
+#include "GlobalContextMenuTest.moc"

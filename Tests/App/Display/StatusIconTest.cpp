@@ -1,0 +1,175 @@
+#include "App/Menus/StatusMenuController.h"
+#include "Core/UI/ApplicationShell.h"
+#include "Platform/Desktop/DockedIcon.h"
+#include "Tests/Support/ScriptedDesktop.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusPendingCallWatcher>
+#include <QProcess>
+#include <QTest>
+#include <QThread>
+
+namespace {
+
+constexpr int patience = 60'000;
+
+class CountedWindows : public ApplicationShell {
+public:
+    int opened = 0;
+
+    void showMainWindow() override { ++opened; }
+    void showPreferencesWindow() override { }
+    void showAdvancedPreferences() override { }
+    void showAboutWindow() override { }
+    void showPluginManagerWindow(const std::optional<QString>&) override { }
+    void setStatusBarIconVisible(bool) override { }
+    void syncFinderSyncExtensionState() override { }
+};
+
+}
+
+/// The part of a panel that asks programs for their icons.
+class SmallPanel : public QObject {
+    Q_OBJECT
+    Q_CLASSINFO("D-Bus Interface", "org.kde.StatusNotifierWatcher")
+    Q_PROPERTY(bool IsStatusNotifierHostRegistered READ isThere)
+
+public:
+    SmallPanel()
+    {
+        moveToThread(&m_thread);
+        m_thread.start();
+        m_bus.registerObject("/StatusNotifierWatcher", this,
+            QDBusConnection::ExportAllSlots | QDBusConnection::ExportAllProperties);
+        m_bus.registerService("org.kde.StatusNotifierWatcher");
+    }
+    ~SmallPanel() override
+    {
+        m_bus.unregisterService("org.kde.StatusNotifierWatcher");
+        m_bus.unregisterObject("/StatusNotifierWatcher");
+        m_thread.quit();
+        m_thread.wait();
+        QDBusConnection::disconnectFromBus("panel");
+    }
+
+    bool isThere() const { return true; }
+    bool hasIcon() const { return m_hasIcon; }
+
+    /// Clicks on the icon; true once the program has answered.
+    std::shared_ptr<bool> click(const QString& method) const
+    {
+        auto call = QDBusMessage::createMethodCall(
+            m_item, "/StatusNotifierItem", "org.kde.StatusNotifierItem", method);
+        call << 600 << 400;
+        auto hasAnswer = std::make_shared<bool>(false);
+        auto* answer = new QDBusPendingCallWatcher(m_bus.asyncCall(call));
+        connect(answer, &QDBusPendingCallWatcher::finished, answer, [answer, hasAnswer] {
+            *hasAnswer = !answer->isError();
+            answer->deleteLater();
+        });
+        return hasAnswer;
+    }
+
+public Q_SLOTS:
+    void RegisterStatusNotifierItem(const QString& item)
+    {
+        m_item = item;
+        m_hasIcon = true;
+    }
+
+private:
+    QThread m_thread;
+    QDBusConnection m_bus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "panel");
+    QString m_item;
+    std::atomic<bool> m_hasIcon = false;
+};
+
+/// The icon in panels that start after the program.
+class StatusIconTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void showsItselfInASmallPanel()
+    {
+        const SmallPanel panel;
+        QTRY_VERIFY_WITH_TIMEOUT(panel.hasIcon(), patience);
+        panel.click("Activate");
+        QTRY_COMPARE_WITH_TIMEOUT(m_windows.opened, 1, patience);
+
+        // The panel stands still until it has its answer.
+        std::shared_ptr<bool> hasAnswer;
+        bool hasAnswerWhileOpen = false;
+        m_menus.whileOpen = [&] {
+            hasAnswerWhileOpen = QTest::qWaitFor([&] { return *hasAnswer; }, patience)
+                && QApplication::activePopupWidget();
+            QApplication::activePopupWidget()->close();
+        };
+        hasAnswer = panel.click("ContextMenu");
+        QTRY_COMPARE_WITH_TIMEOUT(m_menus.shown.size(), 1, patience);
+        QVERIFY(hasAnswerWhileOpen);
+        m_menus.whileOpen = {};
+    }
+
+    void showsItselfInXfcesPanel()
+    {
+        const auto windows = m_windows.opened;
+        const auto menus = m_menus.shown.size();
+        QProcess panel;
+        auto environment = QProcessEnvironment::systemEnvironment();
+        environment.insert("XFCE_PANEL_MIGRATE_DEFAULT", "1");
+        panel.setProcessEnvironment(environment);
+        panel.start("xfce4-panel", QStringList());
+        QTRY_VERIFY_WITH_TIMEOUT(dockedIcon() && dockedIcon()->isVisible(), patience);
+        // The panel keeps it outside of the screen until it has made room.
+        QTRY_VERIFY_WITH_TIMEOUT(isOnScreen(), patience);
+        click("1");
+        QTRY_VERIFY_WITH_TIMEOUT(m_windows.opened > windows, patience);
+        click("3");
+        QTRY_VERIFY_WITH_TIMEOUT(m_menus.shown.size() > menus, patience);
+        panel.terminate();
+        panel.waitForFinished(patience);
+        // It must not stay behind on the desktop.
+        QTRY_VERIFY_WITH_TIMEOUT(!dockedIcon(), patience);
+    }
+
+    void initTestCase() { m_controller->showStatusItem(); }
+
+private:
+    static DockedIcon* dockedIcon()
+    {
+        for (auto* widget : QApplication::topLevelWidgets()) {
+            if (auto* icon = dynamic_cast<DockedIcon*>(widget))
+                return icon;
+        }
+        return nullptr;
+    }
+
+    static QByteArray xdotool(const QStringList& arguments)
+    {
+        QProcess process;
+        process.start("xdotool", arguments);
+        process.waitForFinished(patience);
+        return process.readAllStandardOutput();
+    }
+    static bool isOnScreen()
+    {
+        const auto window = QString::number(dockedIcon()->winId());
+        return !xdotool({ "getwindowgeometry", "--shell", window }).contains("X=-");
+    }
+    static void click(const QString& button)
+    {
+        const auto window = QString::number(dockedIcon()->winId());
+        xdotool({ "mousemove", "--window", window, "8", "8", "click", button });
+    }
+
+    TestContainer m_container;
+    CountedWindows m_windows;
+    ObservedMenus m_menus;
+    std::unique_ptr<StatusMenuController> m_controller = std::make_unique<StatusMenuController>();
+};
+
+QTEST_MAIN(StatusIconTest)
+#include "StatusIconTest.moc"

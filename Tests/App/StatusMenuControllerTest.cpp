@@ -1,0 +1,216 @@
+#include "App/Menus/StatusMenuController.h"
+#include "App/Menus/StatusBarMenuActionExecutor.h"
+#include "Core/Actions/MenuActionError.h"
+#include "Core/Data/MenuManager.h"
+#include "Core/UI/ApplicationShell.h"
+#include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/ScriptedDesktop.h"
+#include "Tests/Support/ScriptedDesktopServices.h"
+#include "Tests/Support/StatementCounter.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QDir>
+#include <QTest>
+
+namespace {
+
+/// Notes which windows are asked for.
+class RecordingShell : public ApplicationShell {
+public:
+    QStringList shown;
+
+    void showMainWindow() override { shown.append("main"); }
+    void showPreferencesWindow() override { shown.append("preferences"); }
+    void showAdvancedPreferences() override { shown.append("advanced"); }
+    void showAboutWindow() override { shown.append("about"); }
+    void showPluginManagerWindow(const std::optional<QString>&) override
+    {
+        shown.append("plugins");
+    }
+    void setStatusBarIconVisible(bool) override { }
+    void syncFinderSyncExtensionState() override { }
+};
+
+MenuItem item(const QString& title, const QString& actionType, const QString& target = {})
+{
+    MenuItem item(title, actionType, MenuLocation::statusBar);
+    if (!target.isEmpty())
+        item.actionTarget = target;
+    return item;
+}
+
+}
+
+class StatusMenuControllerTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void init() { removeAll(); }
+
+    void offersItemsAsAdministrator_data()
+    {
+        QTest::addColumn<QString>("actionType");
+        QTest::addColumn<QString>("target");
+        QTest::addColumn<QString>("privilege");
+        QTest::addColumn<QString>("shortcut");
+        QTest::addColumn<bool>("hasAlternate");
+
+        const auto row = [](const char* name, const QString& type, const QString& target,
+                             const QString& privilege, const QString& shortcut, bool hasAlternate) {
+            QTest::newRow(name) << type << target << privilege << shortcut << hasAlternate;
+        };
+        row("script", "script", {}, "user", "⌘K", true);
+        row("asks", "plugin", {}, "ask", {}, true);
+        row("is root already", "script", {}, "root", "⌘K", false);
+        row("shortcut with Option", "script", {}, "user", "⌥⌘K", false);
+        row("folder", "open_folder", {}, "user", {}, false);
+        row("new folder", "builtin", "new_folder", "user", {}, true);
+        row("copy path", "builtin", "copy_path", "user", {}, false);
+    }
+
+    void offersItemsAsAdministrator()
+    {
+        QFETCH(QString, actionType);
+        QFETCH(QString, target);
+        QFETCH(QString, privilege);
+        QFETCH(QString, shortcut);
+        QFETCH(bool, hasAlternate);
+
+        auto record = item("Item", actionType, target);
+        record.execPrivilege = privilege;
+        record.shortcutKey = shortcut;
+        LogRecorder log;
+        const StatusBarMenuBuilder builder({}, m_living, {});
+        const auto entry = builder.buildMenuItem(record);
+        const auto alternate = builder.buildAlternateForRoot(record);
+        QCOMPARE(alternate.has_value(), hasAlternate);
+        QCOMPARE(log.contains("'Item'"), shortcut.contains("⌥"));
+        if (!alternate)
+            return;
+        QCOMPARE(alternate->title, "以管理员身份 Item");
+        QCOMPARE(alternate->keyEquivalent, entry.keyEquivalent);
+        QCOMPARE(alternate->modifiers,
+            quint64(KeyCodes::Option) | (shortcut.isEmpty() ? 0 : entry.modifiers));
+        QCOMPARE(alternate->item->execPrivilege, "root");
+        QCOMPARE(entry.item->execPrivilege, privilege);
+    }
+
+    void showsTheUsersItemsOnTop()
+    {
+        const QStringList fixed { "设置...", "插件管理...", "-", "检查更新...",
+            "帮助 [使用说明, 常见问题, 问题反馈, -, 关于]", "-", "重启文件管理器", "退出" };
+        StatusMenuController controller;
+        QCOMPARE(titles(controller.currentMenu()), fixed);
+
+        auto folder = item("Folders", ActionType::submenu);
+        folder = MenuManager::shared().save(folder);
+        auto child = item("Home", ActionType::openFolder);
+        child.parentMenuId = folder.id;
+        MenuManager::shared().save(child);
+        auto script = item("Run", ActionType::script);
+        script.sortOrder = 1;
+        MenuManager::shared().save(script);
+        const QStringList expected { "Folders [Home]", "Run", "以管理员身份 Run", "-" };
+        QTRY_COMPARE(titles(controller.currentMenu()), expected + fixed);
+
+        const auto statements = m_statements.count();
+        QVERIFY(statements > 0);
+        controller.currentMenu();
+        QCOMPARE(m_statements.count(), statements);
+    }
+
+    void answersClicks()
+    {
+        ScriptedDesktop desktop;
+        ScriptedMenus menus;
+        RecordingShell shell;
+        StatusMenuController controller;
+        controller.showStatusItem();
+        controller.showStatusItem();
+        QCOMPARE(desktop.statusIcons, 1);
+
+        desktop.clickStatusIcon(StatusIcon::Button::Left);
+        QTRY_COMPARE(shell.shown, QStringList { "main" });
+        QVERIFY(menus.shown.isEmpty());
+        menus.choice = "设置...";
+        desktop.clickStatusIcon(StatusIcon::Button::Right);
+        QTRY_COMPARE(shell.shown.last(), "preferences");
+        menus.choice = "重启文件管理器";
+        desktop.clickStatusIcon(StatusIcon::Button::Right);
+        QTRY_COMPARE(desktop.restarts, 1);
+
+        controller.removeStatusItem();
+        controller.removeStatusItem();
+        QCOMPARE(desktop.statusIcons, 0);
+    }
+
+    void runsItems_data()
+    {
+        QTest::addColumn<QString>("actionType");
+        QTest::addColumn<std::optional<QString>>("path");
+        QTest::addColumn<QString>("outcome");
+
+        using Text = std::optional<QString>;
+        QTest::newRow("folder") << "open_folder" << Text("~") << "open " + QDir::homePath();
+        QTest::newRow("folder that has gone")
+            << "open_folder" << Text("~/gone")
+            << "找不到文件夹「~/gone」。它可能被删除或改名了，也可能在没有连接的外置磁盘上。";
+        QTest::newRow("no path") << "open_folder" << Text() << "缺少必要参数：target_path";
+        QTest::newRow("plugin without id") << "plugin" << Text() << "缺少必要参数：plugin_id";
+        QTest::newRow("separator") << "separator" << Text() << "";
+        QTest::newRow("not for this menu") << "new_file" << Text() << "不支持的操作类型：new_file";
+    }
+
+    void runsItems()
+    {
+        QFETCH(QString, actionType);
+        QFETCH(std::optional<QString>, path);
+        QFETCH(QString, outcome);
+
+        RecordingWorkspace workspace;
+        auto record = item("Item", actionType);
+        record.targetPath = path;
+        int completions = 0;
+        QString result;
+        StatusBarMenuActionExecutor::shared().execute(record, [&](const Outcome<void>& ended) {
+            ++completions;
+            result = ended ? workspace.lastCall() : ended.errorText();
+        });
+        QCOMPARE(completions, 1);
+        QCOMPARE(result, outcome);
+    }
+
+    void tellsWhyAnItemFailed()
+    {
+        ScriptedAlerts alerts;
+        RecordingWorkspace workspace;
+        ScriptedDesktop desktop;
+        ScriptedMenus menus;
+        auto folder = item("Folder", ActionType::openFolder);
+        folder.targetPath = "/gone";
+        MenuManager::shared().save(folder);
+        StatusMenuController controller;
+        controller.showStatusItem();
+        menus.choice = "Folder";
+        desktop.clickStatusIcon(StatusIcon::Button::Right);
+        QTRY_COMPARE(alerts.asked().size(), 1);
+        QVERIFY((alerts.lastMessage() + alerts.asked().first().detail).contains("/gone"));
+    }
+
+private:
+    static void removeAll()
+    {
+        QList<qint64> ids;
+        for (const auto& record : MenuManager::shared().fetchAll())
+            ids.append(*record.id);
+        MenuManager::shared().remove(ids);
+    }
+
+    TestContainer m_container;
+    StatementCounter m_statements;
+    std::shared_ptr<int> m_living = std::make_shared<int>();
+};
+
+QTEST_MAIN(StatusMenuControllerTest)
+#include "StatusMenuControllerTest.moc"

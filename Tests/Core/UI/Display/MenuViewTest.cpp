@@ -1,0 +1,122 @@
+#include "Core/UI/MenuView.h"
+#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/InputPoster.h"
+
+#include <QApplication>
+#include <QMenu>
+#include <QTest>
+#include <QTimer>
+
+namespace {
+
+using Record = InputPoster::Record;
+
+quint32 symbol(KeyCodes::Modifier modifier) { return *KeyCodes::x11Key(modifier); }
+
+void post(Record::Kind kind, quint32 key)
+{
+    QVERIFY(InputPoster::shared().post({ { .kind = kind, .key = key } }));
+}
+
+/// The visible titles of the menu that is open.
+QStringList openTitles()
+{
+    QStringList titles;
+    if (const auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget())) {
+        for (const auto* action : menu->actions()) {
+            if (action->isVisible())
+                titles.append(action->text());
+        }
+    }
+    return titles;
+}
+
+}
+
+/// A menu with real keys.
+class MenuViewTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void init()
+    {
+        m_menu = {};
+        m_menu.entries = {
+            { .title = "R&D\tnotes", .keyEquivalent = "k" },
+            { .title = "As root",
+                .keyEquivalent = "k",
+                .modifiers = KeyCodes::Command | KeyCodes::Option,
+                .isAlternate = true },
+            { .title = QString(2000, 'x') },
+        };
+    }
+
+    void swapsEntriesWhileAltIsHeld()
+    {
+        const auto longTitle = [&] { return openTitles().value(1).size(); };
+        QStringList before, held, after;
+        const auto chosen = popUp([&] {
+            QTRY_VERIFY(longTitle());
+            before = openTitles();
+            post(Record::Kind::KeyDown, symbol(KeyCodes::Option));
+            QTRY_COMPARE(openTitles().first(), "As root");
+            post(Record::Kind::KeyUp, symbol(KeyCodes::Option));
+            QTRY_COMPARE(openTitles().first(), before.first());
+            QVERIFY(longTitle() < 200);
+            press({ 0xff1b });
+        });
+        QVERIFY(!chosen);
+        QCOMPARE(before.first(), "R&&D notes");
+    }
+
+    void obeysKeyEquivalents_data()
+    {
+        QTest::addColumn<bool>("withAlt");
+        QTest::addColumn<QString>("title");
+        QTest::newRow("usual") << false << "R&D\tnotes";
+        QTest::newRow("alternate") << true << "As root";
+    }
+
+    void obeysKeyEquivalents()
+    {
+        QFETCH(bool, withAlt);
+        QFETCH(QString, title);
+        const auto chosen = popUp([&] {
+            QTRY_VERIFY(!openTitles().isEmpty());
+            QList<quint32> keys { symbol(KeyCodes::Command), 'k' };
+            if (withAlt)
+                keys.prepend(symbol(KeyCodes::Option));
+            press(keys);
+        });
+        QVERIFY(chosen);
+        QCOMPARE(chosen->title, title);
+    }
+
+private:
+    std::optional<MenuEntry> popUp(std::function<void()> whileOpen)
+    {
+        QTimer::singleShot(0, this, std::move(whileOpen));
+        // Without an answer the test would wait for ever.
+        QTimer::singleShot(60'000, this, [] {
+            if (auto* popup = QApplication::activePopupWidget())
+                popup->close();
+        });
+        return MenuView::shared().popUp(m_menu, { 200, 200 });
+    }
+
+    /// Presses the keys one after the other and lets go of them.
+    static void press(const QList<quint32>& keys)
+    {
+        QList<Record> records;
+        for (const auto key : keys)
+            records.append({ .kind = Record::Kind::KeyDown, .key = key });
+        for (auto key = keys.rbegin(); key != keys.rend(); ++key)
+            records.append({ .kind = Record::Kind::KeyUp, .key = *key });
+        QVERIFY(InputPoster::shared().post(records));
+    }
+
+    Menu m_menu;
+};
+
+QTEST_MAIN(MenuViewTest)
+#include "MenuViewTest.moc"
