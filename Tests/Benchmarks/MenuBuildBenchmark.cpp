@@ -33,8 +33,9 @@ void printMenuTimes(const QTemporaryDir& folder)
         for (const auto& item : items)
             builder.buildMenuItem(item, &context);
         std::printf("Factory menu, %4d files selected: %6.2f ms (limits: build %.0f ms, menu %.0f ms)\n",
-            count, double(timer.nsecsElapsed()) / 1e6, PerformanceMonitor::Thresholds::menuBuild * 1000,
-            PerformanceMonitor::Thresholds::menuLoad * 1000);
+            count, double(timer.nsecsElapsed()) / 1e6,
+            PerformanceMonitor::Thresholds::menuBuild.count() * 1000,
+            PerformanceMonitor::Thresholds::menuLoad.count() * 1000);
     }
 }
 

@@ -142,7 +142,8 @@ private:
         for (int attempt = 0; attempt < 4 && !hasRun(); ++attempt) {
             activateWindow("files - Thunar");
             press({ "Escape", "Home", "Menu", "Up", "Up", "Return" });
-            QTest::qWaitFor(hasRun, 30000);
+            if (QTest::qWaitFor(hasRun, 30000))
+                break;
         }
         QCOMPARE(lines(m_output), QStringList(expectedRuns, m_files + "/a b.txt"));
     }
