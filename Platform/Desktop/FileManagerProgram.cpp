@@ -5,6 +5,7 @@
 #include "Platform/Base/KeyCodes.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues.h"
+#include "Platform/Base/StandardFolders.h"
 #include "Platform/Desktop/InputPoster.h"
 #include "Platform/Desktop/Workspace.h"
 
@@ -14,6 +15,7 @@
 #include <QFileInfo>
 #include <QHash>
 #include <QSet>
+#include <QStandardPaths>
 #include <thread>
 
 using namespace std::chrono_literals;
@@ -82,7 +84,8 @@ public:
             waitForEnd(processes);
             MainQueue::post([entry, ended, hadWindows = !processes.isEmpty()] {
                 if (hadWindows)
-                    Workspace::shared().openWith({}, entry.path);
+                    Workspace::shared().launchInFolder(
+                        entry.path, standardFolder(StandardFolder::Home));
                 ended();
             });
         });
@@ -104,7 +107,7 @@ private:
 
     static void quit(const DesktopEntry& entry, const QSet<qint64>& processes)
     {
-        const auto program = entry.command({}).value(0);
+        const auto program = QStandardPaths::findExecutable(entry.command({}).value(0));
         // They also end the part that goes on without windows.
         static const QStringList endOnRequest { "thunar", "nautilus", "nemo", "caja" };
         if (endOnRequest.contains(QFileInfo(program).fileName().toLower())) {

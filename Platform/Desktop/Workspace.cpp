@@ -12,6 +12,7 @@
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
 #include <QFileInfo>
+#include <QStandardPaths>
 #include <QUrl>
 
 namespace {
@@ -82,7 +83,7 @@ public:
         if (command.isEmpty())
             return false;
         ChildProcess::Options options;
-        options.program = command.takeFirst();
+        options.program = QStandardPaths::findExecutable(command.takeFirst());
         options.arguments = command;
         options.workingDirectory = folder;
         options.capturesOutput = false;

@@ -1,6 +1,7 @@
 #include "App/Menus/GlobalContextMenuService.h"
 #include "Core/Data/MenuManager.h"
 #include "Platform/Base/FileManager.h"
+#include "Platform/Desktop/FileManagerProgram.h"
 #include "Platform/Desktop/Pasteboard.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/SessionBus.h"
@@ -78,7 +79,7 @@ private Q_SLOTS:
 
     void cleanupTestCase()
     {
-        m_thunar.terminate();
+        output("thunar", { "-q" });
         m_thunar.waitForFinished();
     }
 
@@ -168,6 +169,15 @@ private Q_SLOTS:
         QTRY_COMPARE_WITH_TIMEOUT(
             FileManager::list(m_elsewhere), (QStringList { "a b.txt", "c.txt" }), patience);
         QTRY_VERIFY_WITH_TIMEOUT(FileManager::list(m_files).isEmpty(), patience);
+    }
+
+    void restartsThunar()
+    {
+        bool hasEnded = false;
+        FileManagerProgram::shared().restart([&] { hasEnded = true; });
+        QTRY_VERIFY_WITH_TIMEOUT(hasEnded, patience);
+        QTRY_COMPARE_WITH_TIMEOUT(m_thunar.state(), QProcess::NotRunning, patience);
+        QTRY_VERIFY_WITH_TIMEOUT(!titledWindow("Thunar$").isEmpty(), patience);
     }
 
 private:
