@@ -8,6 +8,7 @@ XFCE_PANEL_MIGRATE_DEFAULT=1 xfce4-panel >/dev/null 2>&1 &
 "build/dev/Tevolta Pro.app/Contents/Linux/Tevolta_Pro" "$@" &
 application=$!
 xdotool search --sync --onlyvisible --name 'Tevolta Pro' >/dev/null
+xdotool search --sync --onlyvisible --class xfce4-panel >/dev/null
 
 # Menus have icons on most desktops, but not by default.
 mkdir -p "$XDG_CONFIG_HOME/gtk-3.0"
