@@ -4,9 +4,9 @@ LogRecorder::LogRecorder(int levels)
     : m_previousLevels(Log::levels())
 {
     Log::setLevels(levels);
-    m_sink = Log::addSink([this](const Log::Message& message) {
-        std::scoped_lock lock(m_mutex);
-        m_messages.push_back(message);
+    m_sink = Log::addSink([messages = m_messages](const Log::Message& message) {
+        std::scoped_lock lock(messages->mutex);
+        messages->list.push_back(message);
     });
 }
 
@@ -18,9 +18,9 @@ LogRecorder::~LogRecorder()
 
 QStringList LogRecorder::texts(int levels) const
 {
-    std::scoped_lock lock(m_mutex);
+    std::scoped_lock lock(m_messages->mutex);
     QStringList texts;
-    for (const auto& message : m_messages) {
+    for (const auto& message : m_messages->list) {
         if (message.level & levels)
             texts.append(message.text);
     }

@@ -16,8 +16,13 @@ public:
     bool contains(const QString& part) const;
 
 private:
+    /// Another thread may be writing while the recorder ends.
+    struct Messages {
+        std::mutex mutex;
+        std::vector<Log::Message> list;
+    };
+
     const int m_previousLevels;
-    mutable std::mutex m_mutex;
-    std::vector<Log::Message> m_messages;
+    const std::shared_ptr<Messages> m_messages = std::make_shared<Messages>();
     Disposable m_sink;
 };
