@@ -14,13 +14,15 @@ public:
     /// False when a value had been given before.
     bool give(T value) const
     {
+        // The waiter may go on and take this object with it before it is told.
+        const auto cell = m_cell;
         {
-            std::scoped_lock lock(m_cell->mutex);
-            if (m_cell->value)
+            std::scoped_lock lock(cell->mutex);
+            if (cell->value)
                 return false;
-            m_cell->value = std::move(value);
+            cell->value = std::move(value);
         }
-        m_cell->given.notify_all();
+        cell->given.notify_all();
         return true;
     }
 

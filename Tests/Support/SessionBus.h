@@ -1,6 +1,7 @@
 #pragma once
 
-#include <QProcess>
+#include "Tests/Support/TestProcess.h"
+
 #include <QString>
 
 /// A session of its own: a bus, and a data folder with the services that it starts. It must be
@@ -12,5 +13,5 @@ public:
     ~SessionBus();
 
 private:
-    QProcess m_daemon;
+    TestProcess m_daemon;
 };

@@ -5,10 +5,10 @@
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/SessionBus.h"
 #include "Tests/Support/TestContainer.h"
+#include "Tests/Support/TestProcess.h"
 
 #include <QDBusConnection>
 #include <QDBusConnectionInterface>
-#include <QProcess>
 #include <QTest>
 
 namespace {
@@ -18,7 +18,7 @@ const QString identifier = "net.brenlow.Tevolta.pro.FinderSync";
 /// Runs the program of this bundle; answers what it prints when it ends with status 0.
 std::optional<QString> pluginkit(const QString& contents, const QStringList& arguments)
 {
-    QProcess process;
+    TestProcess process;
     process.start(contents + "/Library/LaunchServices/pluginkit", arguments);
     if (!process.waitForFinished(-1) || process.exitCode() != 0)
         return std::nullopt;
