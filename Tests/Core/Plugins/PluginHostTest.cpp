@@ -142,7 +142,7 @@ private Q_SLOTS:
         const InstalledPlugin plugin("test.clicks", R"(os.execute("sleep 0.3"))");
         LuaPluginManager host;
         const Answer<bool> other;
-        GlobalQueue::post([&] { other.give(host.ensurePluginLoaded("test.clicks")); });
+        GlobalQueue::post([&host, other] { other.give(host.ensurePluginLoaded("test.clicks")); });
         QVERIFY(inBackground([&] { return host.ensurePluginLoaded("test.clicks"); }));
         QVERIFY(other.wait());
         QTRY_COMPARE(plugin.notes(), QStringList({ "run", "load" }));
@@ -153,7 +153,7 @@ private Q_SLOTS:
         const InstalledPlugin plugin("test.void", R"(os.execute("sleep 0.5"))");
         LuaPluginManager host;
         const Answer<bool> load;
-        GlobalQueue::post([&] { load.give(host.ensurePluginLoaded("test.void")); });
+        GlobalQueue::post([&host, load] { load.give(host.ensurePluginLoaded("test.void")); });
         QTRY_VERIFY(plugin.notes().contains("run"));
         host.handlePluginChanged(PluginNotification::disable, plugin.plugin.id);
         QVERIFY(!load.wait());
