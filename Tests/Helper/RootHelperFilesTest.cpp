@@ -45,6 +45,31 @@ private Q_SLOTS:
 
     void cleanup() { FileManager::remove(m_folder->path()); }
 
+    void movesListsAndFollows()
+    {
+        RootHelper helper;
+        write("a.txt", "text");
+        const auto isMoved = replyOf<Outcome<void>>([&](auto reply) {
+            helper.moveItemAtPath(path("a.txt"), path("target/b.txt"), false, somebody, somebody, reply);
+        });
+        QVERIFY(isMoved);
+        QVERIFY(!FileManager::exists(path("a.txt")));
+        QCOMPARE(FileManager::contents(path("target/b.txt")), "text");
+
+        QVERIFY(replyOf<Outcome<void>>([&](auto reply) {
+            helper.createSymbolicLinkAtPath(path("target/link"), "b.txt", reply);
+        }));
+        const auto names = replyOf<Outcome<QStringList>>(
+            [&](auto reply) { helper.listDirectoryAtPath(path("target"), reply); });
+        QCOMPARE(sorted(names.value()), QStringList({ "b.txt", "link" }));
+        const auto destination = replyOf<Outcome<QString>>(
+            [&](auto reply) { helper.readSymbolicLinkAtPath(path("target/link"), reply); });
+        QCOMPARE(destination.value(), "b.txt");
+        const auto endpoint
+            = replyOf<QString>([&](auto reply) { helper.listenerEndpoint(reply); });
+        QVERIFY(endpoint.endsWith("net.brenlow.Tevolta.pro.Helper.sock"));
+    }
+
     void batchKeepsWhatIsThere_data()
     {
         QTest::addColumn<QStringList>("present");
