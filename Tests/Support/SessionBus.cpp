@@ -1,17 +1,22 @@
 #include "Tests/Support/SessionBus.h"
 
+#include "Platform/Base/FileManager.h"
+
+#include <QTest>
+
 SessionBus::SessionBus(const QString& dataFolder)
 {
     qputenv("XDG_DATA_HOME", dataFolder.toLocal8Bit());
-    m_daemon.setProcessChannelMode(QProcess::ForwardedErrorChannel);
-    m_daemon.start("dbus-daemon", { "--session", "--nofork", "--print-address=1" });
-    if (!m_daemon.waitForReadyRead())
+    FileManager::makeFolder(dataFolder);
+    const auto socket = dataFolder + "/bus";
+    ChildProcess::Options options;
+    options.program = "/usr/bin/dbus-daemon";
+    options.arguments = { "--session", "--nofork", "--address=unix:path=" + socket };
+    options.capturesOutput = false;
+    m_daemon = ChildProcess::start(options, {});
+    if (!QTest::qWaitFor([&] { return FileManager::exists(socket); }, 30000))
         qFatal("The session bus doesn't start");
-    qputenv("DBUS_SESSION_BUS_ADDRESS", m_daemon.readLine().trimmed());
+    qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=" + socket.toLocal8Bit());
 }
 
-SessionBus::~SessionBus()
-{
-    m_daemon.terminate();
-    m_daemon.waitForFinished();
-}
+SessionBus::~SessionBus() { m_daemon->terminate(); }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Tests/Support/TestProcess.h"
+#include "Platform/Base/ChildProcess.h"
 
 #include <QString>
 
@@ -13,5 +13,5 @@ public:
     ~SessionBus();
 
 private:
-    TestProcess m_daemon;
+    std::shared_ptr<ChildProcess> m_daemon;
 };

@@ -1,11 +1,11 @@
 #include "App/FinderExtensionRegistration.h"
+#include "Core/Actions/ProcessRunner.h"
 #include "Core/Data/PreferencesManager.h"
 #include "Platform/Base/ExtensionRegistry.h"
 #include "Platform/Base/SessionService.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/SessionBus.h"
 #include "Tests/Support/TestContainer.h"
-#include "Tests/Support/TestProcess.h"
 
 #include <QDBusConnection>
 #include <QDBusConnectionInterface>
@@ -18,11 +18,8 @@ const QString identifier = "net.brenlow.Tevolta.pro.FinderSync";
 /// Runs the program of this bundle; answers what it prints when it ends with status 0.
 std::optional<QString> pluginkit(const QString& contents, const QStringList& arguments)
 {
-    TestProcess process;
-    process.start(contents + "/Library/LaunchServices/pluginkit", arguments);
-    if (!process.waitForFinished(-1) || process.exitCode() != 0)
-        return std::nullopt;
-    return QString::fromUtf8(process.readAllStandardOutput());
+    const auto result = runProcessSync(contents + "/Library/LaunchServices/pluginkit", arguments);
+    return result.exitCode == 0 ? result.stdout : std::nullopt;
 }
 
 /// The program that answers a call to the extension, which starts it.
