@@ -8,23 +8,33 @@
 #include "Platform/Base/GlobalQueue.h"
 #include "Platform/Base/Log.h"
 
+#include <algorithm>
+
 void LuaPluginManager::enqueuePendingLifecycle(
     const QString& pluginId, const QString& method, const QStringList& arguments)
 {
     {
         std::scoped_lock lock(m_stateLock);
+        // What still waits belongs to an earlier installation, which has gone.
+        if (method == "onInstall")
+            m_pendingLifecycleEvents.removeIf(
+                [&](const auto& event) { return event.pluginId == pluginId; });
         m_pendingLifecycleEvents.append({ pluginId, method, arguments });
     }
     Log::debug("[LuaPluginManager] Enqueued lifecycle: ", pluginId, ".", method, "([",
         arguments.join(", "), "])");
 }
 
-void LuaPluginManager::deliverPendingLifecycle()
+void LuaPluginManager::deliverPendingLifecycle(const std::optional<QString>& pluginId)
 {
     QList<PendingLifecycleEvent> events;
     {
         std::scoped_lock lock(m_stateLock);
-        events.swap(m_pendingLifecycleEvents);
+        auto& pending = m_pendingLifecycleEvents;
+        const auto due = std::stable_partition(pending.begin(), pending.end(),
+            [&](const auto& event) { return pluginId && event.pluginId != *pluginId; });
+        events = QList(due, pending.end());
+        pending.erase(due, pending.end());
     }
     for (const auto& event : events)
         callLifecycle(event.pluginId, event.method, event.arguments);
@@ -115,19 +125,24 @@ void LuaPluginManager::applyChange(const QString& action, const QString& pluginI
             return;
         loadPluginEnvironment(*plugin);
         if (action == PluginNotification::install)
-            deliverPendingLifecycle();
+            deliverPendingLifecycle(pluginId);
     } else if (action == PluginNotification::update) {
         unloadPluginEnvironment(pluginId);
         forget(pluginId);
         IconLoader::clearCache();
         if (const auto plugin = enabledPlugin())
             loadPluginEnvironment(*plugin);
-        deliverPendingLifecycle();
+        deliverPendingLifecycle(pluginId);
     } else {
-        const auto live = environment(pluginId);
-        const bool isTold = live && live->hasBeenToldOfUninstallation();
-        if (action == PluginNotification::uninstall && !isTold)
-            callLifecycle(pluginId, "onUninstall");
+        if (action == PluginNotification::uninstall) {
+            const auto live = environment(pluginId);
+            const auto plugin = Plugin::installed(pluginId);
+            // Installed again since, and loaded already.
+            if (live && plugin && plugin->installedAt == live->plugin().installedAt)
+                return;
+            if (!live || !live->hasBeenToldOfUninstallation())
+                callLifecycle(pluginId, "onUninstall");
+        }
         unloadPluginEnvironment(pluginId);
         forget(pluginId);
     }

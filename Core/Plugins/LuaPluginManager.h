@@ -36,7 +36,7 @@ public:
     bool ensurePluginLoaded(const QString& pluginId);
 
     // Life cycle and changes: LuaPluginManager+Changes.cpp
-    /// For a plugin that is about to be loaded; delivered after the next change.
+    /// For a plugin that is about to be loaded; delivered after its next change.
     void enqueuePendingLifecycle(
         const QString& pluginId, const QString& method, const QStringList& arguments = {});
     void callLifecycle(
@@ -92,7 +92,8 @@ private:
     void reloadNow();
     void endRunningLoads();
     void forget(const QString& pluginId);
-    void deliverPendingLifecycle();
+    /// All that waits when no plugin is named.
+    void deliverPendingLifecycle(const std::optional<QString>& pluginId = std::nullopt);
 
     /// The permissions refused just now.
     QSet<QString> preflightConsent(const PluginEnvironment& environment) const;

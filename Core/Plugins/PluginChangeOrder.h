@@ -18,7 +18,7 @@ public:
 
     /// Without an id the change is one to all plugins. Runs in the background.
     void post(const std::optional<QString>& pluginId, std::function<void()> change);
-    /// Waits for its turn and runs here; at once when called from inside a change to all.
+    /// Waits for its turn and runs here; at once when called from inside a change.
     void runForAll(const std::function<void()>& change);
 
 private:

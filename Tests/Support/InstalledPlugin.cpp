@@ -34,7 +34,9 @@ return Test
     AppDatabase::shared().write([&](SQLite::Database& database) { plugin.insert(database); });
 }
 
-InstalledPlugin::~InstalledPlugin()
+InstalledPlugin::~InstalledPlugin() { removeRow(); }
+
+void InstalledPlugin::removeRow()
 {
     AppDatabase::shared().write([&](SQLite::Database& database) {
         SQLite::Statement remove(database, "DELETE FROM plugins WHERE id = ?");

@@ -17,6 +17,8 @@ public:
     QString path(const QString& name) const { return m_folder.filePath(name); }
     void write(const QString& name, const QByteArray& contents);
     void setEnabled(bool enabled);
+    /// As an uninstallation does.
+    void removeRow();
 
     /// What the plugin's Lua has written into its file "log" with `note(text)`, a word each.
     QStringList notes() const;

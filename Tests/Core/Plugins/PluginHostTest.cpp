@@ -123,18 +123,37 @@ private Q_SLOTS:
     {
         QFETCH(QString, action);
         QFETCH(QString, notes);
-        const InstalledPlugin plugin("test.changes");
+        InstalledPlugin plugin("test.changes");
         LuaPluginManager host;
         inBackground([&] { host.reloadAllPlugins(); });
         QTRY_COMPARE(plugin.notes(), QStringList({ "run", "load" }));
         FileManager::remove(plugin.path("log"));
 
         host.enqueuePendingLifecycle(plugin.plugin.id, "onUpdate", { "0.9" });
+        if (action == PluginNotification::uninstall)
+            plugin.removeRow();
         host.handlePluginChanged(action, plugin.plugin.id);
         notes.replace("event", "update:0.9");
         QTRY_COMPARE(plugin.notes().join(' '), notes);
         QTRY_COMPARE(host.hasEnvironment(plugin.plugin.id), QTest::currentDataTag() && !notes.endsWith("unload"));
         host.handlePluginChanged(action, std::nullopt);
+    }
+
+    void newsReachTheRightInstallation()
+    {
+        const InstalledPlugin plugin("test.again");
+        const InstalledPlugin other("test.other");
+        LuaPluginManager host;
+        // Installed, removed and installed again before the host heard of any of it.
+        host.enqueuePendingLifecycle("test.again", "onInstall");
+        host.enqueuePendingLifecycle("test.other", "onInstall");
+        host.enqueuePendingLifecycle("test.again", "onInstall");
+        host.handlePluginChanged(PluginNotification::install, "test.again");
+        host.handlePluginChanged(PluginNotification::uninstall, "test.again");
+        host.handlePluginChanged(PluginNotification::install, "test.again");
+        QTRY_COMPARE(plugin.notes().join(' '), "run load install run load");
+        host.handlePluginChanged(PluginNotification::install, "test.other");
+        QTRY_COMPARE(other.notes().join(' '), "run load install");
     }
 
     void twoClicksLoadOnce()
