@@ -44,7 +44,7 @@ Plugin PluginManager::installPlugin(const QString& path)
     const auto templates = PluginMenuReader::parseMenuTemplatesFromPluginJson(
         package.folder() + "/plugin.json", plugin.id, package.folder());
     {
-        const std::scoped_lock lock(m_mutex);
+        const auto turn = lock();
         refuseInstalled(metadata, package.folder());
         FolderReplacement replacement(package.folder(), plugin.installPath, backupPath(plugin));
         m_database.write([&](SQLite::Database& database) {

@@ -4,6 +4,20 @@
 #include "Core/Data/Sql.h"
 #include "Platform/Base/Log.h"
 
+void PluginManager::replaceTemplates(
+    SQLite::Database& database, const QString& pluginId, const Templates& templates)
+{
+    QHash<QString, std::optional<qint64>> earlierIds;
+    for (const auto& earlier : Sql::records<MenuTemplate>(Sql::statement(
+             database, "SELECT * FROM menu_templates WHERE plugin_id = ?", pluginId)))
+        earlierIds.insert(earlier->pluginMenuId.value_or(QString()), earlier->id);
+    Sql::execute(database, "DELETE FROM menu_templates WHERE plugin_id = ?", pluginId);
+    for (const auto& menuTemplate : templates) {
+        menuTemplate->id = earlierIds.take(*menuTemplate->pluginMenuId);
+        menuTemplate->insert(database);
+    }
+}
+
 void PluginManager::createMenuInstancesFromTemplates(const Templates& templates, bool enabled)
 {
     for (int index = 0; index < templates.size(); ++index) {

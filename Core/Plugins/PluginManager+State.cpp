@@ -42,7 +42,7 @@ Plugin PluginManager::installedPlugin(const QString& id) const
 void PluginManager::enablePlugin(const QString& id)
 {
     {
-        const std::scoped_lock lock(m_mutex);
+        const auto turn = lock();
         writeEnabled(id, true);
     }
     Log::info("[PluginManager] Plugin enabled: ", id);
@@ -52,7 +52,7 @@ void PluginManager::enablePlugin(const QString& id)
 void PluginManager::disablePlugin(const QString& id)
 {
     {
-        const std::scoped_lock lock(m_mutex);
+        const auto turn = lock();
         writeEnabled(id, false);
     }
     Log::info("[PluginManager] Plugin disabled: ", id);
@@ -62,7 +62,7 @@ void PluginManager::disablePlugin(const QString& id)
 void PluginManager::setPluginEnabled(const QString& id, bool enabled)
 {
     {
-        const std::scoped_lock lock(m_mutex);
+        const auto turn = lock();
         writeEnabled(id, enabled);
     }
     Log::info("[PluginManager] Plugin ", id, " set to: ", enabled);
@@ -71,10 +71,12 @@ void PluginManager::setPluginEnabled(const QString& id, bool enabled)
 
 bool PluginManager::togglePlugin(const QString& id)
 {
-    std::unique_lock lock(m_mutex);
-    const bool enabled = !installedPlugin(id).enabled;
-    writeEnabled(id, enabled);
-    lock.unlock();
+    bool enabled = false;
+    {
+        const auto turn = lock();
+        enabled = !installedPlugin(id).enabled;
+        writeEnabled(id, enabled);
+    }
     Log::info("[PluginManager] Plugin toggled: ", id, " -> ", enabled);
     postPluginChanged(actionFor(enabled), id);
     return enabled;
@@ -94,7 +96,7 @@ void PluginManager::writeEnabled(const QString& id, bool enabled)
 void PluginManager::repairPluginMenuTemplates(const QString& id)
 {
     {
-        const std::scoped_lock lock(m_mutex);
+        const auto turn = lock();
         const auto plugin = installedPlugin(id);
         const auto manifest = plugin.installPath + "/plugin.json";
         if (!FileManager::exists(manifest))
@@ -102,12 +104,12 @@ void PluginManager::repairPluginMenuTemplates(const QString& id)
         const auto templates
             = PluginMenuReader::parseMenuTemplatesFromPluginJson(manifest, id, plugin.installPath);
 
-        m_templates.deletePlugin(id);
+        m_database.write(
+            [&](SQLite::Database& database) { replaceTemplates(database, id, templates); });
         m_menus.deletePluginMenuItems(id);
         if (templates.isEmpty()) {
             Log::warning("[PluginManager] No menus found in plugin.json for: ", id);
         } else {
-            m_templates.insertPluginTemplates(templates);
             Log::info(
                 "[PluginManager] Synced ", templates.size(), " menu templates for plugin: ", id);
             createMenuInstancesFromTemplates(templates, plugin.enabled);
@@ -120,7 +122,7 @@ void PluginManager::reloadAllPluginTemplates()
 {
     int count = 0;
     {
-        const std::scoped_lock lock(m_mutex);
+        const auto turn = lock();
         for (const auto& plugin : getInstalledPlugins()) {
             if (!FileManager::exists(plugin.installPath + "/plugin.json"))
                 continue;
@@ -154,9 +156,6 @@ void PluginManager::reloadTemplates(const Plugin& plugin)
     }
     const auto templates = PluginMenuReader::parseMenuTemplatesFromPluginJson(
         manifest, plugin.id, plugin.installPath);
-    m_database.write([&](SQLite::Database& database) {
-        Sql::execute(database, "DELETE FROM menu_templates WHERE plugin_id = ?", plugin.id);
-        for (const auto& menuTemplate : templates)
-            menuTemplate->insert(database);
-    });
+    m_database.write(
+        [&](SQLite::Database& database) { replaceTemplates(database, plugin.id, templates); });
 }

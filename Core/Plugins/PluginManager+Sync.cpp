@@ -58,7 +58,7 @@ void PluginManager::fullSyncWithFilesystem()
     QStringList goneIds;
     bool hasMoved = false;
     {
-        const std::scoped_lock lock(m_mutex);
+        const auto turn = lock();
         plugins = getInstalledPlugins();
         Log::info("[PluginManager] Found ", plugins.size(), " plugins in database");
         for (const auto& plugin : plugins)
@@ -145,7 +145,7 @@ bool PluginManager::followMovedFolder(const Plugin& plugin, const FoldersById& f
 
 int PluginManager::registerNewFolders(const QStringList& names)
 {
-    const std::scoped_lock lock(m_mutex);
+    const auto turn = lock();
     const auto knownIds = idsOf(getInstalledPlugins());
     int registered = 0;
     for (const auto& name : names) {

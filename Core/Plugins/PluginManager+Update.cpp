@@ -44,7 +44,7 @@ Plugin PluginManager::updatePlugin(const QString& id, const QString& path)
 
     Plugin updated;
     {
-        const std::scoped_lock lock(m_mutex);
+        const auto turn = lock();
         installed = installedPlugin(id);
         updated = Plugin(metadata, installed.installPath);
         updated.enabled = installed.enabled;
@@ -59,9 +59,7 @@ Plugin PluginManager::updatePlugin(const QString& id, const QString& path)
             m_database.write([&](SQLite::Database& database) {
                 if (!updated.update(database))
                     throw makeError("Plugin not found: " + id);
-                Sql::execute(database, "DELETE FROM menu_templates WHERE plugin_id = ?", id);
-                for (const auto& menuTemplate : templates)
-                    menuTemplate->insert(database);
+                replaceTemplates(database, id, templates);
             });
         } catch (const std::exception& error) {
             Log::error("[PluginManager] Database update failed, restoring backup: ", error);
@@ -102,7 +100,7 @@ bool PluginManager::uninstall(const QString& id, Uninstallation when)
     std::optional<Plugin> removed;
     std::exception_ptr failure;
     {
-        const std::scoped_lock lock(m_mutex);
+        const auto turn = lock();
         try {
             removed = pluginToUninstall(id, when);
             if (removed)

@@ -27,6 +27,8 @@ PluginManager::PluginManager(AppDatabase& database, LuaPluginManager& host,
 {
 }
 
+FileLock PluginManager::lock() const { return FileLock(pluginsDirectory + ".lock"); }
+
 AppError PluginManager::makeError(const QString& message)
 {
     return AppError("PluginManager", 1, message);

@@ -5,8 +5,8 @@
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginMetadata.h"
 #include "Core/Plugins/PluginUpdateChecker.h"
+#include "Platform/Base/FileLock.h"
 
-#include <mutex>
 #include <QMap>
 
 class LuaPluginManager;
@@ -66,9 +66,17 @@ public:
 private:
     using Templates = MenuTemplateManager::Templates;
 
+    /// Keeps every other process and thread from changing plugins. Held while rows are read, folders
+    /// moved or deleted and rows written; never while a package is unpacked or copied, a plugin runs
+    /// or something is posted.
+    FileLock lock() const;
+
     Plugin installedPlugin(const QString& id) const;
     PluginMetadata validatePlugin(const QString& folder) const;
     void refuseInstalled(const PluginMetadata& metadata, const QString& folder) const;
+    /// An entry that the plugin had before keeps its id, by which its menu items find it.
+    static void replaceTemplates(
+        SQLite::Database& database, const QString& pluginId, const Templates& templates);
     void createMenuInstancesFromTemplates(const Templates& templates, bool enabled);
 
     /// Where the previous version waits while an update runs.
@@ -99,8 +107,4 @@ private:
     MenuManager m_menus;
     MenuTemplateManager m_templates;
     PluginUpdateChecker m_updates;
-
-    // Held while rows are read, folders moved or deleted and rows written; never while a package is
-    // unpacked or copied, a plugin runs or something is posted.
-    std::mutex m_mutex;
 };

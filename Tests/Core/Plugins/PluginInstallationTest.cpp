@@ -157,12 +157,17 @@ return Tool
         QVERIFY(installedItem.endsWith(" 插件"));
         QCOMPARE(chosen(), Value("1.0.0"));
 
+        source.set("menus",
+            Value::list({ Value::dictionary({ { "id", "more" }, { "title", "More" } }),
+                Value::dictionary({ { "id", "go" }, { "title", "Go to" } }) }));
         source.set("version", "1.1.0");
         const auto updated = update(source.folder());
         QCOMPARE(updated.version, "1.1.0");
         QCOMPARE(m_plugins.getPlugin(toolId), updated);
         QTRY_COMPARE(notes(), "install unload update:1.0.0 ");
         QCOMPARE(item(), installedItem);
+        const auto itemId = installedItem.section(' ', 0, 0).toLongLong();
+        QCOMPARE(MenuManager::shared().resetToTemplate(itemId).title, "Go to");
         QCOMPARE(chosen(), Value("1.1.0"));
 
         uninstall();
