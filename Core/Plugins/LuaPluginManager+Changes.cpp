@@ -115,6 +115,7 @@ void LuaPluginManager::applyChange(const QString& action, const QString& pluginI
 {
     // Another process may have changed the files.
     PluginConfigCache::shared().invalidate(pluginId);
+    IconLoader::clearCache();
     const auto enabledPlugin = [&]() -> std::optional<Plugin> {
         const auto plugin = Plugin::installed(pluginId);
         return plugin && plugin->enabled ? plugin : std::nullopt;
@@ -129,7 +130,6 @@ void LuaPluginManager::applyChange(const QString& action, const QString& pluginI
     } else if (action == PluginNotification::update) {
         unloadPluginEnvironment(pluginId);
         forget(pluginId);
-        IconLoader::clearCache();
         if (const auto plugin = enabledPlugin())
             loadPluginEnvironment(*plugin);
         deliverPendingLifecycle(pluginId);

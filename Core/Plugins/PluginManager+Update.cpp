@@ -71,6 +71,8 @@ Plugin PluginManager::updatePlugin(const QString& id, const QString& path)
     if (!templates.isEmpty())
         Log::info("[PluginManager] Updated ", templates.size(), " menu templates for plugin: ", id);
     PluginConfigCache::shared().invalidate(id);
+    // The items are the same, but their icons may have changed.
+    m_menus.notifyChange();
     Log::info("[PluginManager] Plugin updated successfully: ", id, " to version ", updated.version);
     m_host.enqueuePendingLifecycle(id, "onUpdate", { installed.version });
     postPluginChanged(PluginNotification::update, id);
@@ -121,7 +123,6 @@ bool PluginManager::uninstall(const QString& id, Uninstallation when)
         return false;
     }
     PluginConfigCache::shared().invalidate(id);
-    m_menus.notifyChange();
     Log::info("[PluginManager] Plugin uninstalled successfully: ", id);
     postPluginChanged(PluginNotification::uninstall, id);
     return true;
@@ -137,6 +138,8 @@ void PluginManager::deleteRows(const QString& id)
         Sql::execute(database, "DELETE FROM plugins WHERE id = ?", id);
         Log::info("[PluginManager] Deleted plugin record: ", id);
     });
+    // Also when the folder can't be deleted: the menus are without the plugin.
+    m_menus.notifyChange();
 }
 
 void PluginManager::deleteFolders(const Plugin& plugin) const

@@ -66,9 +66,9 @@ public:
 private:
     using Templates = MenuTemplateManager::Templates;
 
-    /// Keeps every other process and thread from changing plugins. Held while rows are read, folders
-    /// moved or deleted and rows written; never while a package is unpacked or copied, a plugin runs
-    /// or something is posted.
+    /// Keeps every other process and thread from changing plugins. Held while rows are read,
+    /// folders moved or deleted and rows written; never while a package is unpacked or copied, a
+    /// plugin runs or something is posted.
     FileLock lock() const;
 
     Plugin installedPlugin(const QString& id) const;
