@@ -104,12 +104,12 @@ void PluginManager::repairPluginMenuTemplates(const QString& id)
         const auto templates
             = PluginMenuReader::parseMenuTemplatesFromPluginJson(manifest, id, plugin.installPath);
 
-        m_database.write(
-            [&](SQLite::Database& database) { replaceTemplates(database, id, templates); });
+        m_templates.deletePlugin(id);
         m_menus.deletePluginMenuItems(id);
         if (templates.isEmpty()) {
             Log::warning("[PluginManager] No menus found in plugin.json for: ", id);
         } else {
+            m_templates.insertPluginTemplates(templates);
             Log::info(
                 "[PluginManager] Synced ", templates.size(), " menu templates for plugin: ", id);
             createMenuInstancesFromTemplates(templates, plugin.enabled);
