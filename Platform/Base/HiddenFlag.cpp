@@ -1,6 +1,7 @@
 #include "Platform/Base/HiddenFlag.h"
 
 #include "Platform/Base/FileManager.h"
+#include "Platform/Base/FileReplacement.h"
 
 #include <cerrno>
 #include <QFileInfo>
@@ -12,11 +13,16 @@ namespace {
 /// line without line feed counts.
 class HiddenList {
 public:
-    explicit HiddenList(const QString& folder)
+    HiddenList(const QString& folder, LastLink lastLink)
         : m_path(folder + "/.hidden")
+        , m_lastLink(lastLink)
     {
-        if (FileManager::exists(m_path))
-            m_lines = FileManager::contents(m_path).split('\n');
+        if (!FileManager::exists(m_path))
+            return;
+        QByteArray contents;
+        readRegularFile(
+            m_path, [&](QByteArrayView piece) { contents.append(piece); }, lastLink);
+        m_lines = contents.split('\n');
     }
 
     bool contains(const QByteArray& name) const { return m_lines.contains(name); }
@@ -41,13 +47,17 @@ public:
     {
         const auto contents = m_lines.join('\n');
         if (contents.isEmpty())
-            FileManager::remove(m_path);
-        else
-            FileManager::replaceContents(m_path, contents);
+            return FileManager::remove(m_path);
+        using FileLinks = FileReplacement::Links;
+        FileReplacement file(m_path, 0644,
+            m_lastLink == LastLink::Refuse ? FileLinks::Replaced : FileLinks::Followed);
+        file.write(contents.constData(), contents.size());
+        file.finish();
     }
 
 private:
     const QString m_path;
+    const LastLink m_lastLink;
     QList<QByteArray> m_lines;
 };
 
@@ -56,17 +66,17 @@ private:
 bool isHiddenItem(const QString& path)
 {
     const QFileInfo item(path);
-    return HiddenList(item.path()).contains(item.fileName().toUtf8());
+    return HiddenList(item.path(), LastLink::Follow).contains(item.fileName().toUtf8());
 }
 
-void setHiddenItem(const QString& path, bool hidden)
+void setHiddenItem(const QString& path, bool hidden, LastLink lastLink)
 {
     const QFileInfo item(path);
     const auto name = item.fileName().toUtf8();
     if (name.contains('\n'))
         throw FileError::fromSystem(FileError::Access::Writing, EINVAL, path);
 
-    HiddenList list(item.path());
+    HiddenList list(item.path(), lastLink);
     if (list.contains(name) == hidden)
         return;
     if (hidden)

@@ -9,14 +9,16 @@
 #include <sys/stat.h>
 #include <vector>
 
-void readRegularFile(const QString& path, const std::function<void(QByteArrayView)>& take)
+void readRegularFile(
+    const QString& path, const std::function<void(QByteArrayView)>& take, LastLink lastLink)
 {
     const auto fail = [&](int systemError) {
         throw FileError::fromSystem(FileError::Access::Reading, systemError, path);
     };
     // Without O_NONBLOCK, opening a named pipe waits for its writer.
+    const int flags = lastLink == LastLink::Refuse ? O_NOFOLLOW : 0;
     const FileDescriptor file(
-        open(QFile::encodeName(path).constData(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+        open(QFile::encodeName(path).constData(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | flags));
     struct stat info;
     if (!file || fstat(file.number(), &info) != 0)
         fail(errno);

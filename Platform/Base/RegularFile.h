@@ -1,9 +1,14 @@
 #pragma once
 
+#include "Platform/Base/FolderReader.h"
+
 #include <functional>
 #include <QByteArrayView>
 #include <QString>
 
-/// Hands over what a file holds, piece by piece; links are followed. Throws FileError, also for
-/// what is no regular file: a named pipe could hold the reader up, and a device might never end.
-void readRegularFile(const QString& path, const std::function<void(QByteArrayView)>& take);
+using LastLink = FolderReader::LastLink;
+
+/// Hands over what a file holds, piece by piece. Throws FileError, also for what is no regular
+/// file: a named pipe could hold the reader up, and a device might never end.
+void readRegularFile(const QString& path, const std::function<void(QByteArrayView)>& take,
+    LastLink lastLink = LastLink::Follow);

@@ -1,9 +1,11 @@
+#include "Platform/Base/Bundle.h"
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/FileOwner.h"
 #include "Tests/Support/LogRecorder.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
 #include <fcntl.h>
+#include <QProcess>
 #include <QTemporaryDir>
 #include <QTest>
 #include <sys/stat.h>
@@ -14,8 +16,7 @@ namespace {
 constexpr uint somebody = 4242;
 
 /// Calls an operation that replies before it returns, exactly once.
-template <class T, class Call>
-T replyOf(Call call)
+template <class T, class Call> T replyOf(Call call)
 {
     QList<T> replies;
     call([&](T reply) { replies.append(std::move(reply)); });
@@ -50,7 +51,8 @@ private Q_SLOTS:
         RootHelper helper;
         write("a.txt", "text");
         const auto isMoved = replyOf<Outcome<void>>([&](auto reply) {
-            helper.moveItemAtPath(path("a.txt"), path("target/b.txt"), false, somebody, somebody, reply);
+            helper.moveItemAtPath(
+                path("a.txt"), path("target/b.txt"), false, somebody, somebody, reply);
         });
         QVERIFY(isMoved);
         QVERIFY(!FileManager::exists(path("a.txt")));
@@ -65,8 +67,7 @@ private Q_SLOTS:
         const auto destination = replyOf<Outcome<QString>>(
             [&](auto reply) { helper.readSymbolicLinkAtPath(path("target/link"), reply); });
         QCOMPARE(destination.value(), "b.txt");
-        const auto endpoint
-            = replyOf<QString>([&](auto reply) { helper.listenerEndpoint(reply); });
+        const auto endpoint = replyOf<QString>([&](auto reply) { helper.listenerEndpoint(reply); });
         QVERIFY(endpoint.endsWith("net.brenlow.Tevolta.pro.Helper.sock"));
     }
 
@@ -112,8 +113,13 @@ private Q_SLOTS:
         QVERIFY(!copyItem(path("a.txt"), path("target/b.txt")));
         QVERIFY(replyOf<Outcome<void>>(
             [&](auto reply) { m_helper.writeDataAtPath(path("target/b.txt"), "data", reply); }));
-        QCOMPARE(FileManager::contents(path("secret")), "secret");
         QCOMPARE(FileManager::contents(path("target/b.txt")), "data");
+
+        FileManager::makeLink(path("target/.hidden"), path("secret"));
+        const auto hide = Bundle::main().helperPrograms() + "/chflags";
+        QCOMPARE(QProcess::execute(hide, { "hidden", path("target/b.txt") }), 1);
+        QCOMPARE(FileManager::linkDestination(path("target/.hidden")), path("secret"));
+        QCOMPARE(FileManager::contents(path("secret")), "secret");
     }
 
     void batchGoesOnAfterAFailure()

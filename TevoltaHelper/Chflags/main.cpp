@@ -12,7 +12,7 @@ int main(int argc, char** argv)
         return 1;
     }
     try {
-        setHiddenItem(QString::fromUtf8(argv[2]), flag == "hidden");
+        setHiddenItem(QString::fromUtf8(argv[2]), flag == "hidden", LastLink::Refuse);
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", errorText(error).toUtf8().constData());
