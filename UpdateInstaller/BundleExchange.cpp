@@ -15,8 +15,7 @@ namespace {
 void rename(const QByteArray& from, const QByteArray& to)
 {
     if (::rename(from.constData(), to.constData()) != 0) {
-        throw FileError::fromSystem(
-            FileError::Access::Writing, errno, QFile::decodeName(to));
+        throw FileError::fromSystem(FileError::Access::Writing, errno, QFile::decodeName(to));
     }
 }
 
@@ -26,7 +25,8 @@ void exchangeBundles(const QString& newBundle, const QString& oldBundle)
 {
     const auto newPath = QFile::encodeName(newBundle);
     const auto oldPath = QFile::encodeName(oldBundle);
-    if (renameat2(AT_FDCWD, newPath.constData(), AT_FDCWD, oldPath.constData(), RENAME_EXCHANGE) == 0)
+    if (renameat2(AT_FDCWD, newPath.constData(), AT_FDCWD, oldPath.constData(), RENAME_EXCHANGE)
+        == 0)
         return;
     if (errno != EINVAL && errno != ENOSYS)
         throw FileError::fromSystem(FileError::Access::Writing, errno, oldBundle);

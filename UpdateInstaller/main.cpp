@@ -8,13 +8,24 @@
 
 #include <clocale>
 #include <cstdio>
+#include <filesystem>
 #include <QCoreApplication>
+#include <QFile>
 #include <QFileInfo>
 #include <QUuid>
 
+namespace fs = std::filesystem;
+
 namespace {
 
-[[noreturn]] void refuse(const QString& reason) { throw AppError("UpdateInstaller", 1, reason); }
+/// The archive isn't what the publisher has signed, or not for this bundle.
+class Refusal : public AppError {
+public:
+    explicit Refusal(const QString& reason)
+        : AppError("UpdateInstaller", SignedUpdate::refusalStatus, reason)
+    {
+    }
+};
 
 /// A folder of our own beside the bundle, gone at the end with all it holds.
 class PrivateFolder {
@@ -47,21 +58,36 @@ void requireSignature(const QString& archive, const QStringList& arguments, cons
         .sha256 = QString::fromLatin1(Digest::ofFile(archive).toHex()),
     };
     if (!update.isSigned(arguments.at(4), running.setting("TVLUpdateKey").value_or(QString())))
-        refuse("The signature doesn't fit the update.");
+        throw Refusal("The signature doesn't fit the update.");
     const auto runningBuild = running.setting("CFBundleVersion").value_or(QString());
     if (VersionComparator::compare(update.build, runningBuild) <= 0)
-        refuse("The update isn't newer than the installed version.");
+        throw Refusal("The update isn't newer than the installed version.");
 }
 
 /// The unpacked bundle must be what was signed.
 void requireBundle(const Bundle& unpacked, const Bundle& running, const QString& build)
 {
-    const auto program = unpacked.path() + "/Linux/"
-        + unpacked.setting("CFBundleExecutable").value_or(QString());
+    const auto program
+        = unpacked.path() + "/Linux/" + unpacked.setting("CFBundleExecutable").value_or(QString());
     const QFileInfo executable(program);
-    if (unpacked.identifier() != running.identifier() || unpacked.setting("CFBundleVersion") != build
-        || !executable.isFile() || executable.isSymLink() || !executable.isExecutable())
-        refuse("The update holds another program.");
+    if (unpacked.identifier() != running.identifier()
+        || unpacked.setting("CFBundleVersion") != build || !executable.isFile()
+        || executable.isSymLink() || !executable.isExecutable())
+        throw Refusal("The update holds another program.");
+}
+
+/// Every user may run the program, and only its owner change it, whatever rights the archive gives:
+/// the root helper serves no copy that others can change.
+void setPermissions(const QString& folder)
+{
+    for (const auto& entry :
+        fs::recursive_directory_iterator(QFile::encodeName(folder).constData())) {
+        if (entry.is_symlink())
+            continue;
+        const bool isOpen
+            = (entry.status().permissions() & fs::perms::owner_exec) != fs::perms::none;
+        fs::permissions(entry.path(), fs::perms(isOpen ? 0755 : 0644));
+    }
 }
 
 void installUpdate(const QStringList& arguments)
@@ -79,8 +105,9 @@ void installUpdate(const QStringList& arguments)
     Archive::extract(archive, unpacked);
     const auto newBundle = unpacked + "/Tevolta Pro.app";
     if (FileManager::list(unpacked) != QStringList("Tevolta Pro.app"))
-        refuse("The update holds more than the program.");
+        throw Refusal("The update holds more than the program.");
     requireBundle(Bundle(newBundle + "/Contents"), running, arguments.at(3));
+    setPermissions(unpacked);
 
     exchangeBundles(newBundle, bundle);
     // The old version's extension would go on answering the file manager. It now lies where the new
@@ -104,6 +131,6 @@ int main(int argc, char** argv)
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", qUtf8Printable(errorText(error)));
-        return 1;
+        return dynamic_cast<const Refusal*>(&error) ? SignedUpdate::refusalStatus : 1;
     }
 }

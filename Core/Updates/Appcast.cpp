@@ -77,9 +77,10 @@ std::optional<AppcastItem> Appcast::update(const QString& runningBuild, const QS
     if (newer.isEmpty())
         return std::nullopt;
 
-    std::stable_sort(newer.begin(), newer.end(), [](const AppcastItem& left, const AppcastItem& right) {
-        return VersionComparator::isLess(right.update.build, left.update.build);
-    });
+    std::stable_sort(
+        newer.begin(), newer.end(), [](const AppcastItem& left, const AppcastItem& right) {
+            return VersionComparator::isLess(right.update.build, left.update.build);
+        });
     for (const auto& item : newer) {
         if (item.update.isSigned(item.signature, key))
             return item;

@@ -15,6 +15,5 @@ bool SignedUpdate::isSigned(const QString& signature, const QString& key) const
 {
     const auto signatureBytes = Base64::bytes(signature);
     const auto keyBytes = Base64::bytes(key);
-    return signatureBytes && keyBytes
-        && Ed25519::verify(signedText(), *signatureBytes, *keyBytes);
+    return signatureBytes && keyBytes && Ed25519::verify(signedText(), *signatureBytes, *keyBytes);
 }

@@ -6,6 +6,9 @@
 /// What the publisher signs of an update. Version and build are part of it, so an old archive can't
 /// be offered as a new one. Application and installer both check it.
 struct SignedUpdate {
+    /// How the installer ends when an archive isn't what was signed.
+    static constexpr int refusalStatus = 2;
+
     QString version;
     QString build;
     qint64 length = 0;

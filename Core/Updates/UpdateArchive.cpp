@@ -1,15 +1,13 @@
-#include "Core/Updates/UpdateInstallation.h"
+#include "Core/Updates/UpdateArchive.h"
 
+#include "Core/Actions/ProcessRunner.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/Updates/UpdateError.h"
 #include "Platform/Base/Administrator.h"
-#include "Platform/Base/Answer.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/ChildProcess.h"
-#include "Platform/Base/FileManager.h"
 #include "Platform/Base/HttpClient.h"
 
-#include <QDir>
+#include <QFile>
 #include <QFileInfo>
 #include <QUuid>
 
@@ -26,57 +24,60 @@ bool mayReplaceBundle()
 
 Administrator::Answer runDirectly(const QString& program, const QStringList& arguments)
 {
-    ChildProcess::Options options;
-    options.program = program;
-    options.arguments = arguments;
-    Answer<ChildProcess::Result> end;
-    ChildProcess::start(options, [end](const ChildProcess::Result& result) { end.give(result); });
-    const auto result = end.wait();
-    return { Administrator::Answer::Ran, result.exitCode, QString::fromUtf8(result.errors).trimmed() };
+    const auto result = runProcessSync(program, arguments);
+    return { Administrator::Answer::Ran, int(result.exitCode),
+        result.stderr.value_or(QString()).trimmed() };
 }
 
-bool install(const QString& archive, const AppcastItem& item)
+}
+
+Disposable UpdateArchive::download(
+    const AppcastItem& item, Progress progress, Completion completion)
+{
+    const auto archive = std::make_shared<const UpdateArchive>(item);
+    const HttpRequest request {
+        .url = item.url,
+        .largestBody = item.update.length,
+        .file = archive->m_path,
+    };
+    return HttpClient::send(
+        request,
+        [archive, completion](const Outcome<HttpResponse>& response) {
+            completion(Outcome<std::shared_ptr<const UpdateArchive>>::of([&] {
+                const auto status = response.value().status;
+                if (status != succeeded)
+                    throw UpdateError(UpdateError::ServerFailed, QString::number(status));
+                return archive;
+            }));
+        },
+        [progress, length = item.update.length](
+            qint64 received, qint64) { progress(double(received) / double(length)); });
+}
+
+UpdateArchive::UpdateArchive(AppcastItem item)
+    : m_item(std::move(item))
+    , m_path(AppPaths::tmpDirectory() + "/update-"
+          + QUuid::createUuid().toString(QUuid::WithoutBraces) + ".tar.gz")
+{
+}
+
+UpdateArchive::~UpdateArchive() { QFile::remove(m_path); }
+
+bool UpdateArchive::install() const
 {
     using Answer = Administrator::Answer;
     const auto program = Bundle::main().helperPrograms() + "/install-update";
-    const QStringList arguments { archive, item.update.version, item.update.build, item.signature };
+    const QStringList arguments { m_path, m_item.update.version, m_item.update.build,
+        m_item.signature };
     const auto answer = mayReplaceBundle() ? runDirectly(program, arguments)
                                            : Administrator::shared().run(program, arguments);
     if (answer.kind == Answer::Dismissed)
         return false;
     if (answer.kind != Answer::Ran)
         throw UpdateError(UpdateError::NoPermission);
+    if (answer.exitCode == SignedUpdate::refusalStatus)
+        throw UpdateError(UpdateError::NotVerified);
     if (answer.exitCode != 0)
         throw UpdateError(UpdateError::InstallationFailed, answer.errors);
     return true;
-}
-
-}
-
-Disposable UpdateInstallation::start(const AppcastItem& item, Progress progress,
-    std::function<void()> downloaded, Completion completion)
-{
-    const auto archive = AppPaths::tmpDirectory() + "/update-"
-        + QUuid::createUuid().toString(QUuid::WithoutBraces) + ".tar.gz";
-    const HttpRequest request {
-        .url = item.url,
-        .largestBody = item.update.length,
-        .file = archive,
-    };
-    return HttpClient::send(
-        request,
-        [=](const Outcome<HttpResponse>& response) {
-            completion(Outcome<bool>::of([&] {
-                const auto status = response.value().status;
-                if (status != succeeded)
-                    throw UpdateError(UpdateError::ServerFailed, QString::number(status));
-                downloaded();
-                const auto isInstalled = Outcome<bool>::of([&] { return install(archive, item); });
-                FileManager::remove(archive);
-                return isInstalled.value();
-            }));
-        },
-        [=, length = item.update.length](qint64 received, qint64) {
-            progress(double(received) / double(length));
-        });
 }

@@ -5,18 +5,28 @@
 #include "Platform/Base/Outcome.h"
 
 #include <functional>
+#include <memory>
 
-/// Brings an update onto the machine: downloads the archive and lets `install-update` put it in the
-/// place of the running bundle.
-class UpdateInstallation {
+/// The archive of an update on this machine. It is deleted with this object.
+class UpdateArchive {
 public:
-    /// From 0 to 1; on a background thread.
+    /// From 0 to 1.
     using Progress = std::function<void(double part)>;
-    /// True when the new version is in place, false when the user refused the administrator's
-    /// question. On a background thread.
-    using Completion = std::function<void(const Outcome<bool>&)>;
+    using Completion = std::function<void(const Outcome<std::shared_ptr<const UpdateArchive>>&)>;
 
-    /// The answer cancels the download; once that has ended, nothing can be cancelled any more.
-    static Disposable start(const AppcastItem& item, Progress progress,
-        std::function<void()> downloaded, Completion completion);
+    /// Both handlers run on a background thread. The answer cancels the download.
+    static Disposable download(const AppcastItem& item, Progress progress, Completion completion);
+
+    explicit UpdateArchive(AppcastItem item);
+    ~UpdateArchive();
+    UpdateArchive(const UpdateArchive&) = delete;
+    UpdateArchive& operator=(const UpdateArchive&) = delete;
+
+    /// Lets `install-update` put the new version in the place of the running bundle. Waits for the
+    /// administrator where that takes one; false when the user refuses the question.
+    bool install() const;
+
+private:
+    const AppcastItem m_item;
+    const QString m_path;
 };

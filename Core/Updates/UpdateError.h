@@ -5,7 +5,14 @@
 /// Why an update failed, in the words the user reads.
 class UpdateError : public AppError {
 public:
-    enum Reason { NotConfigured, InvalidFeed, NotVerified, NoPermission, ServerFailed, InstallationFailed };
+    enum Reason {
+        NotConfigured,
+        InvalidFeed,
+        NotVerified,
+        NoPermission,
+        ServerFailed,
+        InstallationFailed
+    };
 
     explicit UpdateError(Reason reason, QString detail = {});
     QString text() const override;

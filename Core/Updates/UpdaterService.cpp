@@ -1,9 +1,10 @@
 #include "Core/Updates/UpdaterService.h"
 
+#include "Core/Updates/UpdateArchive.h"
 #include "Core/Updates/UpdateError.h"
-#include "Core/Updates/UpdateInstallation.h"
 #include "Core/Updates/UpdateWindow.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/GlobalQueue.h"
 #include "Platform/Base/HttpClient.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -110,19 +111,16 @@ void UpdaterService::checkForUpdates()
 void UpdaterService::check(Asker asker)
 {
     defaults().setValue(lastCheckKey, QDateTime::currentSecsSinceEpoch());
-    m_work.dispose();
-    const int number = ++m_checkNumber;
+    const int work = beginWork();
     const HttpRequest request { .url = m_settings.appcastURL, .largestBody = largestFeed };
     m_work = HttpClient::send(request, [=, this](const Outcome<HttpResponse>& response) {
         const auto result = Outcome<std::optional<AppcastItem>>::of([&] {
             if (response.value().status != succeeded)
-                throw UpdateError(UpdateError::ServerFailed, QString::number(response.value().status));
+                throw UpdateError(
+                    UpdateError::ServerFailed, QString::number(response.value().status));
             return Appcast(response.value().body).update(m_settings.runningBuild, m_settings.key);
         });
-        MainQueue::post([=, this] {
-            if (number == m_checkNumber)
-                finishCheck(asker, result);
-        });
+        goOn(work, [=, this] { finishCheck(asker, result); });
     });
 }
 
@@ -193,32 +191,33 @@ void UpdaterService::showUpdate(const AppcastItem& item)
     DesktopWindows::activate(window());
 }
 
-void UpdaterService::install(const AppcastItem& item)
+void UpdaterService::download(const AppcastItem& item)
 {
+    const int work = beginWork();
     window().showProgress(0);
-    m_work = UpdateInstallation::start(
-        item,
-        [this](double part) {
-            MainQueue::post([this, part] {
-                if (m_offered)
-                    window().showProgress(part);
+    m_work = UpdateArchive::download(
+        item, [=, this](double part) { goOn(work, [=, this] { window().showProgress(part); }); },
+        [=, this](const Outcome<std::shared_ptr<const UpdateArchive>>& archive) {
+            goOn(work, [=, this] {
+                if (archive)
+                    install(archive.value());
+                else
+                    finishInstallation(archive.error());
             });
-        },
-        [this] {
-            MainQueue::post([this] {
-                m_offered.reset();
-                window().showInstalling();
-            });
-        },
-        [this](const Outcome<bool>& isInstalled) {
-            MainQueue::post([this, isInstalled] { finishInstallation(isInstalled); });
         });
+}
+
+void UpdaterService::install(const std::shared_ptr<const UpdateArchive>& archive)
+{
+    window().showInstalling();
+    GlobalQueue::post([this, archive] {
+        const auto isInstalled = Outcome<bool>::of([&] { return archive->install(); });
+        MainQueue::post([this, isInstalled] { finishInstallation(isInstalled); });
+    });
 }
 
 void UpdaterService::finishInstallation(const Outcome<bool>& isInstalled)
 {
-    const auto httpError = errorAs<HttpError>(isInstalled.error());
-    const bool isCancelled = httpError && httpError->reason == HttpError::Cancelled;
     if (isInstalled && isInstalled.value()) {
         // What runs now is no longer the installed program, so it makes room at once.
         startAfterThisProcess(Bundle::main().path() + "/Linux/"
@@ -227,23 +226,26 @@ void UpdaterService::finishInstallation(const Outcome<bool>& isInstalled)
         return;
     }
     window().hide();
-    if (!isInstalled && !isCancelled)
+    scheduleNextCheck();
+    if (!isInstalled)
         showFailure(isInstalled.errorText());
 }
 
 void UpdaterService::showFailure(const QString& reason)
 {
-    Alert { .message = localized("更新失败"), .detail = reason, .style = Alert::Style::Warning }.ask();
+    Alert { .message = localized("更新失败"), .detail = reason, .style = Alert::Style::Warning }
+        .ask();
 }
 
 UpdateWindow& UpdaterService::window()
 {
     if (!m_window) {
         m_window = std::make_unique<UpdateWindow>();
-        QObject::connect(m_window.get(), &UpdateWindow::dismissed, m_window.get(), [this] { dismiss(); });
+        QObject::connect(
+            m_window.get(), &UpdateWindow::dismissed, m_window.get(), [this] { dismiss(); });
         QObject::connect(m_window.get(), &UpdateWindow::installChosen, m_window.get(), [this] {
             if (m_offered)
-                install(*m_offered);
+                download(*m_offered);
         });
     }
     return *m_window;
@@ -251,8 +253,22 @@ UpdateWindow& UpdaterService::window()
 
 void UpdaterService::dismiss()
 {
-    ++m_checkNumber;
+    beginWork();
     m_offered.reset();
-    m_work.dispose();
     scheduleNextCheck();
+}
+
+int UpdaterService::beginWork()
+{
+    m_work.dispose();
+    m_nextCheck.dispose();
+    return ++m_workNumber;
+}
+
+void UpdaterService::goOn(int work, std::function<void()> step)
+{
+    MainQueue::post([this, work, step = std::move(step)] {
+        if (work == m_workNumber)
+            step();
+    });
 }

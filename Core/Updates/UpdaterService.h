@@ -4,8 +4,10 @@
 #include "Platform/Base/Clock.h"
 #include "Platform/Base/Outcome.h"
 
+#include <functional>
 #include <memory>
 
+class UpdateArchive;
 class UpdateWindow;
 
 /// Keeps the application up to date. A check that the user asks for shows its progress; a scheduled
@@ -47,19 +49,24 @@ private:
     void postReminder(const AppcastItem& item);
     void removeReminder();
     void showUpdate(const AppcastItem& item);
-    void install(const AppcastItem& item);
+    void download(const AppcastItem& item);
+    void install(const std::shared_ptr<const UpdateArchive>& archive);
     void finishInstallation(const Outcome<bool>& isInstalled);
     void showFailure(const QString& reason);
     UpdateWindow& window();
     void dismiss();
+
+    /// Ends what is under way and plans no check beside what begins. Answers its number.
+    int beginWork();
+    /// Goes on with this work on the main thread, unless it was ended meanwhile.
+    void goOn(int work, std::function<void()> step);
 
     const Settings m_settings;
     Clock& m_clock;
     Disposable m_nextCheck;
     /// The check or download under way, as long as it can be called off.
     Disposable m_work;
-    /// Answers of earlier checks no longer count.
-    int m_checkNumber = 0;
+    int m_workNumber = 0;
     std::optional<AppcastItem> m_offered;
     std::unique_ptr<UpdateWindow> m_window;
 };

@@ -1,10 +1,12 @@
 #include "Core/Updates/Appcast.h"
 #include "Core/Updates/UpdateError.h"
 #include "Core/Updates/UpdaterService.h"
+#include "Platform/Base/Answer.h"
 #include "Platform/Base/Archive.h"
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/FileManager.h"
+#include "Platform/Base/PropertyList.h"
 #include "Tests/Support/HttpServer.h"
 #include "Tests/Support/ManualClock.h"
 #include "Tests/Support/ScriptedAlerts.h"
@@ -35,12 +37,14 @@ class UpdatesTest : public QObject {
         const auto contents = folder + "/Tevolta Pro.app/Contents";
         FileManager::makeFolder(contents + "/Linux");
         FileManager::makeFolder(contents + "/Library/LaunchServices");
-        FileManager::replaceContents(contents + "/Info.plist",
-            ("<plist version=\"1.0\"><dict><key>CFBundleIdentifier</key><string>" + identifier
-                + "</string><key>CFBundleExecutable</key><string>Program</string><key>CFBundleVersion"
-                  "</key><string>" + build + "</string><key>TVLUpdateKey</key><string>" + m_key
-                + "</string></dict></plist>")
-                .toUtf8());
+        const auto information = Value::dictionary({
+            { "CFBundleIdentifier", identifier },
+            { "CFBundleExecutable", "Program" },
+            { "CFBundleVersion", build },
+            { "TVLUpdateKey", m_key },
+        });
+        FileManager::replaceContents(
+            contents + "/Info.plist", PropertyList::bytes(information, PropertyList::Form::Xml));
         FileManager::replaceContents(
             contents + "/Linux/Program", "#!/bin/sh\necho " + build.toUtf8() + '\n', 0755);
         FileManager::copy(Bundle::main().helperPrograms() + "/install-update",
@@ -53,7 +57,9 @@ class UpdatesTest : public QObject {
         const QString& identifier = "net.example.test")
     {
         const auto folder = m_folder.filePath(name);
-        makeBundle(folder, build, identifier);
+        // The root helper would refuse a program that others can change.
+        const auto contents = makeBundle(folder, build, identifier);
+        FileManager::setPermissions(contents + "/Linux/Program", 0775);
         const auto archive = m_folder.filePath(name + ".tar.gz");
         Archive::create(archive, folder + "/Tevolta Pro.app");
         const auto item = run(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Scripts/sign-update",
@@ -66,7 +72,8 @@ private Q_SLOTS:
     {
         const auto key = m_folder.filePath("key.pem");
         run("openssl", { "genpkey", "-algorithm", "ed25519", "-out", key });
-        m_key = Base64::text(run("openssl", { "pkey", "-in", key, "-pubout", "-outform", "DER" }).right(32));
+        m_key = Base64::text(
+            run("openssl", { "pkey", "-in", key, "-pubout", "-outform", "DER" }).right(32));
     }
 
     void onlyTheRightArchiveIsInstalled_data()
@@ -86,7 +93,8 @@ private Q_SLOTS:
         QFETCH(QString, fault);
         QFETCH(bool, isInstalled);
         const auto running = m_folder.filePath("running" + fault);
-        const auto contents = makeBundle(running, fault == "older" ? "30" : "10", "net.example.test");
+        const auto contents
+            = makeBundle(running, fault == "older" ? "30" : "10", "net.example.test");
         const auto name = "new" + fault;
         auto item = publish(name, fault == "inside" ? "11" : "20", "20",
             fault == "identifier" ? "net.example.other" : "net.example.test");
@@ -101,9 +109,10 @@ private Q_SLOTS:
 
         const auto status = QProcess::execute(contents + "/Library/LaunchServices/install-update",
             { archive, item.update.version, item.update.build, item.signature });
-        QCOMPARE(status == 0, isInstalled);
+        QCOMPARE(status, isInstalled ? 0 : SignedUpdate::refusalStatus);
         const auto program = run(contents + "/Linux/Program", {}).trimmed();
         QCOMPARE(program, isInstalled ? "20" : fault == "older" ? "30" : "10");
+        QCOMPARE(FileManager::attributes(contents + "/Linux/Program")->permissions, 0755);
         QCOMPARE(FileManager::list(running), QStringList("Tevolta Pro.app"));
     }
 
@@ -113,11 +122,14 @@ private Q_SLOTS:
             const auto file = m_folder.filePath("notes");
             FileManager::replaceContents(file, notes.toUtf8());
             return run(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Scripts/sign-update",
-                { file, "2." + build, build, "https://example.com/a", m_folder.filePath("key.pem"), file });
+                { file, "2." + build, build, "https://example.com/a", m_folder.filePath("key.pem"),
+                    file });
         };
-        const auto feed = [](const QByteArray& items) { return "<rss><channel>" + items + "</channel></rss>"; };
+        const auto feed
+            = [](const QByteArray& items) { return "<rss><channel>" + items + "</channel></rss>"; };
         const auto forged = item("12", "x").replace("<tevolta:build>12", "<tevolta:build>99");
-        const Appcast appcast(feed(item("9", "old") + forged + item("10", "<b>new</b> & good") + item("2", "")));
+        const Appcast appcast(
+            feed(item("9", "old") + forged + item("10", "<b>new</b> & good") + item("2", "")));
         const auto update = appcast.update("9", m_key);
         QCOMPARE(update->update.build, "10");
         QCOMPARE(update->notes, "<b>new</b> & good");
@@ -154,6 +166,25 @@ private Q_SLOTS:
 
         UpdaterService({}, clock).checkForUpdates();
         QCOMPARE(alerts.asked().last().detail, "此版本没有设置软件更新。");
+    }
+
+    void theScheduleLeavesACheckByTheUserAlone()
+    {
+        const TestContainer container;
+        ScriptedAlerts alerts;
+        const Answer<bool> isDue;
+        const HttpServer server([isDue](const HttpServer::Request&) {
+            isDue.wait();
+            return HttpServer::Answer { .body = "<rss/>" };
+        });
+        ManualClock clock;
+        UpdaterService updater(
+            { server.url("/appcast"), m_key, std::chrono::hours(24), "2.1", "10" }, clock);
+        updater.checkForUpdates();
+        clock.advance(std::chrono::hours(1));
+        isDue.give(true);
+        QTRY_COMPARE_WITH_TIMEOUT(alerts.asked().size(), 1, 30000);
+        QCOMPARE(alerts.asked().last().message, "已是最新版本");
     }
 };
 
