@@ -31,13 +31,14 @@ std::optional<QString> releaseName()
 {
     const auto version = Bundle::main().setting("CFBundleShortVersionString");
     const auto build = Bundle::main().setting("CFBundleVersion");
-    return version && build ? std::optional("tevolta-pro@" + *version + '+' + *build) : std::nullopt;
+    return version && build ? std::optional("tevolta-pro@" + *version + '+' + *build)
+                            : std::nullopt;
 }
 
-/// What the user has called off is no fault.
+/// What the user has called off is no fault. A crash is one, even in a function of that name.
 bool dropCancelledEvents(const CrashReportClient::Event& event)
 {
-    return event.message
+    return event.type != "crash" && event.message
         && (event.message->contains("cancelled") || event.message->contains("Cancelled"));
 }
 

@@ -31,7 +31,8 @@ public:
     /// The extension reports crashes alone.
     static void startCrashReporting();
 
-    static void captureError(const std::exception_ptr& error, const QMap<QString, Value>& context = {});
+    static void captureError(
+        const std::exception_ptr& error, const QMap<QString, Value>& context = {});
     static void captureMessage(const QString& message, Level level);
     static void addBreadcrumb(const QString& category, const QString& message, Level level);
     static void signal(const QString& event, const QMap<QString, QString>& parameters = {});

@@ -40,8 +40,8 @@ void writeReport(int signal)
 void installCrashHandler([[maybe_unused]] const QString& file, [[maybe_unused]] const QString& name)
 {
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-    crashFile = open(
-        QFile::encodeName(file).constData(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+    crashFile
+        = open(QFile::encodeName(file).constData(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
     std::strncpy(release, name.toUtf8().constData(), sizeof release - 1);
 
     // Its first call loads a library, which a crashed process can't.
@@ -55,7 +55,7 @@ void installCrashHandler([[maybe_unused]] const QString& file, [[maybe_unused]] 
     alternate.ss_size = sizeof stack;
     sigaltstack(&alternate, nullptr);
 
-    struct sigaction action {};
+    struct sigaction action { };
     action.sa_handler = writeReport;
     action.sa_flags = SA_ONSTACK | SA_RESETHAND;
     for (const int signal : { SIGSEGV, SIGABRT, SIGBUS, SIGFPE, SIGILL })

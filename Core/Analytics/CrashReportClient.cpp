@@ -79,8 +79,11 @@ void CrashReportClient::start()
         // Without the file there are no crash reports; everything else works.
     }
     capture({ .type = "session.start", .level = Analytics::Level::Info });
-    QObject::connect(qApp, &QCoreApplication::aboutToQuit, qApp,
-        [this] { capture({ .type = "session.end", .level = Analytics::Level::Info }); });
+    QObject::connect(qApp, &QCoreApplication::aboutToQuit, qApp, [this] {
+        capture({ .type = "session.end", .level = Analytics::Level::Info });
+        // The process would be gone before the record is.
+        m_sender.finish(m_options.farewellLimit);
+    });
     watchMainLoop();
 }
 

@@ -22,6 +22,8 @@ public:
         std::optional<QString> release {};
         /// Looks at each event before it is sent.
         std::function<bool(const Event&)> isDropped {};
+        /// How long the end of the program waits for its last records.
+        std::chrono::milliseconds farewellLimit = std::chrono::seconds(1);
     };
 
     explicit CrashReportClient(Options options);

@@ -27,6 +27,12 @@ void EventSender::send(const Value& record)
     sendNext();
 }
 
+void EventSender::finish(std::chrono::milliseconds limit)
+{
+    std::unique_lock lock(m_mutex);
+    m_allSent.wait_for(lock, limit, [this] { return !m_isSending; });
+}
+
 void EventSender::sendNext()
 {
     HttpRequest request { .url = m_url, .method = "POST", .headers = m_headers };
@@ -35,6 +41,7 @@ void EventSender::sendNext()
         std::scoped_lock lock(m_mutex);
         if (m_waiting.empty()) {
             m_isSending = false;
+            m_allSent.notify_all();
             return;
         }
         request.body = Json::text(m_waiting.front()).toUtf8();

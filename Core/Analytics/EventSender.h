@@ -3,6 +3,8 @@
 #include "Platform/Base/HttpClient.h"
 #include "Platform/Base/Value.h"
 
+#include <chrono>
+#include <condition_variable>
 #include <deque>
 #include <mutex>
 #include <QString>
@@ -14,6 +16,8 @@ public:
     EventSender(QString url, HttpHeaders headers);
 
     void send(const Value& record);
+    /// Waits for what is still on its way, but no longer than this.
+    void finish(std::chrono::milliseconds limit);
 
 private:
     void sendNext();
@@ -21,6 +25,7 @@ private:
     const QString m_url;
     const HttpHeaders m_headers;
     std::mutex m_mutex;
+    std::condition_variable m_allSent;
     std::deque<Value> m_waiting;
     bool m_isSending = false;
 };

@@ -2,6 +2,7 @@
 #include "Core/Analytics/CrashReportClient.h"
 #include "Core/Analytics/SignalClient.h"
 #include "Platform/Base/Json.h"
+#include "Platform/Base/MainQueue.h"
 #include "Tests/Support/HttpServer.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -39,10 +40,30 @@ class CrashReportsTest : public QObject {
     }
 
 public:
-    static int crash(const QString& dsn)
+    /// What a program with crash reports does in the end.
+    static int runAndEnd(const QString& dsn, const QString& end)
     {
-        CrashReportClient({ .dsn = dsn, .environment = "test", .release = "tevolta-pro@1+2" }).start();
-        return std::raise(SIGSEGV);
+        auto* client = new CrashReportClient({ .dsn = dsn,
+            .environment = "test",
+            .release = "tevolta-pro@1+2",
+            .farewellLimit = std::chrono::minutes(1) });
+        client->start();
+        if (end == "crash")
+            return std::raise(SIGSEGV);
+        MainQueue::post([] { QCoreApplication::exit(); });
+        return QCoreApplication::exec();
+    }
+
+private:
+    QProcess::ExitStatus runProgram(const QString& end) const
+    {
+        QProcess program;
+        auto environment = QProcessEnvironment::systemEnvironment();
+        environment.insert("CRASH_REPORTS_DSN", dsn());
+        program.setProcessEnvironment(environment);
+        program.start(QCoreApplication::applicationFilePath(), { end });
+        program.waitForFinished();
+        return program.exitStatus();
     }
 
 private Q_SLOTS:
@@ -52,13 +73,7 @@ private Q_SLOTS:
         QSKIP("The sanitizer handles crashes");
 #endif
         const TestContainer container;
-        QProcess crashing;
-        auto environment = QProcessEnvironment::systemEnvironment();
-        environment.insert("CRASH_REPORTS_DSN", dsn());
-        crashing.setProcessEnvironment(environment);
-        crashing.start(QCoreApplication::applicationFilePath(), {});
-        QVERIFY(crashing.waitForFinished());
-        QCOMPARE(crashing.exitStatus(), QProcess::CrashExit);
+        QCOMPARE(runProgram("crash"), QProcess::CrashExit);
         QVERIFY(!record("crash"));
 
         auto* client = new CrashReportClient({ .dsn = dsn(), .environment = "test" });
@@ -70,13 +85,22 @@ private Q_SLOTS:
         QCOMPARE(crash["isAuthorized"], Value(true));
     }
 
+    void theEndOfASessionIsReportedBeforeTheProcessHasGone()
+    {
+        const TestContainer container;
+        QCOMPARE(runProgram("quit"), QProcess::NormalExit);
+        QVERIFY(record("session.end"));
+    }
+
     void homeFoldersAndCancelledEventsStayHere()
     {
-        auto* client = new CrashReportClient({ .dsn = dsn(), .environment = "test",
+        auto* client = new CrashReportClient({ .dsn = dsn(),
+            .environment = "test",
             .isDropped = [](const auto& event) { return event.message == "dropped"; } });
         client->addBreadcrumb("files", "opened " + QDir::homePath(), Analytics::Level::Info);
         client->capture({ .type = "first", .message = "dropped" });
-        client->capture({ .type = "second", .message = "in " + QDir::homePath() }, { { "action", "save" } });
+        client->capture(
+            { .type = "second", .message = "in " + QDir::homePath() }, { { "action", "save" } });
         QTRY_VERIFY_WITH_TIMEOUT(record("second"), 30000);
         const auto second = *record("second");
         QVERIFY(!record("first"));
@@ -99,7 +123,7 @@ int main(int argc, char** argv)
 {
     const QCoreApplication application(argc, argv);
     if (const auto dsn = qEnvironmentVariable("CRASH_REPORTS_DSN"); !dsn.isEmpty())
-        return CrashReportsTest::crash(dsn);
+        return CrashReportsTest::runAndEnd(dsn, QString::fromUtf8(argv[1]));
     CrashReportsTest test;
     return QTest::qExec(&test, argc, argv);
 }
