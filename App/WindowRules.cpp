@@ -37,7 +37,9 @@ QList<QWidget*> WindowRules::openWindows() const
 void WindowRules::hideAll()
 {
     for (auto* window : QApplication::topLevelWidgets()) {
-        if (!window->isVisible() || window->windowType() == Qt::Popup)
+        // The icon in the panel is one of those without a window manager; it stays.
+        if (!window->isVisible() || window->isMinimized() || window->windowType() == Qt::Popup
+            || window->windowFlags() & Qt::BypassWindowManagerHint)
             continue;
         m_hiddenWindows << window;
         // A dialog that somebody waits for would end with its hiding.

@@ -89,6 +89,21 @@ private Q_SLOTS:
         }
     }
 
+    void hidingLeavesTheIconInThePanel()
+    {
+        WindowRules rules;
+        QWidget window;
+        QWidget icon(nullptr, Qt::FramelessWindowHint | Qt::BypassWindowManagerHint);
+        window.show();
+        icon.show();
+
+        rules.hideAll();
+        QVERIFY(!window.isVisible());
+        QVERIFY(icon.isVisible());
+        rules.showHidden();
+        QVERIFY(window.isVisible());
+    }
+
     void quittingWritesWhatIsBeingEdited_data()
     {
         QTest::addColumn<std::function<void(AppDelegate&)>>("quit");
