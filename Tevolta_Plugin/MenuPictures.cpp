@@ -32,7 +32,8 @@ QString MenuPictures::file(const QImage& picture)
 
     const QDir folder(AppPaths::tmpDirectory() + "/menu-icons");
     const auto path = folder.filePath(fileName(picture));
-    if (!QFileInfo::exists(path)) {
+    // After a power failure a file can be there without its contents.
+    if (QFileInfo(path).size() == 0) {
         // Renamed when complete: the file manager may read it at any moment.
         const auto unfinished = path + '.' + QString::number(QCoreApplication::applicationPid());
         folder.mkpath(".");

@@ -39,11 +39,12 @@ struct Cache {
     }
 };
 
-/// The extension has no screen; whoever shows its pictures scales them.
+/// The extension has no screen. The file manager scales its pictures, and needs them large enough
+/// for a dense one.
 qreal pixelRatio()
 {
     const auto* application = qobject_cast<QGuiApplication*>(QCoreApplication::instance());
-    return application ? application->devicePixelRatio() : 1;
+    return application ? application->devicePixelRatio() : 2;
 }
 
 /// The file below the folder. Links and ".." may not lead out of it.
