@@ -8,6 +8,7 @@
 #include <QLayout>
 #include <QMenuBar>
 #include <QScreen>
+#include <QShortcut>
 #include <QVBoxLayout>
 
 void AppDelegate::showMainWindow()
@@ -90,6 +91,7 @@ void AppDelegate::showAboutPanel()
         auto* contents = new AboutView;
         contents->setMinimumWidth(320);
         layout->addWidget(contents);
+        new QShortcut(QKeySequence::Cancel, m_aboutPanel.get(), [this] { m_aboutPanel->close(); });
     }
     activate(*m_aboutPanel);
 }

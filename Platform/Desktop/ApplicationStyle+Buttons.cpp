@@ -80,6 +80,9 @@ void ApplicationStyle::drawToolButton(
 
     QStyleOptionToolButton label = *button;
     label.state &= ~State_Sunken;
+    // The picture would stand closer to the top than the text to the bottom.
+    if (button->toolButtonStyle == Qt::ToolButtonTextUnderIcon)
+        label.rect.adjust(0, 3, 0, 0);
     const auto hasMenuButton = button->features & QStyleOptionToolButton::MenuButtonPopup;
     if (hasMenuButton) {
         const auto arrow = subControlRect(CC_ToolButton, button, SC_ToolButtonMenu, widget);
