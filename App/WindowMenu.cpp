@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/DesktopWindows.h"
+#include "Platform/Desktop/PlainText.h"
 
 #include <QPointer>
 #include <QWidget>
@@ -23,7 +24,7 @@ void WindowMenu::listWindows()
     m_windowEntries.clear();
     m_windowEntries << addSeparator();
     for (auto* window : m_openWindows()) {
-        auto* entry = addAction(window->windowTitle().replace("&", "&&"));
+        auto* entry = addAction(PlainText::buttonTitle(window->windowTitle()));
         entry->setCheckable(true);
         entry->setChecked(window->isActiveWindow());
         connect(entry, &QAction::triggered, this, [window = QPointer(window)] {

@@ -18,7 +18,4 @@ BadgeView::BadgeView(QWidget* parent)
     layout->addWidget(m_label);
 }
 
-void BadgeView::setText(const QString& text)
-{
-    m_label->setText(text);
-}
+void BadgeView::setText(const QString& text) { m_label->setText(text); }

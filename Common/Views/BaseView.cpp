@@ -3,22 +3,16 @@
 #include "Common/Views/HelpButton.h"
 #include "Common/Views/Label.h"
 #include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/PlainText.h"
 
 #include <QCheckBox>
 #include <QLineEdit>
 #include <QPushButton>
 
-namespace {
-
-/// Buttons and check boxes would make a keyboard shortcut of the letter after it.
-QString withoutShortcut(QString title)
+BaseView::BaseView(QWidget* parent)
+    : QWidget(parent)
 {
-    return title.replace(u'&', QStringLiteral("&&"));
 }
-
-}
-
-BaseView::BaseView(QWidget* parent) : QWidget(parent) { }
 
 Label* BaseView::makeLabel(const QString& text, double fontSize, QFont::Weight weight)
 {
@@ -35,14 +29,14 @@ QLineEdit* BaseView::makeTextField(const QString& placeholder, double fontSize)
 
 QCheckBox* BaseView::makeCheckbox(const QString& title, double fontSize)
 {
-    auto* checkbox = new QCheckBox(withoutShortcut(title));
+    auto* checkbox = new QCheckBox(PlainText::buttonTitle(title));
     checkbox->setFont(Appearance::font(fontSize));
     return checkbox;
 }
 
 QPushButton* BaseView::makeButton(const QString& title, Bezel bezel, double fontSize)
 {
-    auto* button = new QPushButton(withoutShortcut(title));
+    auto* button = new QPushButton(PlainText::buttonTitle(title));
     button->setFont(Appearance::font(fontSize));
     button->setFlat(bezel == Bezel::Inline);
     return button;
@@ -56,10 +50,7 @@ QFrame* BaseView::makeSeparator()
     return separator;
 }
 
-HelpButton* BaseView::makeHelpButton(const QString& message)
-{
-    return new HelpButton(message);
-}
+HelpButton* BaseView::makeHelpButton(const QString& message) { return new HelpButton(message); }
 
 Label* BaseView::makeSectionHeader(const QString& text)
 {

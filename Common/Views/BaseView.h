@@ -24,10 +24,12 @@ protected:
     virtual void setupUI() { }
     virtual void setupBindings() { }
 
-    virtual Label* makeLabel(const QString& text, double fontSize = 12, QFont::Weight weight = QFont::Normal);
+    virtual Label* makeLabel(
+        const QString& text, double fontSize = 12, QFont::Weight weight = QFont::Normal);
     virtual QLineEdit* makeTextField(const QString& placeholder = {}, double fontSize = 12);
     virtual QCheckBox* makeCheckbox(const QString& title, double fontSize = 12);
-    virtual QPushButton* makeButton(const QString& title, Bezel bezel = Bezel::Rounded, double fontSize = 12);
+    virtual QPushButton* makeButton(
+        const QString& title, Bezel bezel = Bezel::Rounded, double fontSize = 12);
     virtual QFrame* makeSeparator();
     virtual HelpButton* makeHelpButton(const QString& message);
     virtual Label* makeSectionHeader(const QString& text);

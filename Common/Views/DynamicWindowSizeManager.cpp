@@ -33,7 +33,8 @@ const auto animationName = QStringLiteral("DynamicWindowSizeManager");
 /// Brings a change that is still under way to its end.
 void finishAnimation(QWidget& window)
 {
-    if (auto* running = window.findChild<QVariantAnimation*>(animationName, Qt::FindDirectChildrenOnly))
+    if (auto* running
+        = window.findChild<QVariantAnimation*>(animationName, Qt::FindDirectChildrenOnly))
         running->setCurrentTime(running->duration());
 }
 

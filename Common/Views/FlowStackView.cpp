@@ -13,20 +13,11 @@ FlowStackView::FlowStackView(const QList<QWidget*>& views, QWidget* parent)
         view->setParent(this);
 }
 
-QSize FlowStackView::sizeHint() const
-{
-    return { 0, m_computedHeight };
-}
+QSize FlowStackView::sizeHint() const { return { 0, m_computedHeight }; }
 
-QSize FlowStackView::minimumSizeHint() const
-{
-    return sizeHint();
-}
+QSize FlowStackView::minimumSizeHint() const { return sizeHint(); }
 
-int FlowStackView::heightForWidth(int width) const
-{
-    return linesFor(width).height;
-}
+int FlowStackView::heightForWidth(int width) const { return linesFor(width).height; }
 
 bool FlowStackView::event(QEvent* event)
 {
@@ -36,10 +27,7 @@ bool FlowStackView::event(QEvent* event)
     return QWidget::event(event);
 }
 
-void FlowStackView::resizeEvent(QResizeEvent*)
-{
-    layOut();
-}
+void FlowStackView::resizeEvent(QResizeEvent*) { layOut(); }
 
 FlowStackView::Lines FlowStackView::linesFor(int width) const
 {

@@ -8,7 +8,10 @@ Label::Label(const QString& text, double fontSize, QFont::Weight weight, SystemC
 {
     setTextFormat(Qt::PlainText);
     setFont(Appearance::font(fontSize, weight));
-    Appearance::shared().schemes().subscribe([this](ColorScheme) { applyTextColor(); }).disposedBy(m_disposeBag);
+    Appearance::shared()
+        .schemes()
+        .subscribe([this](ColorScheme) { applyTextColor(); })
+        .disposedBy(m_disposeBag);
 }
 
 void Label::setTextColor(SystemColor color)

@@ -2,7 +2,10 @@
 
 #include <QPainter>
 
-TintedBackgroundView::TintedBackgroundView(QWidget* parent) : QWidget(parent) { }
+TintedBackgroundView::TintedBackgroundView(QWidget* parent)
+    : QWidget(parent)
+{
+}
 
 void TintedBackgroundView::setTintColor(SystemColor color)
 {

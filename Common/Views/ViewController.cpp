@@ -2,7 +2,10 @@
 
 #include <QEvent>
 
-ViewController::ViewController(QObject* parent) : QObject(parent) { }
+ViewController::ViewController(QObject* parent)
+    : QObject(parent)
+{
+}
 
 ViewController::~ViewController()
 {

@@ -47,8 +47,8 @@ void ApplicationStyle::drawMenuItem(
     const auto* menu = qobject_cast<const QMenu*>(widget);
     const auto* action = menu ? menu->actionAt(option.rect.center()) : nullptr;
     if (action && action->property(menuHeadingProperty).toBool())
-        line.palette.setColor(QPalette::Disabled, QPalette::Text,
-            SystemColor(SystemColor::SecondaryLabel).color());
+        line.palette.setColor(
+            QPalette::Disabled, QPalette::Text, SystemColor(SystemColor::SecondaryLabel).color());
     if (isEnabled(option) && option.state & State_Selected) {
         box(painter, option.rect, option.palette.highlight(), Qt::NoPen, 4);
         // The marking is painted; Fusion adds text, picture and shortcut in its colours.

@@ -39,12 +39,14 @@ std::optional<ColorScheme> schemeIn(const QDBusMessage& reply)
 class Follower : public QObject {
     Q_OBJECT
 public:
-    explicit Follower(std::function<void(ColorScheme)> handler) : m_handler(std::move(handler))
+    explicit Follower(std::function<void(ColorScheme)> handler)
+        : m_handler(std::move(handler))
     {
         // Known only after a first answer from the bus; without it the slot can't be connected.
         qRegisterMetaType<QDBusVariant>();
-        QDBusConnection::sessionBus().connect(service, path, interface, QStringLiteral("SettingChanged"),
-            this, SLOT(settingChanged(QString, QString, QDBusVariant)));
+        QDBusConnection::sessionBus().connect(service, path, interface,
+            QStringLiteral("SettingChanged"), this,
+            SLOT(settingChanged(QString, QString, QDBusVariant)));
     }
 
     void take(const QDBusMessage& reply)
@@ -54,7 +56,8 @@ public:
     }
 
 private Q_SLOTS:
-    void settingChanged(const QString& changedGroup, const QString& changedKey, const QDBusVariant& value)
+    void settingChanged(
+        const QString& changedGroup, const QString& changedKey, const QDBusVariant& value)
     {
         if (changedGroup == group && changedKey == key)
             m_handler(schemeIn(QVariant::fromValue(value)));
@@ -89,10 +92,11 @@ void DesktopColorScheme::follow(std::function<void(ColorScheme)> handler)
     static auto* follower = new Follower(std::move(handler));
     // Starts the portal where it isn't running yet, and hears what `current` had no time for.
     auto* call = new QDBusPendingCallWatcher(bus.asyncCall(question()), follower);
-    QObject::connect(call, &QDBusPendingCallWatcher::finished, follower, [](QDBusPendingCallWatcher* finished) {
-        follower->take(finished->reply());
-        finished->deleteLater();
-    });
+    QObject::connect(
+        call, &QDBusPendingCallWatcher::finished, follower, [](QDBusPendingCallWatcher* finished) {
+            follower->take(finished->reply());
+            finished->deleteLater();
+        });
 }
 
 #include "DesktopColorScheme.moc"

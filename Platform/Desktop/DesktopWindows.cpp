@@ -4,8 +4,8 @@
 #include "Platform/Desktop/XDisplay.h"
 
 #include <algorithm>
-#include <QCoreApplication>
 #include <QApplication>
+#include <QCoreApplication>
 #include <QDialog>
 #include <QHash>
 #include <QScreen>

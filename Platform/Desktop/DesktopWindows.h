@@ -40,8 +40,8 @@ public:
     /// in use. For windows that the user has asked for.
     static void activate(QWidget& window);
 
-    /// Activates a dialog that blocks only its owner. One without an owner blocks nothing, and can be
-    /// used also while a modal window is open.
+    /// Activates a dialog that blocks only its owner. One without an owner blocks nothing, and can
+    /// be used also while a modal window is open.
     static void openPanel(QDialog& dialog, QWidget* owner = nullptr);
 
     /// Minimises the windows of all other programs and answers which ones.

@@ -40,10 +40,7 @@ SystemColor SystemColor::withAlpha(double alpha) const
     return color;
 }
 
-QColor SystemColor::color() const
-{
-    return color(Appearance::shared().scheme());
-}
+QColor SystemColor::color() const { return color(Appearance::shared().scheme()); }
 
 QColor SystemColor::color(ColorScheme scheme) const
 {

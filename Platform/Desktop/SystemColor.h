@@ -28,7 +28,10 @@ public:
         Green,
     };
 
-    SystemColor(Role role) : m_role(role) { }
+    SystemColor(Role role)
+        : m_role(role)
+    {
+    }
 
     /// The same role, more or less transparent.
     SystemColor withAlpha(double alpha) const;
