@@ -26,6 +26,8 @@ constexpr auto lastCheckKey = "TVLUpdateLastCheckAt";
 constexpr std::chrono::seconds ordinaryInterval = 24h;
 // An overdue check leaves the start of the program alone.
 constexpr std::chrono::seconds startDelay = 10s;
+// After a failure, such as a start before the network is there.
+constexpr std::chrono::seconds retryDelay = 1h;
 constexpr qint64 largestFeed = 1024 * 1024;
 constexpr int succeeded = 200;
 
@@ -87,7 +89,9 @@ void UpdaterService::scheduleNextCheck()
     const auto last = defaults().value(lastCheckKey).value_or(Value()).integer().value_or(0);
     const auto passed = std::chrono::seconds(QDateTime::currentSecsSinceEpoch() - last);
     // A clock that was set back must not put the check off for years.
-    const auto wait = std::clamp(m_settings.interval - passed, startDelay, m_settings.interval);
+    const auto shortest = m_hasFailed ? retryDelay : startDelay;
+    const auto wait
+        = std::min(std::max(m_settings.interval - passed, shortest), m_settings.interval);
     m_nextCheck = m_clock.callAfter(wait, [this] { check(Asker::Schedule); });
 }
 
@@ -110,7 +114,6 @@ void UpdaterService::checkForUpdates()
 
 void UpdaterService::check(Asker asker)
 {
-    defaults().setValue(lastCheckKey, QDateTime::currentSecsSinceEpoch());
     const int work = beginWork();
     const HttpRequest request { .url = m_settings.appcastURL, .largestBody = largestFeed };
     m_work = HttpClient::send(request, [=, this](const Outcome<HttpResponse>& response) {
@@ -126,6 +129,9 @@ void UpdaterService::check(Asker asker)
 
 void UpdaterService::finishCheck(Asker asker, const Outcome<std::optional<AppcastItem>>& result)
 {
+    m_hasFailed = !result;
+    if (result)
+        defaults().setValue(lastCheckKey, QDateTime::currentSecsSinceEpoch());
     scheduleNextCheck();
     if (result && result.value()) {
         if (asker == Asker::User)

@@ -8,11 +8,13 @@
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/PropertyList.h"
 #include "Tests/Support/HttpServer.h"
+#include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/ManualClock.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <atomic>
 #include <QProcess>
 #include <QTest>
 
@@ -148,13 +150,19 @@ private Q_SLOTS:
         FileManager::replaceContents(file, "x");
         const auto item = run(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Scripts/sign-update",
             { file, "3.0", "30", "https://example.com/a", m_folder.filePath("key.pem") });
+        std::atomic<bool> isReachable = false;
         const HttpServer server([&](const HttpServer::Request&) {
-            return HttpServer::Answer { .body = "<rss><channel>" + item + "</channel></rss>" };
+            return HttpServer::Answer { .status = isReachable ? 200 : 503,
+                .body = "<rss><channel>" + item + "</channel></rss>" };
         });
+        const LogRecorder log;
         ManualClock clock;
         UpdaterService updater(
             { server.url("/appcast"), m_key, std::chrono::hours(24), "2.1", "10" }, clock);
         clock.advance(std::chrono::minutes(1));
+        QTRY_VERIFY_WITH_TIMEOUT(log.contains("Scheduled check failed"), 30000);
+        isReachable = true;
+        clock.advance(std::chrono::hours(1));
         QTRY_COMPARE_WITH_TIMEOUT(notifications.posted().size(), 1, 30000);
         QCOMPARE(notifications.posted().first().title, "Tevolta Pro 3.0 可安装");
         QVERIFY(alerts.asked().isEmpty());
