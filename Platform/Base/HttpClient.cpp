@@ -223,8 +223,10 @@ private:
 
     void prepareAnswer()
     {
-        // Whatever compression the library knows is undone.
-        set(CURLOPT_ACCEPT_ENCODING, "");
+        // Whatever compression the library knows is undone, except in a file: many servers say of
+        // an archive that it is compressed for the transfer only.
+        if (!m_request.file)
+            set(CURLOPT_ACCEPT_ENCODING, "");
         set(CURLOPT_HEADERDATA, this);
         set(CURLOPT_HEADERFUNCTION, &HttpTransfer::receiveHeader);
         set(CURLOPT_WRITEDATA, this);

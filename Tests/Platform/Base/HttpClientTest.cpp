@@ -23,6 +23,8 @@ class HttpClientTest : public QObject {
             return { .status = 404, .body = "error page" };
         if (request.path == "/broken")
             return { .body = "half", .missingBytes = 4 };
+        if (request.path == "/archive")
+            return { .body = "archive", .headers = "Content-Encoding: gzip\r\n" };
         if (request.path == "/silent") {
             m_release.wait();
             return {};
@@ -124,6 +126,8 @@ private Q_SLOTS:
         QTest::addColumn<QByteArray>("file");
 
         QTest::newRow("complete") << "/page" << false << QByteArray("page");
+        QTest::newRow("archive whose server calls it encoded")
+            << "/archive" << false << QByteArray("archive");
         QTest::newRow("error page") << "/missing" << false << QByteArray("old");
         QTest::newRow("error page wanted") << "/missing" << true << QByteArray("error page");
         QTest::newRow("broken transfer") << "/broken" << false << QByteArray("old");
