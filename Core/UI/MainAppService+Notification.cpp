@@ -19,8 +19,11 @@ QString newIdentifier() { return QUuid::createUuid().toString(QUuid::WithoutBrac
 void bringApplicationForward()
 {
     for (auto* window : QApplication::topLevelWidgets()) {
-        if (window->isWindow() && window->isVisible() && window->windowType() != Qt::ToolTip
-            && window->windowType() != Qt::Popup)
+        const auto type = window->windowType();
+        const auto isOrdinary = type == Qt::Window || type == Qt::Dialog;
+        // The icon in the panel is a window too.
+        const auto isManaged = !window->windowFlags().testFlag(Qt::BypassWindowManagerHint);
+        if (window->isVisible() && isOrdinary && isManaged)
             return DesktopWindows::activate(*window);
     }
 }

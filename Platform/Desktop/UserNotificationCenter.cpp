@@ -1,5 +1,6 @@
 #include "Platform/Desktop/UserNotificationCenter.h"
 
+#include "Platform/Base/Bundle.h"
 #include "Platform/Base/MainQueue.h"
 #include "Platform/Base/Rx.h"
 
@@ -10,6 +11,7 @@
 #include <QDBusServiceWatcher>
 #include <QHash>
 #include <QObject>
+#include <QUrl>
 
 namespace {
 
@@ -52,10 +54,12 @@ public:
         QVariantMap hints { { "desktop-entry", "net.brenlow.Tevolta.pro" } };
         if (notification.playsSound)
             hints.insert("sound-name", "message-new-instant");
+        else
+            hints.insert("suppress-sound", true);
 
         auto call = method("Notify");
-        call << "Tevolta Pro" << m_numbers.value(notification.identifier)
-             << "net.brenlow.Tevolta.pro" << notification.title << body << actions << hints << -1;
+        call << "Tevolta Pro" << m_numbers.value(notification.identifier) << m_icon
+             << notification.title << body << actions << hints << -1;
         auto* watcher
             = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call), this);
         connect(watcher, &QDBusPendingCallWatcher::finished, this,
@@ -96,6 +100,10 @@ private:
         return QDBusMessage::createMethodCall(service, path, service, name);
     }
 
+    /// The file itself: the desktop's icon themes don't know it.
+    const QString m_icon
+        = QUrl::fromLocalFile(Bundle::main().resource("Images/AppIcon.svg").value_or(QString()))
+              .toString(QUrl::FullyEncoded);
     QHash<QString, uint> m_numbers;
 };
 
@@ -133,7 +141,7 @@ public:
 private:
     static NotificationServer& server()
     {
-        static auto* server = MainQueue::sync([] { return new NotificationServer; });
+        static auto* server = new NotificationServer;
         return *server;
     }
 };
