@@ -26,11 +26,10 @@ void PlaceholderTextView::paintEvent(QPaintEvent* event)
     QTextEdit::paintEvent(event);
     if (!document()->isEmpty() || m_placeholderString.isEmpty())
         return;
-    // The hint starts beside the cursor instead of under it.
     const auto inset = int(document()->documentMargin());
     QPainter painter(viewport());
     painter.setFont(font());
     painter.setPen(SystemColor(SystemColor::Placeholder).color());
-    painter.drawText(viewport()->rect().adjusted(inset + 5, inset, -inset - 5, -inset),
+    painter.drawText(viewport()->rect().adjusted(inset, inset, -inset, -inset),
         Qt::AlignLeft | Qt::AlignTop | Qt::TextWordWrap, m_placeholderString);
 }

@@ -50,9 +50,11 @@ protected:
     {
         QPainter painter(this);
         painter.setRenderHint(QPainter::Antialiasing);
-        painter.setPen(Qt::NoPen);
+        // On dark ground only its edge sets the panel off.
+        painter.setPen(QColor(255, 255, 255, 60));
         painter.setBrush(QColor(0x1e, 0x1e, 0x20, 235));
-        painter.drawRoundedRect(rect(), cornerRadius, cornerRadius);
+        painter.drawRoundedRect(
+            QRectF(rect()).adjusted(0.5, 0.5, -0.5, -0.5), cornerRadius, cornerRadius);
         for (const auto* text : { &label, &detailsLabel })
             paintText(painter, *text);
     }

@@ -1,12 +1,32 @@
 #include "Core/UI/CheckList.h"
 
+#include "Platform/Desktop/ControlShapes.h"
 #include "Platform/Desktop/PlainText.h"
 
 #include <QKeyEvent>
+#include <QStyledItemDelegate>
 
 namespace {
 
 constexpr int rowHeight = 24;
+constexpr int margin = 3;
+
+/// Marks the row of the keys only lightly: in full colour it would look like a choice.
+class RowDelegate : public QStyledItemDelegate {
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+    void paint(QPainter* painter, const QStyleOptionViewItem& option,
+        const QModelIndex& index) const override
+    {
+        if (option.state & QStyle::State_Selected)
+            ControlShapes::box(
+                *painter, option.rect, ControlShapes::tint(option, 0.1), Qt::NoPen, 4);
+        auto unselected = option;
+        unselected.state &= ~(QStyle::State_Selected | QStyle::State_MouseOver);
+        QStyledItemDelegate::paint(painter, unselected, index);
+    }
+};
 
 }
 
@@ -15,6 +35,10 @@ CheckList::CheckList(const QStringList& items, const QList<int>& checked)
     setTextElideMode(Qt::ElideMiddle);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setUniformItemSizes(true);
+    setItemDelegate(new RowDelegate(this));
+    // Then its frame is that of a field.
+    viewport()->setAutoFillBackground(false);
+    setViewportMargins(margin, margin, margin, margin);
     for (const auto& title : items) {
         auto* item = new QListWidgetItem(title, this);
         item->setToolTip(PlainText::toolTip(title));
@@ -23,7 +47,7 @@ CheckList::CheckList(const QStringList& items, const QList<int>& checked)
         item->setFlags(Qt::ItemIsEnabled | Qt::ItemIsSelectable);
         item->setCheckState(checked.contains(row(item)) ? Qt::Checked : Qt::Unchecked);
     }
-    setCurrentRow(0);
+    setCurrentRow(checked.value(0));
     connect(this, &QListWidget::itemClicked, this,
         [this](const QListWidgetItem* item) { toggle(row(item)); });
 }
@@ -43,7 +67,7 @@ void CheckList::toggle(int position)
 
 int CheckList::heightFor(int greatest) const
 {
-    return std::min(greatest, rowHeight * count() + 2 * frameWidth() + 6);
+    return std::min(greatest, rowHeight * count() + 2 * (frameWidth() + margin));
 }
 
 void CheckList::keyPressEvent(QKeyEvent* event)

@@ -269,18 +269,18 @@ public:
     explicit CheckboxField(const FormFieldDescription& description)
         : FormField(description)
         , m_box(new QCheckBox)
+        , m_title(new Label(PlainText::wrapping(*description.label)))
     {
         m_box->setChecked(description.boolean("default").value_or(false));
-        auto* title = new Label(PlainText::wrapping(*description.label));
-        title->setWordWrap(true);
+        m_title->setWordWrap(true);
         // In the middle of the first line.
-        m_box->setFixedHeight(std::max(16, title->fontMetrics().height()));
+        m_box->setFixedHeight(std::max(16, m_title->fontMetrics().height()));
         auto* row = new QWidget;
         auto* layout = new QHBoxLayout(row);
         layout->setContentsMargins(0, 0, 0, 0);
         layout->setSpacing(7);
         layout->addWidget(m_box, 0, Qt::AlignTop);
-        layout->addWidget(title, 1);
+        layout->addWidget(m_title, 1);
         addRow(row, m_box);
     }
 
@@ -289,6 +289,11 @@ public:
     {
         if (const auto isOn = value.boolean())
             m_box->setChecked(*isOn);
+    }
+    void setControlEnabled(bool isEnabled) override
+    {
+        m_box->setEnabled(isEnabled);
+        m_title->setEnabled(isEnabled);
     }
 
 protected:
@@ -301,6 +306,7 @@ protected:
 
 private:
     QCheckBox* m_box;
+    Label* m_title;
 };
 
 class TextAreaField : public FormField {

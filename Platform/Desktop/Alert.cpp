@@ -6,6 +6,7 @@
 #include "Platform/Desktop/IconView.h"
 #include "Platform/Desktop/PlainText.h"
 
+#include <cmath>
 #include <QApplication>
 #include <QDialog>
 #include <QHBoxLayout>
@@ -16,10 +17,11 @@
 
 namespace {
 
-constexpr int textWidth = 440;
+constexpr int leastTextWidth = 300;
+constexpr int greatestTextWidth = 440;
 constexpr int tallestText = 320;
 
-/// Plain text that can be selected, breaks anywhere and scrolls when it is long.
+/// Plain text that can be selected.
 QTextEdit* makeTextView(const QString& text, const QFont& font)
 {
     auto* view = new QTextEdit;
@@ -32,10 +34,15 @@ QTextEdit* makeTextView(const QString& text, const QFont& font)
     view->setWordWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
     view->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     view->document()->setDocumentMargin(0);
-    view->document()->setTextWidth(textWidth);
-    view->setFixedWidth(textWidth);
-    view->setFixedHeight(std::min(qRound(view->document()->size().height()) + 2, tallestText));
     return view;
+}
+
+/// Breaks the text anywhere and lets it scroll when it is long.
+void setTextWidth(QTextEdit& view, int width)
+{
+    view.document()->setTextWidth(width);
+    view.setFixedWidth(width);
+    view.setFixedHeight(std::min(qRound(view.document()->size().height()) + 2, tallestText));
 }
 
 QStyle::StandardPixmap iconOf(Alert::Style style)
@@ -65,10 +72,17 @@ public:
         texts->setSpacing(8);
         auto heading = font();
         heading.setBold(true);
-        texts->addWidget(makeTextView(alert.message, heading));
+        QList textViews { makeTextView(alert.message, heading) };
         if (!alert.detail.isEmpty())
-            texts->addWidget(makeTextView(alert.detail, font()));
+            textViews << makeTextView(alert.detail, font());
         auto* accessory = alert.accessory ? alert.accessory() : nullptr;
+        auto width = accessory ? QWidgetItem(accessory).sizeHint().width() : 0;
+        for (const auto* view : textViews)
+            width = std::max(width, int(std::ceil(view->document()->idealWidth())));
+        for (auto* view : textViews) {
+            setTextWidth(*view, std::clamp(width, leastTextWidth, greatestTextWidth));
+            texts->addWidget(view);
+        }
         if (accessory)
             texts->addWidget(accessory);
 

@@ -19,12 +19,12 @@ void ApplicationStyle::drawField(const QStyleOption& option, QPainter& painter) 
 void ApplicationStyle::drawFrame(
     const QStyleOption& option, QPainter& painter, const QWidget* widget) const
 {
+    // A view that leaves its ground to its frame looks like all other fields.
+    const auto* area = qobject_cast<const QAbstractScrollArea*>(widget);
+    if (area && !area->viewport()->autoFillBackground() && area->frameShape() != QFrame::NoFrame)
+        return drawField(option, painter);
     const auto isText
         = qobject_cast<const QTextEdit*>(widget) || qobject_cast<const QPlainTextEdit*>(widget);
-    // A text view that leaves its ground to its frame looks like all other fields.
-    const auto* area = qobject_cast<const QAbstractScrollArea*>(widget);
-    if (isText && !area->viewport()->autoFillBackground() && area->frameShape() != QFrame::NoFrame)
-        return drawField(option, painter);
     const auto hasFocus = isText && option.state & State_HasFocus;
     const QPen pen(hasFocus ? option.palette.color(QPalette::Highlight) : outline(option), 1);
     box(painter, option.rect, Qt::NoBrush, pen, 0);

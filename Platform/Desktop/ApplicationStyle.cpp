@@ -219,6 +219,11 @@ QIcon ApplicationStyle::standardIcon(
         return symbolIcon(QStringLiteral("exclamationmark.triangle"), SystemColor::Orange);
     case SP_MessageBoxCritical:
         return symbolIcon(QStringLiteral("exclamationmark.triangle"), SystemColor::Red);
+    // Those of the file panel. The pictures of a light theme could hardly be seen on dark ground.
+    case SP_ArrowBack: return symbolIcon(QStringLiteral("arrow.left"));
+    case SP_ArrowForward: return symbolIcon(QStringLiteral("arrow.right"));
+    case SP_FileDialogToParent: return symbolIcon(QStringLiteral("arrow.up"));
+    case SP_FileDialogNewFolder: return symbolIcon(QStringLiteral("folder.badge.plus"));
     default: return QProxyStyle::standardIcon(picture, option, widget);
     }
 }

@@ -205,6 +205,10 @@ private Q_SLOTS:
         };
         const Fill second = [](QWidget& box) { dynamic_cast<QComboBox&>(box).setCurrentIndex(1); };
         const Fill space = [](QWidget& list) { QTest::keyClick(&list, Qt::Key_Space); };
+        const Fill upAndSpace = [](QWidget& list) {
+            QTest::keyClick(&list, Qt::Key_Up);
+            QTest::keyClick(&list, Qt::Key_Space);
+        };
 
         row("third button", "alert{title='t', message='m', buttons={'a', 'b', 'c'}}", "c", "3");
         row("no button given", "alert{title='t', message='m', buttons={}}", "确定", "1");
@@ -219,7 +223,7 @@ private Q_SLOTS:
             R"({"id":7,"text":"b"})");
         row("default beyond the list", "choose({'a', 'b'}, {defaultIndex=2})", "好", R"("a")");
         row("several", "choose({{text='a', id=1}, 'b'}, {multiSelect=true, defaultIndex=1})", "好",
-            R"([{"id":1,"text":"a"},"b"])", space);
+            R"([{"id":1,"text":"a"},"b"])", upAndSpace);
         row("nothing ticked", "choose({'a'}, {multiSelect=true})", "好", "null", space);
         row("cancelled choice", "choose({'a'})", "取消", "null");
         row("no items", "choose({})", "", R"("Missing items argument")");
