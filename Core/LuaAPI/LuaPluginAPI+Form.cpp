@@ -3,6 +3,7 @@
 #include "Core/LuaAPI/PluginCallback.h"
 #include "Core/UI/MainAppService.h"
 #include "Platform/Base/GlobalQueue.h"
+#include "Platform/Base/MainQueue.h"
 
 namespace {
 
@@ -166,10 +167,13 @@ LuaResult FormModule::form(LuaPluginAPI& api, const LuaArguments& arguments)
         Log::error("[LuaPluginAPI] Invalid form config");
         return LuaResult::failure("Invalid form config: expected {title, fields}");
     }
-    const auto formId = MainAppService::shared().showFormNonBlocking(*title, *fields,
-        config.number("width").value_or(500), config.number("maxHeight").value_or(500));
-    const auto handle
-        = openForms().add({ api.number(), formId, api.queue() }, std::make_shared<OpenForm>());
+    QString formId;
+    // In one go, so that whatever is on the screen can be closed.
+    const auto handle = MainQueue::sync([&] {
+        formId = MainAppService::shared().showFormNonBlocking(*title, *fields,
+            config.number("width").value_or(500), config.number("maxHeight").value_or(500));
+        return openForms().add({ api.number(), formId, api.queue() }, std::make_shared<OpenForm>());
+    });
 
     const FormCallbacks callbacks { { config, "onLoad", logTag }, { config, "onSubmit", logTag },
         { config, "onCancel", logTag } };
