@@ -184,6 +184,7 @@ private Q_SLOTS:
     void tellsWhyAnItemFailed()
     {
         ScriptedAlerts alerts;
+        alerts.answerNext("好");
         RecordingWorkspace workspace;
         ScriptedDesktop desktop;
         ScriptedMenus menus;

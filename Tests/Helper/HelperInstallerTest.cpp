@@ -120,6 +120,8 @@ private Q_SLOTS:
         PreparedAdministrator administrator(answer, installed);
         const Substitute<Administrator> substitute(administrator);
         ScriptedAlerts alerts;
+        if (!alert.isEmpty())
+            alerts.answerNext("好");
         LogRecorder log;
 
         const auto outcome = Outcome<void>::of(HelperInstaller::ensureInstalled);

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/MainQueue.h"
 
+#include <QTest>
 #include <QWidget>
 
 void ScriptedAlerts::answerNext(const QString& button, std::function<void(QWidget&)> fill)
@@ -30,17 +31,17 @@ QString ScriptedAlerts::lastMessage() const
 
 int ScriptedAlerts::ask(const Alert& alert)
 {
-    const int last = std::max(int(alert.buttons.size()) - 1, 0);
+    const auto buttons = alert.buttons.isEmpty() ? QStringList("好") : alert.buttons;
     Reply reply;
     {
         std::scoped_lock lock(m_mutex);
         m_asked.append(alert);
         if (m_replies.empty()) {
-            const auto usual = alert.buttons.indexOf(m_usualButton);
-            return usual < 0 ? last : int(usual);
+            reply.button = m_usualButton;
+        } else {
+            reply = std::move(m_replies.front());
+            m_replies.pop_front();
         }
-        reply = std::move(m_replies.front());
-        m_replies.pop_front();
     }
     if (reply.fill && alert.accessory) {
         MainQueue::sync([&] {
@@ -48,9 +49,13 @@ int ScriptedAlerts::ask(const Alert& alert)
             reply.fill(*accessory);
         });
     }
-    const auto index = alert.buttons.indexOf(reply.button);
-    if (index < 0 && !alert.buttons.isEmpty())
-        qCritical("No button \"%s\" in the alert \"%s\"", qUtf8Printable(reply.button),
-            qUtf8Printable(alert.message));
-    return index < 0 ? last : int(index);
+    if (!buttons.contains(reply.button)) {
+        const auto problem = reply.button.isEmpty()
+            ? QString("Unexpected alert")
+            : "No button \"" + reply.button + "\" in the alert";
+        const auto texts = QStringList { alert.message, alert.detail, buttons.join(" | ") };
+        QTest::qFail(qUtf8Printable(problem + ": " + texts.join(" / ")), __FILE__, __LINE__);
+        return int(buttons.size()) - 1;
+    }
+    return int(buttons.indexOf(reply.button));
 }

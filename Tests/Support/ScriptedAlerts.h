@@ -7,15 +7,15 @@
 #include <mutex>
 #include <QList>
 
-/// Answers alerts in the user's place, and keeps what was asked. A question without a prepared
-/// answer gets its last button, the one that usually changes nothing.
+/// Answers alerts in the user's place, and keeps what was asked. An alert without a prepared answer
+/// fails the test, and goes on with its last button, the one that usually changes nothing.
 class ScriptedAlerts : public AlertPresenter {
 public:
     /// Presses this button of the next question that has no answer yet; `fill` may first work with
     /// the accessory, on the main thread.
     void answerNext(const QString& button, std::function<void(QWidget&)> fill = {});
 
-    /// Presses this button wherever no other answer is prepared.
+    /// Presses this button wherever no other answer is prepared; an empty name presses none.
     void answerAll(const QString& button);
 
     /// All alerts so far.

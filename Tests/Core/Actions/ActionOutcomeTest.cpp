@@ -48,6 +48,7 @@ private Q_SLOTS:
         QTest::addColumn<QString>("actionType");
         QTest::addColumn<std::exception_ptr>("error");
         QTest::addColumn<QString>("alert");
+        QTest::addColumn<QString>("answer");
         QTest::addColumn<bool>("isSuccess");
 
         const auto action = [](MenuActionError::Reason reason) {
@@ -55,12 +56,12 @@ private Q_SLOTS:
         };
         using InstallError = HelperInstaller::InstallError;
         // clang-format off
-        QTest::newRow("cancelled") << "builtin" << action(MenuActionError::Cancelled) << "" << true;
-        QTest::newRow("application missing") << "open_with" << action(MenuActionError::ApplicationNotFound) << "未找到应用：Editor" << false;
-        QTest::newRow("the same elsewhere") << "builtin" << action(MenuActionError::ApplicationNotFound) << "执行失败" << false;
-        QTest::newRow("shown by the installer") << "builtin" << std::make_exception_ptr(InstallError(InstallError::Failed, "No")) << "" << false;
-        QTest::newRow("permission of a plugin") << "plugin" << std::make_exception_ptr(LuaError::permissionDenied("a.b", "shell")) << "插件权限不足" << false;
-        QTest::newRow("anything else") << "builtin" << std::make_exception_ptr(std::runtime_error("x")) << "执行失败" << false;
+        QTest::newRow("cancelled") << "builtin" << action(MenuActionError::Cancelled) << "" << "" << true;
+        QTest::newRow("application missing") << "open_with" << action(MenuActionError::ApplicationNotFound) << "未找到应用：Editor" << "保留" << false;
+        QTest::newRow("the same elsewhere") << "builtin" << action(MenuActionError::ApplicationNotFound) << "执行失败" << "好" << false;
+        QTest::newRow("shown by the installer") << "builtin" << std::make_exception_ptr(InstallError(InstallError::Failed, "No")) << "" << "" << false;
+        QTest::newRow("permission of a plugin") << "plugin" << std::make_exception_ptr(LuaError::permissionDenied("a.b", "shell")) << "插件权限不足" << "好" << false;
+        QTest::newRow("anything else") << "builtin" << std::make_exception_ptr(std::runtime_error("x")) << "执行失败" << "好" << false;
         // clang-format on
     }
 
@@ -69,8 +70,10 @@ private Q_SLOTS:
         QFETCH(QString, actionType);
         QFETCH(std::exception_ptr, error);
         QFETCH(QString, alert);
+        QFETCH(QString, answer);
         QFETCH(bool, isSuccess);
         ActionRunner actions;
+        actions.alerts.answerAll(answer);
         MenuItem item("Item", actionType);
         item.playSound = true;
         std::optional<Outcome<void>> reported;

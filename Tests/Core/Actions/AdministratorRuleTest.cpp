@@ -60,6 +60,8 @@ private Q_SLOTS:
         };
         if (!answer.isEmpty())
             actions.alerts.answerNext(answer);
+        if (alerts.contains("执行失败"))
+            actions.alerts.answerNext("好");
 
         MenuItem item("Copy", ActionType::copyTo);
         item.targetPath = target;
@@ -84,6 +86,7 @@ private Q_SLOTS:
         MenuItem item("Move", ActionType::moveTo);
         item.targetPath = actions.folder("target");
         actions.alerts.answerNext("取消");
+        actions.alerts.answerNext("好");
         QVERIFY(!actions.run(item, { file, actions.path("missing"), actions.file("b") }));
         QCOMPARE(actions.names(*item.targetPath), "b");
         QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);

@@ -57,6 +57,7 @@ private Q_SLOTS:
         QVERIFY(actions.run(item));
         QVERIFY(FileManager::attributes(actions.path("未命名.sh"))->permissions & 0100);
 
+        actions.alerts.answerAll("好");
         item.actionTarget = "missing.txt";
         QCOMPARE(reason(actions.run(item)), Reason::OperationFailed);
         item.actionTarget = "Text.txt";
@@ -85,6 +86,7 @@ private Q_SLOTS:
     {
         ActionRunner actions;
         const auto target = actions.folder("target");
+        actions.alerts.answerNext("好");
         const auto outcome = actions.run(transfer(ActionType::moveTo, target),
             { actions.file("a"), actions.path("missing"), actions.file("b") });
         QVERIFY(!outcome);
@@ -99,6 +101,7 @@ private Q_SLOTS:
         const auto inner = actions.folder("outer/inner");
         const auto neighbour = actions.folder("out");
         QVERIFY(symlink(qPrintable(inner), qPrintable(actions.path("link"))) == 0);
+        actions.alerts.answerAll("好");
         for (const auto& type : { ActionType::copyTo, ActionType::moveTo }) {
             QCOMPARE(reason(actions.run(transfer(type, inner), { outer })), Reason::OperationFailed);
             QCOMPARE(reason(actions.run(transfer(type, actions.path("link")), { outer })),
@@ -114,6 +117,7 @@ private Q_SLOTS:
     {
         ActionRunner actions;
         const auto file = actions.file("a");
+        actions.alerts.answerAll("好");
         const auto outcome = actions.run(transfer(ActionType::moveTo, actions.path("gone")), { file });
         QCOMPARE(reason(outcome), Reason::FolderNotFound);
         QCOMPARE(reason(actions.run(transfer(ActionType::copyTo, file), { file })), Reason::FolderNotFound);
@@ -185,6 +189,7 @@ private Q_SLOTS:
         ActionRunner actions;
         QGuiApplication::clipboard()->clear();
         const auto paste = builtin(BuiltinOperation::pasteImageAsPng);
+        actions.alerts.answerNext("好");
         QCOMPARE(reason(actions.run(paste)), Reason::OperationFailed);
         QImage image(3, 2, QImage::Format_RGB32);
         image.fill(Qt::red);
@@ -208,6 +213,7 @@ private Q_SLOTS:
         for (int number = 0; number < 1500; ++number)
             actions.file("many/" + QString::number(number));
         const auto totalSize = builtin(BuiltinOperation::totalSize);
+        actions.alerts.answerNext("好");
         QVERIFY(actions.run(totalSize, { actions.path("many") }));
         QCOMPARE(actions.alerts.lastMessage(), "选中项总大小");
         const auto questions = actions.panels.questions();

@@ -29,15 +29,16 @@ private Q_SLOTS:
         QTest::addColumn<QString>("openType");
         QTest::addColumn<QString>("target");
         QTest::addColumn<QStringList>("calls");
+        QTest::addColumn<QString>("answer");
 
         // clang-format off
-        QTest::newRow("by name") << "app_name" << "Editor" << QStringList { "org.example.editor.desktop: a, b" };
-        QTest::newRow("by identifier") << "bundle_id" << "org.example.editor" << QStringList { "org.example.editor.desktop: a, b" };
-        QTest::newRow("unknown type is a name") << "other" << "Editor" << QStringList { "org.example.editor.desktop: a, b" };
-        QTest::newRow("the terminal, in the file's folder") << "service" << "New Terminal at Folder" << QStringList { "org.example.shell.desktop in ." };
-        QTest::newRow("missing") << "app_name" << "Nothing" << QStringList();
-        QTest::newRow("a terminal that isn't there") << "service" << "New iTerm2 Window Here" << QStringList();
-        QTest::newRow("unknown service") << "service" << "Make Coffee" << QStringList();
+        QTest::newRow("by name") << "app_name" << "Editor" << QStringList { "org.example.editor.desktop: a, b" } << "";
+        QTest::newRow("by identifier") << "bundle_id" << "org.example.editor" << QStringList { "org.example.editor.desktop: a, b" } << "";
+        QTest::newRow("unknown type is a name") << "other" << "Editor" << QStringList { "org.example.editor.desktop: a, b" } << "";
+        QTest::newRow("the terminal, in the file's folder") << "service" << "New Terminal at Folder" << QStringList { "org.example.shell.desktop in ." } << "";
+        QTest::newRow("missing") << "app_name" << "Nothing" << QStringList() << "保留";
+        QTest::newRow("a terminal that isn't there") << "service" << "New iTerm2 Window Here" << QStringList() << "保留";
+        QTest::newRow("unknown service") << "service" << "Make Coffee" << QStringList() << "好";
         // clang-format on
     }
 
@@ -46,7 +47,9 @@ private Q_SLOTS:
         QFETCH(QString, openType);
         QFETCH(QString, target);
         QFETCH(QStringList, calls);
+        QFETCH(QString, answer);
         ActionRunner actions;
+        actions.alerts.answerAll(answer);
         MenuItem item("Open", ActionType::openWith);
         item.openType = openType;
         item.actionTarget = target;
@@ -77,6 +80,7 @@ private Q_SLOTS:
         QVERIFY(actions.run(item));
         QCOMPARE(actions.workspace.takeCalls(), QStringList("open " + QDir::homePath()));
         item.targetPath = "~/no such folder";
+        actions.alerts.answerNext("好");
         const auto error = errorAs<MenuActionError>(actions.run(item).error());
         QVERIFY(error && error->reason == MenuActionError::FolderNotFound);
         QCOMPARE(error->detail, "~/no such folder");

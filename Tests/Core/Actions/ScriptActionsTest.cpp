@@ -72,6 +72,7 @@ private Q_SLOTS:
         QCOMPARE(shown, "out\n\n[stderr]\nerr\n");
         QCOMPARE(actions.alerts.asked().last().detail, "脚本执行失败，退出码：2");
 
+        actions.alerts.answerAll("好");
         for (const auto& type : { "no-such-interpreter", "applescript", "bash -c" }) {
             const auto missing = errorAs<MenuActionError>(actions.run(script("x", type)).error());
             QVERIFY(missing && missing->exitCode == 127 && missing->output->contains("找不到解释器"));
@@ -106,6 +107,7 @@ private Q_SLOTS:
     void muchOutputOnBothStreams()
     {
         ActionRunner actions;
+        actions.alerts.answerNext("好");
         const auto outcome = actions.run(script("head -c 1000000 /dev/zero | tr '\\0' a >&2; head -c 1000000 /dev/zero | tr '\\0' b; exit 1"));
         QCOMPARE(errorAs<MenuActionError>(outcome.error())->output->size(), 2000000 + 10);
     }
@@ -146,13 +148,16 @@ private Q_SLOTS:
     void rootScriptsGoThroughTheHelper()
     {
         QFETCH(int, behaviour);
+        QFETCH(int, alerts);
         ActionRunner actions;
+        if (alerts > 0)
+            actions.alerts.answerNext("好");
         ScriptedHelper helper { ScriptedHelper::Behaviour(behaviour) };
         auto item = script("true");
         item.execPrivilege = ExecPrivilege::root;
         QTEST(bool(actions.run(item)), "isSuccess");
         QTest::qWait(0);
-        QTEST(int(actions.alerts.asked().size()), "alerts");
+        QCOMPARE(actions.alerts.asked().size(), alerts);
     }
 };
 

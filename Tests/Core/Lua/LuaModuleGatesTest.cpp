@@ -96,6 +96,7 @@ private Q_SLOTS:
                 [&] { return sandbox.api().checkModuleAccess("screen", capability); });
         };
         QVERIFY(!check(SystemCapability::Accessibility));
+        alerts.answerNext("取消");
         const auto refusal = check(SystemCapability::ScreenRecording);
         QVERIFY(refusal);
         QCOMPARE(refusal->results()[1],

@@ -59,6 +59,7 @@ private Q_SLOTS:
         ScriptedAlerts alerts;
         QVERIFY(SystemPermissionChecker::ensurePermission(SystemCapability::Accessibility));
         QCOMPARE(alerts.asked().size(), 0);
+        alerts.answerNext("取消");
         QVERIFY(!SystemPermissionChecker::ensurePermission(SystemCapability::ScreenRecording));
         QCOMPARE(alerts.lastMessage(), "需要「屏幕录制」权限");
         QVERIFY(!FileManager::exists(opened));

@@ -32,6 +32,7 @@ private Q_SLOTS:
     void countsWhatWasAskedFor()
     {
         whenOpen("统计字数", [](QDialog& form) { press(form, "确定"); });
+        m_alerts.answerNext("确定");
         QCOMPARE(count({ file("a.txt", "one two\nthree"), file("b.md", "你好 world\n") }), 5);
         QCOMPARE(m_alerts.lastMessage(), "单词数: 5");
         QVERIFY(m_notifications.posted().isEmpty());

@@ -176,6 +176,7 @@ private Q_SLOTS:
         ScriptedAlerts alerts;
         m_notifications.click(UpdaterService::reminderNotificationIdentifier, "OTHER_BUTTON");
         QVERIFY(alerts.asked().isEmpty());
+        alerts.answerNext("好");
         m_notifications.click(UpdaterService::reminderNotificationIdentifier);
         QTRY_COMPARE(alerts.asked().size(), 1);
     }

@@ -172,6 +172,7 @@ private Q_SLOTS:
         QTest::qWait(100);
         QCOMPARE(notifications.posted().size(), 1);
 
+        alerts.answerNext("好");
         UpdaterService({}, clock).checkForUpdates();
         QCOMPARE(alerts.asked().last().detail, "此版本没有设置软件更新。");
     }
@@ -180,6 +181,7 @@ private Q_SLOTS:
     {
         const TestContainer container;
         ScriptedAlerts alerts;
+        alerts.answerNext("好");
         const Answer<bool> isDue;
         const HttpServer server([isDue](const HttpServer::Request&) {
             isDue.wait();
