@@ -4,9 +4,10 @@
 #include "Core/Data/MenuItem.h"
 #include "Core/Plugins/LuaPluginManager.h"
 #include "Platform/Base/FileManager.h"
+#include "Platform/Base/GlobalQueue.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Queues.h"
+#include "Platform/Base/MainQueue.h"
 #include "Platform/Base/StandardFolders.h"
 #include "Platform/Desktop/Workspace.h"
 

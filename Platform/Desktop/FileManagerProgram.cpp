@@ -1,10 +1,12 @@
 #include "Platform/Desktop/FileManagerProgram.h"
 
+#include "Platform/Base/Answer.h"
 #include "Platform/Base/ChildProcess.h"
 #include "Platform/Base/DesktopEntries.h"
+#include "Platform/Base/GlobalQueue.h"
 #include "Platform/Base/KeyCodes.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Queues.h"
+#include "Platform/Base/MainQueue.h"
 #include "Platform/Base/StandardFolders.h"
 #include "Platform/Desktop/InputPoster.h"
 #include "Platform/Desktop/Workspace.h"

@@ -1,4 +1,8 @@
-#include "Platform/Base/Queues.h"
+#include "Platform/Base/Answer.h"
+#include "Platform/Base/GlobalQueue.h"
+#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/MainSequence.h"
+#include "Platform/Base/SerialQueue.h"
 
 #include <numeric>
 #include <QEventLoop>

@@ -1,4 +1,6 @@
-#include "Platform/Base/Queues.h"
+#include "Platform/Base/Answer.h"
+#include "Platform/Base/GlobalQueue.h"
+#include "Platform/Base/MainQueue.h"
 #include "Platform/Desktop/Alert.h"
 
 #include <QApplication>

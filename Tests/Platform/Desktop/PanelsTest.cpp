@@ -1,4 +1,5 @@
-#include "Platform/Base/Queues.h"
+#include "Platform/Base/Answer.h"
+#include "Platform/Base/GlobalQueue.h"
 #include "Platform/Desktop/ColorPanel.h"
 #include "Platform/Desktop/FilePanel.h"
 
