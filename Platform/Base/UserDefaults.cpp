@@ -19,9 +19,14 @@ Value::Dictionary read(const QString& file)
 {
     if (!FileManager::exists(file))
         return {};
-    return PropertyList::parse(FileManager::contents(file))
-        .dictionary()
-        .value_or(Value::Dictionary());
+    const auto bytes = FileManager::contents(file);
+    try {
+        return PropertyList::parse(bytes).dictionary().value_or(Value::Dictionary());
+    } catch (const AppError& error) {
+        // A damaged file would otherwise refuse every later value, too.
+        Log::error("[UserDefaults] Starting anew, damaged: ", file, ": ", error);
+        return {};
+    }
 }
 
 /// Reads, changes and writes while no other process or thread does.
