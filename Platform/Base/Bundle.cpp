@@ -38,8 +38,11 @@ Bundle::Bundle(QString contents)
         return;
     try {
         m_info = PropertyList::parse(FileManager::contents(file));
+    } catch (const FileError& error) {
+        // Without its sentence: the texts are found through the bundle.
+        Log::error("[Bundle] Unreadable ", file, ": ", error.systemError);
     } catch (const AppError& error) {
-        Log::error("[Bundle] Unreadable ", file, ": ", error);
+        Log::error("[Bundle] Damaged ", file, ": ", error);
     }
 }
 

@@ -5,6 +5,7 @@
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Log.h"
 
+#include <QDir>
 #include <QHash>
 #include <QRegularExpression>
 
@@ -19,16 +20,17 @@ Table readTable(const QString& language)
     const auto folder = Bundle::main().resource(language + ".lproj");
     if (!folder)
         return table;
-    for (const auto& name : FileManager::list(*folder)) {
-        if (!name.endsWith(QLatin1String(".json")))
-            continue;
+    for (const auto& file : QDir(*folder).entryInfoList({ "*.json" }, QDir::Files, QDir::Name)) {
         try {
             const auto entries
-                = Json::parse(FileManager::contents(*folder + '/' + name)).dictionary().value();
+                = Json::parse(FileManager::contents(file.filePath())).dictionary().value();
             for (auto entry = entries.begin(); entry != entries.end(); ++entry)
                 table.insert(entry.key().text().value(), entry.value().text().value());
+        } catch (const FileError& error) {
+            // Without its sentence, which would be looked up in this very table.
+            Log::error("[Localized] Unreadable ", file.filePath(), ": ", error.systemError);
         } catch (const std::exception& error) {
-            Log::error("[Localized] Unreadable ", *folder, "/", name, ": ", error);
+            Log::error("[Localized] Damaged ", file.filePath(), ": ", error);
         }
     }
     return table;
