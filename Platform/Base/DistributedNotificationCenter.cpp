@@ -4,17 +4,15 @@
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Rx.h"
 #include "Platform/Base/TaskRunner.h"
 
-#include <algorithm>
-#include <mutex>
 #include <QCoreApplication>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QFileInfo>
 #include <QObject>
 #include <sys/stat.h>
-#include <vector>
 
 namespace {
 
@@ -43,19 +41,12 @@ void waitForBus()
         QDBus::Block, limitInMilliseconds);
 }
 
-struct Observer {
-    QString name;
-    QString sender;
-    NotificationHandler handler;
-    std::atomic<bool> isEnded = false;
-};
-
 /// Gets the signals of all processes on the main thread.
 class Receiver : public QObject {
     Q_OBJECT
 public:
-    explicit Receiver(std::function<void(const Notification&)> deliver)
-        : m_deliver(std::move(deliver))
+    explicit Receiver(const Subject<Notification>& posts)
+        : m_posts(posts)
     {
     }
 
@@ -66,38 +57,20 @@ public Q_SLOTS:
         runTask([&] {
             // Another copy of the program may run on the same desktop with its own data.
             if (container.isEmpty() || container == containerFolder())
-                m_deliver({ name, info.isEmpty() ? Value() : Json::parse(info), sender });
+                m_posts.send({ name, info.isEmpty() ? Value() : Json::parse(info), sender });
         });
     }
 
 private:
-    std::function<void(const Notification&)> m_deliver;
+    const Subject<Notification> m_posts;
 };
 
 }
 
 struct DistributedNotificationCenter::State {
-    std::mutex mutex;
-    std::vector<std::shared_ptr<Observer>> observers;
+    Subject<Notification> posts;
     std::unique_ptr<Receiver> receiver;
     bool isOnBus = false;
-
-    void deliver(const Notification& notification)
-    {
-        std::vector<std::shared_ptr<Observer>> addressed;
-        {
-            std::scoped_lock lock(mutex);
-            std::ranges::copy_if(
-                observers, std::back_inserter(addressed), [&](const auto& observer) {
-                    return observer->name == notification.name
-                        && (observer->sender.isEmpty() || observer->sender == notification.sender);
-                });
-        }
-        for (const auto& observer : addressed) {
-            if (!observer->isEnded)
-                runTask([&] { observer->handler(notification); });
-        }
-    }
 };
 
 DistributedNotificationCenter& DistributedNotificationCenter::shared()
@@ -112,10 +85,7 @@ DistributedNotificationCenter::DistributedNotificationCenter()
 {
     if (!hasSessionBus())
         return;
-    m_state->receiver
-        = std::make_unique<Receiver>([state = m_state.get()](const Notification& notification) {
-              state->deliver(notification);
-          });
+    m_state->receiver = std::make_unique<Receiver>(m_state->posts);
     if (const auto* application = QCoreApplication::instance())
         m_state->receiver->moveToThread(application->thread());
     m_state->isOnBus = QDBusConnection::sessionBus().connect({}, path, interface, signal,
@@ -141,27 +111,21 @@ void DistributedNotificationCenter::post(
         if (QDBusConnection::sessionBus().send(message))
             return;
     }
-    MainQueue::post([state = m_state, name, info, sender] {
-        state->deliver({ name, info, sender });
+    MainQueue::post([posts = m_state->posts, name, info, sender] {
+        posts.send({ name, info, sender });
     });
 }
 
 Disposable DistributedNotificationCenter::observe(
     const QString& name, NotificationHandler handler, const QString& sender)
 {
-    auto observer = std::make_shared<Observer>();
-    observer->name = name;
-    observer->sender = sender;
-    observer->handler = std::move(handler);
-    {
-        std::scoped_lock lock(m_state->mutex);
-        m_state->observers.push_back(observer);
-    }
-    return Disposable([state = m_state, observer] {
-        observer->isEnded = true;
-        std::scoped_lock lock(state->mutex);
-        std::erase(state->observers, observer);
-    });
+    return m_state->posts.subscribe(
+        [name, sender, handler = std::move(handler)](const auto& notification) {
+            const bool isAddressed
+                = notification.name == name && (sender.isEmpty() || sender == notification.sender);
+            if (isAddressed)
+                runTask([&] { handler(notification); });
+        });
 }
 
 #include "DistributedNotificationCenter.moc"
