@@ -2,11 +2,11 @@
 
 #include "Platform/Base/FileDescriptor.h"
 #include "Platform/Base/GlobalQueue.h"
+#include "Platform/Base/SystemError.h"
 
 #include <array>
 #include <cerrno>
 #include <csignal>
-#include <cstring>
 #include <fcntl.h>
 #include <mutex>
 #include <poll.h>
@@ -17,16 +17,10 @@
 
 namespace {
 
-[[noreturn]] void fail(int systemError)
-{
-    throw AppError(
-        "NSPOSIXErrorDomain", systemError, QString::fromLocal8Bit(strerror(systemError)));
-}
-
 void check(int result)
 {
     if (result != 0)
-        fail(result);
+        throw SystemError(result);
 }
 
 /// A list of texts in the form that the system takes.
@@ -57,7 +51,7 @@ struct Pipe {
         std::array<int, 2> ends;
         // No other child may inherit an end: it would hold the pipe open.
         if (pipe2(ends.data(), O_CLOEXEC) != 0)
-            fail(errno);
+            throw SystemError();
         reading = FileDescriptor(ends[0]);
         writing = FileDescriptor(ends[1]);
     }

@@ -129,12 +129,8 @@ void ExtractionFolder::addFile(const Item& item, const Read& read)
         unfinished.name = name;
         std::vector<char> buffer(256 * 1024);
         while (const auto size = read(buffer.data(), buffer.size())) {
-            for (size_t done = 0; done < size;) {
-                const auto written = write(file.number(), buffer.data() + done, size - done);
-                if (written < 0)
-                    fail(item.name, errno);
-                done += written;
-            }
+            if (!file.write(buffer.data(), size))
+                fail(item.name, errno);
         }
         if (m_restoresOwners && fchown(file.number(), item.owner, item.group) != 0)
             fail(item.name, errno);

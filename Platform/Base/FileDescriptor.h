@@ -28,6 +28,19 @@ public:
     int number() const { return m_number; }
     explicit operator bool() const { return m_number >= 0; }
 
+    /// Writes all of the bytes; false, with errno set, when that fails.
+    bool write(const char* bytes, size_t count) const
+    {
+        while (count > 0) {
+            const auto written = ::write(m_number, bytes, count);
+            if (written < 0)
+                return false;
+            bytes += written;
+            count -= size_t(written);
+        }
+        return true;
+    }
+
     /// The caller closes it from now on.
     int release() { return std::exchange(m_number, -1); }
     void close()

@@ -2,13 +2,12 @@
 
 #include "Platform/Base/FileDescriptor.h"
 #include "Platform/Base/FileReplacement.h"
+#include "Platform/Base/FolderReader.h"
 #include "Platform/Base/TreeCopy.h"
 
 #include <cerrno>
-#include <dirent.h>
 #include <fcntl.h>
 #include <filesystem>
-#include <memory>
 #include <QFile>
 #include <QFileInfo>
 #include <sys/stat.h>
@@ -52,18 +51,6 @@ FileAttributes::Type typeOf(int mode)
     case S_IFLNK: return FileAttributes::Type::Link;
     default: return FileAttributes::Type::Other;
     }
-}
-
-bool writeAll(const FileDescriptor& file, const QByteArray& contents)
-{
-    for (qsizetype done = 0; done < contents.size();) {
-        const auto count
-            = ::write(file.number(), contents.constData() + done, contents.size() - done);
-        if (count < 0)
-            return false;
-        done += count;
-    }
-    return true;
 }
 
 /// A copy of a folder inside itself would never end.
@@ -126,19 +113,10 @@ bool FileManager::isTaken(const QString& path) { return attributes(path).has_val
 
 QStringList FileManager::list(const QString& folder)
 {
-    const std::unique_ptr<DIR, int (*)(DIR*)> listing(
-        opendir(QFile::encodeName(folder).constData()), closedir);
-    if (!listing)
-        fail(Access::Reading, folder);
+    FolderReader reader(folder);
     QStringList names;
-    errno = 0;
-    while (const auto* entry = readdir(listing.get())) {
-        const auto name = QFile::decodeName(entry->d_name);
-        if (name != "." && name != "..")
-            names.append(name);
-    }
-    if (errno != 0)
-        fail(Access::Reading, folder);
+    while (const auto name = reader.next())
+        names.append(QFile::decodeName(*name));
     names.sort();
     return names;
 }
@@ -184,7 +162,7 @@ void FileManager::createFile(const QString& path, const QByteArray& contents, in
         open(target.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
     if (!file)
         fail(Access::Writing, path);
-    if (!writeAll(file, contents)) {
+    if (!file.write(contents.constData(), size_t(contents.size()))) {
         const int systemError = errno;
         unlink(target.constData());
         fail(Access::Writing, path, systemError);

@@ -1,8 +1,9 @@
 #include "Platform/Base/FileOwner.h"
 
+#include "Platform/Base/AppError.h"
 #include "Platform/Base/FolderReader.h"
-#include "Platform/Base/SystemError.h"
 
+#include <cerrno>
 #include <fcntl.h>
 #include <QFile>
 
@@ -16,7 +17,7 @@ void changeContents(FolderReader& folder, uid_t user, gid_t group)
         try {
             FolderReader inner(folder, *name);
             changeContents(inner, user, group);
-        } catch (const SystemError&) {
+        } catch (const AppError&) {
             // A file, a link or a folder that has gone.
         }
         ::fchownat(folder.number(), name->constData(), user, group, AT_SYMLINK_NOFOLLOW);

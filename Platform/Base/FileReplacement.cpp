@@ -69,13 +69,8 @@ FileReplacement::~FileReplacement()
 
 void FileReplacement::write(const char* bytes, qsizetype count)
 {
-    while (count > 0) {
-        const auto written = ::write(m_file.number(), bytes, count);
-        if (written < 0)
-            fail(errno);
-        bytes += written;
-        count -= written;
-    }
+    if (!m_file.write(bytes, size_t(count)))
+        fail(errno);
 }
 
 void FileReplacement::finish()

@@ -1,46 +1,58 @@
 #include "Platform/Base/FolderReader.h"
 
 #include "Platform/Base/FileManager.h"
-#include "Platform/Base/SystemError.h"
 
+#include <cerrno>
 #include <fcntl.h>
 #include <QFile>
 
+namespace {
+
+constexpr int folderFlags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
+
+}
+
 FolderReader::FolderReader(const QString& path, LastLink lastLink)
+    : FolderReader(FileDescriptor(::open(QFile::encodeName(path).constData(),
+                       folderFlags | (lastLink == LastLink::Refuse ? O_NOFOLLOW : 0))),
+        path)
 {
-    const auto flags = lastLink == LastLink::Refuse ? O_NOFOLLOW : 0;
-    FileDescriptor folder(
-        ::open(QFile::encodeName(path).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | flags));
-    if (!folder)
-        throw FileError::fromSystem(FileError::Access::Reading, errno, path);
-    open(std::move(folder));
 }
 
 FolderReader::FolderReader(const FolderReader& parent, const QByteArray& name)
+    : FolderReader(
+        FileDescriptor(::openat(parent.number(), name.constData(), folderFlags | O_NOFOLLOW)),
+        parent.m_path + '/' + QFile::decodeName(name))
 {
-    FileDescriptor folder(::openat(
-        parent.number(), name.constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    if (!folder)
-        throw SystemError();
-    open(std::move(folder));
 }
 
-void FolderReader::open(FileDescriptor folder)
+FolderReader::FolderReader(FileDescriptor folder, QString path)
+    : m_path(std::move(path))
+    , m_folder(folder ? ::fdopendir(folder.number()) : nullptr)
 {
-    m_folder.reset(::fdopendir(folder.number()));
     if (!m_folder)
-        throw SystemError();
+        fail();
     folder.release();
 }
 
 std::optional<QByteArray> FolderReader::next()
 {
-    while (const auto* entry = ::readdir(m_folder.get())) {
+    while (true) {
+        errno = 0;
+        const auto* entry = ::readdir(m_folder.get());
+        if (!entry && errno != 0)
+            fail();
+        if (!entry)
+            return std::nullopt;
         const QByteArray name(entry->d_name);
         if (name != "." && name != "..")
             return name;
     }
-    return std::nullopt;
 }
 
 int FolderReader::number() const { return ::dirfd(m_folder.get()); }
+
+void FolderReader::fail() const
+{
+    throw FileError::fromSystem(FileError::Access::Reading, errno, m_path);
+}

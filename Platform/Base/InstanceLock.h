@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Base/FileDescriptor.h"
+
 #include <optional>
 #include <QString>
 
@@ -9,15 +11,11 @@ public:
     /// Nothing when another process has it.
     static std::optional<InstanceLock> take(const QString& path);
 
-    InstanceLock(InstanceLock&& other) noexcept;
-    InstanceLock& operator=(InstanceLock&&) = delete;
-    ~InstanceLock();
-
 private:
-    explicit InstanceLock(int file)
-        : m_file(file)
+    explicit InstanceLock(FileDescriptor file)
+        : m_file(std::move(file))
     {
     }
 
-    int m_file;
+    FileDescriptor m_file;
 };

@@ -1,14 +1,12 @@
 #include "Platform/Base/TreeCopy.h"
 
-#include "Platform/Base/FileDescriptor.h"
 #include "Platform/Base/FileManager.h"
+#include "Platform/Base/FolderReader.h"
 
 #include <array>
 #include <cerrno>
-#include <dirent.h>
 #include <fcntl.h>
 #include <filesystem>
-#include <memory>
 #include <QFile>
 #include <sys/stat.h>
 #include <sys/xattr.h>
@@ -40,24 +38,6 @@ struct Place {
         return file;
     }
 };
-
-std::vector<QByteArray> names(const Place& place, int folder)
-{
-    // The listing closes its own descriptor; the folder is needed further.
-    const std::unique_ptr<DIR, int (*)(DIR*)> listing(fdopendir(dup(folder)), closedir);
-    if (!listing)
-        place.fail(Access::Reading);
-    std::vector<QByteArray> names;
-    errno = 0;
-    while (const auto* entry = readdir(listing.get())) {
-        const QByteArray name(entry->d_name);
-        if (name != "." && name != "..")
-            names.push_back(name);
-    }
-    if (errno != 0)
-        place.fail(Access::Reading);
-    return names;
-}
 
 /// Not every file system keeps them; then the copy is complete without.
 void copyExtendedAttributes(int source, int destination)
@@ -107,8 +87,10 @@ private:
 
     void copyFolder(const Place& source, const Place& destination, const struct stat& info)
     {
-        const auto from = source.open(O_RDONLY | O_DIRECTORY, Access::Reading);
-        const auto children = names(source, from.number());
+        FolderReader from(source.open(O_RDONLY | O_DIRECTORY, Access::Reading), source.path);
+        std::vector<QByteArray> children;
+        while (const auto name = from.next())
+            children.push_back(*name);
         // Its own mode, which may forbid writing, comes when all is in it.
         begin(destination, mkdirat(destination.folder, destination.name.constData(), 0700));
         const auto to = destination.open(O_RDONLY | O_DIRECTORY, Access::Writing);
@@ -128,15 +110,16 @@ private:
             source.fail(Access::Reading, EINVAL);
         const auto to = destination.open(O_WRONLY | O_CREAT | O_EXCL, Access::Writing, 0600);
         m_hasBegun = true;
-        copyContents(source, from.number(), destination, to.number());
+        copyContents(source, from.number(), destination, to);
         finish(from.number(), to.number(), info, destination);
     }
 
-    static void copyContents(const Place& source, int from, const Place& destination, int to)
+    static void copyContents(
+        const Place& source, int from, const Place& destination, const FileDescriptor& to)
     {
         // Within one file system no byte passes through this process. What that can't do, the
         // loop below does, and it also finds the true reason of a failure.
-        while (copy_file_range(from, nullptr, to, nullptr, 1 << 30, 0) > 0) { }
+        while (copy_file_range(from, nullptr, to.number(), nullptr, 1 << 30, 0) > 0) { }
         std::vector<char> buffer(1 << 20);
         while (true) {
             const auto count = read(from, buffer.data(), buffer.size());
@@ -144,12 +127,8 @@ private:
                 return;
             if (count < 0)
                 source.fail(Access::Reading);
-            for (ssize_t done = 0; done < count;) {
-                const auto written = write(to, buffer.data() + done, count - done);
-                if (written < 0)
-                    destination.fail(Access::Writing);
-                done += written;
-            }
+            if (!to.write(buffer.data(), size_t(count)))
+                destination.fail(Access::Writing);
         }
     }
 
