@@ -7,7 +7,6 @@
 
 #include <QLayout>
 #include <QMenuBar>
-#include <QScreen>
 #include <QShortcut>
 #include <QVBoxLayout>
 
@@ -71,13 +70,7 @@ PreferencesWindowController& AppDelegate::preferencesWindowController()
 void AppDelegate::activate(QWidget& window)
 {
     m_windowRules.showHidden();
-    if (!window.testAttribute(Qt::WA_Moved)) {
-        window.adjustSize();
-        auto geometry = window.rect();
-        geometry.moveCenter(window.screen()->availableGeometry().center());
-        window.move(geometry.topLeft());
-    }
-    DesktopWindows::activate(window);
+    DesktopWindows::activateCentered(window);
 }
 
 void AppDelegate::showAboutPanel()

@@ -107,8 +107,7 @@ void UpdaterService::checkForUpdates()
         return;
     }
     window().showChecking();
-    window().show();
-    DesktopWindows::activate(window());
+    DesktopWindows::activateCentered(window());
     check(Asker::User);
 }
 
@@ -193,8 +192,7 @@ void UpdaterService::showUpdate(const AppcastItem& item)
     removeReminder();
     m_offered = item;
     window().showUpdate(item, m_settings.runningVersion);
-    window().show();
-    DesktopWindows::activate(window());
+    DesktopWindows::activateCentered(window());
 }
 
 void UpdaterService::download(const AppcastItem& item)

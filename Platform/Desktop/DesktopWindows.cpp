@@ -237,6 +237,17 @@ void DesktopWindows::activate(QWidget& window)
         display->request(window.winId(), "_NET_ACTIVE_WINDOW", { fromUser, XCB_CURRENT_TIME });
 }
 
+void DesktopWindows::activateCentered(QWidget& window)
+{
+    if (!window.testAttribute(Qt::WA_Moved)) {
+        window.adjustSize();
+        auto geometry = window.rect();
+        geometry.moveCenter(window.screen()->availableGeometry().center());
+        window.move(geometry.topLeft());
+    }
+    activate(window);
+}
+
 void DesktopWindows::openPanel(QDialog& dialog, QWidget* owner)
 {
     dialog.setWindowModality(owner ? Qt::WindowModal : Qt::NonModal);

@@ -39,6 +39,8 @@ public:
     /// Shows the window in front of all others and gives it the keys, also while another program is
     /// in use. For windows that the user has asked for.
     static void activate(QWidget& window);
+    /// The same, in the middle of the screen when it opens for the first time.
+    static void activateCentered(QWidget& window);
 
     /// Activates a dialog that blocks only its owner. One without an owner blocks nothing, and can
     /// be used also while a modal window is open.
