@@ -30,6 +30,12 @@ void ApplicationStyle::drawMenuBarItem(
         QPalette::WindowText);
 }
 
+void ApplicationStyle::drawMenuFrame(const QStyleOption& option, QPainter& painter) const
+{
+    // Covers Fusion's line, which is too dark on light ground and black on dark.
+    box(painter, option.rect, Qt::NoBrush, QPen(option.palette.color(QPalette::Mid), 1), 0);
+}
+
 void ApplicationStyle::drawMenuItem(
     const QStyleOption& option, QPainter& painter, const QWidget* widget) const
 {

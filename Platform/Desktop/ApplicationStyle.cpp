@@ -45,7 +45,7 @@ void ApplicationStyle::drawPrimitive(PrimitiveElement element, const QStyleOptio
             drawField(*option, *painter);
         return;
     case PE_FrameLineEdit: return drawField(*option, *painter);
-    case PE_FrameMenu:
+    case PE_FrameMenu: return drawMenuFrame(*option, *painter);
     case PE_Frame: return drawFrame(*option, *painter, widget);
     case PE_FrameTabBarBase: return;
     case PE_FrameFocusRect:

@@ -66,6 +66,7 @@ private:
     void drawToolBar(const QStyleOption& option, QPainter& painter) const;
     void drawMenuBarItem(
         const QStyleOption& option, QPainter& painter, const QWidget* widget) const;
+    void drawMenuFrame(const QStyleOption& option, QPainter& painter) const;
     void drawMenuItem(const QStyleOption& option, QPainter& painter, const QWidget* widget) const;
     void drawTab(const QStyleOption& option, QPainter& painter) const;
     void drawHeaderSection(const QStyleOption& option, QPainter& painter) const;
