@@ -72,6 +72,9 @@ void AppDelegate::applicationDidFinishLaunching()
     });
     LogManager::shared().setup();
     logLaunchDiagnostics();
+    // The alert about it follows. The rest would take the user's menu and settings for empty.
+    if (!AppDatabase::shared().isOpen())
+        return;
     // Before anything posts a notification that can be clicked.
     MainAppService::shared();
     UpdaterService::shared();

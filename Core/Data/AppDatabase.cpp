@@ -210,6 +210,12 @@ void AppDatabase::close()
     Log::info("Database connection closed");
 }
 
+bool AppDatabase::isOpen()
+{
+    Turn turn(*this);
+    return m_connection != nullptr;
+}
+
 QString AppDatabase::lockFile() const { return m_file + ".lock"; }
 
 /// Sees to it that there is a file to open, unless SQLite has to make an empty one.

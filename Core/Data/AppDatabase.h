@@ -37,6 +37,7 @@ public:
     /// Throws nothing: without success the store stays closed, and the failure handler hears why.
     void open();
     void close();
+    bool isOpen();
     /// Called on the main queue with the reason when a database can't be opened.
     static void setOpenFailureHandler(std::function<void(const QString& reason)> handler);
 

@@ -2,6 +2,7 @@
 #include "Core/Data/MenuManager.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/FileManager.h"
+#include "Platform/Base/UserDefaults.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <csignal>
@@ -86,6 +87,18 @@ private Q_SLOTS:
         Program second(*m_container);
         QCOMPARE(second.exitCode(), 0);
         QTRY_VERIFY_WITH_TIMEOUT(program.showsWindow(), patience);
+    }
+
+    void changesNothingWithoutItsDatabase()
+    {
+        FileManager::replaceContents(m_container->path("Tevolta.db"), "damaged");
+        Wormhole::shared().passMessage(Value::dictionary({ { "itemId", 1 } }), "menuExecute");
+        Program program(*m_container);
+        // It says so and waits.
+        QTRY_VERIFY_WITH_TIMEOUT(program.showsWindow(), patience);
+        QVERIFY(UserDefaults("group.net.brenlow.Tevolta.pro").value("wormhole.menuExecute"));
+        QVERIFY(!FileManager::exists(m_container->path("config/autostart")));
+        QCOMPARE(program.end(SIGTERM), 0);
     }
 
     void manyStartsLeaveOneProcess()
