@@ -49,8 +49,10 @@ QString filled(const QString& text, const QStringList& arguments)
     if (arguments.isEmpty())
         return text;
     // Never destroyed, like the table: queues may still ask while the process exits.
-    static const auto& placeholder = *new QRegularExpression("%(?:(?:(\\d+)\\$)?(?:l*d|@)|%)");
+    static const auto& placeholder
+        = *new QRegularExpression("%(?:(?:(\\d+)\\$)?(?:l*d|@)|%)|\\{([^{}|]*)\\|([^{}|]*)\\}");
     QString result;
+    QString inserted;
     qsizetype end = 0;
     qsizetype following = 0;
     for (auto matches = placeholder.globalMatch(text); matches.hasNext();) {
@@ -61,8 +63,13 @@ QString filled(const QString& text, const QStringList& arguments)
             result += '%';
             continue;
         }
+        if (match.hasCaptured(2)) {
+            result += match.capturedView(inserted == "1" ? 2 : 3);
+            continue;
+        }
         const auto index = match.hasCaptured(1) ? match.capturedView(1).toInt() - 1 : following++;
-        result += arguments.value(index);
+        inserted = arguments.value(index);
+        result += inserted;
     }
     result += QStringView(text).mid(end);
     return result;

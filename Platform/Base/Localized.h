@@ -11,7 +11,8 @@ struct Fallback {
 /// Answers the text in the language of the interface.
 ///
 /// The Chinese text is the key; `%@` and `%d` (by position `%1$@`) are filled after the look-up,
-/// in one pass, so a placeholder inside an inserted name stays as it is.
+/// in one pass, so a placeholder inside an inserted name stays as it is. In "%d {file|files}" the
+/// number chooses the word: the first for 1, else the second.
 /// ```
 /// localized("未找到应用：%@", name)
 /// localized(key, Fallback { title })
