@@ -65,6 +65,25 @@ void refuseCopyIntoItself(const QString& source, const QString& destination)
         fail(Access::Writing, destination, EINVAL);
 }
 
+/// Throws when the system won't let us take away the item or anything in it.
+void requireRemovable(const QString& path)
+{
+    const auto parent = parentOf(path);
+    if (access(QFile::encodeName(parent).constData(), W_OK | X_OK) != 0)
+        fail(Access::Writing, path);
+    const auto item = FileManager::attributes(path);
+    const auto folder = FileManager::attributes(parent);
+    const auto user = geteuid();
+    const bool isOthers = item && folder && (folder->permissions & S_ISVTX) != 0 && user != 0
+        && item->owner != user && folder->owner != user;
+    if (isOthers)
+        fail(Access::Writing, path, EPERM);
+    if (item && item->type == FileAttributes::Type::Folder) {
+        for (const auto& name : FileManager::list(path))
+            requireRemovable(path + '/' + name);
+    }
+}
+
 bool isPrivateFolder(const QByteArray& path)
 {
     struct stat info;
@@ -206,6 +225,8 @@ void FileManager::move(const QString& source, const QString& destination)
         fail(Access::Writing, isTaken(source) ? destination : source, systemError);
 
     refuseCopyIntoItself(itself(source), itself(destination));
+    // Before the copy: a move that fails at the end would leave the item in both places.
+    requireRemovable(itself(source));
     TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Kept);
     remove(source);
 }

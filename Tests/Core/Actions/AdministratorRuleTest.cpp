@@ -77,6 +77,24 @@ private Q_SLOTS:
             QCOMPARE(actions.alerts.asked().at(index).message, alerts.at(index));
     }
 
+    void aRefusedMoveToAnotherDiskLeavesNoCopy()
+    {
+        ActionRunner actions;
+        const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
+        const auto closed = actions.folder("folder/closed");
+        const auto file = actions.file("folder/closed/a.txt");
+        QFile(closed).setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+        MenuItem item("Move", ActionType::moveTo);
+        item.targetPath = otherDisk.path();
+        for (const auto& path : { file, actions.path("folder") }) {
+            actions.alerts.answerNext("取消");
+            QVERIFY(actions.run(item, { path }));
+            QCOMPARE(actions.names(otherDisk.path()), "");
+            QVERIFY(FileManager::exists(file));
+        }
+        QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    }
+
     void otherFailuresWeighMoreThanADeclinedRetry()
     {
         ActionRunner actions;
