@@ -1,10 +1,10 @@
 #include "Core/Actions/AdministratorRule.h"
 
+#include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/IPC/HelperInstaller.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/MenuActionExecutor.h"
 #include "Core/Data/MenuItem.h"
-#include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/Outcome.h"
 
@@ -64,7 +64,7 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
         }
     }
     if (!refused.isEmpty()) {
-        const auto title = PluginTitleLocalizer::localizedTitle(item.title, item.pluginId);
+        const auto title = displayTitle(item);
         if (MenuActionExecutor::shared().askRetryAsAdministrator(title))
             asRoot(refused);
         else if (!failure)

@@ -1,5 +1,6 @@
 #include "Core/Actions/MenuActionExecutor.h"
 
+#include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/IPC/HelperInstaller.h"
 #include "Core/Actions/IPC/XPCConnectionManager.h"
 #include "Core/Actions/LogManager.h"
@@ -13,7 +14,6 @@
 #include "Core/Data/Notifications.h"
 #include "Core/Lua/LuaError.h"
 #include "Core/Lua/PluginLogger.h"
-#include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Platform/Base/Answer.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/FileManager.h"
@@ -31,11 +31,6 @@
 namespace {
 
 const auto defaultSound = QStringLiteral("Glass.aiff");
-
-QString displayTitle(const MenuItem& item)
-{
-    return PluginTitleLocalizer::localizedTitle(item.title, item.pluginId);
-}
 
 /// What the action is going to do, for the question before it.
 QString consequence(const MenuItem& item, qsizetype count)
@@ -113,24 +108,26 @@ void MenuActionExecutor::runHelperOperationSync(const HelperOperation& operation
     const Answer<std::exception_ptr> result;
     const HelperFinish finish
         = [result](std::exception_ptr error) { result.give(std::move(error)); };
-    const auto failWith = [finish](MenuActionError::Reason reason) {
-        finish(std::make_exception_ptr(MenuActionError(reason)));
-    };
-
     XPCConnectionManager::shared().getHelperProxy(
         finish, [=](const Outcome<std::shared_ptr<RootHelperProtocol>>& proxy) {
-            using InstallError = HelperInstaller::InstallError;
             if (proxy && proxy.value())
-                return operation(*proxy.value(), finish);
-            if (proxy)
-                return failWith(MenuActionError::HelperUnavailable);
-            const auto installError = errorAs<InstallError>(proxy.error());
-            if (installError && installError->reason == InstallError::Cancelled)
-                return failWith(MenuActionError::Cancelled);
-            finish(proxy.error());
+                operation(*proxy.value(), finish);
+            else
+                finish(withoutHelper(proxy.error()));
         });
     if (const auto error = result.wait())
         std::rethrow_exception(error);
+}
+
+std::exception_ptr MenuActionExecutor::withoutHelper(const std::exception_ptr& error)
+{
+    using InstallError = HelperInstaller::InstallError;
+    if (!error)
+        return std::make_exception_ptr(MenuActionError(MenuActionError::HelperUnavailable));
+    const auto installError = errorAs<InstallError>(error);
+    if (installError && installError->reason == InstallError::Cancelled)
+        return std::make_exception_ptr(MenuActionError(MenuActionError::Cancelled));
+    return error;
 }
 
 void MenuActionExecutor::showAppNotFoundDialog(const MenuItem& item, const QString& appName)

@@ -1,12 +1,12 @@
 #include "Core/Actions/MenuActionExecutor.h"
 
 #include "Core/Actions/ActionLogger.h"
+#include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/IPC/HelperInstaller.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Analytics/Analytics.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
-#include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Platform/Base/GlobalQueue.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -17,11 +17,6 @@
 #include <QUuid>
 
 namespace {
-
-QString displayTitle(const MenuItem& item)
-{
-    return PluginTitleLocalizer::localizedTitle(item.title, item.pluginId);
-}
 
 /// Operations that may wait for the privileged helper.
 bool runsInBackground(const QString& operation)

@@ -75,4 +75,6 @@ public:
     /// Waits for the privileged helper; never on the main thread. Throws what the operation
     /// finished with.
     void runHelperOperationSync(const HelperOperation& operation);
+    /// How an action ends that asked for the helper and got this error, or neither.
+    static std::exception_ptr withoutHelper(const std::exception_ptr& error);
 };

@@ -3,9 +3,9 @@
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Appearance.h"
 
 #include <QDateTime>
-#include <QFontDatabase>
 #include <QPlainTextEdit>
 #include <QTextBoundaryFinder>
 
@@ -40,9 +40,7 @@ void attachOutputView(Alert& alert, const QString& output, const QString& notice
     alert.accessory = [shown]() -> QWidget* {
         auto* view = new QPlainTextEdit(shown);
         view->setReadOnly(true);
-        auto font = QFontDatabase::systemFont(QFontDatabase::FixedFont);
-        font.setPixelSize(11);
-        view->setFont(font);
+        view->setFont(Appearance::monospacedFont(11));
         view->setMinimumSize(460, 320);
         return view;
     };

@@ -1,0 +1,8 @@
+#pragma once
+
+#include <QString>
+
+class MenuItem;
+
+/// The item's title as questions, panels and notifications show it.
+QString displayTitle(const MenuItem& item);
