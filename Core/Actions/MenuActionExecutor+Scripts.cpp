@@ -1,7 +1,7 @@
 #include "Core/Actions/MenuActionExecutor.h"
 
 #include "Core/Actions/ActionLogger.h"
-#include "Core/Actions/IPC/HelperInstaller.h"
+#include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/IPC/XPCConnectionManager.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/ScriptExecutor.h"
@@ -11,7 +11,6 @@
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/ShellEnvironment.h"
 #include "Core/Plugins/LuaPluginManager.h"
-#include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Core/UI/RemoteProgressPanels.h"
 #include "Platform/Base/GlobalQueue.h"
 #include "Platform/Base/Localized.h"
@@ -20,7 +19,12 @@
 
 #include <QUuid>
 
+using namespace std::chrono_literals;
+
 namespace {
+
+// Most scripts end at once. A panel that only flashed up would take the keys from the file manager.
+constexpr auto panelDelay = 300ms;
 
 QString scriptType(const MenuItem& item)
 {
@@ -38,18 +42,6 @@ ScriptExecutor::ExecuteBlock scriptExecuteBlock(const QString& privilege)
     };
 }
 
-/// What a failed request for the helper means for the action.
-std::exception_ptr connectionFailure(const Outcome<std::shared_ptr<HelperConnection>>& connection)
-{
-    using InstallError = HelperInstaller::InstallError;
-    if (connection)
-        return std::make_exception_ptr(MenuActionError(MenuActionError::HelperUnavailable));
-    const auto installError = errorAs<InstallError>(connection.error());
-    if (installError && installError->reason == InstallError::Cancelled)
-        return std::make_exception_ptr(MenuActionError(MenuActionError::Cancelled));
-    return connection.error();
-}
-
 /// One run of a script item: whichever comes first, its end or the person's cancel, decides.
 /// Lives on the main thread.
 class ScriptAction : public std::enable_shared_from_this<ScriptAction> {
@@ -63,10 +55,6 @@ public:
 
     void start()
     {
-        auto& panels = RemoteProgressPanels::shared();
-        panels.showRemoteProgress(m_progressId,
-            PluginTitleLocalizer::localizedTitle(m_item.title, m_item.pluginId),
-            localized("正在执行…"), true, true);
         const ScriptInfo info { m_item.scriptType, m_item.scriptContent.value_or(QString()),
             m_item.scriptEnvPath };
         m_run = ScriptExecutor::runCustomScript(info, m_context.currentDirectory,
@@ -75,6 +63,17 @@ public:
                 // Root scripts report on a background queue.
                 MainQueue::post([self, status, output] { self->ended(status, output); });
             });
+        MainQueue::postAfter(panelDelay, [self = shared_from_this()] { self->showPanel(); });
+    }
+
+private:
+    void showPanel()
+    {
+        if (m_isDecided)
+            return;
+        auto& panels = RemoteProgressPanels::shared();
+        panels.showRemoteProgress(
+            m_progressId, displayTitle(m_item), localized("正在执行…"), true, true);
         panels.setRemoteProgressCancelHandler(
             m_progressId, [self = shared_from_this()](bool cancelled) {
                 if (cancelled)
@@ -82,12 +81,9 @@ public:
             });
     }
 
-private:
-    bool isDecided() { return std::exchange(m_isDecided, true); }
-
     void cancelled()
     {
-        if (isDecided())
+        if (std::exchange(m_isDecided, true))
             return;
         if (m_run)
             m_run->terminate();
@@ -97,7 +93,7 @@ private:
 
     void ended(qint64 status, const std::optional<QString>& output)
     {
-        if (isDecided())
+        if (std::exchange(m_isDecided, true))
             return;
         RemoteProgressPanels::shared().closeRemoteProgress(m_progressId);
         writeScriptLog(status, output);
@@ -110,8 +106,7 @@ private:
             m_item.title, scriptType(m_item), m_context.selectedItems);
         if (m_item.notifyType == NotifyType::resultDialog) {
             MenuActionExecutor::shared().showResultDialog(
-                PluginTitleLocalizer::localizedTitle(m_item.title, m_item.pluginId),
-                output.value_or(QString()));
+                displayTitle(m_item), output.value_or(QString()));
         }
         m_completion({});
     }
@@ -155,7 +150,7 @@ void MenuActionExecutor::executeScriptAction(
                 if (connection && connection.value())
                     runScriptAction(item, context, completion);
                 else
-                    completion(connectionFailure(connection));
+                    completion(withoutHelper(connection.error()));
             });
         });
 }

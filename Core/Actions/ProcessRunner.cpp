@@ -55,7 +55,8 @@ void Process::terminateGroup()
 {
     std::scoped_lock lock(m_mutex);
     m_isTerminated = true;
-    if (m_child)
+    // What it leaves behind in the background is meant to stay.
+    if (m_child && m_child->isRunning())
         m_child->terminateGroup();
 }
 

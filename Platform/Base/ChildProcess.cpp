@@ -233,6 +233,6 @@ void ChildProcess::terminate()
 void ChildProcess::terminateGroup()
 {
     std::scoped_lock lock(m_state->mutex);
-    if (m_state->isRunning())
+    if (!m_state->isCollected)
         killpg(m_state->processId, SIGTERM);
 }

@@ -39,8 +39,7 @@ public:
     bool isRunning() const;
     /// Sends SIGTERM, unless the child has ended.
     void terminate();
-    /// The same to everything that the child has started, as long as the child itself runs: what
-    /// it leaves behind in the background is meant to stay.
+    /// The same to all that the child has started, also when only that still holds the outputs.
     void terminateGroup();
 
 private:

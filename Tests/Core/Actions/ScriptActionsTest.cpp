@@ -112,14 +112,23 @@ private Q_SLOTS:
         QCOMPARE(errorAs<MenuActionError>(outcome.error())->output->size(), 2000000 + 10);
     }
 
+    void cancelEndsTheScriptWithItsChildren_data()
+    {
+        QTest::addColumn<QString>("end");
+        QTest::newRow("while the script runs") << "wait";
+        QTest::newRow("when only its child still writes") << "exit";
+    }
+
     void cancelEndsTheScriptWithItsChildren()
     {
+        QFETCH(QString, end);
         ActionRunner actions;
-        auto item = script("sleep 1000 & echo $! $$ > ids.part; mv ids.part ids; wait");
+        auto item = script("sleep 1000 & echo $! $$ > ids.part; mv ids.part ids; " + end);
         item.title = "Cancelled";
         actions.start(item);
         QTRY_VERIFY(FileManager::exists(actions.path("ids")));
         const auto ids = FileManager::contents(actions.path("ids")).trimmed().split(' ');
+        QTRY_COMPARE(actions.panels.openPanels(), 1);
         actions.panels.cancel();
         QVERIFY(actions.waitForOutcome());
         QVERIFY(*actions.outcome);
