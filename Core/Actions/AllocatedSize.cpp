@@ -3,38 +3,60 @@
 #include "Core/UI/RemoteProgressPanels.h"
 #include "Platform/Base/FileManager.h"
 
-#include <filesystem>
-
 namespace {
 
 // The question goes to the main thread: once for each file would slow the walk.
 constexpr int entriesPerQuestion = 512;
 
+class SizeWalk {
+public:
+    explicit SizeWalk(const QString& progressId)
+        : m_progressId(progressId)
+    {
+    }
+
+    qint64 sizeOf(const QStringList& names, const QString& folder = {})
+    {
+        qint64 total = 0;
+        for (const auto& name : names) {
+            if (isCancelled())
+                break;
+            const auto path = folder + name;
+            const auto item = FileManager::attributes(path);
+            if (item && item->type == FileAttributes::Type::Folder)
+                total += sizeOf(contents(path), path + '/');
+            else if (item)
+                total += item->allocatedSize;
+        }
+        return total;
+    }
+
+private:
+    static QStringList contents(const QString& folder)
+    {
+        try {
+            return FileManager::list(folder);
+        } catch (const FileError&) {
+            // Closed to us, or gone since it was listed: the others still count.
+            return {};
+        }
+    }
+
+    bool isCancelled()
+    {
+        if (!m_isCancelled && ++m_count % entriesPerQuestion == 0)
+            m_isCancelled = RemoteProgressPanels::shared().isRemoteProgressCancelled(m_progressId);
+        return m_isCancelled;
+    }
+
+    const QString m_progressId;
+    int m_count = 0;
+    bool m_isCancelled = false;
+};
+
 }
 
-qint64 allocatedSize(const QString& path, const QString& progressId)
+qint64 allocatedSize(const QStringList& paths, const QString& progressId)
 {
-    const auto item = FileManager::attributes(path);
-    if (!item)
-        return 0;
-    if (item->type != FileAttributes::Type::Folder)
-        return item->allocatedSize;
-
-    using namespace std::filesystem;
-    qint64 total = 0;
-    int count = 0;
-    std::error_code error;
-    for (recursive_directory_iterator
-             entry(path.toStdString(), directory_options::skip_permission_denied, error),
-         end;
-         !error && entry != end; entry.increment(error)) {
-        if (++count % entriesPerQuestion == 0
-            && RemoteProgressPanels::shared().isRemoteProgressCancelled(progressId))
-            break;
-        const auto attributes
-            = FileManager::attributes(QString::fromStdString(entry->path().string()));
-        if (attributes && attributes->type != FileAttributes::Type::Folder)
-            total += attributes->allocatedSize;
-    }
-    return total;
+    return SizeWalk(progressId).sizeOf(paths);
 }

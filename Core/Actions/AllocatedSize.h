@@ -1,7 +1,7 @@
 #pragma once
 
-#include <QString>
+#include <QStringList>
 
-/// The disk space of an item with all it holds. Asks now and then whether the progress panel was
-/// cancelled, and then answers what it has so far. Entries that can't be read don't count.
-qint64 allocatedSize(const QString& path, const QString& progressId);
+/// The disk space of these items with all they hold. Asks now and then whether the progress panel
+/// was cancelled, and then answers what it has so far. Entries that can't be read don't count.
+qint64 allocatedSize(const QStringList& paths, const QString& progressId);

@@ -16,6 +16,7 @@
 #include "Platform/Desktop/Workspace.h"
 #include "TevoltaHelper/Protocol/RootHelperProtocol.h"
 
+#include <cerrno>
 #include <QBuffer>
 #include <unistd.h>
 
@@ -32,10 +33,9 @@ void requireSelection(const MenuContext& context)
 /// The selected items, or the folder shown when there are none.
 QStringList selectedOrCurrent(const MenuContext& context)
 {
-    if (!context.selectedItems.isEmpty() || !context.currentDirectory)
-        requireSelection(context);
-    else
+    if (context.selectedItems.isEmpty() && context.currentDirectory)
         return { *context.currentDirectory };
+    requireSelection(context);
     return context.selectedItems;
 }
 
@@ -91,22 +91,31 @@ QString pasteImage(const MenuContext& context)
     return path;
 }
 
+void removeAsRoot(const QString& path)
+{
+    MenuActionExecutor::shared().runHelperOperationSync(
+        [&](RootHelperProtocol& helper, HelperFinish finish) {
+            helper.removeItemAtPath(
+                path, [finish](const Outcome<void>& outcome) { finish(outcome.error()); });
+        });
+}
+
 void deletePermanently(const MenuItem& item, const MenuContext& context)
 {
     requireSelection(context);
-    const auto asUser = [](const QString& path) {
-        if (FileManager::isTaken(path))
-            FileManager::remove(path);
+    // What has gone meanwhile is as good as deleted.
+    const auto unlessGone = [](void (*remove)(const QString&)) {
+        return [remove](const QString& path) {
+            try {
+                remove(path);
+            } catch (const FileError& error) {
+                if (error.systemError != ENOENT)
+                    throw;
+            }
+        };
     };
-    performWithRights(item, context.selectedItems, asUser, [](const QStringList& paths) {
-        forEachAsRoot(paths, [](const QString& path) {
-            MenuActionExecutor::shared().runHelperOperationSync(
-                [&](RootHelperProtocol& helper, HelperFinish finish) {
-                    helper.removeItemAtPath(
-                        path, [finish](const Outcome<void>& outcome) { finish(outcome.error()); });
-                });
-        });
-    });
+    performWithRights(item, context.selectedItems, unlessGone(FileManager::remove),
+        [&](const QStringList& paths) { forEachAsRoot(paths, unlessGone(removeAsRoot)); });
 }
 
 /// Hides or shows the item as root, by the small program that lies beside the helper.

@@ -4,11 +4,11 @@
 #include "Core/Actions/ActionLogger.h"
 #include "Core/Actions/AdministratorRule.h"
 #include "Core/Actions/AllocatedSize.h"
+#include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/FileTemplateManager.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
-#include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Core/UI/RemoteProgressPanels.h"
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/FreeName.h"
@@ -50,8 +50,10 @@ QString templateFile(const MenuItem& item)
     const auto templates = FileTemplateManager::shared().getAllTemplates();
     const auto name = item.actionTarget.value_or(QString());
     // The editor shows the first template for an item that names none.
+    if (name.isEmpty() && templates.isEmpty())
+        missing("action_target");
     if (name.isEmpty())
-        return templates.isEmpty() ? (missing("action_target"), QString()) : templates.first();
+        return templates.first();
     for (const auto& path : templates) {
         if (QFileInfo(path).fileName() == name)
             return path;
@@ -163,15 +165,20 @@ void transferItems(const MenuItem& item, const QStringList& sources, Transfer tr
 {
     const auto folder = transferFolder(item);
     QStringList created;
-    const auto asUser = [&](const QString& source) {
+    const auto isThereAlready = [&](const QString& source) {
         if (transfer == Transfer::Move && liesIn(source, folder)) {
             created.append(source);
-            return;
+            return true;
         }
         if (contains(source, folder)) {
             throw MenuActionError(MenuActionError::OperationFailed,
                 localized("不能把「%@」放进它自己里面。", QFileInfo(source).fileName()));
         }
+        return false;
+    };
+    const auto asUser = [&](const QString& source) {
+        if (isThereAlready(source))
+            return;
         const auto destination = uniqueDestinationPath(folder + '/' + QFileInfo(source).fileName());
         if (transfer == Transfer::Copy)
             FileManager::copy(source, destination);
@@ -181,21 +188,15 @@ void transferItems(const MenuItem& item, const QStringList& sources, Transfer tr
     };
     const auto asRoot = [&](const QStringList& paths) {
         QStringList others;
-        std::exception_ptr failure;
-        for (const auto& path : paths) {
-            if (transfer == Transfer::Move && liesIn(path, folder)) {
-                created.append(path);
-            } else if (contains(path, folder)) {
-                failure = std::make_exception_ptr(MenuActionError(MenuActionError::OperationFailed,
-                    localized("不能把「%@」放进它自己里面。", QFileInfo(path).fileName())));
-            } else {
-                others.append(path);
-            }
-        }
+        const auto checked = Outcome<void>::of([&] {
+            forEachAsRoot(paths, [&](const QString& path) {
+                if (!isThereAlready(path))
+                    others.append(path);
+            });
+        });
         if (!others.isEmpty())
             transferItemsWithHelper(others, folder, transfer, created);
-        if (failure)
-            std::rethrow_exception(failure);
+        checked.value();
     };
     performWithRights(item, sources, asUser, asRoot);
 
@@ -294,15 +295,12 @@ void MenuActionExecutor::executeTotalSizeAction(
         return completion(Outcome<void>::of([] { missing("selected items"); }));
 
     const auto progressId = QUuid::createUuid().toString(QUuid::WithoutBraces);
-    RemoteProgressPanels::shared().showRemoteProgress(progressId,
-        PluginTitleLocalizer::localizedTitle(item.title, item.pluginId), localized("正在计算大小…"),
-        true, true);
+    RemoteProgressPanels::shared().showRemoteProgress(
+        progressId, displayTitle(item), localized("正在计算大小…"), true, true);
 
     GlobalQueue::post([=, items = context.selectedItems, completion = std::move(completion)] {
         auto& panels = RemoteProgressPanels::shared();
-        qint64 size = 0;
-        for (const auto& path : items)
-            size += allocatedSize(path, progressId);
+        const auto size = allocatedSize(items, progressId);
         // Asked before closing: a closed panel counts as cancelled.
         const bool isCancelled = panels.isRemoteProgressCancelled(progressId);
         panels.closeRemoteProgress(progressId);

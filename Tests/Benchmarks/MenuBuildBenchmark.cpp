@@ -39,15 +39,21 @@ void printMenuTimes(const QTemporaryDir& folder)
     }
 }
 
-/// A walk whose panel is gone stops at its first question, at most 512 entries on.
-void printCancelledWalk(const QTemporaryDir& folder)
+/// A walk whose panel is gone stops at its first question.
+void printCancelledWalk()
 {
-    ScriptedProgressPanels panels;
+    constexpr int count = 100'000;
+    const QTemporaryDir folder;
+    for (int number = 0; number < count; ++number)
+        FileManager::createFile(folder.filePath(QString::number(number)), "x");
+    const auto sizeOfOne = FileManager::attributes(folder.filePath("0"))->allocatedSize;
+
+    const ScriptedProgressPanels panels;
     QElapsedTimer timer;
     timer.start();
-    const auto size = allocatedSize(folder.path(), "none");
-    std::printf("Cancelled size walk: %lld bytes of empty files seen, %d question, %.2f ms\n", size,
-        panels.questions(), double(timer.nsecsElapsed()) / 1e6);
+    const auto size = allocatedSize({ folder.path() }, "none");
+    std::printf("Cancelled size walk: %lld of %d files visited, %.2f ms\n", size / sizeOfOne, count,
+        double(timer.nsecsElapsed()) / 1e6);
 }
 
 }
@@ -61,6 +67,6 @@ int main(int argc, char** argv)
     for (int number = 0; number < 1000; ++number)
         FileManager::createFile(folder.filePath(QString::number(number)), {});
     printMenuTimes(folder);
-    printCancelledWalk(folder);
+    printCancelledWalk();
     return 0;
 }

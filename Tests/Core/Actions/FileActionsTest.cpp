@@ -2,6 +2,7 @@
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/HiddenFlag.h"
 #include "Tests/Support/ActionRunner.h"
+#include "Tests/Support/ScriptedHelper.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -134,6 +135,12 @@ private Q_SLOTS:
             { actions.path("link"), actions.path("gone") }));
         QVERIFY(FileManager::exists(file));
         QVERIFY(actions.run(builtin(BuiltinOperation::deletePermanently), { actions.path("folder") }));
+        QCOMPARE(actions.names(), "");
+
+        const ScriptedHelper helper;
+        auto asRoot = builtin(BuiltinOperation::deletePermanently);
+        asRoot.execPrivilege = ExecPrivilege::root;
+        QVERIFY(actions.run(asRoot, { actions.path("gone"), actions.file("here") }));
         QCOMPARE(actions.names(), "");
     }
 
