@@ -55,6 +55,11 @@ std::optional<QString> applicationWithId(const QString& id)
     return id == "com.apple.Terminal" ? desktopTerminal() : pathOf(DesktopEntries::withId(id));
 }
 
+std::optional<QString> applicationAt(const QString& path)
+{
+    return path.endsWith(".desktop") ? pathOf(DesktopEntries::read(path)) : std::nullopt;
+}
+
 std::optional<QString> applicationNamed(const QString& name)
 {
     const auto entries = DesktopEntries::all();
@@ -81,7 +86,7 @@ std::optional<QString> candidate(const std::optional<QString>& openType, const Q
     if (openType == OpenType::bundleId)
         return applicationWithId(target);
     if (openType == OpenType::appPath)
-        return expandingTilde(target);
+        return applicationAt(expandingTilde(target));
     return applicationNamed(target);
 }
 
