@@ -6,14 +6,18 @@
 #include "Core/Data/MenuManager.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/MainSequence.h"
+#include "Platform/Desktop/Appearance.h"
 
 #include <QApplication>
 
 /// Plays the application: carries out what is chosen in the file manager's menu.
 int main(int argc, char** argv)
 {
+    if (qEnvironmentVariableIsEmpty("TEVOLTA_BUNDLE"))
+        qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
     QApplication application(argc, argv);
     QApplication::setQuitOnLastWindowClosed(false);
+    Appearance::shared().install();
     LogManager::shared().setup();
 
     MainSequence clicks;
