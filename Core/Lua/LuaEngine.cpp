@@ -68,22 +68,6 @@ int collectGarbage(lua_State* state)
     return 0;
 }
 
-/// What is running in the protected call of LuaEngine::enter.
-struct Entry {
-    const std::function<void(lua_State*)>& work;
-    bool isOutermost;
-};
-
-int runEntry(lua_State* state)
-{
-    const auto& entry = *static_cast<const Entry*>(lua_touserdata(state, 1));
-    lua_settop(state, 0);
-    if (entry.isOutermost)
-        switchCompilerOff(state);
-    entry.work(state);
-    return 0;
-}
-
 }
 
 LuaEngine::LuaEngine(std::shared_ptr<SerialQueue> queue)
@@ -140,6 +124,13 @@ void* LuaEngine::luaEngineAlloc(void* engine, void* block, size_t oldSize, size_
     return resized;
 }
 
+LuaEngine& LuaEngine::engineOf(lua_State* state)
+{
+    void* owner = nullptr;
+    lua_getallocf(state, &owner);
+    return *static_cast<LuaEngine*>(owner);
+}
+
 int LuaEngine::luaPanicHandler(lua_State* state)
 {
     const char* message = lua_tostring(state, -1);
@@ -152,18 +143,27 @@ void LuaEngine::luaInstructionLimitHook(lua_State* state, lua_Debug*)
     luaL_error(state, "Script exceeded instruction limit (%d instructions)", instructionLimit);
 }
 
-void LuaEngine::enter(const std::function<void(lua_State*)>& work)
+int LuaEngine::runEntry(lua_State* state)
+{
+    const auto& work = *static_cast<const Work*>(lua_touserdata(state, 1));
+    lua_settop(state, 0);
+    auto& engine = engineOf(state);
+    if (!engine.m_caller)
+        switchCompilerOff(state);
+    engine.dropReleased(state);
+    work(state);
+    return 0;
+}
+
+void LuaEngine::enter(const Work& work)
 {
     // Inside a call from Lua, its own thread goes on; any other is suspended.
     lua_State* state = m_caller ? m_caller : m_state;
-    dropReleased();
-
     const auto hook = lua_gethook(state);
     const int hookMask = lua_gethookmask(state);
     const int hookCount = lua_gethookcount(state);
     lua_sethook(state, luaInstructionLimitHook, LUA_MASKCOUNT, instructionLimit);
-    Entry entry { work, !m_caller };
-    const int status = lua_cpcall(state, runEntry, &entry);
+    const int status = lua_cpcall(state, runEntry, const_cast<Work*>(&work));
     lua_sethook(state, hook, hookMask, hookCount);
 
     if (status == 0)
@@ -336,15 +336,13 @@ void LuaEngine::registerTable(const QString& path, const std::map<QString, HostF
 
 int LuaEngine::luaBlockTrampoline(lua_State* state)
 {
-    void* owner = nullptr;
-    lua_getallocf(state, &owner);
-    auto& engine = *static_cast<LuaEngine*>(owner);
+    auto& engine = engineOf(state);
     const auto index = static_cast<size_t>(lua_tointeger(state, lua_upvalueindex(1)));
     if (engine.m_isClosing || index >= engine.m_hostFunctions.size())
         raise(state, "Internal error: function context lost");
 
     const auto result = engine.callHostFunction(state, index);
-    engine.dropReleased();
+    engine.dropReleased(state);
     if (result.asyncRequest()) {
         if (state != engine.m_resumed || !lua_isyieldable(state))
             raise(state, "attempt to yield across C-call boundary");
@@ -390,11 +388,10 @@ void LuaEngine::releaseFunction(qint64 reference)
         m_releasedAnchors.push_back(function.mapped());
 }
 
-void LuaEngine::dropReleased()
+void LuaEngine::dropReleased(lua_State* state)
 {
-    lua_State* state = m_caller ? m_caller : m_state;
-    for (const int anchor : std::exchange(m_releasedAnchors, {}))
-        luaL_unref(state, LUA_REGISTRYINDEX, anchor);
+    for (; !m_releasedAnchors.empty(); m_releasedAnchors.pop_back())
+        luaL_unref(state, LUA_REGISTRYINDEX, m_releasedAnchors.back());
 }
 
 qint64 LuaEngine::createCoroutine(const LuaFunction& function)

@@ -85,18 +85,21 @@ private:
 
     void open();
     void close();
+    using Work = std::function<void(lua_State* state)>;
     /// Runs work that may raise Lua errors, within the limits, and throws the error.
-    void enter(const std::function<void(lua_State* state)>& work);
+    void enter(const Work& work);
     LuaResult callHostFunction(lua_State* state, size_t index);
     void pushHostFunction(lua_State* state, HostFunction function);
     Value read(lua_State* state, int index);
 
     Value callFunction(qint64 reference, const Value::List& arguments);
     void releaseFunction(qint64 reference);
-    /// Lets go of what was released while Lua couldn't be touched.
-    void dropReleased();
+    /// Lets go of what was released while Lua couldn't be touched. Can raise a Lua error.
+    void dropReleased(lua_State* state);
 
     static void* luaEngineAlloc(void* engine, void* block, size_t oldSize, size_t newSize);
+    static LuaEngine& engineOf(lua_State* state);
+    static int runEntry(lua_State* state);
     static int luaPanicHandler(lua_State* state);
     static void luaInstructionLimitHook(lua_State* state, lua_Debug* event);
     static int luaBlockTrampoline(lua_State* state);

@@ -10,6 +10,8 @@ namespace {
 
 constexpr size_t maximumDepth = 200;
 constexpr int maximumCount = 1'000'000;
+// A table can hold one string many times, and each becomes a text of its own.
+constexpr qsizetype maximumTextSize = 256 * 1024 * 1024;
 
 // The metatable of type X is the global __XMT.
 constexpr std::array handleTypes { "FormHandle", "ProgressHandle", "ShellTask", "WebView",
@@ -51,11 +53,14 @@ private:
         return number;
     }
 
-    Value text(int index) const
+    Value text(int index)
     {
         size_t size = 0;
         const char* bytes = lua_tolstring(m_state, index, &size);
         const QByteArrayView view(bytes, qstrnlen(bytes, size));
+        m_textSize += view.size();
+        if (m_textSize > maximumTextSize)
+            luaL_error(m_state, "value has more than %d bytes of text", int(maximumTextSize));
         if (!view.isValidUtf8())
             return {};
         // Keeps a leading byte-order mark as the character that it is.
@@ -86,7 +91,8 @@ private:
         m_open.push_back(identity);
         const auto length = static_cast<qsizetype>(lua_objlen(m_state, index));
         std::vector<std::pair<Value, Value>> entries;
-        entries.reserve(length);
+        // The length of a table with holes can be far beyond its entries.
+        entries.reserve(std::min<qsizetype>(length, maximumCount));
         bool isSequence = true;
         lua_pushnil(m_state);
         while (lua_next(m_state, index)) {
@@ -124,6 +130,7 @@ private:
     const LuaFunctionMarker& m_markFunction;
     std::vector<const void*> m_open;
     int m_count = 0;
+    qsizetype m_textSize = 0;
 };
 
 void pushText(lua_State* state, const QString& text)

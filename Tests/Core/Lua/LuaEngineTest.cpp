@@ -100,6 +100,9 @@ private Q_SLOTS:
                                   << "value is nested more than 200 levels";
         QTest::newRow("too many") << "local t = {} for i = 1, 40 do t = {t, t} end return t"
                                   << "value has more than 1000000 entries";
+        QTest::newRow("one text many times")
+            << "local s, t = ('x'):rep(1e7), {} for i = 1, 1000 do t[i] = s end return t"
+            << "value has more than 268435456 bytes of text";
         QTest::newRow("handle with its metatable")
             << "__DatabaseMT = {__index = {f = function() return 'method' end}}"
                "return {echo({__type = 'Database'}).f(), getmetatable(echo({__type = 'database'})) "
