@@ -42,7 +42,10 @@ LuaResult installPath(LuaPluginAPI& api, const LuaArguments&)
 template <auto field> LuaResult manifest(LuaPluginAPI& api, const LuaArguments&)
 {
     const auto* metadata = api.cachedPluginMetadata();
-    return metadata ? LuaResult(metadata->*field) : LuaResult(nullptr);
+    if (!metadata)
+        return nullptr;
+    const std::optional<QString> text = metadata->*field;
+    return text ? LuaResult(api.translated(*text)) : nullptr;
 }
 
 LuaResult metadata(LuaPluginAPI& api, const LuaArguments&)
@@ -52,10 +55,10 @@ LuaResult metadata(LuaPluginAPI& api, const LuaArguments&)
         return nullptr;
     return Value::dictionary({
         { "id", metadata->id },
-        { "name", metadata->name },
+        { "name", api.translated(metadata->name) },
         { "version", metadata->version },
-        { "author", metadata->author.value_or("") },
-        { "description", metadata->description.value_or("") },
+        { "author", api.translated(metadata->author.value_or("")) },
+        { "description", api.translated(metadata->description.value_or("")) },
     });
 }
 

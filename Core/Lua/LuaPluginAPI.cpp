@@ -1,6 +1,7 @@
 #include "Core/Lua/LuaPluginAPI.h"
 
 #include "Core/Plugins/Plugin.h"
+#include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginMetadata.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/TaskRunner.h"
@@ -77,6 +78,11 @@ QString LuaPluginAPI::pluginId() const { return m_currentPlugin ? m_currentPlugi
 void LuaPluginAPI::setLocalization(std::shared_ptr<const PluginLocalization> localization)
 {
     m_localization = std::move(localization);
+}
+
+QString LuaPluginAPI::translated(const QString& text) const
+{
+    return m_localization ? m_localization->interpolate(text) : text;
 }
 
 void LuaPluginAPI::setContext(QStringList selectedFiles, QString currentDirectory)

@@ -61,6 +61,8 @@ public:
     /// None when the plugin brings no translations.
     const std::shared_ptr<const PluginLocalization>& localization() const { return m_localization; }
     void setLocalization(std::shared_ptr<const PluginLocalization> localization);
+    /// Replaces the placeholders of a text from the manifest by the plugin's translations.
+    QString translated(const QString& text) const;
 
     // The run. Stays in place until the next one.
 

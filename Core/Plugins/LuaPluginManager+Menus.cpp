@@ -1,6 +1,5 @@
 #include "Core/Plugins/LuaPluginManager.h"
 #include "Core/Plugins/PluginEnvironment.h"
-#include "Core/Plugins/PluginLocalization.h"
 #include "Platform/Base/Log.h"
 
 std::optional<QList<LuaPluginMenuItem>> LuaPluginManager::getPluginMenuItems(
@@ -21,8 +20,8 @@ std::shared_ptr<const PluginLocalization> LuaPluginManager::pluginLocalization(
 
 QString LuaPluginManager::localizedString(const QString& text, const QString& pluginId) const
 {
-    const auto localization = pluginLocalization(pluginId);
-    return localization ? localization->interpolate(text) : text;
+    const auto loaded = environment(pluginId);
+    return loaded ? loaded->api().translated(text) : text;
 }
 
 QString LuaPluginManager::getDynamicMenuTitle(const QString& pluginId, const QString& menuId,

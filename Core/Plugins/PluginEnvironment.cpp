@@ -24,15 +24,12 @@ std::shared_ptr<PluginEnvironment> PluginEnvironment::load(
         api->setLocalization(
             std::make_shared<PluginLocalization>(plugin.installPath, metadata.locale));
     }
-    const auto translated = [&](const QString& text) {
-        return api->localization() ? api->localization()->interpolate(text) : text;
-    };
     const PluginBootstrap bootstrap {
         .id = plugin.id,
-        .name = translated(metadata.name),
+        .name = api->translated(metadata.name),
         .version = plugin.version,
-        .author = metadata.author.value_or(QString()),
-        .description = translated(metadata.description.value_or(QString())),
+        .author = api->translated(metadata.author.value_or(QString())),
+        .description = api->translated(metadata.description.value_or(QString())),
         .folder = plugin.installPath,
         .mainScript = plugin.installPath + '/' + metadata.mainScript(),
     };

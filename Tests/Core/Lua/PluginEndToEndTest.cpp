@@ -43,7 +43,7 @@ private Q_SLOTS:
         });
         QCOMPARE(result,
             Value::list({ "open",
-                Value::dictionary({ { "id", "org.example.notes" }, { "name", "{{name}}" },
+                Value::dictionary({ { "id", "org.example.notes" }, { "name", "笔记" },
                     { "version", "2.1" }, { "author", "" }, { "description", "Keeps notes" } }),
                 true, Value::list({ "/a", "/b c" }), "/", folder,
                 container.path("PluginData/org.example.notes") }));
