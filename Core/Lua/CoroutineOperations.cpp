@@ -3,6 +3,7 @@
 #include "Core/Actions/ProcessRunner.h"
 #include "Core/Data/ShellEnvironment.h"
 #include "Core/Lua/CoroutineRequests.h"
+#include "Core/Lua/PluginLogger.h"
 #include "Platform/Base/GlobalQueue.h"
 #include "Platform/Base/Log.h"
 
@@ -89,29 +90,34 @@ void carryOut(LuaPluginAPI& api, const LuaRequest& request, const CoroutineCompl
     }
 }
 
+/// Keeps the task's result, but not its coroutine: that is never resumed again.
+void finish(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task)
+{
+    api.engine().releaseCoroutine(task->coroutineRef);
+    api.threadScheduler().finish(task);
+}
+
 void runStep(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const Value::List& values)
 {
     auto& scheduler = api.threadScheduler();
-    if (!scheduler.setState(ThreadTaskState::Running, task->id)) {
-        scheduler.finish(task);
-        return;
-    }
+    if (!scheduler.setState(ThreadTaskState::Running, task->id))
+        return finish(api, task);
     LuaEngine::Step step {};
     try {
         step = api.engine().resumeCoroutine(task->coroutineRef, values);
     } catch (const LuaError& error) {
         Log::error("[Thread] Task ", task->id, " failed: ", error);
+        PluginLogger::shared().codeError(
+            api.pluginId(), "Task " + QString::number(task->id) + " failed: " + error.text());
         task->error = error.text();
         scheduler.setState(ThreadTaskState::Failed, task->id);
-        scheduler.finish(task);
-        return;
+        return finish(api, task);
     }
     scheduler.setState(
         step.isFinished ? ThreadTaskState::Completed : ThreadTaskState::Suspended, task->id);
     if (!step.request) {
         task->result = step.value;
-        scheduler.finish(task);
-        return;
+        return finish(api, task);
     }
     carryOut(api, *step.request, [weak = api.weak_from_this(), task](const LuaResult& result) {
         if (const auto api = weak.lock())

@@ -14,17 +14,37 @@ constexpr quint64 memoryLimit = 256 * 1024 * 1024;
 constexpr int instructionLimit = 10'000'000;
 constexpr qsizetype longestMessage = 1023;
 
+/// The string at the top of the stack; null for any other value.
+QByteArrayView stringAtTop(lua_State* state)
+{
+    size_t size = 0;
+    const char* bytes
+        = lua_type(state, -1) == LUA_TSTRING ? lua_tolstring(state, -1, &size) : nullptr;
+    return { bytes, qsizetype(qstrnlen(bytes, size)) };
+}
+
+/// The `message` of the table at the top of the stack. Plugin code raises the error tables of the
+/// API, as in `assert(app.file.read(path))`.
+QByteArrayView messageOfTable(lua_State* state)
+{
+    QByteArrayView message;
+    lua_pushnil(state);
+    // Other than a look-up, a walk needs no memory, and so no protected call.
+    while (lua_next(state, -2)) {
+        const auto value = stringAtTop(state);
+        lua_pop(state, 1);
+        if (stringAtTop(state) == "message")
+            message = value;
+    }
+    return message;
+}
+
 /// Takes the error value from the top of the stack.
 QString luaPopErrorMessage(lua_State* state)
 {
-    QByteArrayView message = "Unknown error";
-    if (lua_type(state, -1) == LUA_TSTRING) {
-        size_t size = 0;
-        const char* bytes = lua_tolstring(state, -1, &size);
-        const QByteArrayView text(bytes, qstrnlen(bytes, size));
-        if (text.isValidUtf8())
-            message = text;
-    }
+    auto message = lua_istable(state, -1) ? messageOfTable(state) : stringAtTop(state);
+    if (message.isNull() || !message.isValidUtf8())
+        message = "Unknown error";
     if (message.size() > longestMessage) {
         auto end = longestMessage;
         while ((message[end] & 0xC0) == 0x80)

@@ -29,10 +29,20 @@ PluginLogger& PluginLogger::shared()
     return *logger;
 }
 
-void PluginLogger::log(const QString& pluginId, PluginLogLevel level, const QString& message)
+void PluginLogger::write(const QString& pluginId, PluginLogLevel level, const QString& message)
 {
     m_fileLogger.append(
         pluginId, FileLogger::timeStamp() + "  [" + levelText(level) + "] " + message + '\n');
+}
+
+void PluginLogger::codeError(const QString& pluginId, const QString& message)
+{
+    write(pluginId, PluginLogLevel::Error, message);
+}
+
+void PluginLogger::log(const QString& pluginId, PluginLogLevel level, const QString& message)
+{
+    write(pluginId, level, message);
     if (level == PluginLogLevel::Warning)
         Log::warning("[", pluginId, "] ", message);
     else if (level == PluginLogLevel::Error)

@@ -13,6 +13,9 @@ public:
     static PluginLogger& shared();
 
     void log(const QString& pluginId, PluginLogLevel level, const QString& message);
+    /// An error in the plugin's code, for its author. The application's log tells it in its own
+    /// words.
+    void codeError(const QString& pluginId, const QString& message);
     void verbose(const QString& pluginId, const QString& message);
     void debug(const QString& pluginId, const QString& message);
     void info(const QString& pluginId, const QString& message);
@@ -28,5 +31,7 @@ public:
     QMap<QString, QString> allLogFiles() const;
 
 private:
+    void write(const QString& pluginId, PluginLogLevel level, const QString& message);
+
     FileLogger m_fileLogger { "Plugins" };
 };

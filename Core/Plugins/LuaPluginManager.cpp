@@ -4,6 +4,7 @@
 #include "Core/Data/Notifications.h"
 #include "Core/Data/VersionComparator.h"
 #include "Core/Lua/LuaAPIRegistry.h"
+#include "Core/Lua/PluginLogger.h"
 #include "Core/Plugins/PluginEnvironment.h"
 #include "Core/Plugins/PluginHostLimits.h"
 #include "Core/Plugins/PluginLoad.h"
@@ -227,6 +228,7 @@ void LuaPluginManager::runLoad(const std::shared_ptr<Load>& load)
         } catch (const std::exception& error) {
             Log::error("[LuaPluginManager] Failed to load plugin ", plugin.id, " (v", plugin.version,
                 ", script: ", load->metadata.mainScript(), "): ", error);
+            PluginLogger::shared().codeError(plugin.id, "Loading failed: " + errorText(error));
         }
 
         bool isStored = false;

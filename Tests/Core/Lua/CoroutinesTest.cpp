@@ -59,6 +59,13 @@ private Q_SLOTS:
         )lua"
             << "return {late, app.thread.waitAny(ids), app.thread.waitAll(ids)}"
             << R"([[{},"All tasks timed out",99],{"result":1,"tid":1},{"2":2,"3":3}])";
+        QTest::newRow("only the result is kept") << R"lua(
+            threads = setmetatable({}, {__mode = "k"})
+            id = app.thread.create(function() threads[coroutine.running()] = true return 5 end)
+        )lua"
+                                                 << "collectgarbage() return {next(threads) == nil, "
+                                                    "app.thread.wait(id)}"
+                                                 << "[true,5]";
         QTest::newRow("cancelled by itself") << R"lua(
             app.thread.create(function() app.thread.cancelAll() collectgarbage() ended = true end)
         )lua"

@@ -127,6 +127,8 @@ private Q_SLOTS:
             << "5";
         QTest::newRow("thrown failure") << "local ok, e = refuse() return {ok, e.code, e.message}"
                                         << R"([false,"OPERATION_FAILED","no such file"])";
+        QTest::newRow("failure raised as an error") << "assert(refuse())"
+                                                    << "no such file";
         QTest::newRow("data is no instruction")
             << "return select('#', foreignData()) .. foreignData().command"
             << R"("1ls")";
