@@ -160,6 +160,9 @@ int LuaEngine::luaPanicHandler(lua_State* state)
 
 void LuaEngine::luaInstructionLimitHook(lua_State* state, lua_Debug*)
 {
+    // The next instruction of whoever catches the error raises it again.
+    if (engineOf(state).m_isOverrunForbidden)
+        lua_sethook(state, luaInstructionLimitHook, LUA_MASKCOUNT, 1);
     luaL_error(state, "Script exceeded instruction limit (%d instructions)", instructionLimit);
 }
 

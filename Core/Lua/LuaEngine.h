@@ -4,6 +4,7 @@
 #include "Core/Lua/LuaResult.h"
 #include "Platform/Base/SerialQueue.h"
 
+#include <atomic>
 #include <deque>
 #include <map>
 
@@ -23,6 +24,10 @@ public:
     ~LuaEngine();
     LuaEngine(const LuaEngine&) = delete;
     LuaEngine& operator=(const LuaEngine&) = delete;
+
+    /// From any thread, before the plugin is unloaded: code that has used up its instructions can't
+    /// catch that error any more. A loop of `pcall` would go on for ever.
+    void forbidOverrun() { m_isOverrunForbidden = true; }
 
     /// The bytes that the Lua state holds.
     quint64 memoryUsage() const { return m_bytesInUse; }
@@ -108,6 +113,7 @@ private:
     lua_State* m_state = nullptr;
     quint64 m_bytesInUse = 0;
     bool m_isClosing = false;
+    std::atomic<bool> m_isOverrunForbidden = false;
 
     /// The thread whose call of a host function is running, and the one that resumeCoroutine runs.
     lua_State* m_caller = nullptr;

@@ -128,6 +128,7 @@ void PluginEnvironment::unloadAndWait()
         environment.m_api->runCleanupHandlers();
         Log::info("[LuaPluginManager] Plugin environment cleanup complete: ", id);
     };
+    m_api->engine().forbidOverrun();
     if (!postAndWait(PluginHostLimits::lifecycle, unload))
         Log::error("[LuaPluginManager] Plugin ", m_plugin.id, " unload timed out after 5s");
     Log::info("[LuaPluginManager] Plugin environment unloaded: ", m_plugin.id);
@@ -135,6 +136,7 @@ void PluginEnvironment::unloadAndWait()
 
 void PluginEnvironment::cleanUpAndWait()
 {
+    m_api->engine().forbidOverrun();
     postAndWait(PluginHostLimits::lifecycle,
         [](PluginEnvironment& environment) { environment.m_api->runCleanupHandlers(); });
 }
@@ -142,6 +144,9 @@ void PluginEnvironment::cleanUpAndWait()
 QString PluginEnvironment::dynamicTitleAndWait(
     const QString& menuId, const QString& defaultTitle, const Selection& selection)
 {
+    // A plugin that still owes an answer isn't asked again: menus wait for it only once.
+    if (m_owesTitle.exchange(true))
+        return defaultTitle;
     const Answer<QString> title;
     post([title, menuId, defaultTitle, selection](PluginEnvironment& environment) {
         const auto& id = environment.m_plugin.id;
@@ -159,6 +164,7 @@ QString PluginEnvironment::dynamicTitleAndWait(
                 "': ", error);
             PluginLogger::shared().codeError(id, "getMenuTitle() failed: " + error.text());
         }
+        environment.m_owesTitle = false;
         title.give(shown);
     });
     const auto answer = title.wait(OperationTimeout::dynamicTitle);

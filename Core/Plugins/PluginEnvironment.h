@@ -34,7 +34,8 @@ public:
         QStringList files;
         QString currentDirectory;
     };
-    /// The plugin's own title for an entry; the default when it has none or takes too long.
+    /// The plugin's own title for an entry; the default when it has none, takes too long or hasn't
+    /// answered the last time yet.
     QString dynamicTitleAndWait(
         const QString& menuId, const QString& defaultTitle, const Selection& selection);
     /// The handler's outcome; nothing when it takes too long.
@@ -53,4 +54,5 @@ private:
     const std::shared_ptr<LuaPluginAPI> m_api;
     QList<LuaPluginMenuItem> m_menuItems;
     std::atomic<bool> m_hasBeenToldOfUninstallation = false;
+    std::atomic<bool> m_owesTitle = false;
 };

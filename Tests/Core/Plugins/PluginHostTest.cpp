@@ -1,6 +1,7 @@
 #include "Core/Data/Notifications.h"
 #include "Core/Data/PreferencesManager.h"
 #include "Core/Lua/LuaError.h"
+#include "Core/Lua/PluginLogger.h"
 #include "Core/Plugins/LuaPluginManager.h"
 #include "Core/Plugins/PluginBootstrap.h"
 #include "Core/Plugins/PluginConsentManager.h"
@@ -237,6 +238,50 @@ private Q_SLOTS:
         QVERIFY(inBackground([&] { return host.ensurePluginLoaded("test.title"); }));
         QTRY_VERIFY(plugin.notes().contains("load"));
         QTEST(host.getDynamicMenuTitle("test.title", "go", "stored", {}, { "/a" }), "title");
+    }
+
+    void aHangingPluginIsAskedForOneTitle()
+    {
+        const InstalledPlugin plugin("test.hanging", R"(
+            function self:getMenuTitle(menuId)
+                note(menuId)
+                while not io.open(_PLUGIN_DIR .. "/go") do os.execute("sleep 0.05") end
+                return "own"
+            end)");
+        LuaPluginManager host;
+        QVERIFY(inBackground([&] { return host.ensurePluginLoaded("test.hanging"); }));
+        const auto title = [&](const char* menuId) {
+            return host.getDynamicMenuTitle("test.hanging", menuId, "stored", {}, {});
+        };
+        QCOMPARE(title("first"), "stored");
+        QCOMPARE(title("second"), "stored");
+        FileManager::replaceContents(plugin.path("go"), "");
+        QTRY_COMPARE(title("third"), "own");
+        QVERIFY(!plugin.notes().contains("second"));
+    }
+
+    void unloadingEndsALoopThatCatchesItsErrors()
+    {
+        const InstalledPlugin plugin("test.endless", R"(
+            self:registerHandler("go", function()
+                note("go")
+                while true do pcall(function() while true do end end) end
+            end))");
+        LuaPluginManager host;
+        const Answer<QString> end;
+        GlobalQueue::post([&host, end] { end.give(failure(host, "test.endless")); });
+        QTRY_VERIFY(plugin.notes().contains("go"));
+        inBackground([&] { host.unloadPluginEnvironment("test.endless"); });
+        QVERIFY(end.wait().contains("exceeded instruction limit"));
+        QTRY_VERIFY(plugin.notes().contains("unload"));
+    }
+
+    void authorsFindTheirErrorsInThePluginsLog()
+    {
+        const InstalledPlugin plugin("test.broken", "error('no luck')");
+        LuaPluginManager host;
+        QVERIFY(!failure(host, "test.broken").isEmpty());
+        QVERIFY(PluginLogger::shared().readLog("test.broken").contains("no luck"));
     }
 
     void fourPluginsLoadAtATime()
