@@ -13,6 +13,9 @@ namespace {
 constexpr quint64 memoryLimit = 256 * 1024 * 1024;
 constexpr int instructionLimit = 10'000'000;
 constexpr qsizetype longestMessage = 1023;
+// Callbacks of string.gsub and coroutines nest on the stack of the thread, and LuaJIT doesn't count
+// them: endless recursion has to meet a limit of Lua's before the stack ends.
+constexpr size_t stackSize = 128 * 1024 * 1024;
 
 /// The string at the top of the stack; null for any other value.
 QByteArrayView stringAtTop(lua_State* state)
@@ -79,6 +82,11 @@ int openLibraries(lua_State* state)
     lua_getglobal(state, "jit");
     lua_pushcfunction(state, [](lua_State*) { return 0; });
     lua_setfield(state, -2, "on");
+    // It would end the whole application.
+    lua_getglobal(state, "os");
+    lua_pushcfunction(state,
+        [](lua_State* state) { return luaL_error(state, "os.exit is not available to plugins"); });
+    lua_setfield(state, -2, "exit");
     return 0;
 }
 
@@ -88,6 +96,11 @@ int collectGarbage(lua_State* state)
     return 0;
 }
 
+}
+
+std::shared_ptr<SerialQueue> LuaEngine::makeQueue(const QString& label)
+{
+    return std::make_shared<SerialQueue>(label, stackSize);
 }
 
 LuaEngine::LuaEngine(std::shared_ptr<SerialQueue> queue)

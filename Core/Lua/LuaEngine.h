@@ -20,6 +20,8 @@ class LuaEngine : public std::enable_shared_from_this<LuaEngine> {
 public:
     using HostFunction = std::function<LuaResult(const LuaArguments& arguments)>;
 
+    /// A queue with the stack that Lua needs.
+    static std::shared_ptr<SerialQueue> makeQueue(const QString& label);
     explicit LuaEngine(std::shared_ptr<SerialQueue> queue);
     ~LuaEngine();
     LuaEngine(const LuaEngine&) = delete;

@@ -219,7 +219,7 @@ bool LuaPluginManager::load(const Plugin& plugin, const PluginMetadata& metadata
 
 void LuaPluginManager::runLoad(const std::shared_ptr<Load>& load)
 {
-    const auto queue = std::make_shared<SerialQueue>("net.brenlow.Tevolta.lua." + load->plugin.id);
+    const auto queue = LuaEngine::makeQueue("net.brenlow.Tevolta.lua." + load->plugin.id);
     queue->post([this, load, queue] {
         const auto& plugin = load->plugin;
         std::shared_ptr<PluginEnvironment> loaded;

@@ -6,7 +6,8 @@
 #include <condition_variable>
 #include <map>
 #include <mutex>
-#include <thread>
+#include <pthread.h>
+#include <system_error>
 
 using Time = std::chrono::steady_clock::time_point;
 
@@ -62,6 +63,33 @@ struct SerialQueue::State {
         std::erase_if(entries, [&](const auto& waiting) { return waiting.second == entry; });
     }
 
+    /// Detached, and the state is shared: the last owner may be a task on this very thread.
+    static void startThread(const std::shared_ptr<State>& state, std::optional<size_t> stackSize)
+    {
+        pthread_attr_t attributes;
+        pthread_attr_init(&attributes);
+        pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
+        if (stackSize)
+            pthread_attr_setstacksize(&attributes, *stackSize);
+        auto owned = std::make_unique<std::shared_ptr<State>>(state);
+        pthread_t thread;
+        const int error = pthread_create(&thread, &attributes, runThread, owned.get());
+        pthread_attr_destroy(&attributes);
+        if (error != 0)
+            throw std::system_error(error, std::generic_category());
+        owned.release();
+        state->thread = thread;
+    }
+
+    static void* runThread(void* state)
+    {
+        const std::unique_ptr<std::shared_ptr<State>> owned(
+            static_cast<std::shared_ptr<State>*>(state));
+        (*owned)->thread = pthread_self();
+        (*owned)->run();
+        return nullptr;
+    }
+
     void run()
     {
         std::unique_lock lock(mutex);
@@ -103,19 +131,12 @@ struct SerialQueue::State {
     std::multimap<Time, std::shared_ptr<Entry>> entries;
     bool isClosed = false;
     Time closedAt;
-    std::atomic<std::thread::id> thread;
+    std::atomic<pthread_t> thread;
 };
-
-SerialQueue::SerialQueue(QString label)
+SerialQueue::SerialQueue(QString label, std::optional<size_t> stackSize)
     : m_state(std::make_shared<State>(std::move(label)))
 {
-    // Detached, and the state is shared: the last owner may be a task on this very thread.
-    std::thread thread([state = m_state] {
-        state->thread = std::this_thread::get_id();
-        state->run();
-    });
-    m_state->thread = thread.get_id();
-    thread.detach();
+    State::startThread(m_state, stackSize);
 }
 
 SerialQueue::~SerialQueue()
@@ -146,4 +167,4 @@ Disposable SerialQueue::repeat(std::chrono::milliseconds interval, Task task)
         m_state, std::chrono::steady_clock::now() + interval, std::move(task), interval);
 }
 
-bool SerialQueue::isCurrent() const { return m_state->thread == std::this_thread::get_id(); }
+bool SerialQueue::isCurrent() const { return pthread_equal(m_state->thread, pthread_self()); }

@@ -15,7 +15,8 @@ class SerialQueue {
 public:
     using Task = std::function<void()>;
 
-    explicit SerialQueue(QString label);
+    /// The thread's stack is as large as usual, or has that many bytes.
+    explicit SerialQueue(QString label, std::optional<size_t> stackSize = std::nullopt);
     ~SerialQueue();
     SerialQueue(const SerialQueue&) = delete;
     SerialQueue& operator=(const SerialQueue&) = delete;

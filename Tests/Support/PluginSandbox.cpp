@@ -50,7 +50,7 @@ Value withTextKeys(const Value& value)
 QString lineOfJson(const Value& value) { return Json::text(withTextKeys(value)); }
 
 PluginSandbox::PluginSandbox(const Plugin& plugin)
-    : m_queue(std::make_shared<SerialQueue>("net.brenlow.Tevolta.sandbox"))
+    : m_queue(LuaEngine::makeQueue("net.brenlow.Tevolta.sandbox"))
 {
     const auto folder = plugin.folder.isEmpty() ? makePluginFolder() : plugin.folder;
     const auto metadata = PluginMetadata::loadFromDirectory(folder);

@@ -139,6 +139,11 @@ private Q_SLOTS:
             << instructionLimit;
         QTest::newRow("endless loop after a nested call")
             << "callBack(function() end) while true do end" << instructionLimit;
+        QTest::newRow("endless recursion through a library function")
+            << "local function f(s) return (s:gsub('.', f)) end return f('a')"
+            << "stack overflow";
+        QTest::newRow("end of the process") << "local ok, e = pcall(os.exit) return {ok, e}"
+                                            << R"([false,"os.exit is not available to plugins"])";
         QTest::newRow("too many arguments") << "return select(2, pcall(echo, unpack({}, 1, 7900)))"
                                             << "\"stack overflow (too many values)\"";
     }
