@@ -75,22 +75,29 @@ void LuaPluginManager::unloadPluginEnvironment(const QString& pluginId)
 void LuaPluginManager::unloadAllPlugins()
 {
     m_changes.post(std::nullopt, [this] {
-        QStringList ids;
-        {
-            std::scoped_lock lock(m_stateLock);
-            for (const auto& [id, environment] : m_pluginEnvironments)
-                ids.append(id);
-        }
-        for (const auto& id : ids)
-            unloadPluginEnvironment(id);
-        {
-            std::scoped_lock lock(m_stateLock);
-            m_loadedPlugins.clear();
-            m_residentPluginIds.clear();
-        }
-        IconLoader::clearCache();
+        unloadAllNow();
         Log::info("[LuaPluginManager] All plugins unloaded");
     });
+}
+
+void LuaPluginManager::unloadAllNow()
+{
+    QSet<QString> ids;
+    {
+        std::scoped_lock lock(m_stateLock);
+        for (const auto& [id, environment] : m_pluginEnvironments)
+            ids.insert(id);
+        for (const auto& [id, load] : m_loads)
+            ids.insert(id);
+    }
+    for (const auto& id : ids)
+        unloadPluginEnvironment(id);
+    {
+        std::scoped_lock lock(m_stateLock);
+        m_loadedPlugins.clear();
+        m_residentPluginIds.clear();
+    }
+    IconLoader::clearCache();
 }
 
 void LuaPluginManager::forget(const QString& pluginId)
@@ -189,22 +196,7 @@ void LuaPluginManager::reloadNow()
     // takes what is there already.
     if (!isFirst) {
         endRunningLoads();
-        QSet<QString> ids;
-        {
-            std::scoped_lock lock(m_stateLock);
-            for (const auto& [id, environment] : m_pluginEnvironments)
-                ids.insert(id);
-            for (const auto& [id, load] : m_loads)
-                ids.insert(id);
-        }
-        for (const auto& id : ids)
-            unloadPluginEnvironment(id);
-        {
-            std::scoped_lock lock(m_stateLock);
-            m_loadedPlugins.clear();
-            m_residentPluginIds.clear();
-        }
-        IconLoader::clearCache();
+        unloadAllNow();
     }
     loadEnabledPlugins();
     deliverPendingLifecycle();

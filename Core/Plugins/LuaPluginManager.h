@@ -90,6 +90,7 @@ private:
 
     void applyChange(const QString& action, const QString& pluginId);
     void reloadNow();
+    void unloadAllNow();
     void endRunningLoads();
     void forget(const QString& pluginId);
     /// All that waits when no plugin is named.

@@ -94,7 +94,7 @@ end
 function __callHandler(menuId)
     local handler = _PluginInstance.handlers and _PluginInstance.handlers[menuId]
     if not handler then
-        error("No handler registered for menu: " .. tostring(menuId))
+        error("No handler registered for menu: " .. tostring(menuId), 0)
     end
     return handler(_PluginInstance, context())
 end

@@ -48,7 +48,6 @@ private:
 
         bool isRevoked(const QString& permission) const;
     };
-    void store(const QString& pluginId, const QString& permission, bool allowed);
     /// Answers whether the rows are gone.
     bool deleteRows(const char* sql, const auto&... values);
 
