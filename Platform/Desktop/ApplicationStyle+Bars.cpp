@@ -97,3 +97,17 @@ void ApplicationStyle::drawHeaderSection(const QStyleOption& option, QPainter& p
         painter.fillRect(
             QRect(rect.right(), rect.top() + 5, 1, rect.height() - 10), tint(option, 0.12));
 }
+
+void ApplicationStyle::drawSortMark(
+    const QStyleOption& option, QPainter& painter, const QWidget* widget) const
+{
+    const auto* section = qstyleoption_cast<const QStyleOptionHeader*>(&option);
+    if (!section || section->sortIndicator == QStyleOptionHeader::None)
+        return;
+    // The place that Qt gives the mark lies near the top of the header.
+    auto center = QRectF(option.rect).center();
+    if (widget)
+        center.setY(widget->height() / 2.0);
+    const auto degrees = section->sortIndicator == QStyleOptionHeader::SortUp ? 180 : 0;
+    chevron(painter, center, 3, tint(option, 0.7), degrees);
+}

@@ -37,6 +37,7 @@ void ApplicationStyle::drawPrimitive(PrimitiveElement element, const QStyleOptio
     case PE_IndicatorArrowLeft:
     case PE_IndicatorArrowRight: return drawArrow(element, *option, *painter);
     case PE_IndicatorBranch: return drawBranch(*option, *painter);
+    case PE_IndicatorHeaderArrow: return drawSortMark(*option, *painter, widget);
     case PE_FrameGroupBox:
     case PE_FrameTabWidget: return drawGroupFrame(*option, *painter, widget);
     case PE_PanelLineEdit:

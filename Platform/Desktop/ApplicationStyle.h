@@ -70,4 +70,5 @@ private:
     void drawMenuItem(const QStyleOption& option, QPainter& painter, const QWidget* widget) const;
     void drawTab(const QStyleOption& option, QPainter& painter) const;
     void drawHeaderSection(const QStyleOption& option, QPainter& painter) const;
+    void drawSortMark(const QStyleOption& option, QPainter& painter, const QWidget* widget) const;
 };
