@@ -33,16 +33,26 @@ QTextEdit* makeTextView(const QString& text, const QFont& font)
     view->viewport()->setAutoFillBackground(false);
     view->setWordWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
     view->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    view->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     view->document()->setDocumentMargin(0);
     return view;
+}
+
+/// The width of the longest line.
+int naturalWidth(const QTextEdit& view)
+{
+    view.document()->setTextWidth(-1);
+    return int(std::ceil(view.document()->idealWidth()));
 }
 
 /// Breaks the text anywhere and lets it scroll when it is long.
 void setTextWidth(QTextEdit& view, int width)
 {
     view.document()->setTextWidth(width);
-    view.setFixedWidth(width);
-    view.setFixedHeight(std::min(qRound(view.document()->size().height()) + 2, tallestText));
+    const auto height = qRound(view.document()->size().height()) + 2;
+    if (height > tallestText)
+        view.setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
+    view.setFixedSize(width, std::min(height, tallestText));
 }
 
 QStyle::StandardPixmap iconOf(Alert::Style style)
@@ -78,7 +88,7 @@ public:
         auto* accessory = alert.accessory ? alert.accessory() : nullptr;
         auto width = accessory ? QWidgetItem(accessory).sizeHint().width() : 0;
         for (const auto* view : textViews)
-            width = std::max(width, int(std::ceil(view->document()->idealWidth())));
+            width = std::max(width, naturalWidth(*view));
         for (auto* view : textViews) {
             setTextWidth(*view, std::clamp(width, leastTextWidth, greatestTextWidth));
             texts->addWidget(view);
@@ -90,6 +100,7 @@ public:
         body->setSpacing(16);
         body->addWidget(icon, 0, Qt::AlignTop);
         body->addLayout(texts);
+        body->addStretch();
 
         auto* layout = new QVBoxLayout(this);
         layout->setContentsMargins(20, 20, 20, 16);

@@ -169,12 +169,13 @@ void ApplicationStyle::drawScrollBar(
     const auto* bar = qstyleoption_cast<const QStyleOptionSlider*>(&option);
     if (!bar)
         return;
-    // It continues the ground of the view that it scrolls.
+    // It continues the ground of the view that it scrolls, or of what lies behind that.
     const auto* container = widget ? widget->parentWidget() : nullptr;
     const auto* view
         = container ? qobject_cast<const QAbstractScrollArea*>(container->parentWidget()) : nullptr;
-    painter.fillRect(option.rect,
-        option.palette.brush(view ? view->viewport()->backgroundRole() : QPalette::Base));
+    if (!view || view->viewport()->autoFillBackground())
+        painter.fillRect(option.rect,
+            option.palette.brush(view ? view->viewport()->backgroundRole() : QPalette::Base));
     if (bar->minimum == bar->maximum)
         return;
     const auto isGrabbed = bar->activeSubControls & SC_ScrollBarSlider

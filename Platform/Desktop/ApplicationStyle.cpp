@@ -235,4 +235,6 @@ void ApplicationStyle::polish(QWidget* widget)
     if (widget->inherits("QAbstractButton") || widget->inherits("QComboBox")
         || widget->inherits("QScrollBar") || widget->inherits("QSlider"))
         widget->setAttribute(Qt::WA_Hover);
+    if (widget->inherits("QScrollBar"))
+        widget->setAttribute(Qt::WA_OpaquePaintEvent, false);
 }

@@ -7,6 +7,7 @@
 #include <QDialog>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QScrollBar>
 #include <QTest>
 #include <QTextEdit>
 
@@ -100,6 +101,21 @@ private Q_SLOTS:
         QCOMPARE(alert.ask(), 0);
         QCOMPARE(typed, "abc");
         QVERIFY(buttonHeight > 0);
+    }
+
+    void fewLinesAreSeenWhole()
+    {
+        const auto text = QString("some words ").repeated(20).trimmed();
+        int hidden = -1;
+        MainQueue::post([&] {
+            auto* alert = openAlert(text);
+            hidden = 0;
+            for (const auto* view : alert->findChildren<QTextEdit*>())
+                hidden += view->verticalScrollBar()->maximum();
+            press(alert, "好");
+        });
+        Alert { .message = text, .detail = text }.ask();
+        QCOMPARE(hidden, 0);
     }
 
     void workersWaitAndAreAnsweredInAnyOrder()
