@@ -8,11 +8,11 @@
 #include "Platform/Base/GlobalQueue.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/MainQueue.h"
+#include "Platform/Base/ProcessEnvironment.h"
 #include "TevoltaHelper/Protocol/RootHelperProtocol.h"
 
 #include <atomic>
 #include <csignal>
-#include <QProcessEnvironment>
 
 namespace {
 
@@ -25,10 +25,7 @@ QString decoded(const QByteArray& bytes)
 ScriptExecutionService::Environment childEnvironment(
     const std::optional<ScriptExecutionService::Environment>& values)
 {
-    ScriptExecutionService::Environment environment;
-    const auto inherited = QProcessEnvironment::systemEnvironment();
-    for (const auto& name : inherited.keys())
-        environment.insert(name, inherited.value(name));
+    auto environment = ProcessEnvironment::all();
     if (values)
         environment.insert(*values);
     return environment;
