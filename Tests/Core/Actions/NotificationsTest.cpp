@@ -105,6 +105,17 @@ private Q_SLOTS:
         QTRY_COMPARE_WITH_TIMEOUT(heard, QStringList({ "me 2", "me 4" }), 60000);
     }
 
+    void damagedSettingsTakeNewOnes()
+    {
+        const TestContainer container;
+        UserDefaults settings("domain");
+        settings.setValue("old", 1);
+        FileManager::replaceContents(container.path("Preferences/domain.plist"), "bplist00");
+        QVERIFY(!settings.value("old"));
+        settings.setValue("new", 2);
+        QCOMPARE(settings.value("new"), std::optional(Value(2)));
+    }
+
     /// They name neither a container nor contents.
     void otherProgramsMayPost()
     {
