@@ -22,8 +22,6 @@
 
 namespace {
 
-using HelperFinish = MenuActionExecutor::HelperFinish;
-
 void requireSelection(const MenuContext& context)
 {
     if (context.selectedItems.isEmpty())
@@ -66,9 +64,8 @@ QString makeNewFolder(const MenuItem& item, const MenuContext& context)
         item, { path }, [](const QString& path) { FileManager::makeSingleFolder(path); },
         [&](const QStringList&) {
             MenuActionExecutor::shared().runHelperOperationSync(
-                [&](RootHelperProtocol& helper, HelperFinish finish) {
-                    helper.createDirectoryAtPath(path, true, getuid(), getgid(),
-                        [finish](const Outcome<void>& outcome) { finish(outcome.error()); });
+                [&](RootHelperProtocol& helper, const ActionCompletion& finish) {
+                    helper.createDirectoryAtPath(path, true, getuid(), getgid(), finish);
                 });
         });
     MainQueue::post([path] { Workspace::shared().reveal({ path }); });
@@ -94,9 +91,8 @@ QString pasteImage(const MenuContext& context)
 void removeAsRoot(const QString& path)
 {
     MenuActionExecutor::shared().runHelperOperationSync(
-        [&](RootHelperProtocol& helper, HelperFinish finish) {
-            helper.removeItemAtPath(
-                path, [finish](const Outcome<void>& outcome) { finish(outcome.error()); });
+        [&](RootHelperProtocol& helper, const ActionCompletion& finish) {
+            helper.removeItemAtPath(path, finish);
         });
 }
 
@@ -123,19 +119,18 @@ void toggleHiddenAsRoot(const QString& path)
 {
     const auto program = Bundle::main().helperPrograms() + "/chflags";
     const auto flag = isHiddenItem(path) ? QStringLiteral("nohidden") : QStringLiteral("hidden");
-    MenuActionExecutor::shared().runHelperOperationSync(
-        [&](RootHelperProtocol& helper, HelperFinish finish) {
-            const auto reply = [finish](qint64 status, const std::optional<QString>&,
-                                   const std::optional<QString>& errors) {
-                if (status == 0)
-                    return finish(nullptr);
-                const auto text = errors.value_or("chflags exit " + QString::number(status));
-                finish(std::make_exception_ptr(
-                    MenuActionError(MenuActionError::OperationFailed, text)));
-            };
-            helper.launchAtPath(
-                program, std::nullopt, QStringList { flag, path }, std::nullopt, true, reply);
-        });
+    MenuActionExecutor::shared().runHelperOperationSync([&](RootHelperProtocol& helper,
+                                                            const ActionCompletion& finish) {
+        const auto reply = [finish](qint64 status, const std::optional<QString>&,
+                               const std::optional<QString>& errors) {
+            if (status == 0)
+                return finish({});
+            const auto text = errors.value_or("chflags exit " + QString::number(status));
+            finish(Outcome<void>::failure(MenuActionError(MenuActionError::OperationFailed, text)));
+        };
+        helper.launchAtPath(
+            program, std::nullopt, QStringList { flag, path }, std::nullopt, true, reply);
+    });
 }
 
 void toggleHidden(const MenuItem& item, const MenuContext& context)

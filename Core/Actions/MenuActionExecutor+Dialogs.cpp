@@ -26,8 +26,6 @@
 #include "Platform/Desktop/Workspace.h"
 #include "TevoltaHelper/Protocol/RootHelperProtocol.h"
 
-#include <QFileInfo>
-
 namespace {
 
 const auto defaultSound = QStringLiteral("Glass.aiff");
@@ -105,9 +103,9 @@ void MenuActionExecutor::runHelperOperationSync(const HelperOperation& operation
 {
     // Reply, error handler and missing proxy may race: the first answer counts, and it may come
     // after this call has returned.
-    const Answer<std::exception_ptr> result;
-    const HelperFinish finish
-        = [result](std::exception_ptr error) { result.give(std::move(error)); };
+    const Answer<Outcome<void>> result;
+    const ActionCompletion finish
+        = [result](const Outcome<void>& outcome) { result.give(outcome); };
     XPCConnectionManager::shared().getHelperProxy(
         finish, [=](const Outcome<std::shared_ptr<RootHelperProtocol>>& proxy) {
             if (proxy && proxy.value())
@@ -115,8 +113,7 @@ void MenuActionExecutor::runHelperOperationSync(const HelperOperation& operation
             else
                 finish(withoutHelper(proxy.error()));
         });
-    if (const auto error = result.wait())
-        std::rethrow_exception(error);
+    result.wait().value();
 }
 
 std::exception_ptr MenuActionExecutor::withoutHelper(const std::exception_ptr& error)

@@ -36,15 +36,6 @@ enum class Transfer { Copy, Move };
     throw MenuActionError(MenuActionError::MissingParameter, parameter);
 }
 
-/// Runs background work and reports its outcome on the main thread.
-void runInBackground(std::function<void()> work, ActionCompletion completion)
-{
-    GlobalQueue::post([work = std::move(work), completion = std::move(completion)] {
-        const auto outcome = Outcome<void>::of(work);
-        MainQueue::post([completion, outcome] { completion(outcome); });
-    });
-}
-
 QString templateFile(const MenuItem& item)
 {
     const auto templates = FileTemplateManager::shared().getAllTemplates();
@@ -138,12 +129,11 @@ void transferItemsWithHelper(
 {
     const auto planned = plannedDestinations(paths, folder);
     MenuActionExecutor::shared().runHelperOperationSync(
-        [&](RootHelperProtocol& helper, MenuActionExecutor::HelperFinish finish) {
-            const auto reply = [finish](const Outcome<void>& outcome) { finish(outcome.error()); };
+        [&](RootHelperProtocol& helper, const ActionCompletion& finish) {
             if (transfer == Transfer::Copy)
-                helper.copyItemsAtPaths(paths, folder, getuid(), getgid(), reply);
+                helper.copyItemsAtPaths(paths, folder, getuid(), getgid(), finish);
             else
-                helper.moveItemsAtPaths(paths, folder, getuid(), getgid(), reply);
+                helper.moveItemsAtPaths(paths, folder, getuid(), getgid(), finish);
         });
     for (const auto& path : planned) {
         if (FileManager::isTaken(path))
@@ -260,9 +250,9 @@ void MenuActionExecutor::executeNewFileAction(
             [&](const QString& path) { createFromTemplate(file.templatePath, path); },
             [&](const QStringList&) {
                 MenuActionExecutor::shared().runHelperOperationSync(
-                    [&](RootHelperProtocol& helper, HelperFinish finish) {
-                        helper.copyItemAtPath(file.templatePath, *path, true, getuid(), getgid(),
-                            [finish](const Outcome<void>& outcome) { finish(outcome.error()); });
+                    [&](RootHelperProtocol& helper, const ActionCompletion& finish) {
+                        helper.copyItemAtPath(
+                            file.templatePath, *path, true, getuid(), getgid(), finish);
                     });
             });
         Log::debug("[MenuActionExecutor] Created file: ", QFileInfo(*path).fileName());

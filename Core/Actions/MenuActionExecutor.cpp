@@ -7,10 +7,8 @@
 #include "Core/Analytics/Analytics.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
-#include "Platform/Base/GlobalQueue.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/MainQueue.h"
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/UserNotificationCenter.h"
 
@@ -18,8 +16,7 @@
 
 namespace {
 
-/// Operations that may wait for the privileged helper.
-bool runsInBackground(const QString& operation)
+bool mayWaitForHelper(const QString& operation)
 {
     return operation == BuiltinOperation::newFolder
         || operation == BuiltinOperation::deletePermanently
@@ -104,11 +101,8 @@ void MenuActionExecutor::executeAction(
         executePluginAction(item, context, std::move(completion));
     } else if (type == ActionType::builtin && target == BuiltinOperation::totalSize) {
         executeTotalSizeAction(item, context, std::move(completion));
-    } else if (type == ActionType::builtin && runsInBackground(target)) {
-        GlobalQueue::post([this, item, context, completion = std::move(completion)] {
-            const auto outcome = Outcome<void>::of([&] { executeBuiltinAction(item, context); });
-            MainQueue::post([completion, outcome] { completion(outcome); });
-        });
+    } else if (type == ActionType::builtin && mayWaitForHelper(target)) {
+        runInBackground([=, this] { executeBuiltinAction(item, context); }, std::move(completion));
     } else if (type == ActionType::builtin) {
         completion(Outcome<void>::of([&] { executeBuiltinAction(item, context); }));
     } else if (type == ActionType::openWith) {

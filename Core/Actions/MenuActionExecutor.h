@@ -5,14 +5,11 @@
 #include <functional>
 #include <memory>
 #include <optional>
-#include <QSet>
-#include <QStringList>
+#include <QString>
 
-struct Alert;
 class MenuItem;
 class MenuContext;
 class RootHelperProtocol;
-class ScriptRun;
 
 /// Runs the menu items that the user chooses. Each run ends with exactly one outcome, which is
 /// logged, shown and heard as the item wants it. Keeps no state between runs.
@@ -70,8 +67,9 @@ public:
     void showResultDialog(const QString& title, const QString& output);
     void playSound(const std::optional<QString>& name);
 
-    using HelperFinish = std::function<void(std::exception_ptr)>;
-    using HelperOperation = std::function<void(RootHelperProtocol&, HelperFinish)>;
+    /// Calls the helper and finishes with its reply.
+    using HelperOperation
+        = std::function<void(RootHelperProtocol&, const ActionCompletion& finish)>;
     /// Waits for the privileged helper; never on the main thread. Throws what the operation
     /// finished with.
     void runHelperOperationSync(const HelperOperation& operation);

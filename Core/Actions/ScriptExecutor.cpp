@@ -6,6 +6,7 @@
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/StandardFolders.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -31,9 +32,7 @@ Interpreter interpreter(const std::optional<QString>& type)
         return { "osascript", {} };
     if (word == "javascript")
         return { "osascript", { "-l", "JavaScript" } };
-    if (text == "~" || text.startsWith("~/"))
-        return { QDir::homePath() + text.mid(1), {} };
-    return { text, {} };
+    return { expandingTilde(text), {} };
 }
 
 bool isExecutable(const QString& path)

@@ -1,0 +1,12 @@
+#include "Core/Actions/ActionCompletion.h"
+
+#include "Platform/Base/GlobalQueue.h"
+#include "Platform/Base/MainQueue.h"
+
+void runInBackground(std::function<void()> work, ActionCompletion completion)
+{
+    GlobalQueue::post([work = std::move(work), completion = std::move(completion)] {
+        const auto outcome = Outcome<void>::of(work);
+        MainQueue::post([completion, outcome] { completion(outcome); });
+    });
+}
