@@ -3,6 +3,7 @@
 #include "Common/Views/KeyboardShortcut.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Platform/Desktop/ApplicationStyle.h"
+#include "Platform/Desktop/PressedKey.h"
 
 #include <algorithm>
 #include <QApplication>
@@ -162,10 +163,11 @@ private:
 
     const MenuEntry* entryFor(const QKeyEvent& key) const
     {
+        const auto code = pressedKey(key);
         const auto held = key.modifiers() & ~(Qt::KeypadModifier | Qt::GroupSwitchModifier);
-        const QKeyCombination pressed(held, Qt::Key(key.key()));
         for (const auto& [action, entry] : m_entries) {
-            if (entry->enabled && shortcut(*entry) == pressed)
+            if (code && entry->enabled && held == qtModifiers(entry->modifiers)
+                && KeyboardShortcut::keyCodeOf(entry->keyEquivalent) == code)
                 return entry;
         }
         return nullptr;

@@ -120,6 +120,12 @@ std::optional<quint32> KeyCodes::x11Key(Modifier modifier)
     return std::nullopt;
 }
 
+std::optional<KeyCodes::Code> KeyCodes::fromX11Key(quint32 key)
+{
+    const auto* found = std::ranges::find(keys, key, &Key::x11);
+    return found == keys.end() ? std::nullopt : std::optional(found->code);
+}
+
 std::optional<int> KeyCodes::qtKey(Code code)
 {
     const auto* key = find(code);

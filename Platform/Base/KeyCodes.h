@@ -23,6 +23,7 @@ constexpr quint64 allModifiers = Shift | Control | Option | Command;
 /// What the X server calls the key, a keysym. Nothing for a number that no key has.
 std::optional<quint32> x11Key(Code code);
 std::optional<quint32> x11Key(Modifier modifier);
+std::optional<Code> fromX11Key(quint32 key);
 /// The value of Qt::Key.
 std::optional<int> qtKey(Code code);
 std::optional<Code> fromQtKey(int key);

@@ -48,6 +48,9 @@ private Q_SLOTS:
                 .modifiers = KeyCodes::Command | KeyCodes::Option,
                 .isAlternate = true },
             { .title = QString(2000, 'x') },
+            { .title = "With Shift",
+                .keyEquivalent = "1",
+                .modifiers = KeyCodes::Command | KeyCodes::Shift },
         };
     }
 
@@ -71,21 +74,22 @@ private Q_SLOTS:
 
     void obeysKeyEquivalents_data()
     {
-        QTest::addColumn<bool>("withAlt");
+        QTest::addColumn<QList<quint32>>("keys");
         QTest::addColumn<QString>("title");
-        QTest::newRow("usual") << false << "R&D\tnotes";
-        QTest::newRow("alternate") << true << "As root";
+        const auto command = symbol(KeyCodes::Command);
+        QTest::newRow("usual") << QList<quint32> { command, 'k' } << "R&D\tnotes";
+        QTest::newRow("alternate")
+            << QList<quint32> { symbol(KeyCodes::Option), command, 'k' } << "As root";
+        QTest::newRow("with a digit")
+            << QList<quint32> { command, symbol(KeyCodes::Shift), '1' } << "With Shift";
     }
 
     void obeysKeyEquivalents()
     {
-        QFETCH(bool, withAlt);
+        QFETCH(QList<quint32>, keys);
         QFETCH(QString, title);
         const auto chosen = popUp([&] {
             QTRY_VERIFY(!openTitles().isEmpty());
-            QList<quint32> keys { symbol(KeyCodes::Command), 'k' };
-            if (withAlt)
-                keys.prepend(symbol(KeyCodes::Option));
             press(keys);
         });
         QVERIFY(chosen);

@@ -1,0 +1,9 @@
+#pragma once
+
+#include "Platform/Base/KeyCodes.h"
+
+class QKeyEvent;
+
+/// The key of an event, whatever is held with it. Qt names what the key writes, which is "!" for
+/// Shift and "1".
+std::optional<KeyCodes::Code> pressedKey(const QKeyEvent& event);
