@@ -44,8 +44,8 @@ QStringList pathsOfLines(const QString& text)
 ClipboardLoan::ClipboardLoan()
     : m_changeCount(Pasteboard::shared().changeCount())
     , m_contents(Pasteboard::shared().snapshot())
+    , m_latestAnswer(latestAnswer)
 {
-    MainQueue::postAfter(latestAnswer, [this] { m_lateAnswers.clear(); }).disposedBy(m_lateAnswers);
 }
 
 ClipboardLoan::~ClipboardLoan() = default;
@@ -62,6 +62,10 @@ QStringList ClipboardLoan::takePaths()
                 pasteboard.restore(m_contents);
         })
         .disposedBy(m_lateAnswers);
+    MainQueue::postAfter(std::chrono::milliseconds(m_latestAnswer.remainingTime()), [this] {
+        m_lateAnswers.clear();
+        m_contents = {};
+    }).disposedBy(m_lateAnswers);
     return paths;
 }
 

@@ -3,6 +3,7 @@
 #include "Platform/Base/Disposable.h"
 #include "Platform/Desktop/Pasteboard.h"
 
+#include <QDeadlineTimer>
 #include <QStringList>
 
 /// Lends the clipboard to the file manager for one copy command. The user's own contents come back
@@ -22,6 +23,7 @@ private:
     QStringList copiedPaths() const;
 
     const qint64 m_changeCount;
-    const Pasteboard::Snapshot m_contents;
+    Pasteboard::Snapshot m_contents;
+    const QDeadlineTimer m_latestAnswer;
     DisposeBag m_lateAnswers;
 };

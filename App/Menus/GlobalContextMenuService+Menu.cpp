@@ -114,15 +114,27 @@ void GlobalContextMenuService::showSystemContextMenu()
         return;
     }
     Log::info("[GlobalContextMenu] Triggering system context menu");
-    MainQueue::postAfter(closingTime, [self = std::weak_ptr(m_self), point = *m_lastMouseLocation] {
+    replayRightClick(*m_lastMouseLocation);
+}
+
+void GlobalContextMenuService::replayRightClick(const QPoint& point)
+{
+    MainQueue::postAfter(closingTime, [self = std::weak_ptr(m_self), point] {
         using Kind = InputPoster::Record::Kind;
         constexpr int rightButton = 3;
         const auto service = self.lock();
-        const bool isPosted = service
-            && InputPoster::shared().post({
-                { .kind = Kind::ButtonDown, .button = rightButton, .point = point },
-                { .kind = Kind::ButtonUp, .button = rightButton, .point = point },
-            });
+        if (!service)
+            return;
+        auto& input = InputPoster::shared();
+        // After a long press, as on a touchpad, the button may still be down.
+        if (input.isHeld(rightButton)) {
+            service->replayRightClick(point);
+            return;
+        }
+        const bool isPosted = input.post({
+            { .kind = Kind::ButtonDown, .button = rightButton, .point = point },
+            { .kind = Kind::ButtonUp, .button = rightButton, .point = point },
+        });
         if (!isPosted)
             return;
         // The tap asks about the press later, on this thread.

@@ -9,12 +9,7 @@
 #include <QDir>
 #include <QFileInfo>
 
-using namespace std::chrono_literals;
-
 namespace {
-
-/// The file manager's time to copy its selection.
-constexpr auto copyTime = 150ms;
 
 QString folderOf(const QString& path) { return QFileInfo(QDir::cleanPath(path)).path(); }
 
@@ -32,10 +27,12 @@ void GlobalContextMenuService::showMenu(const QPoint& point, MenuTrigger trigger
     m_clipboardLoan = std::make_unique<ClipboardLoan>();
     if (clickTarget(point) && !FileManagerProgram::shared().copySelection())
         Log::error("[GlobalContextMenu] Failed to create CGEvent for Cmd+Option+C");
-    MainQueue::postAfter(copyTime, [self = std::weak_ptr(m_self), point, trigger] {
+    const auto show = [self = std::weak_ptr(m_self), point, trigger] {
         if (const auto service = self.lock())
             service->showMenuForCopiedPaths(point, trigger);
-    });
+    };
+    // An answer that arrived while this thread was busy is heard first.
+    MainQueue::postAfter(copyTime, [show] { MainQueue::post(show); });
 }
 
 void GlobalContextMenuService::showMenuForCopiedPaths(const QPoint& point, MenuTrigger trigger)

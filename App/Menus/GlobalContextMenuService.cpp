@@ -146,6 +146,8 @@ PointerTap::Answer GlobalContextMenuService::handleEvent(const PointerTap::Event
     if (event.kind == PointerTap::Event::Kind::SwitchedOff) {
         if (m_isEnabled)
             Log::warning("[GlobalContextMenu] Event tap was disabled, re-enabling");
+        // Our own press has gone by as well.
+        m_ignoreNextEvent = false;
         return Answer::Pass;
     }
     if (std::exchange(m_ignoreNextEvent, false)) {

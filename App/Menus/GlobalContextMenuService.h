@@ -6,6 +6,7 @@
 #include "Platform/Desktop/DesktopWindows.h"
 #include "Platform/Desktop/PointerTap.h"
 
+#include <chrono>
 #include <memory>
 #include <optional>
 #include <QSet>
@@ -29,6 +30,9 @@ public:
         bool isGlobalMenuEnabled() const { return enableMiddleButton || overrideRightClick; }
         QList<int> buttons() const;
     };
+
+    /// The file manager's time to copy its selection; a test on a busy machine gives it more.
+    inline static std::chrono::milliseconds copyTime { 150 };
 
     static GlobalContextMenuService& shared();
 
@@ -78,6 +82,8 @@ private:
         const QList<MenuItem>& items, SubmenuCache& cache, QSet<qint64>& visited);
     MenuEntry makeSystemMenuItem();
     void showSystemContextMenu();
+    /// Once the user has let go of the button.
+    void replayRightClick(const QPoint& point);
     void executeMenuItem(const MenuEntry& entry);
 
     Settings m_settings;

@@ -15,10 +15,8 @@ public:
         : m_connection(display.connection())
         , m_symbols(xcb_key_symbols_alloc(m_connection), &xcb_key_symbols_free)
     {
-        const OwnedReply<xcb_query_pointer_reply_t> pointer(xcb_query_pointer_reply(
-            m_connection, xcb_query_pointer(m_connection, display.root()), nullptr));
         constexpr auto firstLayoutBit = 13;
-        if (pointer)
+        if (const auto pointer = display.pointer())
             m_layout = pointer->mask >> firstLayoutBit & 3;
     }
 
@@ -79,9 +77,7 @@ public:
     bool post(const QList<Record>& records) override
     {
         std::scoped_lock lock(m_mutex);
-        if (!m_display || xcb_connection_has_error(m_display->connection()))
-            m_display = XDisplay::open();
-        if (!m_display || !hasTestExtension())
+        if (!connect() || !hasTestExtension())
             return false;
 
         const Keyboard keyboard(*m_display);
@@ -106,7 +102,23 @@ public:
         return true;
     }
 
+    bool isHeld(int button) override
+    {
+        std::scoped_lock lock(m_mutex);
+        if (!connect())
+            return false;
+        const auto pointer = m_display->pointer();
+        return pointer && pointer->mask & XCB_BUTTON_MASK_1 << (button - 1);
+    }
+
 private:
+    bool connect()
+    {
+        if (!m_display || xcb_connection_has_error(m_display->connection()))
+            m_display = XDisplay::open();
+        return m_display.has_value();
+    }
+
     bool hasTestExtension() const
     {
         const auto* extension = xcb_get_extension_data(m_display->connection(), &xcb_test_id);

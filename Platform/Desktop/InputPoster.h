@@ -23,6 +23,8 @@ public:
     /// Posts all in order, as if nobody held Shift, Ctrl, Alt or Super. False when a key is
     /// missing in the layout or the server takes no input; then nothing was posted.
     virtual bool post(const QList<Record>& records) = 0;
+    /// The user still holds this button; another press of it would be lost.
+    virtual bool isHeld(int button) = 0;
 
     static InputPoster& real();
 };

@@ -7,17 +7,11 @@
 #include "Platform/Desktop/XDisplay.h"
 
 #include <atomic>
-#include <chrono>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <thread>
 
-using namespace std::chrono_literals;
-
 namespace {
-
-/// Until the tap has answered, the pointer of the whole session stands still.
-constexpr auto longestAnswer = 500ms;
 
 /// One start of the tap. Its thread has the connection for itself and may outlive the tap.
 class Watch : public std::enable_shared_from_this<Watch> {
@@ -107,11 +101,11 @@ private:
                 return;
             answer.give(self->m_isStopped ? PointerTap::Answer::Pass : self->m_handler(press));
         });
-        if (const auto given = answer.wait(longestAnswer))
+        if (const auto given = answer.wait(m_longestAnswer))
             return *given;
         // A handler that has begun may already have decided to keep the press.
         if (!question.give(Owner::Tap))
-            return answer.wait(longestAnswer).value_or(PointerTap::Answer::Pass);
+            return answer.wait(m_longestAnswer).value_or(PointerTap::Answer::Pass);
 
         m_isOff = true;
         MainQueue::post([self = shared_from_this()] {
@@ -124,6 +118,7 @@ private:
 
     const XDisplay m_display;
     const PointerTap::Handler m_handler;
+    const std::chrono::milliseconds m_longestAnswer = PointerTap::longestAnswer;
     QList<int> m_buttons;
     const FileDescriptor m_wakeUp { eventfd(0, EFD_CLOEXEC) };
     std::atomic<bool> m_isStopped = false;

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Service.h"
 
+#include <chrono>
 #include <functional>
 #include <QList>
 #include <QPoint>
@@ -29,6 +30,10 @@ public:
     /// whole session waits for the handler: it must answer at once.
     virtual bool start(const QList<int>& buttons, Handler handler) = 0;
     virtual void stop() = 0;
+
+    /// Until the tap has answered, the pointer of the whole session stands still. A test on a busy
+    /// machine allows more from the next start on.
+    inline static std::chrono::milliseconds longestAnswer { 500 };
 
     static PointerTap& real();
 };

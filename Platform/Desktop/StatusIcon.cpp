@@ -12,11 +12,8 @@ namespace {
 QPoint pointerLocation()
 {
     const auto display = XDisplay::ofApplication();
-    if (!display)
-        return QCursor::pos();
-    const OwnedReply<xcb_query_pointer_reply_t> reply(xcb_query_pointer_reply(
-        display->connection(), xcb_query_pointer(display->connection(), display->root()), nullptr));
-    return reply ? QPoint(reply->root_x, reply->root_y) : QCursor::pos();
+    const auto pointer = display ? display->pointer() : nullptr;
+    return pointer ? QPoint(pointer->root_x, pointer->root_y) : QCursor::pos();
 }
 
 class PanelIcon : public QObject, public StatusIcon::Item {

@@ -60,6 +60,12 @@ QList<quint32> XDisplay::property(xcb_window_t window, const QByteArray& name) c
     return { values, values + xcb_get_property_value_length(reply.get()) / 4 };
 }
 
+OwnedReply<xcb_query_pointer_reply_t> XDisplay::pointer() const
+{
+    return OwnedReply<xcb_query_pointer_reply_t>(
+        xcb_query_pointer_reply(connection(), xcb_query_pointer(connection(), root()), nullptr));
+}
+
 void XDisplay::request(
     xcb_window_t window, const QByteArray& type, std::array<quint32, 5> data) const
 {

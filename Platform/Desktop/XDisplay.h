@@ -28,6 +28,8 @@ public:
 
     xcb_atom_t atom(const QByteArray& name) const;
     QList<quint32> property(xcb_window_t window, const QByteArray& name) const;
+    /// Where the pointer is, and what is held meanwhile; null when the server has gone.
+    OwnedReply<xcb_query_pointer_reply_t> pointer() const;
     /// Requests to the window manager are messages to the root window.
     void request(xcb_window_t window, const QByteArray& type, std::array<quint32, 5> data) const;
 

@@ -106,6 +106,7 @@ public:
     void activate(WindowId window) override;
     bool isInVisibleArea(const QPoint& point) override { return visibleArea.contains(point); }
     bool post(const QList<InputPoster::Record>& records) override;
+    bool isHeld(int) override { return false; }
     bool owns(const Window& window) override;
     bool copySelection() override;
     void restart(std::function<void()> ended) override;

@@ -12,27 +12,32 @@
 #include <QMenu>
 #include <QProcess>
 #include <QTest>
-#include <QThread>
+
+using namespace std::chrono_literals;
 
 namespace {
 
 constexpr int patience = 60'000;
+const QStringList shortClick { "click", "3" };
+const QStringList longClick { "mousedown", "3", "sleep", "3", "mouseup", "3" };
 
+/// Our clicks and menus are served while the other program runs.
 QString output(const QString& program, const QStringList& arguments)
 {
     QProcess process;
     process.start(program, arguments);
-    process.waitForFinished(patience);
+    QTest::qWaitFor([&] { return process.state() == QProcess::NotRunning; }, patience);
     return QString::fromUtf8(process.readAllStandardOutput()).trimmed();
 }
 
 /// The user's hands.
 void act(const QStringList& arguments) { output("xdotool", arguments); }
 
+const QStringList visibleThunar { "search", "--onlyvisible", "--class", "thunar" };
+
 QStringList thunarWindows()
 {
-    return output("xdotool", { "search", "--onlyvisible", "--class", "thunar" })
-        .split('\n', Qt::SkipEmptyParts);
+    return output("xdotool", visibleThunar).split('\n', Qt::SkipEmptyParts);
 }
 
 /// Chooses an entry of our menu with the keyboard.
@@ -74,7 +79,9 @@ private Q_SLOTS:
         m_window = titledWindow("files - Thunar");
         act({ "windowactivate", "--sync", m_window });
         act({ "windowmove", "--sync", m_window, "100", "100" });
-        m_service.updateSettings(false, true, GlobalContextMenuService::SystemMenuPosition::Bottom);
+        // Nobody answers in time on a machine that runs many tests.
+        GlobalContextMenuService::copyTime = 2s;
+        takeClicks(10s);
     }
 
     void cleanupTestCase()
@@ -109,20 +116,23 @@ private Q_SLOTS:
     void leadsToThunarsOwnMenu_data()
     {
         QTest::addColumn<bool>("withSelection");
-        QTest::newRow("chosen from our menu") << true;
-        QTest::newRow("nothing is selected") << false;
+        QTest::addColumn<QStringList>("click");
+        QTest::newRow("chosen from our menu") << true << shortClick;
+        QTest::newRow("nothing is selected") << false << shortClick;
+        QTest::newRow("the button is held long") << false << longClick;
     }
 
     void leadsToThunarsOwnMenu()
     {
         QFETCH(bool, withSelection);
+        QFETCH(QStringList, click);
         if (withSelection)
             selectAll();
         else
             selectNothing();
         m_menus.whileOpen = [] { choose("系统右键菜单"); };
         const auto windows = thunarWindows().size();
-        rightClick();
+        act(pointAtFolder() + click);
         QTRY_VERIFY_WITH_TIMEOUT(thunarWindows().size() > windows, patience);
         QCOMPARE(m_menus.shown.size(), withSelection ? 1 : 0);
     }
@@ -130,14 +140,17 @@ private Q_SLOTS:
     /// The pointer of the whole session waits for us.
     void letsClicksPassWhenItIsBusy()
     {
+        takeClicks(500ms);
         selectAll();
         const auto windows = thunarWindows().size();
         QElapsedTimer time;
         time.start();
-        rightClick();
         // No event is handled here meanwhile.
-        while (thunarWindows().size() == windows && time.elapsed() < patience)
-            QThread::msleep(20);
+        QProcess::execute("xdotool", pointAtFolder() + shortClick);
+        QProcess::execute("timeout",
+            { "60", "sh", "-c",
+                "until [ $(xdotool " + visibleThunar.join(' ') + " | wc -l) -gt "
+                    + QString::number(windows) + " ]; do sleep 0.02; done" });
         const auto needed = time.elapsed();
         QVERIFY2(needed < 10'000, qPrintable(QString::number(needed)));
         qInfo("Thunar's menu came after %lld ms", needed);
@@ -146,6 +159,7 @@ private Q_SLOTS:
         act({ "key", "Escape" });
         QTRY_COMPARE_WITH_TIMEOUT(thunarWindows().size(), windows, patience);
         // The next click is ours again.
+        takeClicks(10s);
         selectAll();
         rightClick();
         QTRY_COMPARE_WITH_TIMEOUT(m_menus.shown.size(), 1, patience);
@@ -204,9 +218,17 @@ private:
     }
 
     /// On the free area at the bottom right of the folder.
-    void rightClick() const
+    QStringList pointAtFolder() const
     {
-        act({ "mousemove", "--window", m_window, "500", "300", "click", "3" });
+        return { "mousemove", "--window", m_window, "500", "300" };
+    }
+
+    void rightClick() const { act(pointAtFolder() + shortClick); }
+
+    void takeClicks(std::chrono::milliseconds longestAnswer)
+    {
+        PointerTap::longestAnswer = longestAnswer;
+        m_service.updateSettings(false, true, GlobalContextMenuService::SystemMenuPosition::Bottom);
     }
 
     TestContainer m_container;
