@@ -19,6 +19,26 @@
 #include <QMouseEvent>
 #include <QPushButton>
 
+namespace {
+
+/// What isn't finite can't be shown.
+std::optional<double> finiteNumber(const Value& value)
+{
+    const auto number = value.number();
+    return number && std::isfinite(*number) ? number : std::nullopt;
+}
+
+/// Lies in a widget of its own.
+QHBoxLayout* makeRow()
+{
+    auto* layout = new QHBoxLayout(new QWidget);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(8);
+    return layout;
+}
+
+}
+
 FormFieldDescription::FormFieldDescription(const Value& properties, int controlWidth)
     : type(properties["type"].text())
     , id(properties["id"].text() ? properties["id"].text() : properties["key"].text())
@@ -30,8 +50,7 @@ FormFieldDescription::FormFieldDescription(const Value& properties, int controlW
 
 std::optional<double> FormFieldDescription::number(const char* key) const
 {
-    const auto number = m_properties[key].number();
-    return number && std::isfinite(*number) ? number : std::nullopt;
+    return finiteNumber(m_properties[key]);
 }
 
 bool FormFieldDescription::isComplete() const
@@ -203,14 +222,10 @@ public:
     {
     }
 
-    std::optional<Value> value() const override
-    {
-        const auto number = m_number->number();
-        return number ? std::optional<Value>(*number) : std::nullopt;
-    }
+    std::optional<Value> value() const override { return m_number->number(); }
     void setValue(const Value& value) override
     {
-        if (const auto number = value.number(); number && std::isfinite(*number))
+        if (const auto number = finiteNumber(value))
             m_number->setNumber(*number);
     }
 
@@ -275,13 +290,10 @@ public:
         m_title->setWordWrap(true);
         // In the middle of the first line.
         m_box->setFixedHeight(std::max(16, m_title->fontMetrics().height()));
-        auto* row = new QWidget;
-        auto* layout = new QHBoxLayout(row);
-        layout->setContentsMargins(0, 0, 0, 0);
-        layout->setSpacing(7);
-        layout->addWidget(m_box, 0, Qt::AlignTop);
-        layout->addWidget(m_title, 1);
-        addRow(row, m_box);
+        auto* row = makeRow();
+        row->addWidget(m_box, 0, Qt::AlignTop);
+        row->addWidget(m_title, 1);
+        addRow(row->parentWidget(), m_box);
     }
 
     std::optional<Value> value() const override { return m_box->isChecked(); }
@@ -360,7 +372,7 @@ public:
     std::optional<Value> value() const override { return m_slider->number(); }
     void setValue(const Value& value) override
     {
-        if (const auto number = value.number(); number && std::isfinite(*number))
+        if (const auto number = finiteNumber(value))
             m_slider->setNumber(*number);
     }
 
@@ -385,24 +397,17 @@ public:
         stepper->setAccessibleName(*description.label);
         stepper->onChange = [this](double number) { m_number->setNumber(number); };
 
-        auto* row = new QWidget;
-        auto* layout = new QHBoxLayout(row);
-        layout->setContentsMargins(0, 0, 0, 0);
-        layout->setSpacing(8);
-        layout->addWidget(m_number);
-        layout->addWidget(stepper);
-        layout->addStretch();
-        addRow(row, m_number);
+        auto* row = makeRow();
+        row->addWidget(m_number);
+        row->addWidget(stepper);
+        row->addStretch();
+        addRow(row->parentWidget(), m_number);
     }
 
-    std::optional<Value> value() const override
-    {
-        const auto number = m_number->number();
-        return number ? std::optional<Value>(*number) : std::nullopt;
-    }
+    std::optional<Value> value() const override { return m_number->number(); }
     void setValue(const Value& value) override
     {
-        if (const auto number = value.number(); number && std::isfinite(*number))
+        if (const auto number = finiteNumber(value))
             m_number->setNumber(*number);
     }
 
@@ -428,13 +433,10 @@ public:
             });
         });
 
-        auto* row = new QWidget;
-        auto* layout = new QHBoxLayout(row);
-        layout->setContentsMargins(0, 0, 0, 0);
-        layout->setSpacing(8);
-        layout->addWidget(m_path, 1);
-        layout->addWidget(browse);
-        addRow(row, m_path);
+        auto* row = makeRow();
+        row->addWidget(m_path, 1);
+        row->addWidget(browse);
+        addRow(row->parentWidget(), m_path);
     }
 
     std::optional<Value> value() const override { return m_path->text(); }
@@ -474,12 +476,10 @@ public:
         addCaption(*description.label);
         if (const auto color = description.text("default"))
             m_well->setColor(ColorWell::parsed(*color));
-        auto* row = new QWidget;
-        auto* layout = new QHBoxLayout(row);
-        layout->setContentsMargins(0, 0, 0, 0);
-        layout->addWidget(m_well);
-        layout->addStretch();
-        addRow(row, m_well);
+        auto* row = makeRow();
+        row->addWidget(m_well);
+        row->addStretch();
+        addRow(row->parentWidget(), m_well);
     }
 
     std::optional<Value> value() const override
