@@ -12,8 +12,6 @@
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/UserNotificationCenter.h"
 
-#include <QUuid>
-
 namespace {
 
 bool mayWaitForHelper(const QString& operation)
@@ -152,15 +150,11 @@ void MenuActionExecutor::finishExecution(
 void MenuActionExecutor::sendNotification(const QString& title, const QString& message)
 {
     Log::debug("[MenuActionExecutor] Sending notification: ", title);
-    const UserNotification notification {
-        .identifier = QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper(),
-        .title = title,
-        .body = message,
-    };
-    UserNotificationCenter::shared().post(notification, [](const Outcome<void>& outcome) {
-        if (outcome)
-            Log::debug("[MenuActionExecutor] Notification sent");
-        else
-            Log::error("[MenuActionExecutor] Failed to send notification: ", outcome.error());
-    });
+    UserNotificationCenter::shared().post(
+        { .title = title, .body = message }, [](const Outcome<void>& outcome) {
+            if (outcome)
+                Log::debug("[MenuActionExecutor] Notification sent");
+            else
+                Log::error("[MenuActionExecutor] Failed to send notification: ", outcome.error());
+        });
 }

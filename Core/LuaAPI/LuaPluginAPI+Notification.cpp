@@ -19,8 +19,6 @@ HandleRegistry<NotificationObserver>& observers()
     return *registry;
 }
 
-QString newId() { return QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper(); }
-
 bool hasTextKeysOnly(const Value::Dictionary& info)
 {
     return std::ranges::all_of(
@@ -35,8 +33,7 @@ LuaResult show(LuaPluginAPI&, const LuaArguments& arguments)
         return LuaResult::failure("Missing title or message argument");
     Log::info("[LuaPluginAPI] showNotification: ", *title);
     UserNotificationCenter::shared().post(
-        { .identifier = newId(), .title = *title, .body = *message },
-        [](const Outcome<void>& outcome) {
+        { .title = *title, .body = *message }, [](const Outcome<void>& outcome) {
             if (!outcome)
                 Log::error(
                     "[LuaPluginAPI] Failed to show notification (direct): ", outcome.errorText());
@@ -72,7 +69,7 @@ LuaResult observe(LuaPluginAPI& api, const LuaArguments& arguments)
                 });
             })
         .disposedBy(observer->observation);
-    const auto id = newId();
+    const auto id = QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
     observers().add({ api.number(), id, api.queue() }, observer);
     Log::debug("[Notification] Observing '", *name, "' with id: ", id);
     return id;

@@ -14,8 +14,6 @@ namespace {
 const auto actionButton = QStringLiteral("ACTION_BUTTON");
 const auto otherButton = QStringLiteral("OTHER_BUTTON");
 
-QString newIdentifier() { return QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper(); }
-
 void bringApplicationForward()
 {
     for (auto* window : QApplication::topLevelWidgets()) {
@@ -45,8 +43,7 @@ void MainAppService::showNotificationWithOptions(const QString& title, const QSt
     const std::optional<QString>& subtitle, bool sound)
 {
     Log::debug("[MainAppService] showNotification: ", title);
-    const UserNotification notification { .identifier = newIdentifier(),
-        .title = title,
+    const UserNotification notification { .title = title,
         .subtitle = subtitle.value_or(QString()),
         .body = message,
         .playsSound = sound };
@@ -63,7 +60,9 @@ void MainAppService::showNotificationWithActions(const QString& title, const QSt
     NotificationReply reply)
 {
     UserNotification notification {
-        .identifier = newIdentifier(), .title = title, .body = message
+        .identifier = QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper(),
+        .title = title,
+        .body = message,
     };
     if (actionButtonTitle) {
         notification.buttons.append({ actionButton, *actionButtonTitle });

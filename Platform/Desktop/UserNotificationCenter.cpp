@@ -71,7 +71,8 @@ public:
                         AppError("UserNotifications", 1, reply.error().message())));
                     return;
                 }
-                m_numbers.insert(identifier, reply.value());
+                if (!identifier.isEmpty())
+                    m_numbers.insert(identifier, reply.value());
                 completion({});
             });
     }

@@ -15,8 +15,9 @@ struct UserNotification {
         QString title;
     };
 
-    /// A later notification with the same identifier replaces this one.
-    QString identifier;
+    /// A later notification with the same identifier replaces this one. Clicks on one without an
+    /// identifier aren't told.
+    QString identifier = {};
     QString title;
     QString subtitle = {};
     QString body = {};
