@@ -35,7 +35,7 @@ void PluginLogger::write(const QString& pluginId, PluginLogLevel level, const QS
         pluginId, FileLogger::timeStamp() + "  [" + levelText(level) + "] " + message + '\n');
 }
 
-void PluginLogger::codeError(const QString& pluginId, const QString& message)
+void PluginLogger::problem(const QString& pluginId, const QString& message)
 {
     write(pluginId, PluginLogLevel::Error, message);
 }

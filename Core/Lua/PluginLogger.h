@@ -13,9 +13,9 @@ public:
     static PluginLogger& shared();
 
     void log(const QString& pluginId, PluginLogLevel level, const QString& message);
-    /// An error in the plugin's code, for its author. The application's log tells it in its own
-    /// words.
-    void codeError(const QString& pluginId, const QString& message);
+    /// Why the plugin or a part of it doesn't run, for its author. The application's log tells it in
+    /// its own words.
+    void problem(const QString& pluginId, const QString& message);
     void verbose(const QString& pluginId, const QString& message);
     void debug(const QString& pluginId, const QString& message);
     void info(const QString& pluginId, const QString& message);

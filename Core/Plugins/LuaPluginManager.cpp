@@ -72,11 +72,14 @@ std::optional<LuaPluginManager::Refusal> LuaPluginManager::refusal(
     if (!mainScriptPath(plugin.installPath, metadata)) {
         Log::error("[LuaPluginManager] Main script not found for plugin ", plugin.id, ": ",
             plugin.installPath, "/", metadata.mainScript());
+        PluginLogger::shared().problem(
+            plugin.id, "Main script not found: " + metadata.mainScript());
         return Refusal::Incomplete;
     }
     if (!PluginSignatureVerifier::shared().canLoadPlugin(plugin.installPath)) {
         Log::error("[LuaPluginManager] Plugin ", plugin.id,
             " signature verification failed, skipping");
+        PluginLogger::shared().problem(plugin.id, "Signature verification failed");
         return Refusal::Signature;
     }
     return std::nullopt;
@@ -175,6 +178,8 @@ bool LuaPluginManager::load(const Plugin& plugin, const PluginMetadata& metadata
         && VersionComparator::compare(*metadata.minEngineVersion, engineVersion()) > 0) {
         Log::error("[LuaPluginManager] Plugin ", plugin.id, " requires engine ",
             *metadata.minEngineVersion, ", current is ", engineVersion());
+        PluginLogger::shared().problem(plugin.id,
+            "Requires engine " + *metadata.minEngineVersion + ", current is " + engineVersion());
         return false;
     }
 
@@ -228,7 +233,7 @@ void LuaPluginManager::runLoad(const std::shared_ptr<Load>& load)
         } catch (const std::exception& error) {
             Log::error("[LuaPluginManager] Failed to load plugin ", plugin.id, " (v", plugin.version,
                 ", script: ", load->metadata.mainScript(), "): ", error);
-            PluginLogger::shared().codeError(plugin.id, "Loading failed: " + errorText(error));
+            PluginLogger::shared().problem(plugin.id, "Loading failed: " + errorText(error));
         }
 
         bool isStored = false;

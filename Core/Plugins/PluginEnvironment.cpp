@@ -84,7 +84,7 @@ void PluginEnvironment::postOnLoad()
             Log::debug("[LuaPluginManager] Plugin ", id, " onLoad() called");
         } catch (const AppError& error) {
             Log::error("[LuaPluginManager] Plugin ", id, " onLoad() failed: ", error);
-            PluginLogger::shared().codeError(id, "onLoad() failed: " + error.text());
+            PluginLogger::shared().problem(id, "onLoad() failed: " + error.text());
         }
     });
 }
@@ -105,7 +105,7 @@ void PluginEnvironment::callLifecycleAndWait(const QString& method, const QStrin
             Log::info("[LuaPluginManager] Plugin ", id, " ", method, "() called");
         } catch (const AppError& error) {
             Log::error("[LuaPluginManager] Plugin ", id, " ", method, "() failed: ", error);
-            PluginLogger::shared().codeError(id, method + "() failed: " + error.text());
+            PluginLogger::shared().problem(id, method + "() failed: " + error.text());
         }
     };
     if (!postAndWait(PluginHostLimits::lifecycle, call))
@@ -122,7 +122,7 @@ void PluginEnvironment::unloadAndWait()
                 Log::info("[LuaPluginManager] Plugin ", id, " onUnload() called");
             } catch (const AppError& error) {
                 Log::error("[LuaPluginManager] Error calling onUnload for ", id, ": ", error);
-                PluginLogger::shared().codeError(id, "onUnload() failed: " + error.text());
+                PluginLogger::shared().problem(id, "onUnload() failed: " + error.text());
             }
         }
         environment.m_api->runCleanupHandlers();
@@ -162,7 +162,7 @@ QString PluginEnvironment::dynamicTitleAndWait(
         } catch (const AppError& error) {
             Log::error("[LuaPluginManager] Error getting dynamic title for ", id, " menu '", menuId,
                 "': ", error);
-            PluginLogger::shared().codeError(id, "getMenuTitle() failed: " + error.text());
+            PluginLogger::shared().problem(id, "getMenuTitle() failed: " + error.text());
         }
         environment.m_owesTitle = false;
         title.give(shown);
