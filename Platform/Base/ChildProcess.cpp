@@ -17,6 +17,9 @@
 
 namespace {
 
+// A child that writes without end would fill the memory of this process.
+constexpr qsizetype largestOutput = 128 * 1024 * 1024;
+
 void check(int result)
 {
     if (result != 0)
@@ -128,13 +131,15 @@ pid_t spawn(const ChildProcess::Options& options, const Pipe& output, const Pipe
     return processId;
 }
 
-/// Reads both pipes until everybody who can write to them has closed them.
+/// Reads both pipes until everybody who can write to them has closed them. One that brings too much
+/// is closed here, and whoever writes on gets SIGPIPE.
 void readAll(Pipe& output, Pipe& errors, ChildProcess::Result& result)
 {
     std::array<pollfd, 2> waiting {
         pollfd { output.reading.number(), POLLIN, 0 },
         pollfd { errors.reading.number(), POLLIN, 0 },
     };
+    const std::array<FileDescriptor*, 2> sources { &output.reading, &errors.reading };
     const std::array<QByteArray*, 2> targets { &result.output, &result.errors };
     std::vector<char> buffer(64 * 1024);
     // A negative number is skipped by poll.
@@ -149,6 +154,10 @@ void readAll(Pipe& output, Pipe& errors, ChildProcess::Result& result)
                 targets[index]->append(buffer.data(), count);
             else if (count == 0 || errno != EINTR)
                 waiting[index].fd = -1;
+            if (targets[index]->size() > largestOutput) {
+                sources[index]->close();
+                waiting[index].fd = -1;
+            }
         }
     }
 }

@@ -26,6 +26,7 @@ public:
     struct Result {
         /// The exit status, or the number of the signal that ended the child.
         int exitCode = -1;
+        /// Complete, or a little more than 128 MiB, after which the child can't write any more.
         QByteArray output;
         QByteArray errors;
     };

@@ -55,6 +55,11 @@ private Q_SLOTS:
         QCOMPARE(result.errors.size(), 1000000);
     }
 
+    void endsAChildThatWritesWithoutEnd()
+    {
+        QCOMPARE(run({ .program = "/usr/bin/yes" }).exitCode, SIGPIPE);
+    }
+
     void usesFolderAndEnvironment()
     {
         const auto result = run({ .program = "/usr/bin/env",
