@@ -32,6 +32,7 @@ void send(HttpRequest request, const CoroutineCompletion& completion,
     } catch (const AppError& error) {
         return completion(failurePair({}, error.text()));
     }
+    request.largestBody = PluginHttp::largestAnswer;
     HttpClient::send(std::move(request), [completion](const Outcome<HttpResponse>& outcome) {
         completion(outcome ? LuaResult(PluginHttp::responseTable(outcome.value()))
                            : failurePair({}, outcome.errorText()));

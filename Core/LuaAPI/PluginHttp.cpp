@@ -101,6 +101,7 @@ LuaResult PluginHttp::upload(const QString& url, const Value& options)
     request.body = formBody(boundary, given, *path, contents);
     request.idleLimit = timeLimit(given.value("timeout"), OperationTimeout::httpTransfer);
     request.totalLimit = request.idleLimit;
+    request.largestBody = largestAnswer;
     request.headers.set("Content-Type", "multipart/form-data; boundary=" + QString(boundary));
     setHeaders(request, given.value("headers"));
     try {
