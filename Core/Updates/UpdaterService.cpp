@@ -169,6 +169,7 @@ void UpdaterService::postReminder(const AppcastItem& item)
         .identifier = reminderNotificationIdentifier,
         .title = localized("Tevolta Pro %@ 可安装", item.update.version),
         .body = localized("点按查看更新内容"),
+        .clickTitle = localized("更新内容"),
     };
     const auto version = item.update.version;
     UserNotificationCenter::shared().post(reminder, [this, version](const Outcome<void>& outcome) {

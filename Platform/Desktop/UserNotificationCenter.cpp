@@ -48,7 +48,7 @@ public:
         auto body = notification.body.toHtmlEscaped();
         if (!notification.subtitle.isEmpty())
             body.prepend(notification.subtitle.toHtmlEscaped() + '\n');
-        QStringList actions { clickAction, QString() };
+        QStringList actions { clickAction, notification.clickTitle };
         for (const auto& button : notification.buttons)
             actions << button.id << button.title;
         QVariantMap hints { { "desktop-entry", "net.brenlow.Tevolta.pro" } };

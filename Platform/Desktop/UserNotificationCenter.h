@@ -21,6 +21,9 @@ struct UserNotification {
     QString title;
     QString subtitle = {};
     QString body = {};
+    /// What a click on it does, in a word or two. Xfce, for one, offers the click as a button with
+    /// this title, or not at all.
+    QString clickTitle = {};
     QList<Button> buttons = {};
     bool playsSound = true;
 };
