@@ -192,6 +192,9 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
         if (result) {
             Log::info("[LuaPluginManager] Plugin ", environment.m_plugin.id, " menu '", menuId,
                 "' executed successfully");
+        } else {
+            PluginLogger::shared().problem(
+                environment.m_plugin.id, "Menu '" + menuId + "' failed: " + result.errorText());
         }
         outcome.give(result);
     });

@@ -269,7 +269,11 @@ private Q_SLOTS:
             end))");
         LuaPluginManager host;
         const Answer<QString> end;
-        GlobalQueue::post([&host, end] { end.give(failure(host, "test.endless")); });
+        GlobalQueue::post([&host, end] {
+            end.give(Outcome<Value>::of([&] {
+                return host.executePlugin("test.endless", "go", {}, {}, "user");
+            }).errorText());
+        });
         QTRY_VERIFY(plugin.notes().contains("go"));
         inBackground([&] { host.unloadPluginEnvironment("test.endless"); });
         QVERIFY(end.wait().contains("exceeded instruction limit"));
@@ -278,10 +282,14 @@ private Q_SLOTS:
 
     void authorsFindTheirErrorsInThePluginsLog()
     {
-        const InstalledPlugin plugin("test.broken", "error('no luck')");
+        const InstalledPlugin plugin("test.broken", "error('no start')");
+        const InstalledPlugin other("test.failing",
+            "self:registerHandler('go', function() error('no luck') end)");
         LuaPluginManager host;
         QVERIFY(!failure(host, "test.broken").isEmpty());
-        QVERIFY(PluginLogger::shared().readLog("test.broken").contains("no luck"));
+        QVERIFY(PluginLogger::shared().readLog("test.broken").contains("no start"));
+        QVERIFY(!failure(host, "test.failing").isEmpty());
+        QVERIFY(PluginLogger::shared().readLog("test.failing").contains("no luck"));
     }
 
     void fourPluginsLoadAtATime()
