@@ -68,8 +68,9 @@ public:
 
     std::optional<MenuEntry> choose(const QPoint& point)
     {
+        m_point = scaledPoint(point);
         qApp->installEventFilter(this);
-        const auto* chosen = m_menu.exec(scaledPoint(point));
+        const auto* chosen = m_menu.exec(m_point);
         qApp->removeEventFilter(this);
         const auto* entry = m_byKey;
         for (const auto& [action, represented] : m_entries) {
@@ -157,7 +158,7 @@ private:
         if (m_menu.isVisible()) {
             const auto screen = m_menu.screen()->geometry();
             m_menu.move(
-                std::min(m_menu.x(), screen.x() + screen.width() - m_menu.width()), m_menu.y());
+                std::min(m_point.x(), screen.x() + screen.width() - m_menu.width()), m_menu.y());
         }
     }
 
@@ -174,6 +175,7 @@ private:
     }
 
     QMenu m_menu;
+    QPoint m_point;
     std::vector<std::pair<const QAction*, const MenuEntry*>> m_entries;
     QList<std::pair<QAction*, QAction*>> m_alternates;
     const MenuEntry* m_byKey = nullptr;
