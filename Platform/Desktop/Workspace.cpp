@@ -3,6 +3,7 @@
 #include "Platform/Base/ChildProcess.h"
 #include "Platform/Base/DesktopEntries.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Desktop/LaunchNotice.h"
 
 #include <gio/gdesktopappinfo.h>
 #include <gio/gio.h>
@@ -24,6 +25,22 @@ struct FreeError {
     void operator()(GError* error) const { g_error_free(error); }
 };
 using Error = std::unique_ptr<GError, FreeError>;
+
+/// Has every launch announced to the desktop.
+std::unique_ptr<GAppLaunchContext, Unref> launchContext()
+{
+    static const auto type = g_type_register_static_simple(
+        G_TYPE_APP_LAUNCH_CONTEXT, "TevoltaLaunchContext", sizeof(GAppLaunchContextClass),
+        [](gpointer type, gpointer) {
+            G_APP_LAUNCH_CONTEXT_CLASS(type)->get_startup_notify_id
+                = [](GAppLaunchContext*, GAppInfo*, GList*) {
+                      return g_strdup(announceLaunch().constData());
+                  };
+        },
+        sizeof(GAppLaunchContext), nullptr, GTypeFlags(0));
+    return std::unique_ptr<GAppLaunchContext, Unref>(
+        static_cast<GAppLaunchContext*>(g_object_new(type, nullptr)));
+}
 
 /// Applications decide by files, not addresses, whether they get one or several.
 class FileList {
@@ -53,8 +70,8 @@ public:
     bool openURL(const QString& url) override
     {
         GError* failure = nullptr;
-        const bool isOpened
-            = g_app_info_launch_default_for_uri(url.toUtf8().constData(), nullptr, &failure);
+        const bool isOpened = g_app_info_launch_default_for_uri(
+            url.toUtf8().constData(), launchContext().get(), &failure);
         if (const Error error { failure })
             Log::warning("[Workspace] Can't open ", url, ": ", error->message);
         return isOpened;
@@ -70,7 +87,7 @@ public:
         }
         GError* failure = nullptr;
         const FileList files(paths);
-        g_app_info_launch(G_APP_INFO(info.get()), files.get(), nullptr, &failure);
+        g_app_info_launch(G_APP_INFO(info.get()), files.get(), launchContext().get(), &failure);
         if (const Error error { failure })
             Log::warning("[Workspace] Can't start ", application, ": ", error->message);
     }
@@ -107,7 +124,7 @@ public:
 
         auto call = QDBusMessage::createMethodCall("org.freedesktop.FileManager1",
             "/org/freedesktop/FileManager1", "org.freedesktop.FileManager1", "ShowItems");
-        call << addresses << QString();
+        call << addresses << QString::fromLatin1(announceLaunch());
         auto* watcher = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call));
         const auto folder = QFileInfo(paths.first()).path();
         QObject::connect(
