@@ -308,6 +308,7 @@ private Q_SLOTS:
     }
 
 private:
+    const Substitute<AlertPresenter> m_realWindows { AlertPresenter::real() };
     TestContainer m_container;
 };
 

@@ -2,6 +2,7 @@
 #include "Platform/Base/GlobalQueue.h"
 #include "Platform/Base/MainQueue.h"
 #include "Platform/Desktop/Alert.h"
+#include "Tests/Support/Substitute.h"
 
 #include <QApplication>
 #include <QDialog>
@@ -41,6 +42,8 @@ void press(QDialog* alert, const QString& title)
 
 class AlertTest : public QObject {
     Q_OBJECT
+
+    const Substitute<AlertPresenter> m_realWindows { AlertPresenter::real() };
 
 private Q_SLOTS:
     void escapeAndClose_data()
