@@ -1,5 +1,6 @@
 #include "App/AppDelegate.h"
 #include "Platform/Base/ContainerFolder.h"
+#include "Platform/Base/EndProcess.h"
 #include "Platform/Base/InstanceLock.h"
 #include "Platform/Base/MainQueue.h"
 #include "Platform/Desktop/Appearance.h"
@@ -7,7 +8,9 @@
 
 #include <QApplication>
 
-int main(int argc, char** argv)
+namespace {
+
+int runApplication(int argc, char** argv)
 {
     const auto lock = InstanceLock::take(containerFolder() + "/instance.lock");
     if (!lock) {
@@ -28,3 +31,7 @@ int main(int argc, char** argv)
     MainQueue::post([&delegate] { delegate.applicationDidFinishLaunching(); });
     return application.exec();
 }
+
+}
+
+int main(int argc, char** argv) { endProcess(runApplication(argc, argv)); }

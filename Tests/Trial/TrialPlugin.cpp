@@ -5,6 +5,7 @@
 #include "Core/Plugins/PluginManager.h"
 #include "Core/Plugins/PluginPackage.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Platform/Base/EndProcess.h"
 #include "Platform/Base/FileManager.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Tests/Support/Background.h"
@@ -84,10 +85,7 @@ int run(QStringList words, bool refuses)
     return 0;
 }
 
-}
-
-/// Signs, installs, runs and removes plugins, for trying them out.
-int main(int argumentCount, char** arguments)
+int runCommand(int argumentCount, char** arguments)
 {
     if (qEnvironmentVariableIsEmpty("TEVOLTA_BUNDLE"))
         qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
@@ -124,4 +122,12 @@ int main(int argumentCount, char** arguments)
         return 1;
     }
     parser.showHelp(2);
+}
+
+}
+
+/// Signs, installs, runs and removes plugins, for trying them out.
+int main(int argumentCount, char** arguments)
+{
+    endProcess(runCommand(argumentCount, arguments));
 }

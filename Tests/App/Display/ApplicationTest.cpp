@@ -1,8 +1,12 @@
 #include "Core/Actions/IPC/Wormhole.h"
+#include "Core/Data/AppDatabase.h"
 #include "Core/Data/MenuManager.h"
+#include "Core/Plugins/Plugin.h"
+#include "Core/Plugins/PluginMetadata.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/UserDefaults.h"
+#include "Tests/Support/PluginSource.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <csignal>
@@ -98,6 +102,39 @@ private Q_SLOTS:
         QTRY_VERIFY_WITH_TIMEOUT(program.showsWindow(), patience);
         QVERIFY(UserDefaults("group.net.brenlow.Tevolta.pro").value("wormhole.menuExecute"));
         QVERIFY(!FileManager::exists(m_container->path("config/autostart")));
+        QCOMPARE(program.end(SIGTERM), 0);
+    }
+
+    void endsWhileItsPluginsWork()
+    {
+        PluginSource source;
+        source.write("main.lua", R"(
+            local Busy = Plugin:extend()
+            function Busy:init()
+                for number = 1, 8 do
+                    app.thread.create(function()
+                        while true do
+                            app.plugin.metadata()
+                            app.thread.sleep(0)
+                        end
+                    end)
+                end
+                io.open(_PLUGIN_DIR .. "/busy", "w"):close()
+            end
+            return Busy)");
+        FileManager::makeFolder(source.folder() + "/locales");
+        source.write("locales/en.json", R"({ "name": "Busy" })");
+        source.set("name", "{{name}}");
+        const auto folder = m_container->path("Plugins/com.example.tool");
+        FileManager::makeFolder(m_container->path("Plugins"));
+        FileManager::copy(source.folder(), folder);
+        const Plugin plugin(PluginMetadata::loadFromDirectory(folder), folder);
+        m_container->database().write(
+            [&](SQLite::Database& database) { plugin.insert(database); });
+
+        Program program(*m_container);
+        QTRY_VERIFY_WITH_TIMEOUT(FileManager::exists(folder + "/busy"), patience);
+        QTRY_VERIFY_WITH_TIMEOUT(program.showsWindow(), patience);
         QCOMPARE(program.end(SIGTERM), 0);
     }
 
