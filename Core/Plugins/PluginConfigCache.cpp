@@ -93,12 +93,15 @@ std::optional<PluginConfig> PluginConfigCache::config(const QString& pluginId)
 
 std::optional<PluginConfig> PluginConfigCache::loadConfig(const QString& pluginDirectory)
 {
+    std::unique_lock lock(m_mutex);
+    const int changes = m_changes;
+    lock.unlock();
     const auto config = readConfig(pluginDirectory);
     if (config) {
-        {
-            std::scoped_lock lock(m_mutex);
+        lock.lock();
+        if (changes == m_changes)
             m_configs.insert_or_assign(config->metadata.id, *config);
-        }
+        lock.unlock();
         Log::debug("[PluginConfigCache] Loaded config for plugin: ", config->metadata.id);
     }
     return config;
@@ -114,6 +117,7 @@ void PluginConfigCache::preload(const QList<Plugin>& plugins)
 void PluginConfigCache::invalidate(const QString& pluginId)
 {
     std::scoped_lock lock(m_mutex);
+    ++m_changes;
     if (m_configs.erase(pluginId) > 0)
         Log::info("[PluginConfigCache] Invalidated cache for plugin: ", pluginId);
 }
@@ -121,6 +125,7 @@ void PluginConfigCache::invalidate(const QString& pluginId)
 void PluginConfigCache::invalidateAll()
 {
     std::scoped_lock lock(m_mutex);
+    ++m_changes;
     const auto count = m_configs.size();
     m_configs.clear();
     Log::info("[PluginConfigCache] Invalidated all caches (", count, " plugins)");

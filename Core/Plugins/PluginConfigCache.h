@@ -52,4 +52,6 @@ public:
 private:
     std::mutex m_mutex;
     std::map<QString, PluginConfig> m_configs;
+    /// Counts the changes, so that a manifest read before one isn't kept after it.
+    int m_changes = 0;
 };
