@@ -1,3 +1,4 @@
+#include "App/Menus/ClickedPlace.h"
 #include "App/Menus/ClipboardLoan.h"
 #include "App/Menus/GlobalContextMenuService.h"
 #include "Core/UI/MenuView.h"
@@ -25,7 +26,11 @@ void GlobalContextMenuService::showMenu(const QPoint& point, MenuTrigger trigger
     // The loan before would take the new answer for a late one of its own.
     m_clipboardLoan.reset();
     m_clipboardLoan = std::make_unique<ClipboardLoan>();
-    if (clickTarget(point) && !FileManagerProgram::shared().copySelection())
+    const ClickedPlace place(point);
+    const auto target = place.target();
+    // Another program may have come to the front, and in a terminal the command ends what runs.
+    const bool takesCommand = target && place.activeWindow().value_or(*target) == *target;
+    if (takesCommand && !FileManagerProgram::shared().copySelection())
         Log::error("[GlobalContextMenu] Failed to create CGEvent for Cmd+Option+C");
     const auto show = [self = std::weak_ptr(m_self), point, trigger] {
         if (const auto service = self.lock())
@@ -62,17 +67,18 @@ void GlobalContextMenuService::showMenuForCopiedPaths(const QPoint& point, MenuT
 }
 
 GlobalContextMenuService::FinderContext GlobalContextMenuService::finderContext(
-    const QStringList& copiedPaths, const QPoint& point) const
+    const QStringList& copiedPaths, const QPoint& point)
 {
     const auto desktop = standardFolder(StandardFolder::Desktop);
-    const bool inWindow = isClickInFinderWindow(point);
+    const ClickedPlace place(point);
+    const bool inWindow = place.isInFinderWindow();
     const bool isDesktopItself = copiedPaths.size() == 1 && !inWindow
         && QDir::cleanPath(copiedPaths.first()) == QDir::cleanPath(desktop);
     if (isDesktopItself)
         return { {}, desktop };
     if (!copiedPaths.isEmpty())
         return { copiedPaths, folderOf(copiedPaths.first()) };
-    if (!inWindow && isFinderFrontmost()) {
+    if (!inWindow && place.isFinderFrontmost()) {
         Log::debug("[GlobalContextMenu] Empty pasteboard + click outside Finder windows → "
                    "fallback to desktop");
         return { {}, desktop };

@@ -1,10 +1,10 @@
 #include "App/Menus/GlobalContextMenuService.h"
 
+#include "App/Menus/ClickedPlace.h"
 #include "App/Menus/ClipboardLoan.h"
 #include "Core/Data/PreferencesManager.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/MainQueue.h"
-#include "Platform/Desktop/FileManagerProgram.h"
 #include "Platform/Desktop/PrivacyState.h"
 
 #include <algorithm>
@@ -162,90 +162,26 @@ PointerTap::Answer GlobalContextMenuService::handleEvent(const PointerTap::Event
     if (isMiddle ? !m_settings.enableMiddleButton : !m_settings.overrideRightClick)
         return Answer::Pass;
 
-    const bool inWindow = isClickInFinderWindow(event.point);
-    const bool onDesktop
-        = !inWindow && isFinderFrontmost() && DesktopWindows::shared().isInVisibleArea(event.point);
+    const ClickedPlace place(event.point);
+    const bool inWindow = place.isInFinderWindow();
+    const bool onDesktop = place.isOnDesktop();
     if (!inWindow && !onDesktop)
         return Answer::Pass;
 
     Log::debug("[GlobalContextMenu] ", isMiddle ? "Middle" : "Right",
         " button clicked (inWindow=", inWindow, ", onDesktop=", onDesktop, ")");
     m_isMenuShowing = true;
-    dispatch(event.point, isMiddle ? MenuTrigger::MiddleClick : MenuTrigger::RightClick);
-    return Answer::Swallow;
-}
-
-void GlobalContextMenuService::dispatch(const QPoint& point, MenuTrigger trigger)
-{
-    // The copy command goes to the active window: it has to be the one that was pointed at.
-    auto& windows = DesktopWindows::shared();
-    const auto target = clickTarget(point);
-    const bool needsActivation = target && windows.activeWindow() != target;
-    if (needsActivation)
-        windows.activate(*target);
-
-    const auto show = [self = std::weak_ptr(m_self), point, trigger] {
+    const auto trigger = isMiddle ? MenuTrigger::MiddleClick : MenuTrigger::RightClick;
+    const auto show = [self = std::weak_ptr(m_self), point = event.point, trigger] {
         if (const auto service = self.lock())
             service->showMenu(point, trigger);
     };
-    if (needsActivation)
+    // The copy command goes to the active window: it has to be the one that was pointed at.
+    if (const auto target = place.target(); target && place.activeWindow() != target) {
+        DesktopWindows::shared().activate(*target);
         MainQueue::postAfter(activationTime, show);
-    else
+    } else {
         MainQueue::post(show);
-}
-
-bool GlobalContextMenuService::isFinderFrontmost() const
-{
-    using Kind = DesktopWindows::Window::Kind;
-    auto& desktop = DesktopWindows::shared();
-    const auto windows = desktop.visibleWindows().value_or(QList<DesktopWindows::Window>());
-    const auto active = desktop.activeWindow();
-    if (!active)
-        return std::ranges::none_of(
-            windows, [](const auto& window) { return window.kind == Kind::Ordinary; });
-    const auto window = std::ranges::find(windows, *active, &DesktopWindows::Window::id);
-    return window != windows.end()
-        && (window->kind == Kind::Desktop || FileManagerProgram::shared().owns(*window));
-}
-
-bool GlobalContextMenuService::isClickInFinderWindow(const QPoint& point) const
-{
-    auto& windows = DesktopWindows::shared();
-    if (!windows.isInVisibleArea(point))
-        return false;
-    return windows.visibleWindows() ? clickedFinderWindow(point).has_value() : isFinderFrontmost();
-}
-
-std::optional<DesktopWindows::Window> GlobalContextMenuService::clickedFinderWindow(
-    const QPoint& point) const
-{
-    using Kind = DesktopWindows::Window::Kind;
-    const auto windows
-        = DesktopWindows::shared().visibleWindows().value_or(QList<DesktopWindows::Window>());
-    const auto hit = std::ranges::find_if(windows, [&](const auto& window) {
-        return (window.kind == Kind::Ordinary || window.kind == Kind::Desktop)
-            && window.bounds.contains(point);
-    });
-    return hit != windows.end() && FileManagerProgram::shared().owns(*hit) ? std::optional(*hit)
-                                                                           : std::nullopt;
-}
-
-std::optional<DesktopWindows::WindowId> GlobalContextMenuService::clickTarget(
-    const QPoint& point) const
-{
-    if (const auto window = clickedFinderWindow(point))
-        return window->id;
-    const auto windows = DesktopWindows::shared().visibleWindows();
-    if (!windows)
-        return DesktopWindows::shared().activeWindow();
-    // Some desktops have one such window for each screen.
-    std::optional<DesktopWindows::WindowId> desktop;
-    for (const auto& window : *windows) {
-        if (window.kind != DesktopWindows::Window::Kind::Desktop)
-            continue;
-        if (window.bounds.contains(point))
-            return window.id;
-        desktop = window.id;
     }
-    return desktop;
+    return Answer::Swallow;
 }

@@ -3,7 +3,6 @@
 #include "Core/Actions/Menu.h"
 #include "Core/Actions/MenuBuilder.h"
 #include "Core/Data/MenuContext.h"
-#include "Platform/Desktop/DesktopWindows.h"
 #include "Platform/Desktop/PointerTap.h"
 
 #include <chrono>
@@ -56,15 +55,6 @@ public:
 private:
     void loadSettings();
     PointerTap::Answer handleEvent(const PointerTap::Event& event);
-    /// Asks the window under the click for its menu, when it is in front.
-    void dispatch(const QPoint& point, MenuTrigger trigger);
-
-    // What was clicked
-    bool isFinderFrontmost() const;
-    bool isClickInFinderWindow(const QPoint& point) const;
-    std::optional<DesktopWindows::Window> clickedFinderWindow(const QPoint& point) const;
-    /// The file manager's window, or the desktop's one for a click that counts as one there.
-    std::optional<DesktopWindows::WindowId> clickTarget(const QPoint& point) const;
 
     // What is selected there: GlobalContextMenuService+Selection.cpp
     struct FinderContext {
@@ -73,7 +63,7 @@ private:
     };
     void showMenu(const QPoint& point, MenuTrigger trigger);
     void showMenuForCopiedPaths(const QPoint& point, MenuTrigger trigger);
-    FinderContext finderContext(const QStringList& copiedPaths, const QPoint& point) const;
+    static FinderContext finderContext(const QStringList& copiedPaths, const QPoint& point);
 
     // The menu: GlobalContextMenuService+Menu.cpp
     Menu buildMenu(const MenuContext& context, MenuTrigger trigger);

@@ -248,6 +248,17 @@ private Q_SLOTS:
         QVERIFY(session.desktop.posted.isEmpty());
     }
 
+    /// There the copy command could end a running program.
+    void leavesOtherProgramsAlone()
+    {
+        Session session;
+        session.desktop.selections[folder] = { { { "text/uri-list", addresses({ "/" }) } } };
+        QVERIFY(session.swallows(right, folder));
+        session.desktop.active = editor;
+        QTRY_COMPARE(session.desktop.passed, QList { points[folder] });
+        QCOMPARE(session.desktop.copyCommands, 0);
+    }
+
     void opensTheFileManagersOwnMenu()
     {
         Session session;

@@ -3,6 +3,7 @@
 #include "Platform/Base/FileManager.h"
 #include "Platform/Desktop/FileManagerProgram.h"
 #include "Platform/Desktop/Pasteboard.h"
+#include "Platform/Desktop/Workspace.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/SessionBus.h"
 #include "Tests/Support/TestContainer.h"
@@ -26,7 +27,8 @@ QString output(const QString& program, const QStringList& arguments)
 {
     QProcess process;
     process.start(program, arguments);
-    QTest::qWaitFor([&] { return process.state() == QProcess::NotRunning; }, patience);
+    if (!QTest::qWaitFor([&] { return process.state() == QProcess::NotRunning; }, patience))
+        qWarning() << program << "doesn't end";
     return QString::fromUtf8(process.readAllStandardOutput()).trimmed();
 }
 
@@ -183,6 +185,22 @@ private Q_SLOTS:
         QTRY_COMPARE_WITH_TIMEOUT(
             FileManager::list(m_elsewhere), (QStringList { "a b.txt", "c.txt" }), patience);
         QTRY_VERIFY_WITH_TIMEOUT(FileManager::list(m_files).isEmpty(), patience);
+    }
+
+    /// The window of a program that runs already would open behind the one in use.
+    void opensFoldersInFront()
+    {
+        const auto folder = m_folder.filePath("in front");
+        QVERIFY(QDir().mkpath(folder));
+        QWidget inUse;
+        inUse.resize(400, 300);
+        inUse.show();
+        QVERIFY(QTest::qWaitForWindowActive(&inUse, patience));
+        const auto window = QString::number(inUse.winId());
+        act({ "mousemove", "--window", window, "200", "150", "click", "1" });
+        QVERIFY(Workspace::shared().open(folder));
+        QTRY_COMPARE_WITH_TIMEOUT(output("xdotool", { "getactivewindow", "getwindowname" }),
+            "in front - Thunar", patience);
     }
 
     void restartsThunar()
