@@ -6,6 +6,7 @@
 #include <limits>
 #include <memory>
 #include <plist/plist.h>
+#include <QSet>
 #include <QtEndian>
 
 namespace {
@@ -25,10 +26,11 @@ using Text = std::unique_ptr<char, void (*)(void*)>;
     throw AppError("PropertyList", 1, QStringLiteral("Property list: ") + QLatin1String(reason));
 }
 
-/// Walks through the containers of a binary list.
-class BinaryDepth {
+/// Looks through the containers of a binary list for what would end the program in the library:
+/// deep nesting, and a null character in a key.
+class BinaryCheck {
 public:
-    explicit BinaryDepth(const QByteArray& bytes)
+    explicit BinaryCheck(const QByteArray& bytes)
         : m_bytes(bytes)
     {
         constexpr qsizetype trailer = 32;
@@ -44,6 +46,15 @@ public:
     }
 
 private:
+    enum Kind { Utf16 = 0x6, Array = 0xA, Dictionary = 0xD };
+    struct Object {
+        quint64 kind;
+        /// Of its characters or items.
+        quint64 count;
+        /// Where they begin.
+        quint64 position;
+    };
+
     quint64 number(quint64 position, int size) const
     {
         const auto length = static_cast<quint64>(m_bytes.size());
@@ -56,29 +67,54 @@ private:
         return value;
     }
 
-    void visit(quint64 object, int level)
+    Object object(quint64 index) const
     {
-        if (level > mostLevels || ++m_visits > mostVisits)
-            fail("it is nested too deeply");
-        if (object > static_cast<quint64>(m_bytes.size()))
+        if (index > static_cast<quint64>(m_bytes.size()))
             fail("it is damaged");
-        auto position = number(m_offsets + object * m_offsetSize, m_offsetSize);
+        auto position = number(m_offsets + index * m_offsetSize, m_offsetSize);
         const auto marker = number(position++, 1);
-        const bool isDictionary = marker >> 4 == 0xD;
-        if (marker >> 4 != 0xA && !isDictionary)
-            return;
         auto count = marker & 0xF;
         if (count == 0xF) {
             const int size = 1 << (number(position++, 1) & 0x3);
             count = number(position, size);
             position += size;
         }
-        if (count > static_cast<quint64>(m_bytes.size()))
+        return { marker >> 4, count, position };
+    }
+
+    void visit(quint64 index, int level)
+    {
+        if (level > mostLevels || ++m_visits > mostVisits)
+            fail("it is nested too deeply");
+        const auto container = object(index);
+        if (container.kind != Array && container.kind != Dictionary)
+            return;
+        if (container.count > static_cast<quint64>(m_bytes.size()))
             fail("it is damaged");
-        if (isDictionary)
-            position += count * m_referenceSize;
-        for (quint64 index = 0; index < count; ++index)
-            visit(number(position + index * m_referenceSize, m_referenceSize), level + 1);
+        auto position = container.position;
+        const auto next = [&] {
+            return number(std::exchange(position, position + m_referenceSize), m_referenceSize);
+        };
+        if (container.kind == Dictionary) {
+            for (quint64 item = 0; item < container.count; ++item)
+                checkKey(next());
+        }
+        for (quint64 item = 0; item < container.count; ++item)
+            visit(next(), level + 1);
+    }
+
+    void checkKey(quint64 index)
+    {
+        // Dictionaries share their keys.
+        if (m_checkedKeys.contains(index))
+            return;
+        m_checkedKeys.insert(index);
+        const auto key = object(index);
+        const int width = key.kind == Utf16 ? 2 : 1;
+        for (quint64 character = 0; character < key.count; ++character) {
+            if (number(key.position + character * width, width) == 0)
+                fail("a key holds a null character");
+        }
     }
 
     const QByteArray& m_bytes;
@@ -86,6 +122,7 @@ private:
     int m_referenceSize;
     quint64 m_offsets;
     int m_visits = 0;
+    QSet<quint64> m_checkedKeys;
 };
 
 void checkXmlDepth(const QByteArray& bytes)
@@ -253,7 +290,7 @@ Value PropertyList::parse(const QByteArray& bytes)
 {
     const bool isBinary = bytes.startsWith("bplist");
     if (isBinary)
-        BinaryDepth { bytes };
+        BinaryCheck { bytes };
     else
         checkXmlDepth(bytes);
     // Stays null after a failure.

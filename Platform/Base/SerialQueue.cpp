@@ -133,6 +133,7 @@ struct SerialQueue::State {
     Time closedAt;
     std::atomic<pthread_t> thread;
 };
+
 SerialQueue::SerialQueue(QString label, std::optional<size_t> stackSize)
     : m_state(std::make_shared<State>(std::move(label)))
 {

@@ -98,6 +98,16 @@ private Q_SLOTS:
         for (qsizetype length = 0; length < whole.size(); ++length)
             QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::parse(whole.left(length)));
         QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::parse("<plist><array>"));
+
+        // The last character of a key becomes null.
+        using Key = std::pair<QString, QByteArray>;
+        for (const auto& [key, last] : { Key("key", "y"), Key("键子", "\x5B\x50") }) {
+            auto list = PropertyList::bytes(
+                Value::dictionary({ { key, true } }), PropertyList::Form::Binary);
+            QVERIFY(list.contains(last));
+            list.replace(last, QByteArray(last.size(), '\0'));
+            QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::parse(list));
+        }
     }
 };
 
