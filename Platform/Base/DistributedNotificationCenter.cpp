@@ -10,15 +10,23 @@
 #include <QCoreApplication>
 #include <QDBusConnection>
 #include <QDBusMessage>
+#include <QDBusPendingCall>
+#include <QDeadlineTimer>
 #include <QFileInfo>
 #include <QObject>
 #include <sys/stat.h>
+#include <thread>
+
+using namespace std::chrono_literals;
 
 namespace {
 
 constexpr auto path = "/net/brenlow/Tevolta/pro/Notifications";
 constexpr auto interface = "net.brenlow.Tevolta.pro.Notifications";
 constexpr auto signal = "Posted";
+/// A connection of its own, which keeps the order. The common one holds back what comes before the
+/// event loop runs, and passes on newer messages first.
+constexpr auto connection = "notifications";
 
 /// Without a bus the library would start one of its own, which stays behind.
 bool hasSessionBus()
@@ -34,11 +42,13 @@ bool hasSessionBus()
 /// messages: without this, the last ones are lost when the program ends.
 void waitForBus()
 {
-    constexpr int limitInMilliseconds = 2000;
-    QDBusConnection::sessionBus().call(
-        QDBusMessage::createMethodCall(
-            "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "GetId"),
-        QDBus::Block, limitInMilliseconds);
+    const auto answer = QDBusConnection(connection)
+                            .asyncCall(QDBusMessage::createMethodCall("org.freedesktop.DBus",
+                                "/org/freedesktop/DBus", "org.freedesktop.DBus", "GetId"));
+    // A blocking call would never return from a bus that ends meanwhile, as at a logout.
+    const QDeadlineTimer limit(2s);
+    while (!answer.isFinished() && !limit.hasExpired())
+        std::this_thread::sleep_for(100us);
 }
 
 /// Gets the signals of all processes on the main thread.
@@ -88,8 +98,9 @@ DistributedNotificationCenter::DistributedNotificationCenter()
     m_state->receiver = std::make_unique<Receiver>(m_state->posts);
     if (const auto* application = QCoreApplication::instance())
         m_state->receiver->moveToThread(application->thread());
-    m_state->isOnBus = QDBusConnection::sessionBus().connect({}, path, interface, signal,
-        m_state->receiver.get(), SLOT(receive(QString, QString, QString, QString)));
+    auto bus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, connection);
+    m_state->isOnBus = bus.connect({}, path, interface, signal, m_state->receiver.get(),
+        SLOT(receive(QString, QString, QString, QString)));
     if (!m_state->isOnBus) {
         Log::warning("[Notifications] No session bus: other processes won't hear this one");
         return;
@@ -108,7 +119,7 @@ void DistributedNotificationCenter::post(
         auto message = QDBusMessage::createSignal(path, interface, signal);
         message << name << containerFolder() << sender << contents;
         // The bus brings it back to this process, too.
-        if (QDBusConnection::sessionBus().send(message))
+        if (QDBusConnection(connection).send(message))
             return;
     }
     MainQueue::post([posts = m_state->posts, name, info, sender] {
