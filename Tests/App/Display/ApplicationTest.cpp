@@ -61,6 +61,11 @@ public:
         search.waitForFinished(patience);
         return !search.readAllStandardOutput().isEmpty();
     }
+    /// Once is enough: a search also finds nothing when some other window closes meanwhile.
+    bool showsWindowSoon() const
+    {
+        return QTest::qWaitFor([this] { return showsWindow(); }, patience);
+    }
 
 private:
     QProcess m_process;
@@ -90,7 +95,7 @@ private Q_SLOTS:
 
         Program second(*m_container);
         QCOMPARE(second.exitCode(), 0);
-        QTRY_VERIFY_WITH_TIMEOUT(program.showsWindow(), patience);
+        QVERIFY(program.showsWindowSoon());
     }
 
     void changesNothingWithoutItsDatabase()
@@ -99,7 +104,7 @@ private Q_SLOTS:
         Wormhole::shared().passMessage(Value::dictionary({ { "itemId", 1 } }), "menuExecute");
         Program program(*m_container);
         // It says so and waits.
-        QTRY_VERIFY_WITH_TIMEOUT(program.showsWindow(), patience);
+        QVERIFY(program.showsWindowSoon());
         QVERIFY(UserDefaults("group.net.brenlow.Tevolta.pro").value("wormhole.menuExecute"));
         QVERIFY(!FileManager::exists(m_container->path("config/autostart")));
         QCOMPARE(program.end(SIGTERM), 0);
@@ -129,12 +134,11 @@ private Q_SLOTS:
         FileManager::makeFolder(m_container->path("Plugins"));
         FileManager::copy(source.folder(), folder);
         const Plugin plugin(PluginMetadata::loadFromDirectory(folder), folder);
-        m_container->database().write(
-            [&](SQLite::Database& database) { plugin.insert(database); });
+        m_container->database().write([&](SQLite::Database& database) { plugin.insert(database); });
 
         Program program(*m_container);
         QTRY_VERIFY_WITH_TIMEOUT(FileManager::exists(folder + "/busy"), patience);
-        QTRY_VERIFY_WITH_TIMEOUT(program.showsWindow(), patience);
+        QVERIFY(program.showsWindowSoon());
         QCOMPARE(program.end(SIGTERM), 0);
     }
 
@@ -152,7 +156,7 @@ private Q_SLOTS:
         QTRY_COMPARE_WITH_TIMEOUT(running(), 1, patience);
         const auto last = std::ranges::find_if(
             programs, [](const auto& program) { return program->isRunning(); });
-        QTRY_VERIFY_WITH_TIMEOUT((*last)->showsWindow(), patience);
+        QVERIFY((*last)->showsWindowSoon());
         QCOMPARE(running(), 1);
     }
 
@@ -175,7 +179,7 @@ private Q_SLOTS:
         QCOMPARE(ended.end(signal), signal == SIGTERM ? std::optional(0) : std::nullopt);
 
         Program program(*m_container);
-        QTRY_VERIFY_WITH_TIMEOUT(program.showsWindow(), patience);
+        QVERIFY(program.showsWindowSoon());
         QCOMPARE(::kill(processId, SIGTERM), 0);
     }
 
