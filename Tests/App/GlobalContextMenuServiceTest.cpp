@@ -3,6 +3,7 @@
 #include "Core/Data/PreferencesManager.h"
 #include "Platform/Base/StandardFolders.h"
 #include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/TestContainer.h"
 

@@ -4,6 +4,7 @@
 #include "Core/Data/MenuManager.h"
 #include "Core/UI/ApplicationShell.h"
 #include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/ScriptedDesktopServices.h"

@@ -3,6 +3,7 @@
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/MainQueue.h"
 #include "Platform/Desktop/Alert.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QDialog>
@@ -14,8 +15,6 @@
 using Policy = WindowRules::ActivationPolicy;
 
 namespace {
-
-constexpr int patience = 30'000;
 
 /// Contents with a text that is saved a little later than it is typed.
 class EditingController : public ViewController {
@@ -185,7 +184,7 @@ private:
     {
         bool isDone = false;
         MainQueue::post([&] { isDone = true; });
-        QTRY_VERIFY_WITH_TIMEOUT(isDone, patience);
+        QTRY_VERIFY(isDone);
     }
 
     std::unique_ptr<TestContainer> m_container;

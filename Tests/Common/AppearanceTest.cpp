@@ -3,6 +3,7 @@
 #include "Common/Views/TintedBackgroundView.h"
 #include "Platform/Desktop/IconView.h"
 #include "Platform/Desktop/SymbolIcon.h"
+#include "Tests/Support/Patience.h"
 
 #include <QTest>
 #include <QVBoxLayout>
@@ -36,8 +37,7 @@ private Q_SLOTS:
         for (const auto scheme : schemes) {
             Appearance::shared().setScheme(scheme);
             const auto expected = [scheme](SystemColor role) { return role.color(scheme); };
-            QTRY_COMPARE_WITH_TIMEOUT(
-                colorAt(&window, { 1, 1 }), expected(SystemColor::Window), 30'000);
+            QTRY_COMPARE(colorAt(&window, { 1, 1 }), expected(SystemColor::Window));
             QCOMPARE(colorAt(tinted, { 10, 10 }), expected(SystemColor::Red));
             QCOMPARE(colorAt(symbol, { 24, 24 }), expected(SystemColor::Green));
             QCOMPARE(label->palette().color(QPalette::WindowText),

@@ -1,13 +1,12 @@
 #include "Common/Views/DynamicWindowSizeManager.h"
 #include "Common/Views/FlowStackView.h"
+#include "Tests/Support/Patience.h"
 
 #include <QMainWindow>
 #include <QTest>
 #include <QToolBar>
 
 namespace {
-
-constexpr int patience = 30'000;
 
 QWidget* makeBlock(int width, int height)
 {
@@ -100,9 +99,8 @@ private Q_SLOTS:
                     window.setFixedSize(480, 400);
                 window.show();
                 DynamicWindowSizeManager::resize(window, contentSize, isAnimated, anchor);
-                QTRY_COMPARE_WITH_TIMEOUT(window.geometry(), geometry, patience);
-                QTRY_COMPARE_WITH_TIMEOUT(
-                    window.minimumSize() == window.maximumSize(), isFixed, patience);
+                QTRY_COMPARE(window.geometry(), geometry);
+                QTRY_COMPARE(window.minimumSize() == window.maximumSize(), isFixed);
             }
         }
     }
@@ -115,7 +113,7 @@ private Q_SLOTS:
         window.setCentralWidget(new QWidget);
         DynamicWindowSizeManager::resize(window, { 500, 300 }, false);
         window.show();
-        QTRY_COMPARE_WITH_TIMEOUT(window.centralWidget()->size(), QSize(500, 300), patience);
+        QTRY_COMPARE(window.centralWidget()->size(), QSize(500, 300));
     }
 };
 

@@ -1,5 +1,6 @@
 #include "Common/Views/ProgressHUD.h"
 #include "Common/Views/ProgressIndicators.h"
+#include "Tests/Support/Patience.h"
 
 #include <QElapsedTimer>
 #include <QSignalSpy>
@@ -8,8 +9,6 @@
 using namespace std::chrono_literals;
 
 namespace {
-
-constexpr int patience = 30'000;
 
 class Listener : public ProgressHUDDelegate {
 public:
@@ -96,8 +95,7 @@ private Q_SLOTS:
         overlay->show(false);
         QVERIFY(overlay->isVisible());
         overlay->hide(true, 1ms);
-        QTRY_COMPARE_WITH_TIMEOUT(
-            listener->events, QStringList({ "completed", "hidden", "due", "hidden" }), patience);
+        QTRY_COMPARE(listener->events, QStringList({ "completed", "hidden", "due", "hidden" }));
 
         QCOMPARE(ProgressHUD::hideAllOverlays(m_host.get(), false), 2);
         QVERIFY(ProgressHUD::allOverlays(m_host.get()).isEmpty());
@@ -113,7 +111,7 @@ private Q_SLOTS:
         overlay.show(false);
         overlay.hide(false);
         QVERIFY(overlay.isVisible());
-        QTRY_VERIFY_WITH_TIMEOUT(!overlay.isVisible(), patience);
+        QTRY_VERIFY(!overlay.isVisible());
         QVERIFY(shown.elapsed() >= 299);
     }
 
@@ -134,10 +132,10 @@ private Q_SLOTS:
                     std::this_thread::sleep_for(1ms);
             },
             [&] { isCompleted = true; });
-        QTRY_VERIFY_WITH_TIMEOUT(overlay.isVisible(), patience);
+        QTRY_VERIFY(overlay.isVisible());
         QVERIFY(!isCompleted);
         mayEnd = true;
-        QTRY_VERIFY_WITH_TIMEOUT(isCompleted && !overlay.isVisible(), patience);
+        QTRY_VERIFY(isCompleted && !overlay.isVisible());
     }
 
     void clicksHideIt()
@@ -149,7 +147,7 @@ private Q_SLOTS:
         QVERIFY(listener->events.isEmpty());
         overlay->dismissible = true;
         QTest::mouseClick(overlay, Qt::LeftButton);
-        QTRY_COMPARE_WITH_TIMEOUT(listener->events, QStringList({ "clicked", "hidden" }), patience);
+        QTRY_COMPARE(listener->events, QStringList({ "clicked", "hidden" }));
     }
 
     void modesChangeTheIndicator()
@@ -182,10 +180,10 @@ private Q_SLOTS:
             spinner->setParent(m_host.get());
             spinner->show();
             // Each step lights one fin, and those behind it fade.
-            QTRY_VERIFY_WITH_TIMEOUT(std::ranges::count(spinner->finAlphas(), 1.0) == 1, patience);
+            QTRY_VERIFY(std::ranges::count(spinner->finAlphas(), 1.0) == 1);
             spinner->stopAnimation();
             QVERIFY(spinner->isFadingOut());
-            QTRY_VERIFY_WITH_TIMEOUT(!spinner->isAnimating(), patience);
+            QTRY_VERIFY(!spinner->isAnimating());
 
             spinner->startAnimation();
             spinner->setParent(nullptr);

@@ -1,6 +1,7 @@
 #include "Core/Data/MenuManager.h"
 #include "Platform/Base/RunningApplications.h"
 #include "Platform/Base/SessionService.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/SessionBus.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -32,7 +33,7 @@ bool activateWindow(const QString& title)
         [&] {
             return run("timeout", search + QStringList { "windowactivate", "--sync" });
         },
-        60000);
+        patience);
 }
 
 QStringList lines(const QString& path)
@@ -73,7 +74,7 @@ private Q_SLOTS:
         m_thunar.setProcessChannelMode(QProcess::ForwardedChannels);
         m_thunar.start("thunar", { m_files });
         QVERIFY(activateWindow("files - Thunar"));
-        QTRY_VERIFY_WITH_TIMEOUT(SessionService::process(extension), 60000);
+        QTRY_VERIFY(SessionService::process(extension));
     }
 
     void cleanupTestCase()

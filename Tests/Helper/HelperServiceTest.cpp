@@ -3,6 +3,7 @@
 #include "Platform/Base/Json.h"
 #include "Platform/Base/PeerProcess.h"
 #include "Tests/Helper/HelperFixture.h"
+#include "Tests/Support/Patience.h"
 #include "TevoltaHelper/Installer/HelperKeeper.h"
 
 #include <csignal>
@@ -174,12 +175,12 @@ private Q_SLOTS:
         HelperKeeper::endRunning();
         changeOwner(machine.path("run"), otherUser, otherUser);
         const auto impostor = machine.start(otherUser, { "--trick", "helper" });
-        QVERIFY(impostor->waitForReadyRead(60'000));
+        QVERIFY(impostor->waitForReadyRead(patience));
         QCOMPARE(impostor->readAllStandardOutput(), "\"listening\"\n");
 
         const auto answers = HelperFixture::answers(*machine.start(user, { existenceCall("/") }));
         QVERIFY(answers.value(0)["error"].text());
-        QVERIFY(impostor->waitForFinished(60'000));
+        QVERIFY(impostor->waitForFinished(patience));
         QCOMPARE(impostor->readAllStandardOutput(), "");
     }
 
@@ -226,8 +227,7 @@ private Q_SLOTS:
         const auto client = machine.start(caller, arguments, program);
         if (trick == "exec") {
             const auto executable = QStringLiteral("/proc/%1/exe").arg(client->processId());
-            QTRY_COMPARE_WITH_TIMEOUT(
-                FileIdentity::of(executable), FileIdentity::of(machine.application()), 60'000);
+            QTRY_COMPARE(FileIdentity::of(executable), FileIdentity::of(machine.application()));
             ::kill(helper, SIGCONT);
         }
 
@@ -236,7 +236,7 @@ private Q_SLOTS:
             QVERIFY(isReply(answers.value(0), { true }));
         else
             QVERIFY(answers.isEmpty() || answers.value(0)["error"].text());
-        QTRY_VERIFY_WITH_TIMEOUT(machine.log().contains(logged), 30'000);
+        QTRY_VERIFY(machine.log().contains(logged));
     }
 };
 

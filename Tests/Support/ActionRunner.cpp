@@ -3,6 +3,7 @@
 #include "Core/Actions/ActionLogger.h"
 #include "Core/Actions/MenuActionExecutor.h"
 #include "Platform/Base/FileManager.h"
+#include "Tests/Support/Patience.h"
 
 #include <QFileInfo>
 #include <QTest>
@@ -32,7 +33,7 @@ void ActionRunner::start(const MenuItem& item, const QStringList& selection)
 
 bool ActionRunner::waitForOutcome()
 {
-    return QTest::qWaitFor([this] { return outcome.has_value(); }, 30000);
+    return QTest::qWaitFor([this] { return outcome.has_value(); }, patience);
 }
 
 Outcome<void> ActionRunner::run(const MenuItem& item, const QStringList& selection)

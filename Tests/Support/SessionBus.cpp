@@ -1,6 +1,7 @@
 #include "Tests/Support/SessionBus.h"
 
 #include "Platform/Base/FileManager.h"
+#include "Tests/Support/Patience.h"
 
 #include <QTest>
 
@@ -14,7 +15,7 @@ SessionBus::SessionBus(const QString& dataFolder)
     options.arguments = { "--session", "--nofork", "--address=unix:path=" + socket };
     options.capturesOutput = false;
     m_daemon = ChildProcess::start(options, {});
-    if (!QTest::qWaitFor([&] { return FileManager::exists(socket); }, 30000))
+    if (!QTest::qWaitFor([&] { return FileManager::exists(socket); }, patience))
         qFatal("The session bus doesn't start");
     qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=" + socket.toLocal8Bit());
 }

@@ -2,6 +2,7 @@
 #include "Core/Data/PreferencesManager.h"
 #include "Platform/Base/RunningApplications.h"
 #include "Platform/Base/UserDefaults.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedVolumes.h"
 #include "Tests/Support/TestContainer.h"
 #include "Tevolta_Plugin/FileManagerObject.h"

@@ -6,6 +6,7 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/UserDefaults.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSource.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -14,8 +15,6 @@
 #include <QTest>
 
 namespace {
-
-constexpr int patience = 60'000;
 
 /// A start of the real program in the test's container.
 class Program {
@@ -52,6 +51,7 @@ public:
         return exitCode();
     }
 
+    /// Sometimes misses it: a search finds nothing when some other window closes meanwhile.
     bool showsWindow() const
     {
         QProcess search;
@@ -60,11 +60,6 @@ public:
                 "--name", "^Tevolta Pro$" });
         search.waitForFinished(patience);
         return !search.readAllStandardOutput().isEmpty();
-    }
-    /// Once is enough: a search also finds nothing when some other window closes meanwhile.
-    bool showsWindowSoon() const
-    {
-        return QTest::qWaitFor([this] { return showsWindow(); }, patience);
     }
 
 private:
@@ -86,16 +81,16 @@ private Q_SLOTS:
         // The first click waits for a program that isn't running yet.
         click("echo first >> clicks");
         Program program(*m_container, { "--launched-at-login" });
-        QTRY_COMPARE_WITH_TIMEOUT(clicks(), "first\n", patience);
+        QTRY_COMPARE(clicks(), "first\n");
         click("echo second >> clicks");
-        QTRY_COMPARE_WITH_TIMEOUT(clicks(), "first\nsecond\n", patience);
+        QTRY_COMPARE(clicks(), "first\nsecond\n");
         QVERIFY(!program.showsWindow());
         QVERIFY(FileManager::exists(
             m_container->path("config/autostart/net.brenlow.Tevolta.pro.LoginHelper.desktop")));
 
         Program second(*m_container);
         QCOMPARE(second.exitCode(), 0);
-        QVERIFY(program.showsWindowSoon());
+        QTRY_VERIFY(program.showsWindow());
     }
 
     void changesNothingWithoutItsDatabase()
@@ -104,7 +99,7 @@ private Q_SLOTS:
         Wormhole::shared().passMessage(Value::dictionary({ { "itemId", 1 } }), "menuExecute");
         Program program(*m_container);
         // It says so and waits.
-        QVERIFY(program.showsWindowSoon());
+        QTRY_VERIFY(program.showsWindow());
         QVERIFY(UserDefaults("group.net.brenlow.Tevolta.pro").value("wormhole.menuExecute"));
         QVERIFY(!FileManager::exists(m_container->path("config/autostart")));
         QCOMPARE(program.end(SIGTERM), 0);
@@ -137,8 +132,8 @@ private Q_SLOTS:
         m_container->database().write([&](SQLite::Database& database) { plugin.insert(database); });
 
         Program program(*m_container);
-        QTRY_VERIFY_WITH_TIMEOUT(FileManager::exists(folder + "/busy"), patience);
-        QVERIFY(program.showsWindowSoon());
+        QTRY_VERIFY(FileManager::exists(folder + "/busy"));
+        QTRY_VERIFY(program.showsWindow());
         QCOMPARE(program.end(SIGTERM), 0);
     }
 
@@ -153,10 +148,10 @@ private Q_SLOTS:
                 return program->isRunning();
             });
         };
-        QTRY_COMPARE_WITH_TIMEOUT(running(), 1, patience);
+        QTRY_COMPARE(running(), 1);
         const auto last = std::ranges::find_if(
             programs, [](const auto& program) { return program->isRunning(); });
-        QVERIFY((*last)->showsWindowSoon());
+        QTRY_VERIFY((*last)->showsWindow());
         QCOMPARE(running(), 1);
     }
 
@@ -173,13 +168,12 @@ private Q_SLOTS:
         click("echo $$ > script; exec sleep 600");
         Program ended(*m_container, { "--launched-at-login" });
         const auto script = m_container->path("script");
-        QTRY_VERIFY_WITH_TIMEOUT(
-            FileManager::exists(script) && FileManager::contents(script).endsWith('\n'), patience);
+        QTRY_VERIFY(FileManager::exists(script) && FileManager::contents(script).endsWith('\n'));
         const auto processId = FileManager::contents(script).trimmed().toInt();
         QCOMPARE(ended.end(signal), signal == SIGTERM ? std::optional(0) : std::nullopt);
 
         Program program(*m_container);
-        QVERIFY(program.showsWindowSoon());
+        QTRY_VERIFY(program.showsWindow());
         QCOMPARE(::kill(processId, SIGTERM), 0);
     }
 

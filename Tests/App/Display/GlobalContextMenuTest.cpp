@@ -4,6 +4,7 @@
 #include "Platform/Desktop/FileManagerProgram.h"
 #include "Platform/Desktop/Pasteboard.h"
 #include "Platform/Desktop/Workspace.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/SessionBus.h"
 #include "Tests/Support/TestContainer.h"
@@ -18,7 +19,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int patience = 60'000;
 const QStringList shortClick { "click", "3" };
 const QStringList longClick { "mousedown", "3", "sleep", "3", "mouseup", "3" };
 
@@ -77,8 +77,8 @@ private Q_SLOTS:
         m_thunar.setProcessEnvironment(environment);
         m_thunar.setProcessChannelMode(QProcess::ForwardedChannels);
         m_thunar.start("thunar", { m_files });
-        QTRY_VERIFY_WITH_TIMEOUT(!titledWindow("files - Thunar").isEmpty(), patience);
-        m_window = titledWindow("files - Thunar");
+        // A search finds nothing when some other window closes meanwhile.
+        QTRY_VERIFY(!(m_window = titledWindow("files - Thunar")).isEmpty());
         act({ "windowactivate", "--sync", m_window });
         act({ "windowmove", "--sync", m_window, "100", "100" });
         // Nobody answers in time on a machine that runs many tests.
@@ -107,9 +107,9 @@ private Q_SLOTS:
         m_menus.whileOpen = [] { choose("Note the paths"); };
         selectAll();
         rightClick();
-        QTRY_VERIFY_WITH_TIMEOUT(FileManager::exists(m_output), patience);
+        QTRY_VERIFY(FileManager::exists(m_output));
         const auto expected = (m_files + "/a b.txt\n" + m_files + "/c.txt\n").toUtf8();
-        QTRY_COMPARE_WITH_TIMEOUT(FileManager::contents(m_output), expected, patience);
+        QTRY_COMPARE(FileManager::contents(m_output), expected);
         QCOMPARE(m_menus.shown.first().entries.first().title, "已选：a b.txt, c.txt");
         QCOMPARE(Pasteboard::shared().text(), "the user's own");
         QCOMPARE(Pasteboard::shared().image().value_or(QImage()).size(), picture.size());
@@ -135,7 +135,7 @@ private Q_SLOTS:
         m_menus.whileOpen = [] { choose("系统右键菜单"); };
         const auto windows = thunarWindows().size();
         act(pointAtFolder() + click);
-        QTRY_VERIFY_WITH_TIMEOUT(thunarWindows().size() > windows, patience);
+        QTRY_VERIFY(thunarWindows().size() > windows);
         QCOMPARE(m_menus.shown.size(), withSelection ? 1 : 0);
     }
 
@@ -159,32 +159,31 @@ private Q_SLOTS:
         QTest::qWait(500);
         QVERIFY(m_menus.shown.isEmpty());
         act({ "key", "Escape" });
-        QTRY_COMPARE_WITH_TIMEOUT(thunarWindows().size(), windows, patience);
+        QTRY_COMPARE(thunarWindows().size(), windows);
         // The next click is ours again.
         takeClicks(10s);
         selectAll();
         rightClick();
-        QTRY_COMPARE_WITH_TIMEOUT(m_menus.shown.size(), 1, patience);
+        QTRY_COMPARE(m_menus.shown.size(), 1);
     }
 
     void keepsAWaitingCut()
     {
         selectAll();
         act({ "key", "ctrl+x" });
-        QTRY_VERIFY_WITH_TIMEOUT(cutFiles().startsWith("cut"), patience);
+        QTRY_VERIFY(cutFiles().startsWith("cut"));
         m_menus.whileOpen = [] { act({ "key", "Escape" }); };
         rightClick();
-        QTRY_COMPARE_WITH_TIMEOUT(m_menus.shown.size(), 1, patience);
+        QTRY_COMPARE(m_menus.shown.size(), 1);
         QVERIFY(cutFiles().startsWith("cut"));
 
         act({ "key", "ctrl+l" });
         act({ "type", m_elsewhere });
         act({ "key", "Return" });
-        QTRY_VERIFY_WITH_TIMEOUT(!titledWindow("elsewhere - Thunar").isEmpty(), patience);
+        QTRY_VERIFY(!titledWindow("elsewhere - Thunar").isEmpty());
         act({ "key", "ctrl+v" });
-        QTRY_COMPARE_WITH_TIMEOUT(
-            FileManager::list(m_elsewhere), (QStringList { "a b.txt", "c.txt" }), patience);
-        QTRY_VERIFY_WITH_TIMEOUT(FileManager::list(m_files).isEmpty(), patience);
+        QTRY_COMPARE(FileManager::list(m_elsewhere), (QStringList { "a b.txt", "c.txt" }));
+        QTRY_VERIFY(FileManager::list(m_files).isEmpty());
     }
 
     /// The window of a program that runs already would open behind the one in use.
@@ -199,17 +198,17 @@ private Q_SLOTS:
         const auto window = QString::number(inUse.winId());
         act({ "mousemove", "--window", window, "200", "150", "click", "1" });
         QVERIFY(Workspace::shared().open(folder));
-        QTRY_COMPARE_WITH_TIMEOUT(output("xdotool", { "getactivewindow", "getwindowname" }),
-            "in front - Thunar", patience);
+        QTRY_COMPARE(
+            output("xdotool", { "getactivewindow", "getwindowname" }), "in front - Thunar");
     }
 
     void restartsThunar()
     {
         bool hasEnded = false;
         FileManagerProgram::shared().restart([&] { hasEnded = true; });
-        QTRY_VERIFY_WITH_TIMEOUT(hasEnded, patience);
-        QTRY_COMPARE_WITH_TIMEOUT(m_thunar.state(), QProcess::NotRunning, patience);
-        QTRY_VERIFY_WITH_TIMEOUT(!titledWindow("Thunar$").isEmpty(), patience);
+        QTRY_VERIFY(hasEnded);
+        QTRY_COMPARE(m_thunar.state(), QProcess::NotRunning);
+        QTRY_VERIFY(!titledWindow("Thunar$").isEmpty());
     }
 
 private:

@@ -1,6 +1,7 @@
 #include "App/Menus/StatusMenuController.h"
 #include "Core/UI/ApplicationShell.h"
 #include "Platform/Desktop/DockedIcon.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -13,8 +14,6 @@
 #include <QThread>
 
 namespace {
-
-constexpr int patience = 60'000;
 
 class CountedWindows : public ApplicationShell {
 public:
@@ -95,9 +94,9 @@ private Q_SLOTS:
     void showsItselfInASmallPanel()
     {
         const SmallPanel panel;
-        QTRY_VERIFY_WITH_TIMEOUT(panel.hasIcon(), patience);
+        QTRY_VERIFY(panel.hasIcon());
         panel.click("Activate");
-        QTRY_COMPARE_WITH_TIMEOUT(m_windows.opened, 1, patience);
+        QTRY_COMPARE(m_windows.opened, 1);
 
         // The panel stands still until it has its answer.
         std::shared_ptr<bool> hasAnswer;
@@ -108,7 +107,7 @@ private Q_SLOTS:
             QApplication::activePopupWidget()->close();
         };
         hasAnswer = panel.click("ContextMenu");
-        QTRY_COMPARE_WITH_TIMEOUT(m_menus.shown.size(), 1, patience);
+        QTRY_COMPARE(m_menus.shown.size(), 1);
         QVERIFY(hasAnswerWhileOpen);
         m_menus.whileOpen = {};
     }
@@ -122,17 +121,17 @@ private Q_SLOTS:
         environment.insert("XFCE_PANEL_MIGRATE_DEFAULT", "1");
         panel.setProcessEnvironment(environment);
         panel.start("xfce4-panel", QStringList());
-        QTRY_VERIFY_WITH_TIMEOUT(dockedIcon() && dockedIcon()->isVisible(), patience);
+        QTRY_VERIFY(dockedIcon() && dockedIcon()->isVisible());
         // The panel keeps it outside of the screen until it has made room.
-        QTRY_VERIFY_WITH_TIMEOUT(isOnScreen(), patience);
+        QTRY_VERIFY(isOnScreen());
         click("1");
-        QTRY_VERIFY_WITH_TIMEOUT(m_windows.opened > windows, patience);
+        QTRY_VERIFY(m_windows.opened > windows);
         click("3");
-        QTRY_VERIFY_WITH_TIMEOUT(m_menus.shown.size() > menus, patience);
+        QTRY_VERIFY(m_menus.shown.size() > menus);
         panel.terminate();
         panel.waitForFinished(patience);
         // It must not stay behind on the desktop.
-        QTRY_VERIFY_WITH_TIMEOUT(!dockedIcon(), patience);
+        QTRY_VERIFY(!dockedIcon());
     }
 
     void initTestCase() { m_controller->showStatusItem(); }

@@ -2,11 +2,12 @@
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/MenuActionExecutor.h"
 #include "Core/Data/MenuManager.h"
+#include "Core/Data/Notifications.h"
 #include "Core/Lua/LuaError.h"
 #include "Core/Lua/PluginLogger.h"
 #include "Platform/Base/NotificationCenter.h"
-#include "Core/Data/Notifications.h"
 #include "Tests/Support/ActionRunner.h"
+#include "Tests/Support/Patience.h"
 
 #include <QTest>
 

@@ -2,6 +2,7 @@
 #include "Platform/Base/FileManager.h"
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/OrdinaryUser.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedHelper.h"
 
 #include <QFile>

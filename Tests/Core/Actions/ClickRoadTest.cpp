@@ -3,6 +3,7 @@
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/MenuManager.h"
 #include "Platform/Base/FileManager.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QProcess>
@@ -60,7 +61,7 @@ private Q_SLOTS:
             start();
 
         const auto result = folder.filePath("result");
-        QTRY_VERIFY_WITH_TIMEOUT(FileManager::exists(container.path("Logs/Actions/actions.log")), 30000);
+        QTRY_VERIFY(FileManager::exists(container.path("Logs/Actions/actions.log")));
         QCOMPARE(FileManager::contents(result), file.toUtf8() + '\n');
         QVERIFY(FileManager::contents(container.path("Logs/Scripts/Road.log")).contains(file.toUtf8()));
         application.terminate();

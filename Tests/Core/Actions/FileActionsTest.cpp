@@ -2,6 +2,7 @@
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/HiddenFlag.h"
 #include "Tests/Support/ActionRunner.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedHelper.h"
 
 #include <QClipboard>

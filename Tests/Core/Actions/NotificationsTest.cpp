@@ -3,6 +3,7 @@
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/Json.h"
 #include "Platform/Base/UserDefaults.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <cstdio>
@@ -28,7 +29,8 @@ class NotificationsTest : public QObject {
     }
     static QByteArray outputAtEnd(QProcess& process)
     {
-        return process.waitForFinished(60000) ? process.readAllStandardOutput() : "still running";
+        return process.waitForFinished(patience) ? process.readAllStandardOutput()
+                                                 : "still running";
     }
 
 private Q_SLOTS:
@@ -43,7 +45,7 @@ private Q_SLOTS:
         listeners.push_back(start("listen", container.path()));
         listeners.push_back(start("listen", other.path()));
         for (const auto& listener : listeners) {
-            QVERIFY(listener->waitForReadyRead(60000));
+            QVERIFY(listener->waitForReadyRead(patience));
             QCOMPARE(listener->readLine(), "ready\n");
         }
 
@@ -102,7 +104,7 @@ private Q_SLOTS:
         center.post("changed", "4", "me");
         ended.dispose();
         QCOMPARE(heard, QStringList());
-        QTRY_COMPARE_WITH_TIMEOUT(heard, QStringList({ "me 2", "me 4" }), 60000);
+        QTRY_COMPARE(heard, QStringList({ "me 2", "me 4" }));
     }
 
     void damagedSettingsTakeNewOnes()
@@ -130,7 +132,7 @@ private Q_SLOTS:
             "net.brenlow.Tevolta.pro.Notifications", "Posted");
         signal << "changed" << "" << "" << "";
         QVERIFY(QDBusConnection::sessionBus().send(signal));
-        QTRY_COMPARE_WITH_TIMEOUT(heard, 1, 60000);
+        QTRY_COMPARE(heard, 1);
     }
 };
 

@@ -1,6 +1,8 @@
 #include "Core/Actions/ProcessRunner.h"
 #include "Platform/Base/Answer.h"
 #include "Platform/Base/FileManager.h"
+#include "Tests/Support/Patience.h"
+#include "Tests/Support/Processes.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <csignal>
@@ -22,20 +24,9 @@ class ProcessRunnerTest : public QObject {
     /// The number that the script has written, once it is there.
     static pid_t processIn(const QString& file)
     {
-        return QTest::qWaitFor(
-                   [&] {
-                       return FileManager::exists(file) && !FileManager::contents(file).isEmpty();
-                   },
-                   60000)
-            ? FileManager::contents(file).trimmed().toInt()
-            : 0;
-    }
-    static bool isGone(pid_t process)
-    {
-        // A zombie whose parent doesn't ask for it is gone as well.
-        const auto status = "/proc/" + QString::number(process) + "/status";
-        return kill(process, 0) != 0
-            || (FileManager::exists(status) && FileManager::contents(status).contains("State:\tZ"));
+        const auto isWritten
+            = [&] { return FileManager::exists(file) && !FileManager::contents(file).isEmpty(); };
+        return comesTrue(isWritten) ? FileManager::contents(file).trimmed().toInt() : 0;
     }
 
 private Q_SLOTS:
@@ -100,7 +91,7 @@ private Q_SLOTS:
         QCOMPARE(result.output, Text("Process timed out after 1.0s"));
         const auto grandchild = processIn(file);
         QVERIFY(grandchild > 0);
-        QTRY_VERIFY_WITH_TIMEOUT(isGone(grandchild), 60000);
+        QTRY_VERIFY(hasEnded(grandchild));
     }
 
     void whatRunsInTheBackgroundOutlivesTheTimeLimit()
@@ -111,7 +102,7 @@ private Q_SLOTS:
         QCOMPARE(result.exitCode, -1);
         const auto background = processIn(file);
         QVERIFY(background > 0);
-        QVERIFY(!isGone(background));
+        QVERIFY(!hasEnded(background));
         kill(background, SIGTERM);
     }
 

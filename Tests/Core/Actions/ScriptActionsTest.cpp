@@ -2,6 +2,8 @@
 #include "Core/Actions/ScriptLogger.h"
 #include "Platform/Base/FileManager.h"
 #include "Tests/Support/ActionRunner.h"
+#include "Tests/Support/Patience.h"
+#include "Tests/Support/Processes.h"
 #include "Tests/Support/ScriptedHelper.h"
 
 #include <QLabel>
@@ -132,10 +134,8 @@ private Q_SLOTS:
         actions.panels.cancel();
         QVERIFY(actions.waitForOutcome());
         QVERIFY(*actions.outcome);
-        for (const auto& id : ids) {
-            QTRY_VERIFY(!FileManager::exists("/proc/" + id)
-                || FileManager::contents("/proc/" + id + "/stat").contains(") Z "));
-        }
+        for (const auto& id : ids)
+            QTRY_VERIFY(hasEnded(id.toLongLong()));
         QVERIFY(actions.actionLog().isEmpty());
         QVERIFY(!FileManager::exists(ScriptLogger::shared().logFilePath("Cancelled")));
         QTRY_COMPARE(actions.names(actions.container.path("tmp")), "");

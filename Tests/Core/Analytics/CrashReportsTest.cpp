@@ -4,6 +4,7 @@
 #include "Platform/Base/Json.h"
 #include "Platform/Base/MainQueue.h"
 #include "Tests/Support/HttpServer.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <csignal>
@@ -78,7 +79,7 @@ private Q_SLOTS:
 
         auto* client = new CrashReportClient({ .dsn = dsn(), .environment = "test" });
         client->start();
-        QTRY_VERIFY_WITH_TIMEOUT(record("crash"), 30000);
+        QTRY_VERIFY(record("crash"));
         const auto crash = *record("crash");
         QVERIFY(crash["message"].text()->startsWith("signal 11\ntevolta-pro@1+2\n"));
         QCOMPARE(crash["path"], Value("/7/events"));
@@ -101,7 +102,7 @@ private Q_SLOTS:
         client->capture({ .type = "first", .message = "dropped" });
         client->capture(
             { .type = "second", .message = "in " + QDir::homePath() }, { { "action", "save" } });
-        QTRY_VERIFY_WITH_TIMEOUT(record("second"), 30000);
+        QTRY_VERIFY(record("second"));
         const auto second = *record("second");
         QVERIFY(!record("first"));
         QCOMPARE(second["message"], Value("in ~"));
@@ -113,7 +114,7 @@ private Q_SLOTS:
     {
         auto* client = new SignalClient(m_server.url("/signals"), "APP");
         client->send("menu.executed", { { "action_type", "script" } });
-        QTRY_VERIFY_WITH_TIMEOUT(record("menu.executed"), 30000);
+        QTRY_VERIFY(record("menu.executed"));
         QCOMPARE((*record("menu.executed"))["payload"]["action_type"], Value("script"));
         SignalClient({}, "APP").send("off", {});
     }

@@ -5,6 +5,7 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/FileManager.h"
 #include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <cstdio>
@@ -50,7 +51,7 @@ public:
     /// The next line that it says, empty at its end.
     QString nextLine()
     {
-        while (!m_process.canReadLine() && m_process.waitForReadyRead(60000)) { }
+        while (!m_process.canReadLine() && m_process.waitForReadyRead(patience)) { }
         return QString::fromUtf8(m_process.readLine()).trimmed();
     }
     /// Makes it do something, and answers what it says.
@@ -62,7 +63,7 @@ public:
     void kill()
     {
         m_process.kill();
-        m_process.waitForFinished(60000);
+        m_process.waitForFinished(patience);
     }
 
 private:

@@ -5,6 +5,7 @@
 #include "Core/Data/MenuTemplateManager.h"
 #include "Core/Data/Notifications.h"
 #include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QTest>

@@ -6,6 +6,7 @@
 #include "Core/Data/VersionComparator.h"
 #include "Platform/Base/ProcessEnvironment.h"
 #include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QDir>

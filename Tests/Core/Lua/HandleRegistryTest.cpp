@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 
 #include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/TestContainer.h"
 

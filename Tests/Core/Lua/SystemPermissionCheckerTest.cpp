@@ -1,6 +1,7 @@
 #include "Core/Lua/SystemPermissionChecker.h"
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/SerialQueue.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedPrivacy.h"
 

@@ -1,3 +1,4 @@
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktopServices.h"

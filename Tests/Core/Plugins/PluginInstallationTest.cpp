@@ -8,6 +8,7 @@
 #include "Platform/Base/Clock.h"
 #include "Platform/Base/FileManager.h"
 #include "Tests/Support/Background.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSource.h"
 #include "Tests/Support/TestContainer.h"
 

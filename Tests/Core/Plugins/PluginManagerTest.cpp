@@ -11,6 +11,7 @@
 #include "Tests/Support/Background.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/ManualClock.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSource.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -324,7 +325,7 @@ private Q_SLOTS:
             std::optional<Outcome<Updates>> answer;
             m_plugins.checkForUpdates(force, [&](const auto& given) { answer = given; });
             const auto isAnswered = [&] { return answer.has_value(); };
-            return QTest::qWaitFor(isAnswered) && *answer ? answer->value().size() : -1;
+            return QTest::qWaitFor(isAnswered, patience) && *answer ? answer->value().size() : -1;
         };
         QCOMPARE(check(false), 0);
         QCOMPARE(m_store.requests.size(), 0);

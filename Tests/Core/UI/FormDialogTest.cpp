@@ -6,6 +6,7 @@
 #include "Platform/Base/MainQueue.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedPanels.h"
 
 #include <QCheckBox>
@@ -25,8 +26,6 @@
 #include <thread>
 
 namespace {
-
-constexpr int patience = 30'000;
 
 using Form = std::shared_ptr<FormDialogController>;
 
@@ -296,7 +295,7 @@ private Q_SLOTS:
                 else
                     form->showNonBlocking(onLoad, onSubmit, onCancel);
                 QVERIFY(events.isEmpty());
-                QTRY_COMPARE_WITH_TIMEOUT(events, QStringList { "load" }, patience);
+                QTRY_COMPARE(events, QStringList { "load" });
                 QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
                 act(form);
                 QVERIFY(!form->panel().isVisible());
@@ -379,7 +378,7 @@ private Q_SLOTS:
 
         // A plugin's own thread fills the list; the chosen title stays when it is still there.
         std::thread([form] { form->setFieldOptions("list", { "c", "b", "a" }); }).join();
-        QTRY_VERIFY_WITH_TIMEOUT(ok->isEnabled(), patience);
+        QTRY_VERIFY(ok->isEnabled());
         QCOMPARE(form->collectValues().value("list"), Value("b"));
         form->setFieldOptions("list", { "d", "e" }, "e");
         QCOMPARE(form->collectValues().value("list"), Value("e"));

@@ -7,6 +7,7 @@
 #include "Platform/Base/Answer.h"
 #include "Platform/Base/GlobalQueue.h"
 #include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/TestContainer.h"
@@ -122,7 +123,7 @@ private Q_SLOTS:
         whenOpen("Sleep", [](QDialog& panel) { press(panel, "取消"); });
         MenuActionExecutor::shared().executeMenuItem(
             item, {}, [&](const Outcome<void>& outcome) { result = outcome; });
-        QTRY_VERIFY_WITH_TIMEOUT(result, 30000);
+        QTRY_VERIFY(result);
         QVERIFY(!openDialog("Sleep"));
     }
 

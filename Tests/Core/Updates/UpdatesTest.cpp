@@ -10,6 +10,7 @@
 #include "Tests/Support/HttpServer.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/ManualClock.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/TestContainer.h"
@@ -160,10 +161,10 @@ private Q_SLOTS:
         UpdaterService updater(
             { server.url("/appcast"), m_key, std::chrono::hours(24), "2.1", "10" }, clock);
         clock.advance(std::chrono::minutes(1));
-        QTRY_VERIFY_WITH_TIMEOUT(log.contains("Scheduled check failed"), 30000);
+        QTRY_VERIFY(log.contains("Scheduled check failed"));
         isReachable = true;
         clock.advance(std::chrono::hours(1));
-        QTRY_COMPARE_WITH_TIMEOUT(notifications.posted().size(), 1, 30000);
+        QTRY_COMPARE(notifications.posted().size(), 1);
         QCOMPARE(notifications.posted().first().title, "Tevolta Pro 3.0 可安装");
         QVERIFY(alerts.asked().isEmpty());
 
@@ -193,7 +194,7 @@ private Q_SLOTS:
         updater.checkForUpdates();
         clock.advance(std::chrono::hours(1));
         isDue.give(true);
-        QTRY_COMPARE_WITH_TIMEOUT(alerts.asked().size(), 1, 30000);
+        QTRY_COMPARE(alerts.asked().size(), 1);
         QCOMPARE(alerts.asked().last().message, "已是最新版本");
     }
 };

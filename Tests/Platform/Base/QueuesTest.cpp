@@ -3,6 +3,7 @@
 #include "Platform/Base/MainQueue.h"
 #include "Platform/Base/MainSequence.h"
 #include "Platform/Base/SerialQueue.h"
+#include "Tests/Support/Patience.h"
 
 #include <numeric>
 #include <QEventLoop>
@@ -32,8 +33,7 @@ private Q_SLOTS:
             steps.append("third");
             dialog.quit();
         });
-        QTRY_COMPARE_WITH_TIMEOUT(
-            steps, QStringList({ "opened", "second", "third", "closed" }), 60000);
+        QTRY_COMPARE(steps, QStringList({ "opened", "second", "third", "closed" }));
     }
 
     void aDialogHoldsBackItsOwnSequenceOnly()
@@ -53,8 +53,7 @@ private Q_SLOTS:
             // After it, whatever else the first sequence may have queued has had its turn.
             MainQueue::post([&] { MainQueue::post([&] { dialog.quit(); }); });
         });
-        QTRY_COMPARE_WITH_TIMEOUT(
-            steps, QStringList({ "opened", "other", "closed", "next click" }), 60000);
+        QTRY_COMPARE(steps, QStringList({ "opened", "other", "closed", "next click" }));
     }
 
     void mainSyncAnswersEveryThread()
@@ -80,8 +79,8 @@ private Q_SLOTS:
                     done.give(true);
             });
         }
-        QTRY_COMPARE_WITH_TIMEOUT(sum, threads * calls, 60000);
-        QTRY_VERIFY_WITH_TIMEOUT(done.wait(0ms).has_value(), 60000);
+        QTRY_COMPARE(sum, threads * calls);
+        QTRY_VERIFY(done.wait(0ms).has_value());
         QCOMPARE(failures.load(), 0);
     }
 

@@ -1,6 +1,7 @@
 #include "Platform/Base/GlobalQueue.h"
 #include "Platform/Base/Rx.h"
 #include "Tests/Support/ManualClock.h"
+#include "Tests/Support/Patience.h"
 
 #include <QMap>
 #include <QTest>
@@ -106,7 +107,7 @@ private Q_SLOTS:
         });
         QVERIFY(sent.wait(60s));
         values.send(3);
-        QTRY_COMPARE_WITH_TIMEOUT(seen, QList<int>({ 1, 2, 3 }), 60000);
+        QTRY_COMPARE(seen, QList<int>({ 1, 2, 3 }));
     }
 };
 

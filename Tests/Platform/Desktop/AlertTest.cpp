@@ -1,7 +1,8 @@
+#include "Platform/Desktop/Alert.h"
 #include "Platform/Base/Answer.h"
 #include "Platform/Base/GlobalQueue.h"
 #include "Platform/Base/MainQueue.h"
-#include "Platform/Desktop/Alert.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/Substitute.h"
 
 #include <QApplication>

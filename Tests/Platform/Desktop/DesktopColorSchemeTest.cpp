@@ -1,4 +1,5 @@
 #include "Platform/Desktop/Appearance.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/SessionBus.h"
 
 #include <QDBusConnection>
@@ -57,11 +58,11 @@ private Q_SLOTS:
 
         auto& appearance = Appearance::shared();
         appearance.install();
-        QTRY_COMPARE_WITH_TIMEOUT(appearance.scheme(), ColorScheme::Dark, 30'000);
+        QTRY_COMPARE(appearance.scheme(), ColorScheme::Dark);
         portal.setColorScheme(2);
-        QTRY_COMPARE_WITH_TIMEOUT(appearance.scheme(), ColorScheme::Light, 30'000);
+        QTRY_COMPARE(appearance.scheme(), ColorScheme::Light);
         portal.setColorScheme(1);
-        QTRY_COMPARE_WITH_TIMEOUT(appearance.scheme(), ColorScheme::Dark, 30'000);
+        QTRY_COMPARE(appearance.scheme(), ColorScheme::Dark);
     }
 };
 

@@ -2,6 +2,7 @@
 #include "Platform/Base/GlobalQueue.h"
 #include "Platform/Desktop/ColorPanel.h"
 #include "Platform/Desktop/FilePanel.h"
+#include "Tests/Support/Patience.h"
 
 #include <QAbstractItemView>
 #include <QColorDialog>
@@ -12,8 +13,6 @@
 #include <QTest>
 
 namespace {
-
-constexpr int patience = 30'000;
 
 template <class Window> Window* openWindow()
 {
@@ -66,7 +65,7 @@ private Q_SLOTS:
             answer.give(FilePanel { .kind = kind, .directory = folder, .allowedTypes = { "jpg" } }
                             .choose());
         });
-        QTRY_VERIFY_WITH_TIMEOUT(openWindow<QFileDialog>(), patience);
+        QTRY_VERIFY(openWindow<QFileDialog>());
         auto* panel = openWindow<QFileDialog>();
         auto* name = panel->findChild<QLineEdit*>();
         name->setText(typed);
@@ -95,7 +94,7 @@ private Q_SLOTS:
         auto* panel = openWindow<QFileDialog>();
         QVERIFY(panel && panel->windowModality() == Qt::WindowModal);
         auto* list = panel->findChild<QAbstractItemView*>("listView");
-        QTRY_COMPARE_WITH_TIMEOUT(list->model()->rowCount(list->rootIndex()), 2, patience);
+        QTRY_COMPARE(list->model()->rowCount(list->rootIndex()), 2);
         list->selectAll();
         panel->findChild<QLineEdit*>()->setFocus();
         QTest::keyClick(panel->findChild<QLineEdit*>(), Qt::Key_Return);
@@ -107,7 +106,7 @@ private Q_SLOTS:
     {
         const Answer<QColor> answer;
         GlobalQueue::post([=] { answer.give(ColorPanel { .color = Qt::red }.pick()); });
-        QTRY_VERIFY_WITH_TIMEOUT(openWindow<QColorDialog>(), patience);
+        QTRY_VERIFY(openWindow<QColorDialog>());
         auto* panel = openWindow<QColorDialog>();
         QCOMPARE(panel->currentColor(), QColor(Qt::red));
         panel->setCurrentColor("#336699");

@@ -1,4 +1,5 @@
 #include "Platform/Desktop/PrivacyState.h"
+#include "Tests/Support/Patience.h"
 
 #include <QDBusConnection>
 #include <QDBusMessage>

@@ -1,6 +1,7 @@
 #include "Core/UI/MenuView.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Platform/Desktop/InputPoster.h"
+#include "Tests/Support/Patience.h"
 
 #include <QApplication>
 #include <QMenu>
