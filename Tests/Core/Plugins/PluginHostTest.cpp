@@ -11,6 +11,7 @@
 #include "Tests/Support/Background.h"
 #include "Tests/Support/InstalledPlugin.h"
 #include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -124,6 +125,7 @@ private Q_SLOTS:
     {
         QFETCH(QString, action);
         QFETCH(QString, notes);
+        QFETCH(bool, isLoaded);
         InstalledPlugin plugin("test.changes");
         LuaPluginManager host;
         inBackground([&] { host.reloadAllPlugins(); });
@@ -136,7 +138,8 @@ private Q_SLOTS:
         host.handlePluginChanged(action, plugin.plugin.id);
         notes.replace("event", "update:0.9");
         QTRY_COMPARE(plugin.notes().join(' '), notes);
-        QTRY_COMPARE(host.hasEnvironment(plugin.plugin.id), QTest::currentDataTag() && !notes.endsWith("unload"));
+        QTRY_COMPARE(host.hasEnvironment(plugin.plugin.id), isLoaded);
+        // News that name no plugin.
         host.handlePluginChanged(action, std::nullopt);
     }
 
@@ -170,16 +173,20 @@ private Q_SLOTS:
 
     void disablingDuringALoadLeavesNothing()
     {
-        const InstalledPlugin plugin("test.void", R"(os.execute("sleep 0.5"))");
+        const InstalledPlugin plugin("test.void", R"(
+            while not io.open(_PLUGIN_DIR .. "/go") do os.execute("sleep 0.05") end
+            note("end"))");
         LuaPluginManager host;
         const Answer<bool> load;
         GlobalQueue::post([&host, load] { load.give(host.ensurePluginLoaded("test.void")); });
         QTRY_VERIFY(plugin.notes().contains("run"));
         host.handlePluginChanged(PluginNotification::disable, plugin.plugin.id);
         QVERIFY(!load.wait());
-        QTest::qWait(700);
+        FileManager::replaceContents(plugin.path("go"), "");
+        QTRY_VERIFY(plugin.notes().contains("end"));
+        QTest::qWait(100);
         QVERIFY(!host.hasEnvironment("test.void"));
-        QCOMPARE(plugin.notes(), QStringList("run"));
+        QCOMPARE(plugin.notes(), QStringList({ "run", "end" }));
     }
 
     void aLateLoadStays()
@@ -294,15 +301,31 @@ private Q_SLOTS:
 
     void fourPluginsLoadAtATime()
     {
+        // Each load waits until four have begun, and then a little for a fifth.
+        const auto* const script = R"(
+            local path = os.getenv("TEVOLTA_CONTAINER") .. "/loads"
+            local function mark(sign)
+                local loads = io.open(path, "a")
+                loads:write(sign)
+                loads:close()
+            end
+            mark("+")
+            for _ = 1, 400 do
+                if #io.open(path):read("*a") >= 4 then break end
+                os.execute("sleep 0.05")
+            end
+            os.execute("sleep 0.2")
+            mark("-"))";
         std::vector<std::unique_ptr<InstalledPlugin>> plugins;
-        for (int number = 0; number < 5; ++number) {
-            plugins.push_back(std::make_unique<InstalledPlugin>("test.many" + QString::number(number),
-                R"(note("begin") os.execute("sleep 0.3") note("end"))"));
-        }
+        for (int number = 0; number < 5; ++number)
+            plugins.push_back(
+                std::make_unique<InstalledPlugin>("test.many" + QString::number(number), script));
         LogRecorder log;
         LuaPluginManager host;
         inBackground([&] { host.reloadAllPlugins(); });
         QCOMPARE(host.allLoadedPlugins().size(), 5);
+        const auto loads = FileManager::contents(m_container.path("loads"));
+        QVERIFY2(loads.startsWith("++++-"), loads.constData());
         QVERIFY(log.contains("Loaded 5 enabled plugin(s), skipped 0 incompatible plugin(s)"));
     }
 

@@ -137,22 +137,33 @@ private Q_SLOTS:
         QCOMPARE(FileManager::attributes(container.path("link"))->type, FileAttributes::Type::Link);
     }
 
-    void aFailedReplacementLeavesTheOldFile()
+    void aFullDiskLosesNothing()
     {
         TestContainer container;
+        const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
         const auto file = container.path("file");
+        const auto folder = container.path("folder");
+        const QByteArray large(5000, 'x');
         FileManager::replaceContents(file, "old");
+        FileManager::makeFolder(folder);
+        FileManager::replaceContents(folder + "/large", large);
         // The only failure in the middle of writing that is easy to have: a limit on the size.
         rlimit limit;
         getrlimit(RLIMIT_FSIZE, &limit);
         const rlimit small { 1000, limit.rlim_max };
         signal(SIGXFSZ, SIG_IGN);
         setrlimit(RLIMIT_FSIZE, &small);
-        const int code = codeOf([&] { FileManager::replaceContents(file, QByteArray(5000, 'x')); });
+        const int replacing = codeOf([&] { FileManager::replaceContents(file, large); });
+        const int copying = codeOf([&] { FileManager::copy(folder, container.path("copy")); });
+        const int moving = codeOf([&] { FileManager::move(folder, otherDisk.filePath("moved")); });
         setrlimit(RLIMIT_FSIZE, &limit);
-        QCOMPARE(code, 512);
+        QCOMPARE(replacing, 512);
+        QCOMPARE(copying, 512);
+        QCOMPARE(moving, 512);
         QCOMPARE(FileManager::contents(file), "old");
-        QCOMPARE(FileManager::list(container.path()), QStringList("file"));
+        QCOMPARE(FileManager::contents(folder + "/large"), large);
+        QCOMPARE(FileManager::list(container.path()), QStringList({ "file", "folder" }));
+        QCOMPARE(FileManager::list(otherDisk.path()), QStringList());
     }
 
     void refusedRightsHaveTheirCodes()
