@@ -130,17 +130,20 @@ private:
         return record.kind == Record::Kind::KeyDown || record.kind == Record::Kind::KeyUp;
     }
 
-    void post(const Record& record, xcb_keycode_t code) const
+    void post(const Record& record, xcb_keycode_t code)
     {
         switch (record.kind) {
         case Record::Kind::KeyDown: fake(XCB_KEY_PRESS, code); break;
         case Record::Kind::KeyUp: fake(XCB_KEY_RELEASE, code); break;
         case Record::Kind::ButtonDown:
             fake(XCB_MOTION_NOTIFY, 0, record.point);
+            m_pressed = record.point;
             fake(XCB_BUTTON_PRESS, quint8(record.button));
             break;
         case Record::Kind::ButtonUp:
-            fake(XCB_MOTION_NOTIFY, 0, record.point);
+            // Some programs take any movement with a held button for the beginning of a drag.
+            if (record.point != m_pressed)
+                fake(XCB_MOTION_NOTIFY, 0, record.point);
             fake(XCB_BUTTON_RELEASE, quint8(record.button));
             break;
         }
@@ -154,6 +157,8 @@ private:
 
     std::mutex m_mutex;
     std::optional<XDisplay> m_display;
+    /// Where the last button went down.
+    QPoint m_pressed;
 };
 
 }
