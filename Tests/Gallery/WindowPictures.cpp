@@ -4,6 +4,7 @@
 #include "App/MainWindowController.h"
 #include "Core/Updates/UpdateWindow.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
+#include "Platform/Base/Bundle.h"
 #include "Platform/Base/GlobalQueue.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Alert.h"
@@ -46,6 +47,9 @@ void saveWindowPictures(const QString& prefix)
     });
 
     UpdateWindow update;
+    const QString notes = Bundle::preferredLanguage() == "zh"
+        ? "新文件菜单打开得更快。"
+        : "The menu for new files opens faster.";
     for (const auto scheme : { ColorScheme::Light, ColorScheme::Dark }) {
         Appearance::shared().setScheme(scheme);
         const auto name = prefix + (scheme == ColorScheme::Dark ? "-dark-" : "-light-");
@@ -59,9 +63,7 @@ void saveWindowPictures(const QString& prefix)
         savePicture(preferences.window(), name + "preferences.png");
         preferences.showAboutPane();
         savePicture(preferences.window(), name + "preferences-about.png");
-        update.showUpdate(
-            { .update = { .version = "2.2.0" }, .notes = localized("新文件菜单打开得更快。") },
-            "2.1.2");
+        update.showUpdate({ .update = { .version = "2.2.0" }, .notes = notes }, "2.1.2");
         update.show();
         savePicture(update, name + "update.png");
         update.showProgress(0.4);
