@@ -94,6 +94,7 @@ public:
         held.removeIf([&](xcb_keycode_t code) { return codes.contains(code); });
         for (const auto code : held)
             fake(XCB_KEY_RELEASE, code);
+        m_pointer.reset();
         for (int index = 0; index < records.size(); ++index)
             post(records[index], codes[index]);
         for (const auto code : held)
@@ -136,17 +137,21 @@ private:
         case Record::Kind::KeyDown: fake(XCB_KEY_PRESS, code); break;
         case Record::Kind::KeyUp: fake(XCB_KEY_RELEASE, code); break;
         case Record::Kind::ButtonDown:
-            fake(XCB_MOTION_NOTIFY, 0, record.point);
-            m_pressed = record.point;
+            moveTo(record.point);
             fake(XCB_BUTTON_PRESS, quint8(record.button));
             break;
         case Record::Kind::ButtonUp:
-            // Some programs take any movement with a held button for the beginning of a drag.
-            if (record.point != m_pressed)
-                fake(XCB_MOTION_NOTIFY, 0, record.point);
+            moveTo(record.point);
             fake(XCB_BUTTON_RELEASE, quint8(record.button));
             break;
         }
+    }
+
+    /// Some programs take any movement with a held button for the beginning of a drag.
+    void moveTo(const QPoint& point)
+    {
+        if (std::exchange(m_pointer, point) != point)
+            fake(XCB_MOTION_NOTIFY, 0, point);
     }
 
     void fake(quint8 type, quint8 detail, const QPoint& point = {}) const
@@ -157,8 +162,8 @@ private:
 
     std::mutex m_mutex;
     std::optional<XDisplay> m_display;
-    /// Where the last button went down.
-    QPoint m_pressed;
+    /// Where the records before have left the pointer.
+    std::optional<QPoint> m_pointer;
 };
 
 }
