@@ -95,10 +95,12 @@ int runCommand(int argumentCount, char** arguments)
     Appearance::shared().install();
 
     QCommandLineParser parser;
-    parser.addPositionalArgument("sign FOLDER", "Writes plugin.sig and checks it.");
-    parser.addPositionalArgument("add PATH", "Installs or updates a plugin.");
-    parser.addPositionalArgument("remove ID", "Uninstalls a plugin.");
-    parser.addPositionalArgument("run ID MENU [FILE…]", "Runs a handler and prints its result.");
+    parser.addPositionalArgument(
+        "sign FOLDER", "Writes plugin.sig and checks it.", "sign FOLDER |");
+    parser.addPositionalArgument("add PATH", "Installs or updates a plugin.", "add PATH |");
+    parser.addPositionalArgument("remove ID", "Uninstalls a plugin.", "remove ID |");
+    parser.addPositionalArgument(
+        "run ID MENU", "Runs a handler and prints its result.", "run ID MENU [FILE…]");
     const QCommandLineOption refuse("refuse", "Answers questions about permissions with no.");
     parser.addOption(refuse);
     const QCommandLineOption key("key", "Signs with this key instead of this build's.", "file");
@@ -127,7 +129,4 @@ int runCommand(int argumentCount, char** arguments)
 }
 
 /// Signs, installs, runs and removes plugins, for trying them out.
-int main(int argumentCount, char** arguments)
-{
-    endProcess(runCommand(argumentCount, arguments));
-}
+int main(int argumentCount, char** arguments) { endProcess(runCommand(argumentCount, arguments)); }
