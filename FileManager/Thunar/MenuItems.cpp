@@ -1,5 +1,7 @@
 #include "FileManager/Thunar/MenuItems.h"
 
+#include "FileManager/Thunar/XfceDesktop.h"
+
 #include <algorithm>
 
 namespace {
@@ -64,8 +66,11 @@ GList* menuItems(const std::vector<MenuRow>& rows, std::shared_ptr<const Selecti
         if (!submenus[position] && row.isEnabled && !row.isSeparator)
             g_signal_connect_data(items[position].get(), "activate", G_CALLBACK(Choice::run),
                 new Choice { row.tag, selection }, Choice::destroy, GConnectFlags(0));
-        if (row.parent < 0)
+        if (row.parent < 0) {
+            if (XfceDesktop::isHost())
+                XfceDesktop::adapt(items[position].get());
             topLevel = g_list_prepend(topLevel, items[position].release());
+        }
     }
     return g_list_reverse(topLevel);
 }
