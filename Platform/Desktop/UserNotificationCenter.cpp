@@ -45,42 +45,16 @@ public:
     void post(const UserNotification& notification,
         const std::function<void(const Outcome<void>&)>& completion)
     {
-        auto body = notification.body.toHtmlEscaped();
-        if (!notification.subtitle.isEmpty())
-            body.prepend(notification.subtitle.toHtmlEscaped() + '\n');
-        QStringList actions { clickAction, notification.clickTitle };
-        for (const auto& button : notification.buttons)
-            actions << button.id << button.title;
-        QVariantMap hints { { "desktop-entry", "net.brenlow.Tevolta.pro" } };
-        if (notification.playsSound)
-            hints.insert("sound-name", "message-new-instant");
-        else
-            hints.insert("suppress-sound", true);
-
-        auto call = method("Notify");
-        call << "Tevolta Pro" << m_numbers.value(notification.identifier) << m_icon
-             << notification.title << body << actions << hints << -1;
-        auto* watcher
-            = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call), this);
-        connect(watcher, &QDBusPendingCallWatcher::finished, this,
-            [this, watcher, completion, identifier = notification.identifier] {
-                const QDBusPendingReply<uint> reply = *watcher;
-                watcher->deleteLater();
-                if (reply.isError()) {
-                    completion(Outcome<void>::failure(
-                        AppError("UserNotifications", 1, reply.error().message())));
-                    return;
-                }
-                if (!identifier.isEmpty())
-                    m_numbers.insert(identifier, reply.value());
-                completion({});
-            });
+        whenAnswered(notification.identifier,
+            [this, notification, completion] { show(notification, completion); });
     }
 
     void remove(const QString& identifier)
     {
-        if (const auto number = m_numbers.take(identifier))
-            QDBusConnection::sessionBus().asyncCall(method("CloseNotification") << number);
+        whenAnswered(identifier, [this, identifier] {
+            if (const auto number = m_numbers.take(identifier))
+                QDBusConnection::sessionBus().asyncCall(method("CloseNotification") << number);
+        });
     }
 
     Subject<Click> clicks;
@@ -96,6 +70,54 @@ private Q_SLOTS:
     void closed(uint number, uint) { m_numbers.remove(m_numbers.key(number)); }
 
 private:
+    void show(const UserNotification& notification,
+        const std::function<void(const Outcome<void>&)>& completion)
+    {
+        auto body = notification.body.toHtmlEscaped();
+        if (!notification.subtitle.isEmpty())
+            body.prepend(notification.subtitle.toHtmlEscaped() + '\n');
+        QStringList actions { clickAction, notification.clickTitle };
+        for (const auto& button : notification.buttons)
+            actions << button.id << button.title;
+        QVariantMap hints { { "desktop-entry", "net.brenlow.Tevolta.pro" } };
+        if (notification.playsSound)
+            hints.insert("sound-name", "message-new-instant");
+        else
+            hints.insert("suppress-sound", true);
+
+        auto call = method("Notify");
+        call << "Tevolta Pro" << m_numbers.value(notification.identifier) << m_icon
+             << notification.title << body << actions << hints << -1;
+        if (!notification.identifier.isEmpty())
+            m_waiting.insert(notification.identifier, {});
+        auto* watcher
+            = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call), this);
+        connect(watcher, &QDBusPendingCallWatcher::finished, this,
+            [this, watcher, completion, identifier = notification.identifier] {
+                const QDBusPendingReply<uint> reply = *watcher;
+                watcher->deleteLater();
+                if (!reply.isError() && !identifier.isEmpty())
+                    m_numbers.insert(identifier, reply.value());
+                completion(Outcome<void>::of([&reply] {
+                    if (reply.isError())
+                        throw AppError("UserNotifications", 1, reply.error().message());
+                }));
+                for (const auto& step : m_waiting.take(identifier))
+                    whenAnswered(identifier, step);
+            });
+    }
+
+    /// A notification can be replaced or closed only by the number in the server's answer, so what
+    /// follows on one that is still on its way has to wait.
+    void whenAnswered(const QString& identifier, std::function<void()> step)
+    {
+        const auto waiting = m_waiting.find(identifier);
+        if (waiting == m_waiting.end())
+            step();
+        else
+            waiting->append(std::move(step));
+    }
+
     static QDBusMessage method(const char* name)
     {
         return QDBusMessage::createMethodCall(service, path, service, name);
@@ -106,6 +128,8 @@ private:
         = QUrl::fromLocalFile(Bundle::main().resource("Images/AppIcon.svg").value_or(QString()))
               .toString(QUrl::FullyEncoded);
     QHash<QString, uint> m_numbers;
+    /// What to do after the answer, for each identifier that waits for one.
+    QHash<QString, QList<std::function<void()>>> m_waiting;
 };
 
 class DesktopNotifications : public UserNotificationCenter {
