@@ -7,6 +7,8 @@
 #include "Core/Actions/MenuActionExecutor.h"
 #include "Core/Analytics/Analytics.h"
 #include "Core/Data/AppDatabase.h"
+#include "Core/Data/AppPaths.h"
+#include "Core/Data/Leftovers.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/Notifications.h"
@@ -15,6 +17,7 @@
 #include "Core/Updates/UpdaterService.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/GlobalQueue.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/TerminationSignals.h"
@@ -75,6 +78,9 @@ void AppDelegate::applicationDidFinishLaunching()
     // The alert about it follows. The rest would take the user's menu and settings for empty.
     if (!AppDatabase::shared().isOpen())
         return;
+    // The extension looks after its pictures itself.
+    GlobalQueue::post(
+        [] { removeLeftovers(AppPaths::tmpDirectory(), { AppPaths::menuIconsDirectory() }); });
     // Before anything posts a notification that can be clicked.
     MainAppService::shared();
     UpdaterService::shared();

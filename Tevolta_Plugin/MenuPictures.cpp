@@ -1,12 +1,12 @@
 #include "Tevolta_Plugin/MenuPictures.h"
 
 #include "Core/Data/AppPaths.h"
+#include "Core/Data/Leftovers.h"
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/Log.h"
 
 #include <QCoreApplication>
 #include <QCryptographicHash>
-#include <QDir>
 #include <QFileInfo>
 
 namespace {
@@ -30,13 +30,11 @@ QString MenuPictures::file(const QImage& picture)
     if (!file.isEmpty())
         return file;
 
-    const QDir folder(AppPaths::tmpDirectory() + "/menu-icons");
-    const auto path = folder.filePath(fileName(picture));
+    const auto path = AppPaths::menuIconsDirectory() + '/' + fileName(picture);
     // After a power failure a file can be there without its contents.
     if (QFileInfo(path).size() == 0) {
         // Renamed when complete: the file manager may read it at any moment.
         const auto unfinished = path + '.' + QString::number(QCoreApplication::applicationPid());
-        folder.mkpath(".");
         if (!picture.save(unfinished, "PNG")
             || rename(
                    QFile::encodeName(unfinished).constData(), QFile::encodeName(path).constData())
@@ -46,4 +44,9 @@ QString MenuPictures::file(const QImage& picture)
         }
     }
     return file = path;
+}
+
+void MenuPictures::removeOthers() const
+{
+    removeLeftovers(AppPaths::menuIconsDirectory(), m_files.values());
 }

@@ -10,6 +10,8 @@ public:
     QString file(const QImage& picture);
     /// Looks for each file anew from now on. Call it when the pictures are loaded again.
     void clear() { m_files.clear(); }
+    /// Removes the files that only earlier menus needed.
+    void removeOthers() const;
 
 private:
     QHash<qint64, QString> m_files;

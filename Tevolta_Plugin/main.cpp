@@ -20,5 +20,6 @@ int main(int argc, char** argv)
     QObject::connect(&service, &SessionService::closed, &application, &QCoreApplication::quit);
     if (!service.publish(object))
         return 1;
+    pictures.removeOthers();
     return application.exec();
 }

@@ -45,3 +45,4 @@ bool AppPaths::isFolderName(const QString& pluginId)
            });
 }
 QString AppPaths::tmpDirectory() { return folder("tmp"); }
+QString AppPaths::menuIconsDirectory() { return folder("tmp/menu-icons"); }

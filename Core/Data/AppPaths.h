@@ -19,5 +19,7 @@ QString pluginDataDirectory(const QString& pluginId);
 bool isFolderName(const QString& pluginId);
 /// For files that no other user may read or plant.
 QString tmpDirectory();
+/// The pictures that the file manager shows in the menu.
+QString menuIconsDirectory();
 
 }

@@ -1,7 +1,9 @@
 #include "Core/Data/AppPaths.h"
+#include "Core/Data/Leftovers.h"
+#include "Platform/Base/FileManager.h"
 #include "Tests/Support/TestContainer.h"
 
-#include <QFileInfo>
+#include <QDir>
 #include <QTest>
 
 class AppPathsTest : public QObject {
@@ -46,6 +48,25 @@ private Q_SLOTS:
         const TestContainer container;
         QCOMPARE(AppPaths::pluginDataDirectory(id), container.path("PluginData/" + name));
         QVERIFY(QFileInfo(container.path("PluginData/" + name)).isDir());
+    }
+
+    void leftoversGoUnlessTheyAreNewOrInUse()
+    {
+        const TestContainer container;
+        const QDir folder(AppPaths::tmpDirectory());
+        const auto changed = [&](const QString& name) {
+            return QFileInfo(folder.filePath(name)).metadataChangeTime();
+        };
+        FileManager::makeFolder(folder.filePath("old/plugin"));
+        FileManager::createFile(folder.filePath("used"), {});
+        FileManager::createFile(folder.filePath("unpacked"), {});
+        // Like an archive, which brings its own dates. The clock needs a moment to move on.
+        while (changed("unpacked") <= changed("used"))
+            FileManager::setModified(folder.filePath("unpacked"), QDateTime::fromSecsSinceEpoch(0));
+
+        removeLeftovers(folder.path(), { folder.filePath("used") }, changed("unpacked"));
+        QCOMPARE(folder.entryList(QDir::AllEntries | QDir::NoDotAndDotDot),
+            (QStringList { "unpacked", "used" }));
     }
 };
 

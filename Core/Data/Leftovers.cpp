@@ -1,0 +1,22 @@
+#include "Core/Data/Leftovers.h"
+
+#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Log.h"
+
+#include <QDir>
+
+void removeLeftovers(const QString& folder, const QStringList& pathsInUse, const QDateTime& date)
+{
+    for (const auto& item : QDir(folder).entryInfoList(
+             QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot)) {
+        const auto path = folder + '/' + item.fileName();
+        // What was copied or unpacked just now may carry an old date of modification.
+        if (item.metadataChangeTime() >= date || pathsInUse.contains(path))
+            continue;
+        try {
+            FileManager::remove(path);
+        } catch (const FileError& error) {
+            Log::warning("[Leftovers] ", error);
+        }
+    }
+}
