@@ -168,6 +168,17 @@ private Q_SLOTS:
         QVERIFY(isReply(answers[1], { true }));
     }
 
+    void installsNothingThatOrdinaryUsersCanChange()
+    {
+        HelperFixture machine;
+        for (const auto& program : { machine.bundledHelper(), machine.application() }) {
+            changeOwner(program, user, user);
+            QCOMPARE(machine.install(user).errors, "Ordinary users can change " + program);
+            changeOwner(program, 0, 0);
+        }
+        QVERIFY(machine.helperProcesses().isEmpty());
+    }
+
     void trustsOnlyAHelperThatRunsAsRoot()
     {
         HelperFixture machine;
@@ -199,6 +210,10 @@ private Q_SLOTS:
             << user << false << "another process" << false << "OSStatus=13\n";
         QTest::newRow("a request from before the application was started")
             << user << true << "exec" << false << "OSStatus=71\n";
+        QTest::newRow("an application that its user can change")
+            << user << false << "owner" << false << "OSStatus=13\n";
+        QTest::newRow("process numbers of its own")
+            << user << false << "unshare" << false << "OSStatus=1\n";
     }
     void servesOnlyTheApplicationOfAPermittedUser()
     {
@@ -217,9 +232,19 @@ private Q_SLOTS:
             program = machine.folderOf(caller) + "/copy";
             FileManager::copy(machine.application(), program);
         }
-        auto arguments = QStringList { "--trick", trick, machine.application() };
-        if (trick.isEmpty())
-            arguments = QStringList { existenceCall("/") };
+        QStringList arguments { existenceCall("/") };
+        if (trick == "owner") {
+            changeOwner(program, user, user);
+        } else if (trick == "unshare") {
+            const auto trial = machine.start(user, { "--user", "--pid", "--fork", "true" }, trick);
+            trial->waitForFinished(patience);
+            if (trial->exitCode() != 0)
+                QSKIP("Users can't have process numbers of their own here");
+            arguments = QStringList { "--user", "--pid", "--fork", program } + arguments;
+            program = trick;
+        } else if (!trick.isEmpty()) {
+            arguments = QStringList { "--trick", trick, machine.application() };
+        }
         // The helper looks only after the program has become the application.
         const auto helper = machine.helperProcesses().value(0);
         if (trick == "exec")

@@ -128,10 +128,18 @@ private Q_SLOTS:
     {
         QFETCH(QString, seedFile);
         TestContainer container;
-        // Pages of an earlier database, which must not get into the new one.
-        FileManager::replaceContents(container.path("Tevolta.db-wal"), QByteArray(50000, 'x'));
+        const auto file = container.path("Tevolta.db");
+        // The log of an earlier database, whose pages must not get into the new one.
+        {
+            AppDatabase earlier(file, seedFile, nothingInstalled);
+            PreferencesManager(earlier).setString("earlier", "yes");
+            FileManager::copy(file + "-wal", container.path("log"));
+        }
+        FileManager::remove(file);
+        FileManager::move(container.path("log"), file + "-wal");
 
-        AppDatabase database(container.path("Tevolta.db"), seedFile, nothingInstalled);
+        AppDatabase database(file, seedFile, nothingInstalled);
+        QCOMPARE(answer(database, "SELECT count(*) FROM preferences"), "0");
         QCOMPARE(answer(database, "PRAGMA integrity_check"), "ok");
         QCOMPARE(answer(database, "SELECT count(*) FROM pragma_table_info('menu_items')"), "48");
         QCOMPARE(

@@ -99,6 +99,7 @@ private Q_SLOTS:
         QCOMPARE(
             tree(menus, MenuLocation::statusBar), QStringList("常用目录: 个人文件夹, 桌面, 下载"));
         QCOMPARE(itemTitled(menus, "下载").targetPath, "~/下载");
+        QVERIFY(itemTitled(menus, "永久删除").requireConfirm);
     }
 
     void restore()

@@ -84,6 +84,10 @@ private Q_SLOTS:
         newRun();
         QCOMPARE(isAllowed("shell"), "allowed");
         QCOMPARE(alerts.asked().size(), 2);
+
+        alerts.answerNext("拒绝");
+        QCOMPARE(sandbox.result("return select(2, app.applescript.execute('x')).code"),
+            R"("PERMISSION_DENIED")");
     }
 
     void missingCapabilityIsExplained()

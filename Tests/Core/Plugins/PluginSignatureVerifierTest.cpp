@@ -137,6 +137,15 @@ private Q_SLOTS:
         m_verifier.setAllowUnsignedPlugins(false);
     }
 
+    void looksAgainWhenTheFolderHasChanged()
+    {
+        QVERIFY(m_verifier.canLoadPlugin(m_folder));
+        // The clock of the file system goes in steps of some milliseconds.
+        QTest::qWait(50);
+        remove("plugin.sig");
+        QVERIFY(!m_verifier.canLoadPlugin(m_folder));
+    }
+
     /// Other programs sign too: the order is that of the bytes, not that of QString.
     void sortsPathsByTheirBytes()
     {
