@@ -133,9 +133,10 @@ private Q_SLOTS:
         else
             selectNothing();
         m_menus.whileOpen = [] { choose("系统右键菜单"); };
-        const auto windows = thunarWindows().size();
+        // Its menus are windows, too, and the one before may still be closing.
+        QTRY_COMPARE(thunarWindows().size(), 1);
         act(pointAtFolder() + click);
-        QTRY_VERIFY(thunarWindows().size() > windows);
+        QTRY_COMPARE(thunarWindows().size(), 2);
         QCOMPARE(m_menus.shown.size(), withSelection ? 1 : 0);
     }
 
@@ -144,22 +145,22 @@ private Q_SLOTS:
     {
         takeClicks(500ms);
         selectAll();
-        const auto windows = thunarWindows().size();
+        QTRY_COMPARE(thunarWindows().size(), 1);
         QElapsedTimer time;
         time.start();
         // No event is handled here meanwhile.
         QProcess::execute("xdotool", pointAtFolder() + shortClick);
         QProcess::execute("timeout",
             { "60", "sh", "-c",
-                "until [ $(xdotool " + visibleThunar.join(' ') + " | wc -l) -gt "
-                    + QString::number(windows) + " ]; do sleep 0.02; done" });
+                "until [ $(xdotool " + visibleThunar.join(' ')
+                    + " | wc -l) -gt 1 ]; do sleep 0.02; done" });
         const auto needed = time.elapsed();
         QVERIFY2(needed < 10'000, qPrintable(QString::number(needed)));
         qInfo("Thunar's menu came after %lld ms", needed);
         QTest::qWait(500);
         QVERIFY(m_menus.shown.isEmpty());
         act({ "key", "Escape" });
-        QTRY_COMPARE(thunarWindows().size(), windows);
+        QTRY_COMPARE(thunarWindows().size(), 1);
         // The next click is ours again.
         takeClicks(10s);
         selectAll();
