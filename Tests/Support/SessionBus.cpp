@@ -1,23 +1,22 @@
 #include "Tests/Support/SessionBus.h"
 
+#include "Core/Actions/ProcessRunner.h"
 #include "Platform/Base/FileManager.h"
-#include "Tests/Support/Patience.h"
 
-#include <QTest>
+#include <csignal>
 
 SessionBus::SessionBus(const QString& dataFolder)
 {
     qputenv("XDG_DATA_HOME", dataFolder.toLocal8Bit());
     FileManager::makeFolder(dataFolder);
-    const auto socket = dataFolder + "/bus";
-    ChildProcess::Options options;
-    options.program = "/usr/bin/dbus-daemon";
-    options.arguments = { "--session", "--nofork", "--address=unix:path=" + socket };
-    options.capturesOutput = false;
-    m_daemon = ChildProcess::start(options, {});
-    if (!QTest::qWaitFor([&] { return FileManager::exists(socket); }, patience))
-        qFatal("The session bus doesn't start");
-    qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=" + socket.toLocal8Bit());
+    const auto address = "unix:path=" + dataFolder + "/bus";
+    // With --fork it returns when the bus takes connections. The socket alone is there earlier.
+    const auto start = runProcessSync("/usr/bin/dbus-daemon",
+        { "--session", "--fork", "--print-pid", "--address=" + address });
+    m_process = start.stdout.value_or(QString()).trimmed().toInt();
+    if (m_process == 0)
+        qFatal("The session bus doesn't start: %s", qUtf8Printable(start.output.value_or("")));
+    qputenv("DBUS_SESSION_BUS_ADDRESS", address.toLocal8Bit());
 }
 
-SessionBus::~SessionBus() { m_daemon->terminate(); }
+SessionBus::~SessionBus() { ::kill(m_process, SIGTERM); }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include "Platform/Base/ChildProcess.h"
-
 #include <QString>
 
 /// A session of its own: a bus, and a data folder with the services that it starts. It must be
@@ -13,5 +11,5 @@ public:
     ~SessionBus();
 
 private:
-    std::shared_ptr<ChildProcess> m_daemon;
+    int m_process = 0;
 };
