@@ -124,10 +124,8 @@ private Q_SLOTS:
         QTRY_VERIFY(dockedIcon() && dockedIcon()->isVisible());
         // The panel keeps it outside of the screen until it has made room.
         QTRY_VERIFY(isOnScreen());
-        click("1");
-        QTRY_VERIFY(m_windows.opened > windows);
-        click("3");
-        QTRY_VERIFY(m_menus.shown.size() > menus);
+        QTRY_VERIFY(clickLeadsTo("1", [&] { return m_windows.opened > windows; }));
+        QTRY_VERIFY(clickLeadsTo("3", [&] { return m_menus.shown.size() > menus; }));
         panel.terminate();
         panel.waitForFinished(patience);
         // It must not stay behind on the desktop.
@@ -158,10 +156,12 @@ private:
         const auto window = QString::number(dockedIcon()->winId());
         return !xdotool({ "getwindowgeometry", "--shell", window }).contains("X=-");
     }
-    static void click(const QString& button)
+    /// A click misses the icon when the panel moves it just then, to make room for another.
+    static bool clickLeadsTo(const QString& button, const std::function<bool()>& result)
     {
         const auto window = QString::number(dockedIcon()->winId());
         xdotool({ "mousemove", "--window", window, "8", "8", "click", button });
+        return QTest::qWaitFor(result, 1000);
     }
 
     TestContainer m_container;
