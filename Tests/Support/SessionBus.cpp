@@ -2,8 +2,10 @@
 
 #include "Core/Actions/ProcessRunner.h"
 #include "Platform/Base/FileManager.h"
+#include "Tests/Support/Processes.h"
 
 #include <csignal>
+#include <thread>
 
 SessionBus::SessionBus(const QString& dataFolder)
 {
@@ -19,4 +21,10 @@ SessionBus::SessionBus(const QString& dataFolder)
     qputenv("DBUS_SESSION_BUS_ADDRESS", address.toLocal8Bit());
 }
 
-SessionBus::~SessionBus() { ::kill(m_process, SIGTERM); }
+SessionBus::~SessionBus()
+{
+    ::kill(m_process, SIGTERM);
+    // It takes its socket away, while whoever owns the folder would like to empty it.
+    while (!hasEnded(m_process))
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
