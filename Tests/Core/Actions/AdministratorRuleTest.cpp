@@ -78,6 +78,23 @@ private Q_SLOTS:
             QCOMPARE(actions.alerts.asked().at(index).message, alerts.at(index));
     }
 
+    void whatTheUserMayNotDeleteTheHelperDeletes()
+    {
+        ActionRunner actions;
+        const auto closed = actions.folder("closed");
+        const auto file = actions.file("closed/a.txt");
+        QFile(closed).setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+        ScriptedHelper helper;
+        helper.prepare = [closed] {
+            QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+        };
+        MenuItem item("Delete", ActionType::builtin);
+        item.actionTarget = BuiltinOperation::deletePermanently;
+        actions.alerts.answerNext("以管理员身份重试");
+        QVERIFY(actions.run(item, { file }));
+        QCOMPARE(actions.names(closed), "");
+    }
+
     void aRefusedMoveToAnotherDiskLeavesNoCopy()
     {
         ActionRunner actions;
