@@ -75,10 +75,7 @@ private Q_SLOTS:
         // The user's folders, the desktop's among them.
         qputenv("HOME", m_folder.path().toLocal8Bit());
         QVERIFY(QDir().mkpath(standardFolder(StandardFolder::Desktop)));
-        QList<qint64> ids;
-        for (const auto& item : MenuManager::shared().fetchAll())
-            ids.append(*item.id);
-        MenuManager::shared().remove(ids);
+        TestContainer::emptyMenus();
         MenuItem copyPath("Copy Path", ActionType::builtin);
         copyPath.actionTarget = "copy_path";
         copyPath.showOnFiles = true;

@@ -2,9 +2,9 @@
 #include "App/Menus/StatusBarMenuActionExecutor.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Data/MenuManager.h"
-#include "Core/UI/ApplicationShell.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
+#include "Tests/Support/RecordingShell.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
@@ -15,23 +15,6 @@
 #include <QTest>
 
 namespace {
-
-/// Notes which windows are asked for.
-class RecordingShell : public ApplicationShell {
-public:
-    QStringList shown;
-
-    void showMainWindow() override { shown.append("main"); }
-    void showPreferencesWindow() override { shown.append("preferences"); }
-    void showAdvancedPreferences() override { shown.append("advanced"); }
-    void showAboutWindow() override { shown.append("about"); }
-    void showPluginManagerWindow(const std::optional<QString>&) override
-    {
-        shown.append("plugins");
-    }
-    void setStatusBarIconVisible(bool) override { }
-    void syncFinderSyncExtensionState() override { }
-};
 
 MenuItem item(const QString& title, const QString& actionType, const QString& target = {})
 {
@@ -47,7 +30,7 @@ class StatusMenuControllerTest : public QObject {
     Q_OBJECT
 
 private Q_SLOTS:
-    void init() { removeAll(); }
+    void init() { TestContainer::emptyMenus(); }
 
     void offersItemsAsAdministrator_data()
     {
@@ -201,14 +184,6 @@ private Q_SLOTS:
     }
 
 private:
-    static void removeAll()
-    {
-        QList<qint64> ids;
-        for (const auto& record : MenuManager::shared().fetchAll())
-            ids.append(*record.id);
-        MenuManager::shared().remove(ids);
-    }
-
     TestContainer m_container;
     StatementCounter m_statements;
     std::shared_ptr<int> m_living = std::make_shared<int>();

@@ -1,6 +1,7 @@
 #include "Tests/Support/TestContainer.h"
 
 #include "Core/Data/AppDatabase.h"
+#include "Core/Data/MenuManager.h"
 #include "Platform/Base/Bundle.h"
 
 TestContainer::TestContainer()
@@ -24,4 +25,12 @@ AppDatabase& TestContainer::database()
             Bundle::main().resource("Tevolta.db").value_or(QString()),
             [](const MenuTemplate&) { return false; });
     return *m_database;
+}
+
+void TestContainer::emptyMenus()
+{
+    QList<qint64> ids;
+    for (const auto& item : MenuManager::shared().fetchAll())
+        ids.append(*item.id);
+    MenuManager::shared().remove(ids);
 }

@@ -18,6 +18,8 @@ public:
     /// The database of this container with the factory menus, made on first use. No application
     /// counts as installed.
     AppDatabase& database();
+    /// Takes all items out of the menus that the whole process shares.
+    static void emptyMenus();
 
 private:
     QTemporaryDir m_folder;

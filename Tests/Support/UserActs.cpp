@@ -1,8 +1,11 @@
 #include "Tests/Support/UserActs.h"
 
+#include "Platform/Desktop/Alert.h"
+
 #include <QApplication>
 #include <QPushButton>
 #include <QTest>
+#include <QTextEdit>
 #include <QTimer>
 
 QDialog* UserActs::openDialog(const QString& title)
@@ -11,6 +14,17 @@ QDialog* UserActs::openDialog(const QString& title)
         auto* dialog = qobject_cast<QDialog*>(window);
         if (dialog && dialog->isVisible() && dialog->windowTitle() == title)
             return dialog;
+    }
+    return nullptr;
+}
+
+QDialog* UserActs::openAlert(const QString& message)
+{
+    for (auto* window : QApplication::topLevelWidgets()) {
+        const auto* text = window->findChild<QTextEdit*>();
+        if (window->objectName() == QLatin1String(Alert::windowName) && window->isVisible() && text
+            && text->toPlainText() == message)
+            return qobject_cast<QDialog*>(window);
     }
     return nullptr;
 }

@@ -68,10 +68,7 @@ class FinderSyncTest : public QObject {
 private Q_SLOTS:
     void init()
     {
-        QList<qint64> ids;
-        for (const auto& item : MenuManager::shared().fetchAll())
-            ids.append(*item.id);
-        MenuManager::shared().remove(ids);
+        TestContainer::emptyMenus();
         PreferencesManager::shared().setFinderSyncEnabled(true);
         PreferencesManager::shared().setExternalDevicesEnabled(false);
     }

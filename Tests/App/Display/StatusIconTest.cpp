@@ -1,7 +1,7 @@
 #include "App/Menus/StatusMenuController.h"
-#include "Core/UI/ApplicationShell.h"
 #include "Platform/Desktop/DockedIcon.h"
 #include "Tests/Support/Patience.h"
+#include "Tests/Support/RecordingShell.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -12,23 +12,6 @@
 #include <QProcess>
 #include <QTest>
 #include <QThread>
-
-namespace {
-
-class CountedWindows : public ApplicationShell {
-public:
-    int opened = 0;
-
-    void showMainWindow() override { ++opened; }
-    void showPreferencesWindow() override { }
-    void showAdvancedPreferences() override { }
-    void showAboutWindow() override { }
-    void showPluginManagerWindow(const std::optional<QString>&) override { }
-    void setStatusBarIconVisible(bool) override { }
-    void syncFinderSyncExtensionState() override { }
-};
-
-}
 
 /// The part of a panel that asks programs for their icons.
 class SmallPanel : public QObject {
@@ -96,7 +79,7 @@ private Q_SLOTS:
         const SmallPanel panel;
         QTRY_VERIFY(panel.hasIcon());
         panel.click("Activate");
-        QTRY_COMPARE(m_windows.opened, 1);
+        QTRY_COMPARE(m_shell.shown, QStringList("main"));
 
         // The panel stands still until it has its answer.
         std::shared_ptr<bool> hasAnswer;
@@ -114,7 +97,7 @@ private Q_SLOTS:
 
     void showsItselfInXfcesPanel()
     {
-        const auto windows = m_windows.opened;
+        const auto windows = m_shell.shown.size();
         const auto menus = m_menus.shown.size();
         QProcess panel;
         auto environment = QProcessEnvironment::systemEnvironment();
@@ -124,7 +107,7 @@ private Q_SLOTS:
         QTRY_VERIFY(dockedIcon() && dockedIcon()->isVisible());
         // The panel keeps it outside of the screen until it has made room.
         QTRY_VERIFY(isOnScreen());
-        QTRY_VERIFY(clickLeadsTo("1", [&] { return m_windows.opened > windows; }));
+        QTRY_VERIFY(clickLeadsTo("1", [&] { return m_shell.shown.size() > windows; }));
         QTRY_VERIFY(clickLeadsTo("3", [&] { return m_menus.shown.size() > menus; }));
         panel.terminate();
         panel.waitForFinished(patience);
@@ -165,7 +148,7 @@ private:
     }
 
     TestContainer m_container;
-    CountedWindows m_windows;
+    RecordingShell m_shell;
     ObservedMenus m_menus;
     std::unique_ptr<StatusMenuController> m_controller = std::make_unique<StatusMenuController>();
 };

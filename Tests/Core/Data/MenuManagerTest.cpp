@@ -4,6 +4,7 @@
 #include "Core/Data/MenuRecordColumns.h"
 #include "Core/Data/MenuTemplateManager.h"
 #include "Core/Data/Notifications.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
@@ -30,16 +31,6 @@ MenuItem withAllFieldsChanged()
     MenuItem item("Title", ActionType::script);
     MenuRecordColumns::forEach(item, Changed());
     return item;
-}
-
-QString failureOf(const std::function<void()>& work)
-{
-    try {
-        work();
-        return "no failure";
-    } catch (const AppError& error) {
-        return error.text();
-    }
 }
 
 std::shared_ptr<MenuTemplate> pluginTemplate(const QString& title, int sortOrder)

@@ -12,7 +12,6 @@
 #include <QPushButton>
 #include <QSemaphore>
 #include <QTest>
-#include <QTextEdit>
 
 using namespace UserActs;
 
@@ -35,19 +34,6 @@ QString answerSoFar(const Answer<QString>& answer)
 {
     return answer.wait(std::chrono::milliseconds(0)).value_or(QString());
 }
-
-/// The open alert with this message.
-QDialog* openAlert(const QString& message)
-{
-    for (auto* window : QApplication::topLevelWidgets()) {
-        const auto* text = window->findChild<QTextEdit*>();
-        if (window->objectName() == QLatin1String(Alert::windowName) && window->isVisible() && text
-            && text->toPlainText() == message)
-            return qobject_cast<QDialog*>(window);
-    }
-    return nullptr;
-}
-
 }
 
 /// Plugins talk to their user: forms and progress panels are the real windows, and the test is the

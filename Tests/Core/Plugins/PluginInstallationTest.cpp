@@ -8,6 +8,7 @@
 #include "Platform/Base/Clock.h"
 #include "Platform/Base/FileManager.h"
 #include "Tests/Support/Background.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSource.h"
 #include "Tests/Support/TestContainer.h"
@@ -44,16 +45,6 @@ class PluginInstallationTest : public QObject {
     {
         inBackground([&] { m_plugins.uninstallPlugin(id); });
     }
-    template <class Work> static QString failure(Work work)
-    {
-        try {
-            work();
-            return {};
-        } catch (const AppError& error) {
-            return error.text();
-        }
-    }
-
     static int count(const char* table, const QString& column = "plugin_id")
     {
         const auto query = QString("SELECT count(*) FROM %1 WHERE %2 = ?").arg(table, column);
@@ -296,7 +287,7 @@ return Tool
         PluginSource source;
         const auto path = prepare(source);
         const auto before = everything();
-        const auto answer = failure([&] { install(path); });
+        const auto answer = failureOf([&] { install(path); });
         if (message.isEmpty()) {
             QCOMPARE(answer, "");
             uninstall();
@@ -337,7 +328,7 @@ return Tool
         execute(
             "CREATE TRIGGER refusal BEFORE " + statement + " BEGIN SELECT RAISE(ABORT, 'no'); END");
         const auto before = everything();
-        const auto answer = failure([&] {
+        const auto answer = failureOf([&] {
             if (isUpdate)
                 update(source.packed());
             else
@@ -382,14 +373,15 @@ return Tool
         m_plugins.disablePlugin(toolId);
         const auto before = everything();
         const PluginSource other("com.example.other");
-        QCOMPARE(failure([&] { update(other.packed()); }),
+        QCOMPARE(failureOf([&] { update(other.packed()); }),
             "Plugin ID mismatch: expected com.example.tool, got com.example.other");
-        QCOMPARE(failure([&] { update(source.path("plugin/main.lua")); }), "Invalid plugin format");
+        QCOMPARE(
+            failureOf([&] { update(source.path("plugin/main.lua")); }), "Invalid plugin format");
         QCOMPARE(everything(), before);
         QVERIFY(!update(source.folder()).enabled);
         uninstall();
-        QCOMPARE(failure([&] { update(source.folder()); }), "Plugin not found: com.example.tool");
-        QCOMPARE(failure([&] { uninstall(); }), "Plugin not found: com.example.tool");
+        QCOMPARE(failureOf([&] { update(source.folder()); }), "Plugin not found: com.example.tool");
+        QCOMPARE(failureOf([&] { uninstall(); }), "Plugin not found: com.example.tool");
     }
 
     void everythingAtOnce()
@@ -418,7 +410,7 @@ return Tool
         std::array<Answer<QString>, works.size()> answers;
         for (size_t index = 0; index < works.size(); ++index) {
             GlobalQueue::post([&, index] {
-                answers[index].give(failure([&] {
+                answers[index].give(failureOf([&] {
                     for (int round = 0; round < rounds; ++round)
                         works[index]();
                 }));

@@ -1,5 +1,6 @@
 #include "Platform/Base/Archive.h"
 #include "Platform/Base/FileManager.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QFile>
@@ -10,16 +11,6 @@
 
 class ArchiveTest : public QObject {
     Q_OBJECT
-
-    static QString failureOf(const std::function<void()>& work)
-    {
-        try {
-            work();
-            return "no failure";
-        } catch (const AppError& error) {
-            return error.text();
-        }
-    }
 
     static void tar(const QStringList& arguments)
     {
@@ -118,8 +109,7 @@ private Q_SLOTS:
         FileManager::makeFolder(target);
         FileManager::replaceContents(target + "/file", "old");
         const auto check = [&](const QString& archive, const QString& password) {
-            QVERIFY(
-                failureOf([&] { Archive::extract(archive, target, password); }) != "no failure");
+            QVERIFY(!failureOf([&] { Archive::extract(archive, target, password); }).isEmpty());
             QCOMPARE(FileManager::contents(target + "/file"), "old");
             QCOMPARE(FileManager::list(target), QStringList("file"));
         };
@@ -136,7 +126,7 @@ private Q_SLOTS:
         }
         FileManager::replaceContents(archive, "no archive");
         check(archive, {});
-        QVERIFY(failureOf([&] { Archive::list(archive); }) != "no failure");
+        QVERIFY(!failureOf([&] { Archive::list(archive); }).isEmpty());
     }
 
     void nothingIsWrittenOutside()

@@ -4,6 +4,7 @@
 #include "Platform/Base/MainQueue.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/Substitute.h"
+#include "Tests/Support/UserActs.h"
 
 #include <QApplication>
 #include <QDialog>
@@ -14,32 +15,7 @@
 #include <QTextEdit>
 
 using namespace std::chrono_literals;
-
-namespace {
-
-/// The open alert with this message.
-QDialog* openAlert(const QString& message)
-{
-    for (auto* window : QApplication::topLevelWidgets()) {
-        auto* dialog = qobject_cast<QDialog*>(window);
-        if (!dialog || !dialog->isVisible())
-            continue;
-        const auto* text = dialog->findChild<QTextEdit*>();
-        if (text && text->toPlainText() == message)
-            return dialog;
-    }
-    return nullptr;
-}
-
-void press(QDialog* alert, const QString& title)
-{
-    for (auto* button : alert->findChildren<QPushButton*>()) {
-        if (button->text() == title)
-            button->click();
-    }
-}
-
-}
+using namespace UserActs;
 
 class AlertTest : public QObject {
     Q_OBJECT
@@ -71,7 +47,7 @@ private Q_SLOTS:
                     alert->close();
                 isStillOpen = alert->isVisible();
                 if (isStillOpen)
-                    press(alert, buttons.last());
+                    press(*alert, buttons.last());
             });
             const int given = Alert { .message = "?", .buttons = buttons }.ask();
             QCOMPARE(isStillOpen, answer < 0);
@@ -116,7 +92,7 @@ private Q_SLOTS:
             hidden = 0;
             for (const auto* view : alert->findChildren<QTextEdit*>())
                 hidden += view->verticalScrollBar()->maximum();
-            press(alert, "好");
+            press(*alert, "好");
         });
         Alert { .message = text, .detail = text }.ask();
         QCOMPARE(hidden, 0);
@@ -135,10 +111,10 @@ private Q_SLOTS:
         ask("second", second);
         QTRY_VERIFY(openAlert("second"));
 
-        press(openAlert("first"), "否");
+        press(*openAlert("first"), "否");
         QCOMPARE(first.wait(10s), 1);
         QVERIFY(openAlert("second"));
-        press(openAlert("second"), "是");
+        press(*openAlert("second"), "是");
         QCOMPARE(second.wait(10s), 0);
     }
 
@@ -151,7 +127,7 @@ private Q_SLOTS:
             // A blocked window would swallow the click.
             QTest::mouseClick(openAlert("worker")->findChild<QPushButton*>(), Qt::LeftButton);
             QTRY_VERIFY(!openAlert("worker"));
-            press(openAlert("modal"), "好");
+            press(*openAlert("modal"), "好");
         });
         QCOMPARE(Alert { .message = "modal" }.ask(), 0);
         QCOMPARE(answer.wait(10s), 0);
