@@ -21,6 +21,6 @@ template <class Condition> bool comesTrue(Condition condition)
 #undef QTRY_COMPARE
 #define QTRY_COMPARE(actual, expected)                                                             \
     do {                                                                                           \
-        comesTrue([&] { return (actual) == (expected); });                                         \
-        QCOMPARE(actual, expected);                                                                \
+        if (!comesTrue([&] { return (actual) == (expected); }))                                    \
+            QCOMPARE(actual, expected);                                                            \
     } while (false)
