@@ -1,6 +1,7 @@
 #include "Core/Data/Notifications.h"
 #include "Core/Data/PreferencesManager.h"
 #include "Core/Lua/LuaError.h"
+#include "Core/Lua/LuaPluginAPI.h"
 #include "Core/Lua/PluginLogger.h"
 #include "Core/Plugins/LuaPluginManager.h"
 #include "Core/Plugins/PluginBootstrap.h"
@@ -50,6 +51,7 @@ private Q_SLOTS:
     {
         PluginHostLimits::load = 30s;
         PluginHostLimits::lifecycle = 5s;
+        OperationTimeout::dynamicTitle = 500ms;
     }
 
     void aHandlerGetsTheSelection()
@@ -244,6 +246,8 @@ private Q_SLOTS:
         LuaPluginManager host;
         QVERIFY(inBackground([&] { return host.ensurePluginLoaded("test.title"); }));
         QTRY_VERIFY(plugin.notes().contains("load"));
+        // Only the slow one is to miss it, not a loaded machine.
+        OperationTimeout::dynamicTitle = body.contains("sleep") ? 100ms : 1min;
         QTEST(host.getDynamicMenuTitle("test.title", "go", "stored", {}, { "/a" }), "title");
     }
 
@@ -263,7 +267,7 @@ private Q_SLOTS:
         QCOMPARE(title("first"), "stored");
         QCOMPARE(title("second"), "stored");
         FileManager::replaceContents(plugin.path("go"), "");
-        QTRY_COMPARE(title("third"), "own");
+        QTRY_VERIFY(title("third") == "own");
         QVERIFY(!plugin.notes().contains("second"));
     }
 
