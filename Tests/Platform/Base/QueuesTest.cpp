@@ -6,6 +6,7 @@
 #include "Tests/Support/Patience.h"
 
 #include <numeric>
+#include <QElapsedTimer>
 #include <QEventLoop>
 #include <QTest>
 #include <QThread>
@@ -160,11 +161,14 @@ private Q_SLOTS:
         int count = 0;
         const auto timer = queue.repeat(20ms, [&] { ++count; });
         // The queue is busy for many intervals; what was missed comes as one tick.
+        QElapsedTimer since;
         queue.sync([&] {
             QThread::msleep(300);
             count = 0;
+            since.start();
         });
-        queue.postAfter(0ms, [&, ticks] { ticks.give(count); });
+        // On a loaded machine more have come due since then.
+        queue.postAfter(0ms, [&, ticks] { ticks.give(count - int(since.elapsed() / 20)); });
         QVERIFY(ticks.wait(limit).value_or(100) <= 2);
         Answer<bool> ticked;
         const auto other = queue.repeat(1ms, [ticked] { ticked.give(true); });
