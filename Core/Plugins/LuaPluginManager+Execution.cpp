@@ -26,7 +26,8 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
     const QString& privilege)
 {
     const auto loadedEnvironment = [&] {
-        if (const auto loaded = environment(pluginId))
+        // The news of an installation load the plugin anew, also when a click was quicker.
+        if (const auto loaded = settledEnvironment(pluginId))
             return loaded;
         throw LuaError::executionFailed("Plugin environment not found: " + pluginId);
     };

@@ -66,6 +66,21 @@ std::shared_ptr<PluginEnvironment> LuaPluginManager::environment(const QString& 
     return entry == m_pluginEnvironments.end() ? nullptr : entry->second;
 }
 
+std::shared_ptr<PluginEnvironment> LuaPluginManager::settledEnvironment(
+    const QString& pluginId) const
+{
+    std::unique_lock lock(m_stateLock);
+    for (auto load = m_loads.find(pluginId); load != m_loads.end(); load = m_loads.find(pluginId)) {
+        const auto isLoaded = load->second->isLoaded;
+        lock.unlock();
+        if (!isLoaded.wait(PluginHostLimits::load))
+            return nullptr;
+        lock.lock();
+    }
+    const auto live = m_pluginEnvironments.find(pluginId);
+    return live == m_pluginEnvironments.end() ? nullptr : live->second;
+}
+
 std::optional<LuaPluginManager::Refusal> LuaPluginManager::refusal(
     const Plugin& plugin, const PluginMetadata& metadata) const
 {

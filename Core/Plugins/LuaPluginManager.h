@@ -81,6 +81,8 @@ private:
     enum class Refusal { Incomplete, Signature };
 
     std::shared_ptr<PluginEnvironment> environment(const QString& pluginId) const;
+    /// The same, but waits for a load that is under way.
+    std::shared_ptr<PluginEnvironment> settledEnvironment(const QString& pluginId) const;
     /// Looks at the files before any of them runs, and logs what is wrong with them.
     std::optional<Refusal> refusal(const Plugin& plugin, const PluginMetadata& metadata) const;
     bool load(const Plugin& plugin, const PluginMetadata& metadata, Existing existing);

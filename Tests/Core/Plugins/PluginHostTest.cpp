@@ -217,6 +217,32 @@ private Q_SLOTS:
         QCOMPARE(PluginConsentManager::shared().consent("test.consent", "shell"), false);
     }
 
+    void aClickOutlivesALoadDuringItsQuestion()
+    {
+        const InstalledPlugin plugin("test.renewed", R"(
+            if io.open(_PLUGIN_DIR .. "/slow") then os.execute("sleep 0.5") end
+            self:registerHandler("go", function() return "done" end))",
+            R"(, "permissions": ["shell"])");
+        LuaPluginManager host;
+        class Installation : public AlertPresenter {
+        public:
+            std::function<void()> news;
+            int ask(const Alert&) override
+            {
+                news();
+                return 0;
+            }
+        } question;
+        question.news = [&] {
+            FileManager::replaceContents(plugin.path("slow"), "");
+            host.handlePluginChanged(PluginNotification::install, "test.renewed");
+            while (plugin.notes().count("run") < 2)
+                std::this_thread::sleep_for(5ms);
+        };
+        const Substitute<AlertPresenter> substitute(question);
+        QCOMPARE(run(host, "test.renewed"), Value("done"));
+    }
+
     void closedModulesNameTheirPermission()
     {
         const InstalledPlugin plugin("test.closed", R"(
