@@ -6,7 +6,6 @@
 #include "Tests/Support/Patience.h"
 
 #include <numeric>
-#include <QElapsedTimer>
 #include <QEventLoop>
 #include <QTest>
 #include <QThread>
@@ -161,15 +160,12 @@ private Q_SLOTS:
         int count = 0;
         const auto timer = queue.repeat(20ms, [&] { ++count; });
         // The queue is busy for many intervals; what was missed comes as one tick.
-        QElapsedTimer since;
         queue.sync([&] {
             QThread::msleep(300);
             count = 0;
-            since.start();
+            queue.post([&, ticks] { ticks.give(count); });
         });
-        // On a loaded machine more have come due since then.
-        queue.postAfter(0ms, [&, ticks] { ticks.give(count - int(since.elapsed() / 20)); });
-        QVERIFY(ticks.wait(limit).value_or(100) <= 2);
+        QCOMPARE(ticks.wait(limit), 1);
         Answer<bool> ticked;
         const auto other = queue.repeat(1ms, [ticked] { ticked.give(true); });
         QVERIFY(ticked.wait(limit));
