@@ -144,7 +144,10 @@ void playTrick(const QStringList& arguments)
         sendBeforeExec(arguments.at(3).toUtf8());
     else if (trick == "helper")
         playHelper();
-    else if (trick == "listen") {
+    else if (trick == "wait") {
+        auto socket = connectToHelper();
+        printMessages(socket);
+    } else if (trick == "listen") {
         MessageSocket socket(FileDescriptor(arguments.at(3).toInt()));
         printMessages(socket);
     }

@@ -240,7 +240,8 @@ private Q_SLOTS:
             trial->waitForFinished(patience);
             if (trial->exitCode() != 0)
                 QSKIP("Users can't have process numbers of their own here");
-            arguments = QStringList { "--user", "--pid", "--fork", program } + arguments;
+            // The application itself would leave, since it can't see who answers.
+            arguments = QStringList { "--user", "--pid", "--fork", program, "--trick", "wait" };
             program = trick;
         } else if (!trick.isEmpty()) {
             arguments = QStringList { "--trick", trick, machine.application() };
