@@ -4,6 +4,7 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Digest.h"
 #include "Platform/Base/FileManager.h"
+#include "Platform/Base/UniqueId.h"
 #include "UpdateInstaller/BundleExchange.h"
 
 #include <clocale>
@@ -12,7 +13,6 @@
 #include <QCoreApplication>
 #include <QFile>
 #include <QFileInfo>
-#include <QUuid>
 
 namespace fs = std::filesystem;
 
@@ -31,7 +31,7 @@ public:
 class PrivateFolder {
 public:
     explicit PrivateFolder(const QString& neighbour)
-        : path(neighbour + "/.update-" + QUuid::createUuid().toString(QUuid::WithoutBraces))
+        : path(neighbour + "/.update-" + uniqueId())
     {
         FileManager::makeFolder(path, 0700);
     }

@@ -17,6 +17,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/MainQueue.h"
 #include "Platform/Base/StandardFolders.h"
+#include "Platform/Base/UniqueId.h"
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/Workspace.h"
 #include "TevoltaHelper/Protocol/RootHelperProtocol.h"
@@ -24,7 +25,6 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QLocale>
-#include <QUuid>
 #include <unistd.h>
 
 namespace {
@@ -284,7 +284,7 @@ void MenuActionExecutor::executeTotalSizeAction(
     if (context.selectedItems.isEmpty())
         return completion(Outcome<void>::of([] { missing("selected items"); }));
 
-    const auto progressId = QUuid::createUuid().toString(QUuid::WithoutBraces);
+    const auto progressId = uniqueId();
     RemoteProgressPanels::shared().showRemoteProgress(
         progressId, displayTitle(item), localized("正在计算大小…"), true, true);
 

@@ -16,8 +16,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/MainQueue.h"
-
-#include <QUuid>
+#include "Platform/Base/UniqueId.h"
 
 using namespace std::chrono_literals;
 
@@ -125,7 +124,7 @@ private:
     const MenuItem m_item;
     const MenuContext m_context;
     const ActionCompletion m_completion;
-    const QString m_progressId = QUuid::createUuid().toString(QUuid::WithoutBraces);
+    const QString m_progressId = uniqueId();
     std::shared_ptr<ScriptRun> m_run;
     bool m_isDecided = false;
 };

@@ -7,10 +7,10 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/StandardFolders.h"
+#include "Platform/Base/UniqueId.h"
 
 #include <QDir>
 #include <QFileInfo>
-#include <QUuid>
 
 namespace {
 
@@ -110,8 +110,7 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
     }
 
     // In the container, where no other user may plant or read anything: root may run these files.
-    const auto folder = AppPaths::tmpDirectory() + "/script-"
-        + QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
+    const auto folder = AppPaths::tmpDirectory() + "/script-" + uniqueId();
     const auto script = folder + "/script";
     const auto run = folder + "/run";
     try {

@@ -2,8 +2,7 @@
 
 #include "Core/Lua/LuaPluginAPI.h"
 #include "Platform/Base/Log.h"
-
-#include <QUuid>
+#include "Platform/Base/UniqueId.h"
 
 /// How a module names its handles.
 struct HandleNames {
@@ -124,8 +123,7 @@ template <class Entry> HandleAddress HandleRegistry<Entry>::newAddress(const Lua
     };
     QString id;
     do {
-        id = m_names.idPrefix
-            + QUuid::createUuid().toString(QUuid::WithoutBraces).left(8).toUpper();
+        id = m_names.idPrefix + uniqueId().left(8);
     } while (isTaken(id));
     return { api.number(), id, api.queue() };
 }

@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Platform/Base/DistributedNotificationCenter.h"
+#include "Platform/Base/UniqueId.h"
 #include "Platform/Desktop/UserNotificationCenter.h"
 
 namespace {
@@ -69,7 +70,7 @@ LuaResult observe(LuaPluginAPI& api, const LuaArguments& arguments)
                 });
             })
         .disposedBy(observer->observation);
-    const auto id = QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
+    const auto id = uniqueId();
     observers().add({ api.number(), id, api.queue() }, observer);
     Log::debug("[Notification] Observing '", *name, "' with id: ", id);
     return id;

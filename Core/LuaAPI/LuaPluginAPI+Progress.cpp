@@ -2,6 +2,7 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PluginCallback.h"
 #include "Core/UI/MainAppService.h"
+#include "Platform/Base/UniqueId.h"
 
 namespace {
 
@@ -35,7 +36,7 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
         Log::error(logTag, " create: missing title");
         return LuaResult::failure("Missing title in config");
     }
-    const auto id = QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
+    const auto id = uniqueId();
     const auto isShown = MainAppService::shared().showRemoteProgress(id, *title,
         config.text("message").value_or(QString()), config.boolean("indeterminate").value_or(true),
         config.boolean("cancellable").value_or(false));

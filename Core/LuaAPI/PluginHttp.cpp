@@ -4,11 +4,11 @@
 #include "Core/Lua/LuaPluginAPI.h"
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/Json.h"
+#include "Platform/Base/UniqueId.h"
 
 #include <cmath>
 #include <QFileInfo>
 #include <QMimeDatabase>
-#include <QUuid>
 
 namespace {
 
@@ -95,8 +95,7 @@ LuaResult PluginHttp::upload(const QString& url, const Value& options)
         return LuaResult::failure("Cannot read file: " + *path);
     }
 
-    const auto boundary
-        = "Boundary-" + QUuid::createUuid().toByteArray(QUuid::WithoutBraces).toUpper();
+    const auto boundary = "Boundary-" + uniqueId().toLatin1();
     HttpRequest request { .url = url, .method = given.text("method").value_or("POST").toUpper() };
     request.body = formBody(boundary, given, *path, contents);
     request.idleLimit = timeLimit(given.value("timeout"), OperationTimeout::httpTransfer);

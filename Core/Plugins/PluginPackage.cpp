@@ -6,10 +6,10 @@
 #include "Platform/Base/Archive.h"
 #include "Platform/Base/FileManager.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/UniqueId.h"
 
 #include <filesystem>
 #include <QFileInfo>
-#include <QUuid>
 
 namespace fs = std::filesystem;
 
@@ -55,8 +55,7 @@ std::optional<QString> linkToOutside(const QString& folder)
 }
 
 PluginPackage::OwnFolder::OwnFolder()
-    : path(AppPaths::tmpDirectory() + '/'
-        + QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper())
+    : path(AppPaths::tmpDirectory() + '/' + uniqueId())
 {
 }
 

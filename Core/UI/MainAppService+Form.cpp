@@ -3,9 +3,9 @@
 #include "Core/UI/FormDialogController.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/MainQueue.h"
+#include "Platform/Base/UniqueId.h"
 
 #include <cmath>
-#include <QUuid>
 
 namespace {
 
@@ -38,7 +38,7 @@ QString MainAppService::showFormNonBlocking(
     const QString& title, const Value::List& fields, double width, double maxHeight)
 {
     Log::info("[MainAppService] showFormNonBlocking: title=", title, ", fields=", fields.size());
-    const auto formId = QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
+    const auto formId = uniqueId();
     MainQueue::sync([&] {
         const auto form = std::make_shared<FormDialogController>(
             title, fields, sizeOr(width, 400), sizeOr(maxHeight, 600));

@@ -2,11 +2,11 @@
 
 #include "Core/Updates/UpdaterService.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/UniqueId.h"
 #include "Platform/Desktop/DesktopWindows.h"
 #include "Platform/Desktop/UserNotificationCenter.h"
 
 #include <QApplication>
-#include <QUuid>
 #include <QWidget>
 
 namespace {
@@ -60,7 +60,7 @@ void MainAppService::showNotificationWithActions(const QString& title, const QSt
     NotificationReply reply)
 {
     UserNotification notification {
-        .identifier = QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper(),
+        .identifier = uniqueId(),
         .title = title,
         .body = message,
     };

@@ -6,10 +6,10 @@
 #include "Platform/Base/Administrator.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/HttpClient.h"
+#include "Platform/Base/UniqueId.h"
 
 #include <QFile>
 #include <QFileInfo>
-#include <QUuid>
 
 namespace {
 
@@ -56,8 +56,7 @@ Disposable UpdateArchive::download(
 
 UpdateArchive::UpdateArchive(AppcastItem item)
     : m_item(std::move(item))
-    , m_path(AppPaths::tmpDirectory() + "/update-"
-          + QUuid::createUuid().toString(QUuid::WithoutBraces) + ".tar.gz")
+    , m_path(AppPaths::tmpDirectory() + "/update-" + uniqueId() + ".tar.gz")
 {
 }
 

@@ -15,9 +15,8 @@ public:
         : m_connection(display.connection())
         , m_symbols(xcb_key_symbols_alloc(m_connection), &xcb_key_symbols_free)
     {
-        constexpr auto firstLayoutBit = 13;
         if (const auto pointer = display.pointer())
-            m_layout = pointer->mask >> firstLayoutBit & 3;
+            m_layout = keyboardLayout(pointer->mask);
     }
 
     /// The key that gives this now, else in another of the user's layouts: programs look there too

@@ -10,8 +10,7 @@ std::optional<KeyCodes::Code> pressedKey(const QKeyEvent& event)
     if (const auto display = XDisplay::ofApplication()) {
         const std::unique_ptr<xcb_key_symbols_t, decltype(&xcb_key_symbols_free)> symbols(
             xcb_key_symbols_alloc(display->connection()), &xcb_key_symbols_free);
-        constexpr auto firstLayoutBit = 13;
-        const int layout = event.nativeModifiers() >> firstLayoutBit & 3;
+        const int layout = keyboardLayout(event.nativeModifiers());
         // French keyboards, for one, write digits only with Shift.
         for (const auto withShift : { 0, 1 }) {
             const auto symbol = xcb_key_symbols_get_keysym(

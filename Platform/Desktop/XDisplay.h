@@ -14,6 +14,10 @@ struct FreeReply {
 };
 template <class Reply> using OwnedReply = std::unique_ptr<Reply, FreeReply>;
 
+/// The number of the keyboard layout in use, from the state of the keys that an event or a query of
+/// the pointer tells.
+inline int keyboardLayout(quint32 keyState) { return keyState >> 13 & 3; }
+
 /// A connection to the X server, and the display as the window manager shares it with all
 /// programs. From any thread.
 class XDisplay {
