@@ -1,7 +1,7 @@
 #include "App/AppDelegate.h"
 
-#include "Platform/Base/ApplicationOfProcess.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Processes/ApplicationOfProcess.h"
 
 #include <QCoreApplication>
 #include <unistd.h>

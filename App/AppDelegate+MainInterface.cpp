@@ -3,16 +3,16 @@
 #include "App/FinderExtensionRegistration.h"
 #include "App/Menus/GlobalContextMenuService.h"
 #include "App/Menus/StatusMenuController.h"
-#include "Core/Actions/HelperVersion.h"
 #include "Core/Actions/MenuBuilder.h"
 #include "Core/Data/PreferencesManager.h"
-#include "Core/Plugins/LuaPluginManager.h"
+#include "Core/IPC/HelperVersion.h"
+#include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
-#include "Core/Plugins/PluginManager.h"
 #include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Core/UI/MainAppService.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/LoginItem.h"
+#include "Platform/Base/Session/LoginItem.h"
 
 namespace {
 

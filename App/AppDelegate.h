@@ -2,9 +2,9 @@
 
 #include "App/WindowRules.h"
 #include "Core/UI/ApplicationShell.h"
-#include "Platform/Base/Disposable.h"
-#include "Platform/Base/MainSequence.h"
-#include "Platform/Base/Value.h"
+#include "Platform/Base/Queues/Disposable.h"
+#include "Platform/Base/Queues/MainSequence.h"
+#include "Platform/Base/Values/Value.h"
 #include "Platform/Desktop/DesktopWindows.h"
 
 #include <memory>

@@ -1,10 +1,10 @@
 #include "App/FinderExtensionRegistration.h"
 
-#include "Core/Actions/ProcessRunner.h"
 #include "Core/Data/PreferencesManager.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/ExtensionRegistry.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Processes/ProcessRunner.h"
+#include "Platform/Base/Session/ExtensionRegistry.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/SerialQueue.h"
+#include "Platform/Base/Queues/SerialQueue.h"
 
 /// Keeps the registration of the file manager's extension in line with the preference, and with
 /// the copy of the application that runs.

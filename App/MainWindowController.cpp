@@ -5,7 +5,7 @@
 #include "Core/UI/ApplicationShell.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Base/UserDefaults.h"
+#include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Images/Pictures.h"
 #include "Platform/Images/WindowsImages.h"
 

@@ -1,6 +1,6 @@
 #include "App/WindowRules.h"
 
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Alert.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "App/AppDelegate.h"
-#include "Platform/Base/ContainerFolder.h"
-#include "Platform/Base/EndProcess.h"
-#include "Platform/Base/InstanceLock.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Files/ContainerFolder.h"
+#include "Platform/Base/Processes/EndProcess.h"
+#include "Platform/Base/Processes/InstanceLock.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Platform/Images/Pictures.h"
 

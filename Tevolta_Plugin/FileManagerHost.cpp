@@ -1,6 +1,6 @@
 #include "Tevolta_Plugin/FileManagerHost.h"
 
-#include "Platform/Base/MountedVolumes.h"
+#include "Platform/Base/Files/MountedVolumes.h"
 #include "Tevolta_Plugin/FileAddress.h"
 
 namespace {

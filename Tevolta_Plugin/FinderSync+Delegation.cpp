@@ -1,9 +1,9 @@
 #include "Tevolta_Plugin/FinderSync.h"
 
-#include "Core/Actions/IPC/Wormhole.h"
+#include "Core/IPC/Wormhole.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/RunningApplications.h"
+#include "Platform/Base/Session/RunningApplications.h"
 
 #include <QDir>
 

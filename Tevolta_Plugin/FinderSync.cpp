@@ -1,15 +1,15 @@
 #include "Tevolta_Plugin/FinderSync.h"
 
-#include "Core/Actions/LogManager.h"
 #include "Core/Actions/PerformanceMonitor.h"
 #include "Core/Analytics/Analytics.h"
 #include "Core/Data/IconLoader.h"
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/Notifications.h"
 #include "Core/Data/PreferencesManager.h"
-#include "Platform/Base/DistributedNotificationCenter.h"
+#include "Core/Logging/LogManager.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Session/DistributedNotificationCenter.h"
 
 #include <QUrl>
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "Core/Actions/Menu.h"
 #include "Core/Actions/MenuBuilder.h"
 #include "Core/Data/MenuItem.h"
-#include "Platform/Base/Disposable.h"
-#include "Platform/Base/MountedVolumes.h"
+#include "Core/UI/Menu.h"
+#include "Platform/Base/Files/MountedVolumes.h"
+#include "Platform/Base/Queues/Disposable.h"
 #include "Tevolta_Plugin/FileManagerHost.h"
 #include "Tevolta_Plugin/MenuPictures.h"
 

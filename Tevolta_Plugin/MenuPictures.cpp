@@ -2,7 +2,7 @@
 
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/Leftovers.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 
 #include <QCoreApplication>

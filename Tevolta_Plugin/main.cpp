@@ -1,4 +1,4 @@
-#include "Platform/Base/SessionService.h"
+#include "Platform/Base/Session/SessionService.h"
 #include "Tevolta_Plugin/FileManagerObject.h"
 
 #include <QCoreApplication>

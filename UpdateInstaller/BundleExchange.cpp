@@ -1,6 +1,6 @@
 #include "UpdateInstaller/BundleExchange.h"
 
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 
 #include <cerrno>
 #include <csignal>

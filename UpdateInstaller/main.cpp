@@ -1,10 +1,10 @@
 #include "Core/Data/VersionComparator.h"
 #include "Core/Updates/SignedUpdate.h"
-#include "Platform/Base/Archive.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/Digest.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/UniqueId.h"
+#include "Platform/Base/Files/Archive.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/Digest.h"
+#include "Platform/Base/Values/UniqueId.h"
 #include "UpdateInstaller/BundleExchange.h"
 
 #include <clocale>
@@ -33,12 +33,12 @@ public:
     explicit PrivateFolder(const QString& neighbour)
         : path(neighbour + "/.update-" + uniqueId())
     {
-        FileManager::makeFolder(path, 0700);
+        Files::makeFolder(path, 0700);
     }
     ~PrivateFolder()
     {
         try {
-            FileManager::remove(path);
+            Files::remove(path);
         } catch (const FileError& error) {
             std::fprintf(stderr, "%s\n", qUtf8Printable(error.text()));
         }
@@ -98,13 +98,13 @@ void installUpdate(const QStringList& arguments)
 
     // Everything is checked on a copy that nobody else can change meanwhile.
     const auto archive = folder.path + "/update.tar.gz";
-    FileManager::copy(arguments.at(1), archive);
+    Files::copy(arguments.at(1), archive);
     requireSignature(archive, arguments, running);
 
     const auto unpacked = folder.path + "/unpacked";
     Archive::extract(archive, unpacked);
     const auto newBundle = unpacked + "/Tevolta Pro.app";
-    if (FileManager::list(unpacked) != QStringList("Tevolta Pro.app"))
+    if (Files::list(unpacked) != QStringList("Tevolta Pro.app"))
         throw Refusal("The update holds more than the program.");
     requireBundle(Bundle(newBundle + "/Contents"), running, arguments.at(3));
     setPermissions(unpacked);

@@ -1,7 +1,7 @@
 #include "App/Menus/ClipboardLoan.h"
 
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Queues/MainQueue.h"
 
 #include <QUrl>
 
@@ -19,7 +19,7 @@ QStringList pathsOfAddresses(const QByteArray& addresses)
     QStringList paths;
     for (const auto& line : addresses.split('\n')) {
         const auto path = QUrl::fromEncoded(line.trimmed()).toLocalFile();
-        if (!line.startsWith('#') && !path.isEmpty() && FileManager::exists(path))
+        if (!line.startsWith('#') && !path.isEmpty() && Files::exists(path))
             paths.append(path);
     }
     return paths;
@@ -33,7 +33,7 @@ QStringList pathsOfLines(const QString& text)
         auto path = line.trimmed();
         if (path.size() >= 2 && path.startsWith('\'') && path.endsWith('\''))
             path = path.sliced(1, path.size() - 2).replace("'\\''", "'");
-        if (path.startsWith('/') && FileManager::exists(path))
+        if (path.startsWith('/') && Files::exists(path))
             paths.append(path);
     }
     return paths;

@@ -5,7 +5,7 @@
 #include "Core/Data/MenuManager.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/InputPoster.h"
 
 #include <QFileInfo>

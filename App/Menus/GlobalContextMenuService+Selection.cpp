@@ -2,9 +2,9 @@
 #include "App/Menus/ClipboardLoan.h"
 #include "App/Menus/GlobalContextMenuService.h"
 #include "Core/UI/MenuView.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/MainQueue.h"
-#include "Platform/Base/StandardFolders.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/FileManagerProgram.h"
 
 #include <QDir>

@@ -4,7 +4,7 @@
 #include "App/Menus/ClipboardLoan.h"
 #include "Core/Data/PreferencesManager.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/PrivacyState.h"
 
 #include <algorithm>

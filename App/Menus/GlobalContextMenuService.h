@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Core/Actions/Menu.h"
 #include "Core/Actions/MenuBuilder.h"
 #include "Core/Data/MenuContext.h"
+#include "Core/UI/Menu.h"
 #include "Platform/Desktop/PointerTap.h"
 
 #include <chrono>

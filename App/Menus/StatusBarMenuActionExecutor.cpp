@@ -2,13 +2,13 @@
 
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Data/MenuItem.h"
-#include "Core/Plugins/LuaPluginManager.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/GlobalQueue.h"
+#include "Core/PluginHost/LuaPluginManager.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/MainQueue.h"
-#include "Platform/Base/StandardFolders.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Workspace.h"
 
 #include <QFileInfo>
@@ -44,7 +44,7 @@ void StatusBarMenuActionExecutor::executeOpenFolder(const MenuItem& item) const
     if (path.isEmpty())
         throw MenuActionError(MenuActionError::MissingParameter, "target_path");
     const auto folder = expandingTilde(path);
-    if (!FileManager::exists(folder))
+    if (!Files::exists(folder))
         throw MenuActionError(MenuActionError::FolderNotFound, path);
     if (!Workspace::shared().open(folder))
         throw MenuActionError(MenuActionError::OperationFailed, localized("无法打开「%@」", path));

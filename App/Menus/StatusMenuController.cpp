@@ -13,7 +13,7 @@
 #include "Core/Updates/UpdaterService.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/FileManagerProgram.h"
 #include "Platform/Desktop/Workspace.h"
 #include "Platform/Images/Pictures.h"

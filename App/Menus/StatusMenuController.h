@@ -1,7 +1,7 @@
 #pragma once
 
 #include "App/Menus/StatusBarMenuBuilder.h"
-#include "Platform/Base/Disposable.h"
+#include "Platform/Base/Queues/Disposable.h"
 #include "Platform/Desktop/StatusIcon.h"
 
 #include <memory>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Disposable.h"
+#include "Platform/Base/Queues/Disposable.h"
 
 #include <QWidget>
 

@@ -1,7 +1,7 @@
 #include "Common/Views/ProgressHUD.h"
 
 #include "Common/Views/ProgressIndicators.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Appearance.h"
 
 #include <cmath>

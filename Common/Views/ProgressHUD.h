@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Platform/Base/Disposable.h"
-#include "Platform/Base/GlobalQueue.h"
+#include "Platform/Base/Queues/Disposable.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
 
 #include <chrono>
 #include <functional>

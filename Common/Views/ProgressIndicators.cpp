@@ -1,6 +1,6 @@
 #include "Common/Views/ProgressIndicators.h"
 
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 
 #include <condition_variable>
 #include <QEvent>

@@ -1,7 +1,7 @@
 #include "Core/Actions/ActionCompletion.h"
 
-#include "Platform/Base/GlobalQueue.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 
 void runInBackground(std::function<void()> work, ActionCompletion completion)
 {

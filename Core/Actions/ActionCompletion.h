@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Outcome.h"
+#include "Platform/Base/Queues/Outcome.h"
 
 #include <functional>
 

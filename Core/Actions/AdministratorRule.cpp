@@ -1,12 +1,12 @@
 #include "Core/Actions/AdministratorRule.h"
 
 #include "Core/Actions/DisplayTitle.h"
-#include "Core/Actions/IPC/HelperInstaller.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/MenuActionExecutor.h"
 #include "Core/Data/MenuItem.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/Outcome.h"
+#include "Core/IPC/HelperInstaller.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Queues/Outcome.h"
 
 #include <cerrno>
 

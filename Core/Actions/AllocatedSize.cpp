@@ -1,7 +1,7 @@
 #include "Core/Actions/AllocatedSize.h"
 
 #include "Core/UI/RemoteProgressPanels.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 
 namespace {
 
@@ -22,7 +22,7 @@ public:
             if (isCancelled())
                 break;
             const auto path = folder + name;
-            const auto item = FileManager::attributes(path);
+            const auto item = Files::attributes(path);
             if (item && item->type == FileAttributes::Type::Folder)
                 total += sizeOf(contents(path), path + '/');
             else if (item)
@@ -35,7 +35,7 @@ private:
     static QStringList contents(const QString& folder)
     {
         try {
-            return FileManager::list(folder);
+            return Files::list(folder);
         } catch (const FileError&) {
             // Closed to us, or gone since it was listed: the others still count.
             return {};

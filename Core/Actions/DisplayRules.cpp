@@ -2,7 +2,7 @@
 
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
-#include "Platform/Base/RegularExpression.h"
+#include "Platform/Base/Values/RegularExpression.h"
 
 #include <QFileInfo>
 #include <vector>

@@ -2,7 +2,7 @@
 
 #include "Core/Data/AppPaths.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 
 #include <QDir>
@@ -47,12 +47,12 @@ std::optional<QString> FileTemplateManager::addTemplate(
 {
     const auto name = QFileInfo(displayName.value_or(source)).fileName();
     const auto path = AppPaths::templatesDirectory() + '/' + name;
-    if (FileManager::isTaken(path)) {
+    if (Files::isTaken(path)) {
         Log::warning("[FileTemplateManager] Template already exists: ", name);
         return std::nullopt;
     }
     try {
-        FileManager::copy(source, path);
+        Files::copy(source, path);
         return path;
     } catch (const std::exception& error) {
         Log::error("[FileTemplateManager] Failed to add template: ", error);
@@ -63,7 +63,7 @@ std::optional<QString> FileTemplateManager::addTemplate(
 bool FileTemplateManager::deleteTemplate(const QString& path)
 {
     try {
-        FileManager::remove(path);
+        Files::remove(path);
         return true;
     } catch (const std::exception& error) {
         Log::error("[FileTemplateManager] Failed to delete template: ", error);

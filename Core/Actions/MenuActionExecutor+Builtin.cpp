@@ -1,17 +1,17 @@
 #include "Core/Actions/MenuActionExecutor.h"
 
 #include "Core/Actions/ActionFolder.h"
-#include "Core/Actions/ActionLogger.h"
 #include "Core/Actions/AdministratorRule.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
+#include "Core/Logging/ActionLogger.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/FreeName.h"
-#include "Platform/Base/HiddenFlag.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FreeName.h"
+#include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Pasteboard.h"
 #include "Platform/Desktop/Workspace.h"
 #include "TevoltaHelper/Protocol/RootHelperProtocol.h"
@@ -61,7 +61,7 @@ QString makeNewFolder(const MenuItem& item, const MenuContext& context)
     const auto folder = actionFolder(context);
     const auto path = uniqueDestinationPath(folder + '/' + localized("未命名文件夹"));
     performWithRights(
-        item, { path }, [](const QString& path) { FileManager::makeSingleFolder(path); },
+        item, { path }, [](const QString& path) { Files::makeSingleFolder(path); },
         [&](const QStringList&) {
             MenuActionExecutor::shared().runHelperOperationSync(
                 [&](RootHelperProtocol& helper, const ActionCompletion& finish) {
@@ -84,7 +84,7 @@ QString pasteImage(const MenuContext& context)
     buffer.open(QIODevice::WriteOnly);
     image->save(&buffer, "PNG");
     const auto path = uniqueDestinationPath(folder + '/' + localized("粘贴的图片") + ".png");
-    FileManager::createFile(path, png);
+    Files::createFile(path, png);
     return path;
 }
 
@@ -110,7 +110,7 @@ void deletePermanently(const MenuItem& item, const MenuContext& context)
             }
         };
     };
-    performWithRights(item, context.selectedItems, unlessGone(FileManager::remove),
+    performWithRights(item, context.selectedItems, unlessGone(Files::remove),
         [&](const QStringList& paths) { forEachAsRoot(paths, unlessGone(removeAsRoot)); });
 }
 

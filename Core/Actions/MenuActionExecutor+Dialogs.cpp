@@ -1,26 +1,26 @@
 #include "Core/Actions/MenuActionExecutor.h"
 
 #include "Core/Actions/DisplayTitle.h"
-#include "Core/Actions/IPC/HelperInstaller.h"
-#include "Core/Actions/IPC/XPCConnectionManager.h"
-#include "Core/Actions/LogManager.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/OutputView.h"
-#include "Core/Actions/ScriptLogger.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/Notifications.h"
+#include "Core/IPC/HelperInstaller.h"
+#include "Core/IPC/XPCConnectionManager.h"
+#include "Core/Logging/LogManager.h"
+#include "Core/Logging/PluginLogger.h"
+#include "Core/Logging/ScriptLogger.h"
 #include "Core/Lua/LuaError.h"
-#include "Core/Lua/PluginLogger.h"
-#include "Platform/Base/Answer.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/MainQueue.h"
-#include "Platform/Base/NotificationCenter.h"
+#include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Session/NotificationCenter.h"
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/SoundPlayer.h"
 #include "Platform/Desktop/Workspace.h"
@@ -49,7 +49,7 @@ QString consequence(const MenuItem& item, qsizetype count)
 void revealLog(const std::optional<QString>& logPath)
 {
     for (const auto& path : { logPath, LogManager::shared().currentLogFilePath() }) {
-        if (path && FileManager::exists(*path)) {
+        if (path && Files::exists(*path)) {
             Workspace::shared().reveal({ *path });
             return;
         }
@@ -208,7 +208,7 @@ void MenuActionExecutor::playSound(const std::optional<QString>& soundPath)
     const auto name = soundPath && !soundPath->isEmpty() ? *soundPath : defaultSound;
     const auto userSound = AppPaths::resourcesDirectory() + "/sounds/" + name;
     const auto bundleSound = Bundle::main().resource("Sounds/" + name);
-    if (FileManager::exists(userSound) && SoundPlayer::shared().play(userSound))
+    if (Files::exists(userSound) && SoundPlayer::shared().play(userSound))
         Log::debug("[MenuActionExecutor] Playing user sound: ", name);
     else if (bundleSound && SoundPlayer::shared().play(*bundleSound))
         Log::debug("[MenuActionExecutor] Playing bundle sound: ", name);

@@ -1,7 +1,6 @@
 #include "Core/Actions/MenuActionExecutor.h"
 
 #include "Core/Actions/ActionFolder.h"
-#include "Core/Actions/ActionLogger.h"
 #include "Core/Actions/AdministratorRule.h"
 #include "Core/Actions/AllocatedSize.h"
 #include "Core/Actions/DisplayTitle.h"
@@ -9,15 +8,16 @@
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
+#include "Core/Logging/ActionLogger.h"
 #include "Core/UI/RemoteProgressPanels.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/FreeName.h"
-#include "Platform/Base/GlobalQueue.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FreeName.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/MainQueue.h"
-#include "Platform/Base/StandardFolders.h"
-#include "Platform/Base/UniqueId.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/Workspace.h"
 #include "TevoltaHelper/Protocol/RootHelperProtocol.h"
@@ -72,7 +72,7 @@ QString freeFilePath(const QString& folder, const QString& extension)
 {
     QSet<QString> names;
     try {
-        const auto list = FileManager::list(folder);
+        const auto list = Files::list(folder);
         names = QSet<QString>(list.begin(), list.end());
     } catch (const FileError&) {
         // A folder that can't be read: the exclusive creation settles the rest.
@@ -83,9 +83,9 @@ QString freeFilePath(const QString& folder, const QString& extension)
 void createFromTemplate(const QString& templatePath, const QString& path)
 {
     constexpr int ownerMayWrite = 0200;
-    const auto attributes = FileManager::attributes(templatePath);
+    const auto attributes = Files::attributes(templatePath);
     const int mode = attributes ? attributes->permissions & 0777 : 0644;
-    FileManager::createFile(path, FileManager::contents(templatePath), mode | ownerMayWrite);
+    Files::createFile(path, Files::contents(templatePath), mode | ownerMayWrite);
 }
 
 /// The folder that items are copied or moved to. It is never created: its disk may just not be
@@ -94,7 +94,7 @@ QString transferFolder(const MenuItem& item)
 {
     const auto folder = QDir::cleanPath(expandingTilde(*item.targetPath));
     try {
-        FileManager::requireFolder(folder);
+        Files::requireFolder(folder);
     } catch (const FileError& error) {
         if (!isPermissionError(std::make_exception_ptr(error)))
             throw MenuActionError(MenuActionError::FolderNotFound, *item.targetPath);
@@ -136,7 +136,7 @@ void transferItemsWithHelper(
                 helper.moveItemsAtPaths(paths, folder, getuid(), getgid(), finish);
         });
     for (const auto& path : planned) {
-        if (FileManager::isTaken(path))
+        if (Files::isTaken(path))
             created.append(path);
     }
 }
@@ -171,9 +171,9 @@ void transferItems(const MenuItem& item, const QStringList& sources, Transfer tr
             return;
         const auto destination = uniqueDestinationPath(folder + '/' + QFileInfo(source).fileName());
         if (transfer == Transfer::Copy)
-            FileManager::copy(source, destination);
+            Files::copy(source, destination);
         else
-            FileManager::move(source, destination);
+            Files::move(source, destination);
         created.append(destination);
     };
     const auto asRoot = [&](const QStringList& paths) {

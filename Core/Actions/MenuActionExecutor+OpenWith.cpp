@@ -1,14 +1,14 @@
 #include "Core/Actions/MenuActionExecutor.h"
 
-#include "Core/Actions/ActionLogger.h"
 #include "Core/Actions/MenuActionError.h"
-#include "Core/Actions/OpenWithAppLocator.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
-#include "Platform/Base/FileManager.h"
+#include "Core/Data/OpenWithAppLocator.h"
+#include "Core/Logging/ActionLogger.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/StandardFolders.h"
 #include "Platform/Desktop/Workspace.h"
 
 #include <QFileInfo>
@@ -56,11 +56,11 @@ QString serviceFolder(const MenuContext& context)
     const auto item = context.selectedItems.value(0);
     if (item.isEmpty()) {
         Log::debug("[MenuActionExecutor] Opening current directory in terminal");
-    } else if (FileManager::isFolder(item)) {
+    } else if (Files::isFolder(item)) {
         Log::debug(
             "[MenuActionExecutor] Opening directory in terminal: ", QFileInfo(item).fileName());
         return item;
-    } else if (FileManager::exists(item)) {
+    } else if (Files::exists(item)) {
         Log::debug("[MenuActionExecutor] Opening parent directory of file in terminal");
         return QFileInfo(item).path();
     }
@@ -74,7 +74,7 @@ void MenuActionExecutor::executeOpenFolderAction(const MenuItem& item, const Men
     if (!item.targetPath)
         throw MenuActionError(MenuActionError::MissingParameter, "target_path");
     const auto path = expandingTilde(*item.targetPath);
-    if (!FileManager::exists(path))
+    if (!Files::exists(path))
         throw MenuActionError(MenuActionError::FolderNotFound, *item.targetPath);
     if (!Workspace::shared().open(path)) {
         throw MenuActionError(

@@ -1,6 +1,6 @@
 #include "Core/Actions/OutputView.h"
 
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/Appearance.h"
@@ -48,10 +48,10 @@ void attachOutputView(Alert& alert, const QString& output, const QString& notice
 
 std::optional<QString> writeFullOutput(const QString& output)
 {
-    const auto path = FileManager::temporaryFolder()
+    const auto path = Files::temporaryFolder()
         + QStringLiteral("/Tevolta-output-%1.txt").arg(QDateTime::currentSecsSinceEpoch());
     try {
-        FileManager::replaceContents(path, output.toUtf8(), 0600);
+        Files::replaceContents(path, output.toUtf8(), 0600);
         return path;
     } catch (const std::exception& error) {
         Log::error("[MenuActionExecutor] 写完整输出失败: ", error);

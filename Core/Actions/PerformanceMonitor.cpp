@@ -32,8 +32,14 @@ QString PerformanceMonitor::OperationStats::formattedAverage() const
 {
     return milliseconds(averageDuration);
 }
-QString PerformanceMonitor::OperationStats::formattedMin() const { return milliseconds(minDuration); }
-QString PerformanceMonitor::OperationStats::formattedMax() const { return milliseconds(maxDuration); }
+QString PerformanceMonitor::OperationStats::formattedMin() const
+{
+    return milliseconds(minDuration);
+}
+QString PerformanceMonitor::OperationStats::formattedMax() const
+{
+    return milliseconds(maxDuration);
+}
 
 PerformanceMonitor& PerformanceMonitor::shared()
 {
@@ -151,7 +157,8 @@ PerformanceMonitor::OperationStats PerformanceMonitor::calculateStats(
 {
     const auto total = std::accumulate(durations.begin(), durations.end(), Seconds::zero());
     const auto [shortest, longest] = std::minmax_element(durations.begin(), durations.end());
-    return { operation, int(durations.size()), total, total / durations.size(), *shortest, *longest };
+    return { operation, int(durations.size()), total, total / durations.size(), *shortest,
+        *longest };
 }
 
 PerformanceTracker::PerformanceTracker(QString operation, PerformanceMonitor::Metadata metadata,

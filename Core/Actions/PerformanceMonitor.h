@@ -56,7 +56,8 @@ public:
 
     /// Answers what the work returns. A failure passes and leaves no line.
     template <class Work>
-    auto measure(const QString& operation, const Metadata& metadata, Threshold threshold, Work&& work)
+    auto measure(
+        const QString& operation, const Metadata& metadata, Threshold threshold, Work&& work)
     {
         const auto start = std::chrono::steady_clock::now();
         if constexpr (std::is_void_v<std::invoke_result_t<Work>>) {
@@ -76,30 +77,25 @@ public:
     std::unique_ptr<PerformanceTracker> startTracking(
         const QString& operation, const Metadata& metadata = {}, Threshold threshold = {});
 
-    template <class Work>
-    auto trackMenuLoad(Work&& work, const Metadata& metadata = {})
+    template <class Work> auto trackMenuLoad(Work&& work, const Metadata& metadata = {})
     {
         return measure("MenuLoad", metadata, Thresholds::menuLoad, std::forward<Work>(work));
     }
-    template <class Work>
-    auto trackMenuBuild(Work&& work, const Metadata& metadata = {})
+    template <class Work> auto trackMenuBuild(Work&& work, const Metadata& metadata = {})
     {
         return measure("MenuBuild", metadata, Thresholds::menuBuild, std::forward<Work>(work));
     }
-    template <class Work>
-    auto trackDatabaseQuery(const QString& query, Work&& work)
+    template <class Work> auto trackDatabaseQuery(const QString& query, Work&& work)
     {
         return measure("DatabaseQuery", { { "query", query } }, Thresholds::databaseQuery,
             std::forward<Work>(work));
     }
-    template <class Work>
-    auto trackIconLoad(const QString& path, Work&& work)
+    template <class Work> auto trackIconLoad(const QString& path, Work&& work)
     {
         return measure(
             "IconLoad", { { "path", path } }, Thresholds::iconLoad, std::forward<Work>(work));
     }
-    template <class Work>
-    auto trackScriptExecution(Work&& work, const Metadata& metadata = {})
+    template <class Work> auto trackScriptExecution(Work&& work, const Metadata& metadata = {})
     {
         return measure(
             "ScriptExecution", metadata, Thresholds::scriptExecution, std::forward<Work>(work));
@@ -115,8 +111,8 @@ public:
     void printAllStats() const;
 
     static void logMetrics(const Metrics& metrics, Threshold threshold);
-    static Metrics metricsSince(std::chrono::steady_clock::time_point start, const QString& operation,
-        const Metadata& metadata);
+    static Metrics metricsSince(std::chrono::steady_clock::time_point start,
+        const QString& operation, const Metadata& metadata);
 
 private:
     static OperationStats calculateStats(const QString& operation, const QList<Seconds>& durations);

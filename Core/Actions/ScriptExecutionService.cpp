@@ -1,14 +1,14 @@
 #include "Core/Actions/ScriptExecutionService.h"
 
-#include "Core/Actions/IPC/XPCConnectionManager.h"
 #include "Core/Actions/ScriptRun.h"
 #include "Core/Data/ShellEnvironment.h"
 #include "Core/Data/StoredTexts.h"
-#include "Platform/Base/ChildProcess.h"
-#include "Platform/Base/GlobalQueue.h"
+#include "Core/IPC/XPCConnectionManager.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/MainQueue.h"
-#include "Platform/Base/ProcessEnvironment.h"
+#include "Platform/Base/Processes/ChildProcess.h"
+#include "Platform/Base/Processes/ProcessEnvironment.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "TevoltaHelper/Protocol/RootHelperProtocol.h"
 
 #include <atomic>

@@ -3,11 +3,11 @@
 #include "Core/Actions/ScriptRun.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/ShellEnvironment.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/StandardFolders.h"
-#include "Platform/Base/UniqueId.h"
+#include "Platform/Base/Values/UniqueId.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -59,11 +59,11 @@ std::optional<QString> executable(const QString& command, const std::optional<QS
 
 QString workingDirectory(const std::optional<QString>& targetedURL, const QStringList& selected)
 {
-    if (targetedURL && FileManager::isFolder(*targetedURL))
+    if (targetedURL && Files::isFolder(*targetedURL))
         return *targetedURL;
     if (!selected.isEmpty()) {
         const auto parent = QFileInfo(selected.first()).path();
-        if (FileManager::isFolder(parent))
+        if (Files::isFolder(parent))
             return parent;
     }
     return QDir::homePath();
@@ -89,7 +89,7 @@ QString wrapper(const QString& program, const QStringList& arguments, const QStr
 void removeFolder(const QString& folder)
 {
     try {
-        FileManager::remove(folder);
+        Files::remove(folder);
     } catch (const std::exception& error) {
         Log::warning("[ScriptExecutor] Failed to remove ", folder, ": ", error);
     }
@@ -114,9 +114,9 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
     const auto script = folder + "/script";
     const auto run = folder + "/run";
     try {
-        FileManager::makeFolder(folder, 0700);
-        FileManager::replaceContents(script, info.content.toUtf8(), 0600);
-        FileManager::replaceContents(
+        Files::makeFolder(folder, 0700);
+        Files::replaceContents(script, info.content.toUtf8(), 0600);
+        Files::replaceContents(
             run, wrapper(*program, interpreterArguments, script, info.envPath).toUtf8(), 0600);
     } catch (const std::exception& error) {
         Log::error("[ScriptExecutor] Failed to write script: ", error);

@@ -1,6 +1,6 @@
 #include "Core/Actions/ScriptRun.h"
 
-#include "Platform/Base/ChildProcess.h"
+#include "Platform/Base/Processes/ChildProcess.h"
 
 void ScriptRun::terminate()
 {

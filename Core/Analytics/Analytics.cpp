@@ -3,7 +3,7 @@
 #include "Core/Analytics/CrashReportClient.h"
 #include "Core/Analytics/SignalClient.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/Outcome.h"
+#include "Platform/Base/Queues/Outcome.h"
 
 namespace {
 

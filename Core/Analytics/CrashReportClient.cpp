@@ -2,9 +2,9 @@
 
 #include "Core/Analytics/CrashHandler.h"
 #include "Core/Data/AppPaths.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/MainQueue.h"
-#include "Platform/Base/SerialQueue.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Queues/SerialQueue.h"
 
 #include <QCoreApplication>
 #include <QDir>
@@ -58,7 +58,7 @@ Value anonymous(const Value& value)
 QString crashFile()
 {
     const auto folder = AppPaths::logsDirectory() + "/Crashes";
-    FileManager::makeFolder(folder);
+    Files::makeFolder(folder);
     return folder + '/' + QCoreApplication::applicationName() + ".crash";
 }
 
@@ -90,10 +90,10 @@ void CrashReportClient::start()
 void CrashReportClient::reportEarlierCrash()
 {
     const auto path = crashFile();
-    if (!FileManager::exists(path))
+    if (!Files::exists(path))
         return;
-    const auto report = QString::fromUtf8(FileManager::contents(path));
-    FileManager::remove(path);
+    const auto report = QString::fromUtf8(Files::contents(path));
+    Files::remove(path);
     if (!report.isEmpty())
         capture({ .type = "crash", .level = Analytics::Level::Fatal, .message = report });
 }

@@ -1,6 +1,6 @@
 #include "Core/Analytics/EventSender.h"
 
-#include "Platform/Base/Json.h"
+#include "Platform/Base/Values/Json.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Platform/Base/HttpClient.h"
-#include "Platform/Base/Value.h"
+#include "Platform/Base/Values/Value.h"
+#include "Platform/Base/Web/HttpClient.h"
 
 #include <chrono>
 #include <condition_variable>

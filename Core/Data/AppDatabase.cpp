@@ -1,15 +1,15 @@
 #include "Core/Data/AppDatabase.h"
 
-#include "Core/Actions/OpenWithAppLocator.h"
 #include "Core/Data/FactoryMenus.h"
+#include "Core/Data/OpenWithAppLocator.h"
 #include "Core/Data/Sql.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/ContainerFolder.h"
-#include "Platform/Base/FileLock.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/ContainerFolder.h"
+#include "Platform/Base/Files/FileLock.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 
 #include <sqlite3.h>
 #include <SQLiteCpp/Backup.h>
@@ -53,8 +53,8 @@ SQLite::Database openForWriting(const QString& path)
 
 void removeIfPresent(const QString& path)
 {
-    if (FileManager::isTaken(path))
-        FileManager::remove(path);
+    if (Files::isTaken(path))
+        Files::remove(path);
 }
 
 /// SQLite's own copy is complete also while others write, and safe on the disk when it returns.
@@ -99,9 +99,9 @@ void bringBack(const QString& file)
     // The database itself comes last, so that an interruption is noticed the next time.
     for (auto companion = companions.crbegin(); companion != companions.crend(); ++companion) {
         const auto old = setAside(file) + *companion;
-        if (FileManager::isTaken(old)) {
+        if (Files::isTaken(old)) {
             removeIfPresent(file + *companion);
-            FileManager::move(old, file + *companion);
+            Files::move(old, file + *companion);
         }
     }
 }
@@ -109,9 +109,9 @@ void bringBack(const QString& file)
 /// Ends a replacement that was cut short: before the new file was there, the old ones come back.
 void settleReplacement(const QString& file)
 {
-    if (FileManager::exists(file))
+    if (Files::exists(file))
         removeWithCompanions(setAside(file));
-    else if (FileManager::exists(setAside(file)))
+    else if (Files::exists(setAside(file)))
         bringBack(file);
 }
 
@@ -222,18 +222,18 @@ QString AppDatabase::lockFile() const { return m_file + ".lock"; }
 void AppDatabase::putFileInPlace() const
 {
     settleReplacement(m_file);
-    if (FileManager::exists(m_file))
+    if (Files::exists(m_file))
         return;
     // SQLite would write the pages of a left-over log into the new file.
     removeWithCompanions(m_file);
-    if (m_seedFile.isEmpty() || !FileManager::exists(m_seedFile)) {
+    if (m_seedFile.isEmpty() || !Files::exists(m_seedFile)) {
         Log::warning("[AppDatabase] Seed database missing, starting with an empty one");
         return;
     }
     const auto copy = m_file + ".new";
     removeWithCompanions(copy);
     copyDatabase(m_seedFile, copy);
-    FileManager::move(copy, m_file);
+    Files::move(copy, m_file);
 }
 
 std::unique_ptr<AppDatabase::Connection> AppDatabase::connect() const
@@ -250,7 +250,7 @@ std::unique_ptr<AppDatabase::Connection> AppDatabase::connect() const
             Log::error("[AppDatabase] Factory menus could not be made: ", error);
         }
     });
-    if (const auto file = FileManager::attributes(m_file)) {
+    if (const auto file = Files::attributes(m_file)) {
         connection->device = file->device;
         connection->inode = file->inode;
     }
@@ -263,12 +263,12 @@ void AppDatabase::followReplacedFile()
 {
     if (!m_connection)
         return;
-    const auto file = FileManager::attributes(m_file);
+    const auto file = Files::attributes(m_file);
     if (!file || m_connection->isTo(*file))
         return;
     try {
         const FileLock lock(lockFile());
-        if (FileManager::exists(m_file))
+        if (Files::exists(m_file))
             m_connection = connect();
     } catch (const std::exception& error) {
         Log::warning("[AppDatabase] The replaced database can't be opened yet: ", error);
@@ -338,10 +338,10 @@ void AppDatabase::replaceFile(const QString& newFile)
     try {
         // They belong together: the log may hold pages that are nowhere else.
         for (const auto& companion : companions) {
-            if (FileManager::isTaken(m_file + companion))
-                FileManager::move(m_file + companion, setAside(m_file) + companion);
+            if (Files::isTaken(m_file + companion))
+                Files::move(m_file + companion, setAside(m_file) + companion);
         }
-        FileManager::move(copy, m_file);
+        Files::move(copy, m_file);
     } catch (...) {
         removeIfPresent(copy);
         bringBack(m_file);

@@ -1,6 +1,6 @@
 #include "Core/Data/AppPaths.h"
 
-#include "Platform/Base/ContainerFolder.h"
+#include "Platform/Base/Files/ContainerFolder.h"
 
 #include <algorithm>
 #include <QDir>

@@ -2,7 +2,7 @@
 
 #include "Core/Data/FactoryTemplates.h"
 #include "Core/Data/Sql.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 
 #include <QDir>
@@ -47,7 +47,7 @@ void updateStandardFolders(SQLite::Database& database)
 bool leadsToOwnFolder(const MenuTemplate& menuTemplate)
 {
     const QDir folder(expandingTilde(menuTemplate.targetPath.value_or(QString())));
-    if (!FileManager::isFolder(folder.path()))
+    if (!Files::isFolder(folder.path()))
         return false;
     // The home folder stands for a standard folder that the user doesn't have.
     return menuTemplate.identifier == "open_folder.home"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/Data/MenuTemplate.h"
-#include "Platform/Base/StandardFolders.h"
+#include "Platform/Base/Files/StandardFolders.h"
 
 /// The templates that ship with the application, group by group.
 QList<MenuTemplate> factoryTemplates();

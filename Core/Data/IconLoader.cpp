@@ -3,10 +3,10 @@
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/Sql.h"
-#include "Platform/Base/DesktopEntries.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Images/Pictures.h"
 #include "Platform/Images/Symbols.h"
 
@@ -118,7 +118,7 @@ QString store(const QImage& image, const QString& source)
 
     const auto name = QFileInfo(source).completeBaseName() + ".png";
     try {
-        FileManager::replaceContents(AppPaths::iconsDirectory() + '/' + name, bytes);
+        Files::replaceContents(AppPaths::iconsDirectory() + '/' + name, bytes);
     } catch (const std::exception& error) {
         throw IconLoader::ImportError(IconLoader::ImportError::WriteFailed, errorText(error));
     }

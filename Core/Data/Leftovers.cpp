@@ -1,6 +1,6 @@
 #include "Core/Data/Leftovers.h"
 
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 
 #include <QDir>
@@ -14,7 +14,7 @@ void removeLeftovers(const QString& folder, const QStringList& pathsInUse, const
         if (item.metadataChangeTime() >= date || pathsInUse.contains(path))
             continue;
         try {
-            FileManager::remove(path);
+            Files::remove(path);
         } catch (const FileError& error) {
             Log::warning("[Leftovers] ", error);
         }

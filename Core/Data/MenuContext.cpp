@@ -1,6 +1,6 @@
 #include "Core/Data/MenuContext.h"
 
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 
 MenuContext::MenuContext(
     const std::optional<QString>& currentDirectory, const QStringList& selectedItems)
@@ -8,5 +8,5 @@ MenuContext::MenuContext(
     , selectedItems(selectedItems)
 {
     for (const auto& item : selectedItems)
-        (FileManager::isFolder(item) ? folders : files).append(item);
+        (Files::isFolder(item) ? folders : files).append(item);
 }

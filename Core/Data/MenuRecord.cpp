@@ -1,6 +1,6 @@
 #include "Core/Data/MenuRecord.h"
 
-#include "Platform/Base/Json.h"
+#include "Platform/Base/Values/Json.h"
 
 #include <QDateTime>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Platform/Base/DistributedNotificationCenter.h"
-#include "Platform/Base/Rx.h"
+#include "Platform/Base/Queues/Rx.h"
+#include "Platform/Base/Session/DistributedNotificationCenter.h"
 
 /// The names of the notifications that several parts of the system post or follow.
 namespace Notifications {

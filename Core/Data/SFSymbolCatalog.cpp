@@ -1,8 +1,8 @@
 #include "Core/Data/SFSymbolCatalog.h"
 
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/Json.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Values/Json.h"
 
 namespace SFSymbolCatalog {
 
@@ -68,7 +68,7 @@ Catalog bundledCatalog(const Bundle& bundle)
         return fallbackCatalog();
     }
     try {
-        const auto catalog = decode(Json::parse(FileManager::contents(*path)));
+        const auto catalog = decode(Json::parse(Files::contents(*path)));
         if (!catalog.isEmpty())
             return catalog;
         Log::error("[SFSymbolCatalog] SFSymbolNames.json is empty, falling back to common set");

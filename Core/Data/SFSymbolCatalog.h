@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/SystemVersion.h"
+#include "Platform/Base/Session/SystemVersion.h"
 
 #include <QMap>
 #include <QStringList>

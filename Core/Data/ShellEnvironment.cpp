@@ -1,7 +1,7 @@
 #include "Core/Data/ShellEnvironment.h"
 
 #include "Core/Data/PreferencesManager.h"
-#include "Platform/Base/ProcessEnvironment.h"
+#include "Platform/Base/Processes/ProcessEnvironment.h"
 
 #include <QDir>
 

@@ -1,7 +1,7 @@
 #include "Core/Lua/LuaEngine.h"
 
 #include "Core/Lua/LuaValues.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 
 #include <cmath>
@@ -241,7 +241,7 @@ Value LuaEngine::execute(const QString& source)
 
 Value LuaEngine::executeFile(const QString& path)
 {
-    const auto source = FileManager::contents(path);
+    const auto source = Files::contents(path);
     if (!source.isValidUtf8())
         throw FileError(FileError::ReadUnknown, 0, path);
     return execute(QString::fromUtf8(source));

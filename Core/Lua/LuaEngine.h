@@ -2,7 +2,7 @@
 
 #include "Core/Lua/LuaArguments.h"
 #include "Core/Lua/LuaResult.h"
-#include "Platform/Base/SerialQueue.h"
+#include "Platform/Base/Queues/SerialQueue.h"
 
 #include <atomic>
 #include <deque>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/Lua/LuaError.h"
-#include "Platform/Base/Value.h"
+#include "Platform/Base/Values/Value.h"
 
 #include <functional>
 #include <memory>

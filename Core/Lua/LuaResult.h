@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Platform/Base/Outcome.h"
-#include "Platform/Base/Value.h"
+#include "Platform/Base/Queues/Outcome.h"
+#include "Platform/Base/Values/Value.h"
 
 #include <array>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Value.h"
+#include "Platform/Base/Values/Value.h"
 
 #include <functional>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/Lua/LuaPluginAPI.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
 
 /// `app.dialog.form` and the handles of open forms.
 namespace FormModule {

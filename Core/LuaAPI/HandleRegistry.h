@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Core/Lua/LuaPluginAPI.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/UniqueId.h"
+#include "Platform/Base/Values/UniqueId.h"
 
 /// How a module names its handles.
 struct HandleNames {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/Lua/LuaAPIModule.h"
+#include "Core/LuaAPI/LuaAPIModule.h"
 
 // Every module of the plugin API, in the order in which they are installed. Each has a source file
 // of its own and is built on first use.

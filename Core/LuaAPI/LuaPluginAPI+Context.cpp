@@ -1,6 +1,6 @@
 #include "Core/Data/AppPaths.h"
-#include "Core/Lua/LuaPluginAPI.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/Plugins/Plugin.h"
 #include "Platform/Base/Log.h"
 

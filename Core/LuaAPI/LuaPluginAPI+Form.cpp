@@ -2,8 +2,8 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/PluginCallback.h"
 #include "Core/UI/MainAppService.h"
-#include "Platform/Base/GlobalQueue.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
-#include "Platform/Base/DistributedNotificationCenter.h"
-#include "Platform/Base/UniqueId.h"
+#include "Platform/Base/Session/DistributedNotificationCenter.h"
+#include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Desktop/UserNotificationCenter.h"
 
 namespace {

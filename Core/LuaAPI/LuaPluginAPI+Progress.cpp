@@ -2,7 +2,7 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PluginCallback.h"
 #include "Core/UI/MainAppService.h"
-#include "Platform/Base/UniqueId.h"
+#include "Platform/Base/Values/UniqueId.h"
 
 namespace {
 

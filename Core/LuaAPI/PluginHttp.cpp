@@ -1,10 +1,10 @@
 #include "Core/LuaAPI/PluginHttp.h"
 
 #include "Core/Lua/LuaArguments.h"
-#include "Core/Lua/LuaPluginAPI.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/Json.h"
-#include "Platform/Base/UniqueId.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/Json.h"
+#include "Platform/Base/Values/UniqueId.h"
 
 #include <cmath>
 #include <QFileInfo>
@@ -90,7 +90,7 @@ LuaResult PluginHttp::upload(const QString& url, const Value& options)
         return LuaResult::failure("Missing 'file' field in opts");
     QByteArray contents;
     try {
-        contents = FileManager::contents(*path);
+        contents = Files::contents(*path);
     } catch (const FileError&) {
         return LuaResult::failure("Cannot read file: " + *path);
     }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/Lua/LuaResult.h"
-#include "Platform/Base/HttpClient.h"
+#include "Platform/Base/Web/HttpClient.h"
 
 /// How plugins' values become web requests, and answers become their values.
 namespace PluginHttp {

@@ -1,9 +1,9 @@
 #include "Core/Plugins/PluginConfigCache.h"
 
 #include "Core/Plugins/Plugin.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/Json.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Values/Json.h"
 
 #include <algorithm>
 
@@ -30,7 +30,7 @@ std::optional<Value> readManifest(const QString& path)
 {
     QByteArray contents;
     try {
-        contents = FileManager::contents(path);
+        contents = Files::contents(path);
     } catch (const AppError&) {
         Log::error("[PluginConfigCache] plugin.json not found at: ", path);
         return std::nullopt;

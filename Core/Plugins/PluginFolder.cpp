@@ -1,6 +1,6 @@
 #include "Core/Plugins/PluginFolder.h"
 
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 
 #include <filesystem>
 #include <QFile>
@@ -29,5 +29,5 @@ void PluginFolder::makeWritable(const QString& folder)
 void PluginFolder::remove(const QString& folder)
 {
     makeWritable(folder);
-    FileManager::remove(folder);
+    Files::remove(folder);
 }

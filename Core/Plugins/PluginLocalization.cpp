@@ -1,8 +1,8 @@
 #include "Core/Plugins/PluginLocalization.h"
 
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/Json.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Values/Json.h"
 
 #include <QLocale>
 #include <QRegularExpression>
@@ -36,7 +36,7 @@ QStringList preferredLanguages()
 
 bool PluginLocalization::exists(const QString& pluginFolder)
 {
-    return FileManager::isFolder(localesFolder(pluginFolder));
+    return Files::isFolder(localesFolder(pluginFolder));
 }
 
 PluginLocalization::PluginLocalization(
@@ -44,7 +44,7 @@ PluginLocalization::PluginLocalization(
 {
     const auto folder = localesFolder(pluginFolder);
     if (exists(pluginFolder)) {
-        for (const auto& name : FileManager::list(folder)) {
+        for (const auto& name : Files::list(folder)) {
             if (name.endsWith(".json"))
                 m_availableLocales.append(name.chopped(5));
         }
@@ -76,7 +76,7 @@ void PluginLocalization::loadLocaleFile(const QString& path)
 {
     QByteArray contents;
     try {
-        contents = FileManager::contents(path);
+        contents = Files::contents(path);
     } catch (const AppError&) {
         Log::error("[PluginLocalization] Failed to read locale file: ", path);
         return;

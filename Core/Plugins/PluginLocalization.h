@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Value.h"
+#include "Platform/Base/Values/Value.h"
 
 /// The texts that a plugin brings in its folder `locales`, in the language that suits the user
 /// best. Loaded once; afterwards any thread may read.

@@ -1,8 +1,8 @@
 #include "Core/Plugins/PluginMetadata.h"
 
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/Json.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Values/Json.h"
 
 namespace {
 
@@ -79,7 +79,7 @@ PluginMetadata PluginMetadata::fromManifest(const Value& manifest)
 
 PluginMetadata PluginMetadata::loadFromFile(const QString& path)
 {
-    const auto metadata = fromManifest(Json::parse(FileManager::contents(path)));
+    const auto metadata = fromManifest(Json::parse(Files::contents(path)));
     if (metadata.manifestVersion > supportedManifestVersion)
         throw PluginMetadataError::unsupportedManifestVersion(
             metadata.id, *metadata.manifestVersion);

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Base/AppError.h"
-#include "Platform/Base/Value.h"
+#include "Platform/Base/Values/Value.h"
 
 /// Why a manifest can't be used.
 class PluginMetadataError : public AppError {

@@ -1,9 +1,9 @@
 #include "Core/Plugins/PluginSettings.h"
 
 #include "Core/Data/AppPaths.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/Json.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Values/Json.h"
 
 #include <mutex>
 #include <QFile>
@@ -45,8 +45,8 @@ Value::Dictionary PluginSettings::loadAll()
 {
     std::scoped_lock lock(settingsMutex);
     if (!m_cachedSettings) {
-        const auto settings = FileManager::exists(m_settingsFilePath)
-            ? Json::parse(FileManager::contents(m_settingsFilePath))
+        const auto settings = Files::exists(m_settingsFilePath)
+            ? Json::parse(Files::contents(m_settingsFilePath))
             : Value();
         m_cachedSettings = settings.dictionary().value_or(Value::Dictionary());
     }
@@ -56,7 +56,7 @@ Value::Dictionary PluginSettings::loadAll()
 void PluginSettings::saveAll(const Value::Dictionary& settings)
 {
     std::scoped_lock lock(settingsMutex);
-    FileManager::replaceContents(m_settingsFilePath, fileContents(settings), fileMode);
+    Files::replaceContents(m_settingsFilePath, fileContents(settings), fileMode);
     m_cachedSettings = settings;
 }
 
@@ -84,21 +84,21 @@ bool PluginSettings::migrateSettings(const QString& installPath, const QString& 
 {
     const auto oldFile = installPath + "/settings.json";
     const auto newFile = settingsFile(pluginId);
-    if (!FileManager::exists(oldFile))
+    if (!Files::exists(oldFile))
         return false;
     std::scoped_lock lock(settingsMutex);
     // A signature may cover the file; without it the plugin would be refused.
-    const bool isSigned = FileManager::exists(installPath + "/plugin.sig");
+    const bool isSigned = Files::exists(installPath + "/plugin.sig");
     try {
-        if (FileManager::exists(newFile)) {
+        if (Files::exists(newFile)) {
             if (!isSigned)
-                FileManager::remove(oldFile);
+                Files::remove(oldFile);
             return false;
         }
         if (isSigned)
-            FileManager::copy(oldFile, newFile);
+            Files::copy(oldFile, newFile);
         else
-            FileManager::move(oldFile, newFile);
+            Files::move(oldFile, newFile);
         QFile::setPermissions(newFile, QFile::ReadOwner | QFile::WriteOwner);
         return true;
     } catch (const FileError&) {

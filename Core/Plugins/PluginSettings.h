@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Value.h"
+#include "Platform/Base/Values/Value.h"
 
 /// The settings file of one plugin, `settings.json` in its data folder. From any thread; failures
 /// to read or write are thrown as AppError.

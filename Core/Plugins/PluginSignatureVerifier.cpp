@@ -2,14 +2,14 @@
 
 #include "Core/Data/PreferencesManager.h"
 #include "Core/Plugins/PluginMetadata.h"
-#include "Platform/Base/Base64.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/Digest.h"
-#include "Platform/Base/Ed25519.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/Json.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/RegularFile.h"
+#include "Platform/Base/Values/Base64.h"
+#include "Platform/Base/Values/Digest.h"
+#include "Platform/Base/Values/Ed25519.h"
+#include "Platform/Base/Values/Json.h"
 
 #include <filesystem>
 #include <QDir>
@@ -222,7 +222,7 @@ PluginSignatureVerifier::Verification PluginSignatureVerifier::verifyUncached(
 {
     using Result = PluginSignatureResult;
     const auto file = signatureFile(pluginDirectory);
-    if (!FileManager::exists(file)) {
+    if (!Files::exists(file)) {
         Log::debug("[PluginSignatureVerifier] Plugin is unsigned: ",
             QFileInfo(pluginDirectory).fileName());
         return { Result::Unsigned };
@@ -334,7 +334,7 @@ bool PluginSignatureVerifier::signPlugin(const QString& pluginDirectory, const Q
             { "files", files },
             { "signature", Base64::text(seal) },
         });
-        FileManager::replaceContents(
+        Files::replaceContents(
             signatureFile(pluginDirectory), Json::text(signature, Json::Layout::Indented).toUtf8());
         Log::info("[PluginSignatureVerifier] Plugin signed successfully: ", pluginDirectory);
         return true;

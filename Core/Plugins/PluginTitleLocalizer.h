@@ -7,11 +7,20 @@
 
 /// A menu entry whose title can be shown in the user's language.
 template <class T>
-concept PluginTitleLocalizable = requires(const T& entry) {
-    { entry.title } -> std::convertible_to<QString>;
-    { entry.pluginId } -> std::convertible_to<std::optional<QString>>;
-    { entry.pluginMenuId } -> std::convertible_to<std::optional<QString>>;
-    { entry.isDynamic } -> std::convertible_to<bool>;
+concept PluginTitleLocalizable = requires(const T& entry)
+{
+    {
+        entry.title
+        } -> std::convertible_to<QString>;
+    {
+        entry.pluginId
+        } -> std::convertible_to<std::optional<QString>>;
+    {
+        entry.pluginMenuId
+        } -> std::convertible_to<std::optional<QString>>;
+    {
+        entry.isDynamic
+        } -> std::convertible_to<bool>;
 };
 
 /// Finds the title that the user sees for a stored one.
@@ -35,8 +44,7 @@ public:
         const std::optional<QString>& targetedURL, const QStringList& selectedURLs) const;
 
     /// Translated, but never asked from the plugin.
-    template <PluginTitleLocalizable Entry>
-    QString localizedTitle(const Entry& entry) const
+    template <PluginTitleLocalizable Entry> QString localizedTitle(const Entry& entry) const
     {
         return localizedTitle(entry.title, entry.pluginId, std::nullopt, false, std::nullopt, {});
     }

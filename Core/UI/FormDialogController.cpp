@@ -3,7 +3,7 @@
 #include "Core/UI/FormField.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/DesktopWindows.h"
 #include "Platform/Desktop/PlainText.h"
 

@@ -2,8 +2,8 @@
 
 #include "Core/UI/FormDialogController.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/MainQueue.h"
-#include "Platform/Base/UniqueId.h"
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Values/UniqueId.h"
 
 #include <cmath>
 

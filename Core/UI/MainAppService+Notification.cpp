@@ -2,7 +2,7 @@
 
 #include "Core/Updates/UpdaterService.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/UniqueId.h"
+#include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Desktop/DesktopWindows.h"
 #include "Platform/Desktop/UserNotificationCenter.h"
 

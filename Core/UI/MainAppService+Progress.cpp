@@ -2,7 +2,7 @@
 
 #include "Core/UI/ProgressDialogController.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 
 RemoteProgressPanels& RemoteProgressPanels::real() { return MainAppService::shared(); }
 

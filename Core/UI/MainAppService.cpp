@@ -1,7 +1,7 @@
 #include "Core/UI/MainAppService.h"
 
 #include "Platform/Base/Log.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/UserNotificationCenter.h"
 
 MainAppService& MainAppService::shared()

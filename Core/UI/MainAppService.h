@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/UI/RemoteProgressPanels.h"
-#include "Platform/Base/Value.h"
+#include "Platform/Base/Values/Value.h"
 
 #include <mutex>
 #include <QHash>

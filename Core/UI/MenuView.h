@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/Actions/Menu.h"
+#include "Core/UI/Menu.h"
 #include "Platform/Base/Service.h"
 
 #include <optional>

@@ -2,7 +2,7 @@
 
 #include "Common/Views/Label.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/DesktopWindows.h"
 #include "Platform/Desktop/PlainText.h"
 

@@ -2,7 +2,7 @@
 
 #include "Core/Data/VersionComparator.h"
 #include "Core/Updates/UpdateError.h"
-#include "Platform/Base/HttpClient.h"
+#include "Platform/Base/Web/HttpClient.h"
 
 #include <algorithm>
 #include <QXmlStreamReader>

@@ -1,7 +1,7 @@
 #include "Core/Updates/SignedUpdate.h"
 
-#include "Platform/Base/Base64.h"
-#include "Platform/Base/Ed25519.h"
+#include "Platform/Base/Values/Base64.h"
+#include "Platform/Base/Values/Ed25519.h"
 
 #include <QStringList>
 

@@ -1,12 +1,12 @@
 #include "Core/Updates/UpdateArchive.h"
 
-#include "Core/Actions/ProcessRunner.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/Updates/UpdateError.h"
-#include "Platform/Base/Administrator.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/HttpClient.h"
-#include "Platform/Base/UniqueId.h"
+#include "Platform/Base/Processes/Administrator.h"
+#include "Platform/Base/Processes/ProcessRunner.h"
+#include "Platform/Base/Values/UniqueId.h"
+#include "Platform/Base/Web/HttpClient.h"
 
 #include <QFile>
 #include <QFileInfo>

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Core/Updates/Appcast.h"
-#include "Platform/Base/Clock.h"
-#include "Platform/Base/Outcome.h"
+#include "Platform/Base/Queues/Clock.h"
+#include "Platform/Base/Queues/Outcome.h"
 
 #include <functional>
 #include <memory>

@@ -1,7 +1,7 @@
 // Registers the extension that answers the file manager, and switches it on and off.
 
 #include "Platform/Base/AppError.h"
-#include "Platform/Base/ExtensionRegistry.h"
+#include "Platform/Base/Session/ExtensionRegistry.h"
 
 #include <iostream>
 #include <QCoreApplication>

@@ -1,8 +1,8 @@
 #include "Platform/Base/Bundle.h"
 
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/PropertyList.h"
+#include "Platform/Base/Values/PropertyList.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -34,10 +34,10 @@ Bundle::Bundle(QString contents)
     : m_path(std::move(contents))
 {
     const auto file = m_path + "/Info.plist";
-    if (m_path.isEmpty() || !FileManager::exists(file))
+    if (m_path.isEmpty() || !Files::exists(file))
         return;
     try {
-        m_info = PropertyList::parse(FileManager::contents(file));
+        m_info = PropertyList::parse(Files::contents(file));
     } catch (const FileError& error) {
         // Without its sentence: the texts are found through the bundle.
         Log::error("[Bundle] Unreadable ", file, ": ", error.systemError);
@@ -63,7 +63,7 @@ std::optional<QString> Bundle::setting(const QString& key) const
 std::optional<QString> Bundle::resource(const QString& name) const
 {
     const auto path = m_path + "/Resources/" + name;
-    return !m_path.isEmpty() && FileManager::exists(path) ? std::optional(path) : std::nullopt;
+    return !m_path.isEmpty() && Files::exists(path) ? std::optional(path) : std::nullopt;
 }
 
 QString Bundle::helperPrograms() const { return m_path + "/Library/LaunchServices"; }
@@ -72,9 +72,9 @@ QList<Bundle> Bundle::plugIns() const
 {
     const auto folder = m_path + "/PlugIns";
     QList<Bundle> bundles;
-    if (!FileManager::isFolder(folder))
+    if (!Files::isFolder(folder))
         return bundles;
-    for (const auto& name : FileManager::list(folder)) {
+    for (const auto& name : Files::list(folder)) {
         if (name.endsWith(QLatin1String(".appex")))
             bundles.append(Bundle(folder + '/' + name + "/Contents"));
     }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Value.h"
+#include "Platform/Base/Values/Value.h"
 
 /// The folder tree that all programs of one build lie in, or an extension's own one inside it.
 class Bundle {

@@ -1,9 +1,9 @@
 #include "Platform/Base/Localized.h"
 
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/Json.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Values/Json.h"
 
 #include <QDir>
 #include <QHash>
@@ -22,8 +22,7 @@ Table readTable(const QString& language)
         return table;
     for (const auto& file : QDir(*folder).entryInfoList({ "*.json" }, QDir::Files, QDir::Name)) {
         try {
-            const auto entries
-                = Json::parse(FileManager::contents(file.filePath())).dictionary().value();
+            const auto entries = Json::parse(Files::contents(file.filePath())).dictionary().value();
             for (auto entry = entries.begin(); entry != entries.end(); ++entry)
                 table.insert(entry.key().text().value(), entry.value().text().value());
         } catch (const FileError& error) {

@@ -24,17 +24,17 @@ namespace LocalizedArgument {
 inline QString text(const QString& text) { return text; }
 inline QString text(const char* text) { return QString::fromUtf8(text); }
 template <class Number>
-    requires std::is_arithmetic_v<Number>
-QString text(Number number) { return QString::number(number); }
+requires std::is_arithmetic_v<Number> QString text(Number number)
+{
+    return QString::number(number);
+}
 }
 
-template <class... Arguments>
-QString localized(const char* text, const Arguments&... arguments)
+template <class... Arguments> QString localized(const char* text, const Arguments&... arguments)
 {
     return localizedText(QString::fromUtf8(text), { LocalizedArgument::text(arguments)... });
 }
-template <class... Arguments>
-QString localized(const QString& text, const Arguments&... arguments)
+template <class... Arguments> QString localized(const QString& text, const Arguments&... arguments)
 {
     return localizedText(text, { LocalizedArgument::text(arguments)... });
 }

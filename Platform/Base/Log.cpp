@@ -1,6 +1,6 @@
 #include "Platform/Base/Log.h"
 
-#include "Platform/Base/Disposable.h"
+#include "Platform/Base/Queues/Disposable.h"
 
 #include <algorithm>
 #include <mutex>

@@ -25,16 +25,17 @@ public:
     /// Takes messages on the calling thread, for a file or a test.
     using Sink = std::function<void(const Message&)>;
 
-    template <class... Parts>
-    static void error(const Parts&... parts) { write(Error, parts...); }
-    template <class... Parts>
-    static void warning(const Parts&... parts) { write(Warning, parts...); }
-    template <class... Parts>
-    static void info(const Parts&... parts) { write(Info, parts...); }
-    template <class... Parts>
-    static void debug(const Parts&... parts) { write(Debug, parts...); }
-    template <class... Parts>
-    static void verbose(const Parts&... parts) { write(Verbose, parts...); }
+    template <class... Parts> static void error(const Parts&... parts) { write(Error, parts...); }
+    template <class... Parts> static void warning(const Parts&... parts)
+    {
+        write(Warning, parts...);
+    }
+    template <class... Parts> static void info(const Parts&... parts) { write(Info, parts...); }
+    template <class... Parts> static void debug(const Parts&... parts) { write(Debug, parts...); }
+    template <class... Parts> static void verbose(const Parts&... parts)
+    {
+        write(Verbose, parts...);
+    }
 
     /// The levels that are written, as a mask.
     static void setLevels(int mask) { s_levels = mask; }
@@ -50,15 +51,19 @@ public:
     static QString part(const QStringList& texts) { return texts.join(QStringLiteral(", ")); }
     static QString part(const std::exception& error) { return errorText(error); }
     static QString part(const std::exception_ptr& error) { return errorText(error); }
-    template <std::same_as<bool> Boolean>
-    static QString part(Boolean boolean) { return boolean ? QStringLiteral("1") : QStringLiteral("0"); }
+    template <std::same_as<bool> Boolean> static QString part(Boolean boolean)
+    {
+        return boolean ? QStringLiteral("1") : QStringLiteral("0");
+    }
     template <class Number>
-        requires(std::integral<Number> && !std::same_as<Number, bool>) || std::floating_point<Number>
-    static QString part(Number number) { return QString::number(number); }
+    requires(std::integral<Number> && !std::same_as<Number, bool>)
+        || std::floating_point<Number> static QString part(Number number)
+    {
+        return QString::number(number);
+    }
 
 private:
-    template <class... Parts>
-    static void write(Level level, const Parts&... parts)
+    template <class... Parts> static void write(Level level, const Parts&... parts)
     {
         if (!(s_levels & level))
             return;

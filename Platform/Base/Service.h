@@ -12,8 +12,7 @@
 /// };
 /// Pasteboard::shared().text();
 /// ```
-template <class Interface>
-class Service {
+template <class Interface> class Service {
 public:
     static Interface& shared()
     {
@@ -24,8 +23,7 @@ public:
     virtual ~Service() = default;
 
 private:
-    template <class>
-    friend class Substitute;
+    template <class> friend class Substitute;
 
     inline static std::atomic<Interface*> s_substitute = nullptr;
 };

@@ -1,7 +1,7 @@
 #include "Platform/Desktop/Alert.h"
 
 #include "Platform/Base/Localized.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/DesktopWindows.h"
 #include "Platform/Desktop/IconView.h"
 #include "Platform/Desktop/PlainText.h"

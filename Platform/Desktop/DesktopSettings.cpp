@@ -1,6 +1,6 @@
 #include "Platform/Desktop/DesktopSettings.h"
 
-#include "Platform/Base/ChildProcess.h"
+#include "Platform/Base/Processes/ChildProcess.h"
 
 #include <QStandardPaths>
 

@@ -1,6 +1,6 @@
 #include "Platform/Desktop/DesktopWindows.h"
 
-#include "Platform/Base/DesktopEntries.h"
+#include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Desktop/XDisplay.h"
 
 #include <algorithm>

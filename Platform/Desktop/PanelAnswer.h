@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 
 #include <QApplication>
 #include <QEventLoop>

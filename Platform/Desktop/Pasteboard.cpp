@@ -1,6 +1,6 @@
 #include "Platform/Desktop/Pasteboard.h"
 
-#include "Platform/Base/Rx.h"
+#include "Platform/Base/Queues/Rx.h"
 
 #include <QClipboard>
 #include <QGuiApplication>

@@ -1,9 +1,9 @@
 #include "Platform/Desktop/PointerTap.h"
 
-#include "Platform/Base/Answer.h"
-#include "Platform/Base/FileDescriptor.h"
+#include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/XDisplay.h"
 
 #include <atomic>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/KeyCodes.h"
+#include "Platform/Base/Values/KeyCodes.h"
 
 class QKeyEvent;
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Rx.h"
+#include "Platform/Base/Queues/Rx.h"
 #include "Platform/Base/Service.h"
 
 enum class LocationAuthorization { NotDetermined, Restricted, Denied, WhenInUse, Always };

@@ -1,7 +1,7 @@
 #include "Platform/Desktop/SoundPlayer.h"
 
-#include "Platform/Base/GlobalQueue.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
 
 #include <memory>
 #include <pulse/error.h>

@@ -1,8 +1,8 @@
 #include "Platform/Desktop/UserNotificationCenter.h"
 
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/MainQueue.h"
-#include "Platform/Base/Rx.h"
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Queues/Rx.h"
 
 #include <QDBusConnection>
 #include <QDBusConnectionInterface>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Platform/Base/Disposable.h"
-#include "Platform/Base/Outcome.h"
+#include "Platform/Base/Queues/Disposable.h"
+#include "Platform/Base/Queues/Outcome.h"
 #include "Platform/Base/Service.h"
 
 #include <functional>

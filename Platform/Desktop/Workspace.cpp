@@ -1,8 +1,8 @@
 #include "Platform/Desktop/Workspace.h"
 
-#include "Platform/Base/ChildProcess.h"
-#include "Platform/Base/DesktopEntries.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Processes/ChildProcess.h"
+#include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Desktop/LaunchNotice.h"
 
 #include <gio/gdesktopappinfo.h>

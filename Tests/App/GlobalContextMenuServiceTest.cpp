@@ -1,7 +1,7 @@
 #include "App/Menus/GlobalContextMenuService.h"
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/PreferencesManager.h"
-#include "Platform/Base/StandardFolders.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedDesktop.h"

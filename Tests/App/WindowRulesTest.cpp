@@ -1,7 +1,7 @@
 #include "App/AppDelegate.h"
 #include "App/MainWindowController.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Alert.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"

@@ -1,6 +1,6 @@
 // How long the file manager waits for our menu.
 
-#include "Platform/Base/ExtensionRegistry.h"
+#include "Platform/Base/Session/ExtensionRegistry.h"
 #include "Tests/Support/SessionBus.h"
 #include "Tests/Support/StatementCounter.h"
 #include "Tests/Support/TestContainer.h"

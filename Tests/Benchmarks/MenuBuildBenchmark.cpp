@@ -4,7 +4,7 @@
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/MenuManager.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Tests/Support/ScriptedProgressPanels.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -32,7 +32,8 @@ void printMenuTimes(const QTemporaryDir& folder)
         const MenuContext context(folder.path(), paths);
         for (const auto& item : items)
             builder.buildMenuItem(item, &context);
-        std::printf("Factory menu, %4d files selected: %6.2f ms (limits: build %.0f ms, menu %.0f ms)\n",
+        std::printf(
+            "Factory menu, %4d files selected: %6.2f ms (limits: build %.0f ms, menu %.0f ms)\n",
             count, double(timer.nsecsElapsed()) / 1e6,
             PerformanceMonitor::Thresholds::menuBuild.count() * 1000,
             PerformanceMonitor::Thresholds::menuLoad.count() * 1000);
@@ -45,8 +46,8 @@ void printCancelledWalk()
     constexpr int count = 100'000;
     const QTemporaryDir folder;
     for (int number = 0; number < count; ++number)
-        FileManager::createFile(folder.filePath(QString::number(number)), "x");
-    const auto sizeOfOne = FileManager::attributes(folder.filePath("0"))->allocatedSize;
+        Files::createFile(folder.filePath(QString::number(number)), "x");
+    const auto sizeOfOne = Files::attributes(folder.filePath("0"))->allocatedSize;
 
     const ScriptedProgressPanels panels;
     QElapsedTimer timer;
@@ -65,7 +66,7 @@ int main(int argc, char** argv)
     const TestContainer container;
     QTemporaryDir folder;
     for (int number = 0; number < 1000; ++number)
-        FileManager::createFile(folder.filePath(QString::number(number)), {});
+        Files::createFile(folder.filePath(QString::number(number)), {});
     printMenuTimes(folder);
     printCancelledWalk();
     return 0;

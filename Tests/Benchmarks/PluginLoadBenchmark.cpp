@@ -1,7 +1,7 @@
 // Prints how long it takes to load five plugins whose main scripts need a second each. Four load
 // at once.
 
-#include "Core/Plugins/LuaPluginManager.h"
+#include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/InstalledPlugin.h"

@@ -1,6 +1,6 @@
 #include "Core/Data/MenuManager.h"
-#include "Platform/Base/RunningApplications.h"
-#include "Platform/Base/SessionService.h"
+#include "Platform/Base/Session/RunningApplications.h"
+#include "Platform/Base/Session/SessionService.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/SessionBus.h"
 #include "Tests/Support/TestContainer.h"

@@ -2,7 +2,7 @@
 
 #include "Core/UI/MainAppService.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/GlobalQueue.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
 #include "Tests/Gallery/WindowPictures.h"
 
 #include <QApplication>

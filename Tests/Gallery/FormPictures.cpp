@@ -3,7 +3,7 @@
 #include "Common/Views/ProgressHUD.h"
 #include "Core/UI/FormDialogController.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/Json.h"
+#include "Platform/Base/Values/Json.h"
 #include "Platform/Desktop/ColorPanel.h"
 #include "Platform/Desktop/FilePanel.h"
 #include "Tests/Gallery/WindowPictures.h"

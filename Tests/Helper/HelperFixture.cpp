@@ -1,12 +1,12 @@
 #include "Tests/Helper/HelperFixture.h"
 
-#include "Platform/Base/Cbor.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/FileOwner.h"
-#include "Platform/Base/Json.h"
-#include "Platform/Base/MessageSocket.h"
-#include "Platform/Base/PeerProcess.h"
-#include "Platform/Base/SystemFolders.h"
+#include "Platform/Base/Files/FileOwner.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/SystemFolders.h"
+#include "Platform/Base/Processes/MessageSocket.h"
+#include "Platform/Base/Processes/PeerProcess.h"
+#include "Platform/Base/Values/Cbor.h"
+#include "Platform/Base/Values/Json.h"
 #include "TevoltaHelper/Installer/HelperKeeper.h"
 #include "TevoltaHelper/Protocol/HelperService.h"
 
@@ -55,9 +55,9 @@ HelperFixture::HelperFixture()
     qputenv(variable, root);
 
     const auto contents = path("Tevolta Pro.app/Contents");
-    FileManager::makeFolder(contents + "/Linux");
-    FileManager::makeFolder(contents + "/Library/LaunchServices");
-    FileManager::makeFolder(SystemFolders::runtime());
+    Files::makeFolder(contents + "/Linux");
+    Files::makeFolder(contents + "/Library/LaunchServices");
+    Files::makeFolder(SystemFolders::runtime());
     copy(qEnvironmentVariable("TEVOLTA_BUNDLE") + "/Info.plist", contents + "/Info.plist");
     copy(QCoreApplication::applicationDirPath() + "/HelperClient", application());
     for (const auto& program : { HelperService::name, QStringLiteral("install-helper") })
@@ -83,7 +83,7 @@ QString HelperFixture::bundledHelper() const
 QString HelperFixture::folderOf(uint user) const
 {
     const auto folder = path("user-" + QString::number(user));
-    FileManager::makeFolder(folder);
+    Files::makeFolder(folder);
     changeOwner(folder, user, user);
     return folder;
 }
@@ -108,12 +108,12 @@ Administrator::Answer HelperFixture::install(uint user) const
 
 void HelperFixture::setBundledBuild(const QByteArray& build)
 {
-    auto program = FileManager::contents(bundledHelper());
+    auto program = Files::contents(bundledHelper());
     const QByteArray key("<key>CFBundleVersion</key>\n\t<string>");
     const auto place = program.indexOf(key) + key.size();
     Q_ASSERT(place > key.size() && build.size() == m_build.size());
     program.replace(place, build.size(), build);
-    FileManager::replaceContents(bundledHelper(), program);
+    Files::replaceContents(bundledHelper(), program);
     m_build = build;
 }
 
@@ -132,7 +132,7 @@ QList<int> HelperFixture::helperProcesses() const
 
 QString HelperFixture::log() const
 {
-    return QString::fromUtf8(FileManager::contents(HelperService::logPath()));
+    return QString::fromUtf8(Files::contents(HelperService::logPath()));
 }
 
 std::unique_ptr<QProcess> HelperFixture::start(
@@ -168,8 +168,8 @@ QList<Value> HelperFixture::answers(QProcess& client)
 
 void HelperFixture::copy(const QString& source, const QString& destination) const
 {
-    FileManager::copy(source, destination);
-    FileManager::setPermissions(destination, 0755);
+    Files::copy(source, destination);
+    Files::setPermissions(destination, 0755);
 }
 
 void HelperFixture::playAdministrator()
@@ -185,8 +185,8 @@ void HelperFixture::playAdministrator()
             std::scoped_lock lock(m_mutex);
             return m_administratorAnswer;
         }();
-        const auto answer = prepared ? Administrator::Answer { *prepared }
-                                     : install(question.peer().user);
+        const auto answer
+            = prepared ? Administrator::Answer { *prepared } : install(question.peer().user);
         question.send(Cbor::bytes(Value::dictionary({
             { "kind", int(answer.kind) },
             { "exitCode", answer.exitCode },

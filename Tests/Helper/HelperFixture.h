@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Platform/Base/Administrator.h"
-#include "Platform/Base/Value.h"
+#include "Platform/Base/Processes/Administrator.h"
+#include "Platform/Base/Values/Value.h"
 
 #include <atomic>
 #include <memory>

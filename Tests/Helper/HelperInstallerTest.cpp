@@ -1,9 +1,9 @@
-#include "Core/Actions/IPC/HelperInstaller.h"
-#include "Core/Actions/HelperVersion.h"
-#include "Platform/Base/Administrator.h"
+#include "Core/IPC/HelperInstaller.h"
+#include "Core/IPC/HelperVersion.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/Outcome.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Processes/Administrator.h"
+#include "Platform/Base/Queues/Outcome.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "TevoltaHelper/Protocol/HelperService.h"
@@ -45,15 +45,14 @@ class HelperInstallerTest : public QObject {
     /// The bundle's helper with its build number changed, as if it were installed.
     static void installBuild(const QByteArray& build, bool withLaunchdList = true)
     {
-        auto program = FileManager::contents(
-            Bundle::main().helperPrograms() + '/' + HelperService::name);
+        auto program = Files::contents(Bundle::main().helperPrograms() + '/' + HelperService::name);
         const QByteArray key("<key>CFBundleVersion</key>\n\t<string>");
         program.replace(program.indexOf(key) + key.size(), 2, build);
-        FileManager::makeFolder(QFileInfo(HelperService::installedPath()).path());
-        FileManager::replaceContents(HelperService::installedPath(), program);
+        Files::makeFolder(QFileInfo(HelperService::installedPath()).path());
+        Files::replaceContents(HelperService::installedPath(), program);
         if (withLaunchdList) {
-            FileManager::makeFolder(QFileInfo(HelperService::launchdListPath()).path());
-            FileManager::replaceContents(HelperService::launchdListPath(), "");
+            Files::makeFolder(QFileInfo(HelperService::launchdListPath()).path());
+            Files::replaceContents(HelperService::launchdListPath(), "");
         }
     }
 
@@ -138,10 +137,10 @@ private Q_SLOTS:
     {
         // The folder above counts as well as the program itself.
         const auto program = m_root->filePath("program");
-        FileManager::replaceContents(program, "#!/bin/sh\nexit 7\n", 0755);
+        Files::replaceContents(program, "#!/bin/sh\nexit 7\n", 0755);
         if (::geteuid() == 0)
             QCOMPARE(Administrator::real().run(program).exitCode, 7);
-        FileManager::setPermissions(m_root->path(), 0777);
+        Files::setPermissions(m_root->path(), 0777);
         QCOMPARE(Administrator::real().run(program).kind, Answer::UnsafeProgram);
     }
 };

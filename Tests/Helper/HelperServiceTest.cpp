@@ -1,7 +1,7 @@
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/FileOwner.h"
-#include "Platform/Base/Json.h"
-#include "Platform/Base/PeerProcess.h"
+#include "Platform/Base/Files/FileOwner.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Processes/PeerProcess.h"
+#include "Platform/Base/Values/Json.h"
 #include "Tests/Helper/HelperFixture.h"
 #include "Tests/Support/Patience.h"
 #include "TevoltaHelper/Installer/HelperKeeper.h"
@@ -78,8 +78,8 @@ private Q_SLOTS:
     void copiesForTheUserWhereOnlyRootMayWrite()
     {
         HelperFixture machine;
-        FileManager::makeFolder(machine.path("protected"));
-        FileManager::replaceContents(machine.folderOf(user) + "/a.txt", "text");
+        Files::makeFolder(machine.path("protected"));
+        Files::replaceContents(machine.folderOf(user) + "/a.txt", "text");
         const auto copy = call("copyItemsAtPaths:toDirectory:ownerUID:ownerGID:reply:",
             { QStringList { machine.folderOf(user) + "/a.txt" }, machine.path("protected"), user,
                 user });
@@ -87,7 +87,7 @@ private Q_SLOTS:
         QCOMPARE(answers.size(), 2);
         QVERIFY(isReply(answers[0], { nullptr }));
         for (const auto* name : { "protected/a.txt", "protected/a 2.txt" })
-            QCOMPARE(FileManager::attributes(machine.path(name))->owner, user);
+            QCOMPARE(Files::attributes(machine.path(name))->owner, user);
     }
 
     void runsProgramsAsRootBesideQuickCalls()
@@ -230,7 +230,7 @@ private Q_SLOTS:
         auto program = machine.application();
         if (isCopy) {
             program = machine.folderOf(caller) + "/copy";
-            FileManager::copy(machine.application(), program);
+            Files::copy(machine.application(), program);
         }
         QStringList arguments { existenceCall("/") };
         if (trick == "owner") {

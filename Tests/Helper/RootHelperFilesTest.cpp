@@ -1,6 +1,6 @@
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/FileOwner.h"
+#include "Platform/Base/Files/FileOwner.h"
+#include "Platform/Base/Files/Files.h"
 #include "Tests/Support/LogRecorder.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
@@ -41,10 +41,10 @@ private Q_SLOTS:
     void init()
     {
         m_folder = std::make_unique<QTemporaryDir>();
-        FileManager::makeFolder(path("target"));
+        Files::makeFolder(path("target"));
     }
 
-    void cleanup() { FileManager::remove(m_folder->path()); }
+    void cleanup() { Files::remove(m_folder->path()); }
 
     void movesListsAndFollows()
     {
@@ -55,8 +55,8 @@ private Q_SLOTS:
                 path("a.txt"), path("target/b.txt"), false, somebody, somebody, reply);
         });
         QVERIFY(isMoved);
-        QVERIFY(!FileManager::exists(path("a.txt")));
-        QCOMPARE(FileManager::contents(path("target/b.txt")), "text");
+        QVERIFY(!Files::exists(path("a.txt")));
+        QCOMPARE(Files::contents(path("target/b.txt")), "text");
 
         QVERIFY(replyOf<Outcome<void>>([&](auto reply) {
             helper.createSymbolicLinkAtPath(path("target/link"), "b.txt", reply);
@@ -95,31 +95,31 @@ private Q_SLOTS:
         write(name, "new");
 
         QVERIFY(copyItems({ path(name) }));
-        QCOMPARE(FileManager::contents(path("target/" + expected)), "new");
+        QCOMPARE(Files::contents(path("target/" + expected)), "new");
         for (const auto& taken : present)
-            QCOMPARE(FileManager::contents(path("target/" + taken)), "old");
+            QCOMPARE(Files::contents(path("target/" + taken)), "old");
     }
 
     void neverWritesThroughPlantedLinks()
     {
         write("secret", "secret");
         write("a.txt", "new");
-        FileManager::makeLink(path("target/a.txt"), path("nowhere"));
+        Files::makeLink(path("target/a.txt"), path("nowhere"));
         QVERIFY(copyItems({ path("a.txt") }));
-        QVERIFY(!FileManager::exists(path("nowhere")));
-        QCOMPARE(FileManager::contents(path("target/a 2.txt")), "new");
+        QVERIFY(!Files::exists(path("nowhere")));
+        QCOMPARE(Files::contents(path("target/a 2.txt")), "new");
 
-        FileManager::makeLink(path("target/b.txt"), path("secret"));
+        Files::makeLink(path("target/b.txt"), path("secret"));
         QVERIFY(!copyItem(path("a.txt"), path("target/b.txt")));
         QVERIFY(replyOf<Outcome<void>>(
             [&](auto reply) { m_helper.writeDataAtPath(path("target/b.txt"), "data", reply); }));
-        QCOMPARE(FileManager::contents(path("target/b.txt")), "data");
+        QCOMPARE(Files::contents(path("target/b.txt")), "data");
 
-        FileManager::makeLink(path("target/.hidden"), path("secret"));
+        Files::makeLink(path("target/.hidden"), path("secret"));
         const auto hide = Bundle::main().helperPrograms() + "/chflags";
         QCOMPARE(QProcess::execute(hide, { "hidden", path("target/b.txt") }), 1);
-        QCOMPARE(FileManager::linkDestination(path("target/.hidden")), path("secret"));
-        QCOMPARE(FileManager::contents(path("secret")), "secret");
+        QCOMPARE(Files::linkDestination(path("target/.hidden")), path("secret"));
+        QCOMPARE(Files::contents(path("secret")), "secret");
     }
 
     void batchGoesOnAfterAFailure()
@@ -134,8 +134,8 @@ private Q_SLOTS:
         const auto error = errorAs<FileError>(outcome.error());
         QVERIFY(error);
         QCOMPARE(error->path, path("missing"));
-        QCOMPARE(FileManager::list(path("new/deep")), QStringList({ "a", "c" }));
-        QVERIFY(!FileManager::exists(path("a")));
+        QCOMPARE(Files::list(path("new/deep")), QStringList({ "a", "c" }));
+        QVERIFY(!Files::exists(path("a")));
         QVERIFY(log.contains("[RootHelper] Failed to move " + path("missing") + ": "));
     }
 
@@ -143,7 +143,7 @@ private Q_SLOTS:
     {
         write("target/inner/file", "x");
         QVERIFY(!copyItem(path("target"), path("target/inner/copy")));
-        QCOMPARE(FileManager::list(path("target/inner")), QStringList { "file" });
+        QCOMPARE(Files::list(path("target/inner")), QStringList { "file" });
     }
 
     void ownersOfNewAndExistingFolders()
@@ -168,7 +168,7 @@ private Q_SLOTS:
         write("source/inner/file", "x");
         const QByteArray unreadable("/\xff");
         ::close(::creat((path("source").toUtf8() + unreadable).constData(), 0644));
-        FileManager::makeLink(path("source/link"), path("target/kept"));
+        Files::makeLink(path("source/link"), path("target/kept"));
         QVERIFY(copyItems({ path("source") }, somebody));
         for (const auto* name : { "source", "source/inner", "source/inner/file", "source/link" })
             QCOMPARE(owner(QStringLiteral("target/") + name), somebody);
@@ -184,9 +184,9 @@ private Q_SLOTS:
             QSKIP("needs root");
         write("tool", "x");
         changeOwner(path("tool"), somebody, somebody);
-        FileManager::setPermissions(path("tool"), 04755);
+        Files::setPermissions(path("tool"), 04755);
         QVERIFY(copyItem(path("tool"), path("copy")));
-        QCOMPARE(FileManager::attributes(path("copy"))->permissions, 0755);
+        QCOMPARE(Files::attributes(path("copy"))->permissions, 0755);
     }
 
     void finds_data()
@@ -236,7 +236,7 @@ private Q_SLOTS:
 
     void attributesOfALinkToAFolder()
     {
-        FileManager::makeLink(path("link"), path("target"));
+        Files::makeLink(path("link"), path("target"));
         const auto attributes = replyOf<Outcome<Value>>([&](auto reply) {
             m_helper.getFileAttributesAtPath(path("link"), reply);
         }).value();
@@ -249,7 +249,7 @@ private Q_SLOTS:
     void changesDateAndPermissions()
     {
         write("old", "x");
-        FileManager::setModified(path("old"), QDateTime::fromSecsSinceEpoch(1'000'000));
+        Files::setModified(path("old"), QDateTime::fromSecsSinceEpoch(1'000'000));
         const auto copyModified = [&](const QString& name, bool modifyDate) {
             QVERIFY(replyOf<Outcome<void>>([&](auto reply) {
                 m_helper.copyItemAtPath(path("old"), path(name), modifyDate, {}, {}, reply);
@@ -257,10 +257,9 @@ private Q_SLOTS:
         };
         copyModified("same", false);
         copyModified("fresh", true);
-        QCOMPARE(FileManager::attributes(path("same"))->modified.toSecsSinceEpoch(), 1'000'000);
+        QCOMPARE(Files::attributes(path("same"))->modified.toSecsSinceEpoch(), 1'000'000);
         QVERIFY(
-            FileManager::attributes(path("fresh"))->modified.secsTo(QDateTime::currentDateTime())
-            < 3600);
+            Files::attributes(path("fresh"))->modified.secsTo(QDateTime::currentDateTime()) < 3600);
 
         QVERIFY(replyOf<Outcome<void>>(
             [&](auto reply) { m_helper.setFilePermissionsAtPath(path("same"), 0640, reply); }));
@@ -300,27 +299,27 @@ private Q_SLOTS:
         }));
         QCOMPARE(errorAs<AppError>(get().error())->code(), ENODATA);
         // The link itself can't carry any, and what it leads to isn't touched.
-        FileManager::makeLink(path("link"), path("file"));
+        Files::makeLink(path("link"), path("file"));
         QCOMPARE(errorAs<AppError>(set("link", "x").error())->code(), EPERM);
     }
 
 private:
     QString path(const QString& name) const { return m_folder->filePath(name); }
-    uint owner(const QString& name) const { return FileManager::attributes(path(name))->owner; }
+    uint owner(const QString& name) const { return Files::attributes(path(name))->owner; }
 
     void write(const QString& name, const QByteArray& contents) const
     {
-        FileManager::makeFolder(QFileInfo(path(name)).path());
-        FileManager::replaceContents(path(name), contents);
+        Files::makeFolder(QFileInfo(path(name)).path());
+        Files::replaceContents(path(name), contents);
     }
 
     void makeTree() const
     {
         for (const auto* name : { "a.txt", "abc", "abbc", "sub/b.Txt", "sub/btxt" })
             write(QStringLiteral("tree/") + name, "x");
-        FileManager::makeLink(path("tree/link"), path("target"));
+        Files::makeLink(path("tree/link"), path("target"));
         write("target/not entered", "x");
-        FileManager::makeLink(path("tree/dangling"), path("nowhere"));
+        Files::makeLink(path("tree/dangling"), path("nowhere"));
     }
 
     QStringList find(

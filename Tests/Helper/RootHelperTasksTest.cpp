@@ -1,5 +1,5 @@
-#include "Platform/Base/Answer.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Queues/Answer.h"
 #include "Tests/Support/HttpServer.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/TestContainer.h"
@@ -65,7 +65,7 @@ private Q_SLOTS:
         const TestContainer container;
         const auto file = container.path("it's a file");
         const auto archive = container.path("new/a.tar.gz");
-        FileManager::replaceContents(file, "text");
+        Files::replaceContents(file, "text");
         const auto create = [&](const QString& source, const QString& path, const Text& password) {
             return failureOf([&](auto reply) {
                 m_helper.compressArchiveWithSourcePath(source, path, password, reply);
@@ -79,7 +79,7 @@ private Q_SLOTS:
         const LogRecorder log;
         QCOMPARE(create(file, archive, ""), "");
         QCOMPARE(extract(archive), "");
-        QCOMPARE(FileManager::contents(container.path("target/it's a file")), "text");
+        QCOMPARE(Files::contents(container.path("target/it's a file")), "text");
         QCOMPARE(log.texts(),
             QStringList({ "[RootHelper] Archive created: " + archive,
                 "[RootHelper] Archive extracted: " + archive + " -> "
@@ -116,14 +116,14 @@ private Q_SLOTS:
             });
         };
         QCOMPARE(download(server.url("/"), file), "");
-        QCOMPARE(FileManager::contents(file), "new");
+        QCOMPARE(Files::contents(file), "new");
         QCOMPARE(download(server.url("/missing"), file), "RootHelper 404 HTTP status 404");
         QVERIFY(download(server.url("/broken"), file).startsWith("NSURLErrorDomain -1005 "));
         QVERIFY(download(server.url("/"), container.path("folder"))
                     .startsWith("NSCocoaErrorDomain 512 "));
         QCOMPARE(download("ftp://host/file", file), "RootHelper -1 Invalid URL: ftp://host/file");
-        QCOMPARE(FileManager::contents(file), "new");
-        QCOMPARE(FileManager::list(container.path("folder")), QStringList("file"));
+        QCOMPARE(Files::contents(file), "new");
+        QCOMPARE(Files::list(container.path("folder")), QStringList("file"));
     }
 };
 

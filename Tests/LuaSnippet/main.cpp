@@ -1,5 +1,5 @@
-#include "Core/Actions/LogManager.h"
-#include "Platform/Base/FileManager.h"
+#include "Core/Logging/LogManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
@@ -16,7 +16,7 @@ namespace {
 QString readSource(const QString& path)
 {
     if (path != "-")
-        return QString::fromUtf8(FileManager::contents(path));
+        return QString::fromUtf8(Files::contents(path));
     QFile input;
     if (!input.open(stdin, QIODevice::ReadOnly))
         throw AppError("LuaSnippet", 1, input.errorString());

@@ -1,5 +1,5 @@
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/Json.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/Json.h"
 
 #include <QDir>
 #include <QDirIterator>
@@ -9,38 +9,46 @@
 namespace {
 
 /// Each folder and what its files may include besides their own.
+// clang-format off
 const QList<std::pair<QString, QStringList>> layers {
     { "Platform/Base", {} },
     { "Platform/Images", { "Platform/Base" } },
     { "Platform/Desktop", { "Platform/Base", "Platform/Images" } },
     { "Common/Views", { "Platform" } },
-    { "TevoltaHelper", { "Platform/Base", "Core/Actions/ProcessRunner.h" } },
+    { "TevoltaHelper", { "Platform/Base" } },
     { "Core", { "Platform", "Common/Views", "TevoltaHelper/Protocol" } },
     { "Features", { "Platform", "Common/Views", "Core" } },
     { "App", { "Platform", "Common/Views", "Core", "Features" } },
     { "Tevolta_Plugin", { "Platform", "Core" } },
     { "FileManager", { "Platform/Base" } },
-    // clang-format off
     { "UpdateInstaller", { "Platform/Base", "Core/Data/VersionComparator.h", "Core/Updates/SignedUpdate.h" } },
-    // clang-format on
 };
+// clang-format on
+
+/// The folders of Core from below.
+const QStringList coreFolders { "Data", "Logging", "IPC", "Analytics", "Updates", "UI", "Plugins",
+    "Lua", "LuaAPI", "PluginHost", "Actions" };
 
 struct Source {
     QString path;
     QString text;
 };
 
-QList<Source> sourcesBelow(const QString& folder)
+QDir sourceRoot()
 {
     // The test program lies in build/<preset>/tests.
-    const QDir root(QCoreApplication::applicationDirPath() + "/../../..");
+    return QDir(QCoreApplication::applicationDirPath() + "/../../..");
+}
+
+QList<Source> sourcesBelow(const QString& folder)
+{
+    const auto root = sourceRoot();
     QList<Source> sources;
     QDirIterator files(
         root.filePath(folder), { "*.cpp", "*.h" }, QDir::Files, QDirIterator::Subdirectories);
     while (files.hasNext()) {
         const auto path = files.next();
-        sources.append(
-            { root.relativeFilePath(path), QString::fromUtf8(FileManager::contents(path)) });
+        sources.append({ root.relativeFilePath(path), QString::fromUtf8(Files::contents(path)) });
     }
     return sources;
 }
@@ -48,6 +56,27 @@ QList<Source> sourcesBelow(const QString& folder)
 bool liesIn(const QString& file, const QString& place)
 {
     return file == place || file.startsWith(place + '/');
+}
+
+/// What the sources in the folder include from places that aren't allowed to them.
+QStringList forbiddenIncludes(const QString& folder, const QStringList& allowedPlaces)
+{
+    static const QRegularExpression include(
+        "^#include \"([^\"]+/[^\"]+)\"", QRegularExpression::MultilineOption);
+    const auto sources = sourcesBelow(folder);
+    if (sources.isEmpty())
+        return { "nothing in " + folder };
+    QStringList wrong;
+    for (const auto& source : sources) {
+        for (const auto& match : include.globalMatch(source.text)) {
+            const auto included = match.captured(1);
+            const bool isAllowed = std::any_of(allowedPlaces.begin(), allowedPlaces.end(),
+                [&](const QString& place) { return liesIn(included, place); });
+            if (!isAllowed)
+                wrong.append(source.path + " includes " + included);
+        }
+    }
+    return wrong;
 }
 
 const QString literalContents = "((?:[^\"\\\\]|\\\\.)*)";
@@ -80,33 +109,34 @@ class SourceRulesTest : public QObject {
 private Q_SLOTS:
     void layersUseOnlyThoseBelow()
     {
-        static const QRegularExpression include(
-            "^#include \"([^\"]+/[^\"]+)\"", QRegularExpression::MultilineOption);
         QStringList wrong;
-        int seen = 0;
-        for (const auto& [folder, allowed] : layers) {
-            const auto places = allowed + QStringList { folder };
-            for (const auto& source : sourcesBelow(folder)) {
-                for (const auto& match : include.globalMatch(source.text)) {
-                    const auto included = match.captured(1);
-                    const bool isAllowed = std::any_of(places.begin(), places.end(),
-                        [&](const QString& place) { return liesIn(included, place); });
-                    if (!isAllowed)
-                        wrong.append(source.path + " includes " + included);
-                    ++seen;
-                }
-            }
-        }
-        QVERIFY(seen > 100);
+        for (const auto& [folder, allowed] : layers)
+            wrong += forbiddenIncludes(folder, allowed + QStringList { folder });
         QVERIFY2(wrong.isEmpty(), qUtf8Printable('\n' + wrong.join('\n')));
+    }
+
+    void foldersOfCoreUseOnlyThoseBelow()
+    {
+        QStringList wrong;
+        QStringList allowed { "Platform", "Common/Views", "TevoltaHelper/Protocol" };
+        for (const auto& name : coreFolders) {
+            allowed.append("Core/" + name);
+            wrong += forbiddenIncludes("Core/" + name, allowed);
+        }
+        QVERIFY2(wrong.isEmpty(), qUtf8Printable('\n' + wrong.join('\n')));
+
+        for (const auto& name :
+            QDir(sourceRoot().filePath("Core")).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
+            QVERIFY2(coreFolders.contains(name),
+                qUtf8Printable("no place among Core's folders: " + name));
     }
 
     void everyChineseTextHasItsEnglishOne()
     {
         Value::Dictionary english;
-        const QDir tables(QCoreApplication::applicationDirPath() + "/../../../Resources/en.lproj");
+        const QDir tables(sourceRoot().filePath("Resources/en.lproj"));
         for (const auto& name : tables.entryList({ "*.json" }))
-            english.insert(*Json::parse(FileManager::contents(tables.filePath(name))).dictionary());
+            english.insert(*Json::parse(Files::contents(tables.filePath(name))).dictionary());
 
         static const QRegularExpression call(
             "\\blocalized\\(\\s*((?:\"" + literalContents + "\"\\s*)+)");

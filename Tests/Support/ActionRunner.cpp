@@ -1,8 +1,8 @@
 #include "Tests/Support/ActionRunner.h"
 
-#include "Core/Actions/ActionLogger.h"
 #include "Core/Actions/MenuActionExecutor.h"
-#include "Platform/Base/FileManager.h"
+#include "Core/Logging/ActionLogger.h"
+#include "Platform/Base/Files/Files.h"
 #include "Tests/Support/Patience.h"
 
 #include <QFileInfo>
@@ -48,20 +48,20 @@ Outcome<void> ActionRunner::run(const MenuItem& item, const QStringList& selecti
 
 QString ActionRunner::file(const QString& name, const QByteArray& contents)
 {
-    FileManager::makeFolder(QFileInfo(path(name)).path());
-    FileManager::replaceContents(path(name), contents);
+    Files::makeFolder(QFileInfo(path(name)).path());
+    Files::replaceContents(path(name), contents);
     return path(name);
 }
 
 QString ActionRunner::folder(const QString& name)
 {
-    FileManager::makeFolder(path(name));
+    Files::makeFolder(path(name));
     return path(name);
 }
 
 QString ActionRunner::names(const QString& folder) const
 {
-    return FileManager::list(folder.isEmpty() ? m_folder.path() : folder).join(' ');
+    return Files::list(folder.isEmpty() ? m_folder.path() : folder).join(' ');
 }
 
 QStringList ActionRunner::actionLog() const { return actionLogLines().mid(m_earlierLines); }
@@ -69,12 +69,12 @@ QStringList ActionRunner::actionLog() const { return actionLogLines().mid(m_earl
 QStringList ActionRunner::actionLogLines() const
 {
     const auto path = ActionLogger::shared().logFilePath();
-    if (!FileManager::exists(path))
+    if (!Files::exists(path))
         return {};
     constexpr int timeLength = 24;
     QStringList lines;
     for (const auto& line :
-        QString::fromUtf8(FileManager::contents(path)).split('\n', Qt::SkipEmptyParts))
+        QString::fromUtf8(Files::contents(path)).split('\n', Qt::SkipEmptyParts))
         lines.append(line.mid(timeLength));
     return lines;
 }

@@ -2,7 +2,7 @@
 
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
-#include "Platform/Base/Outcome.h"
+#include "Platform/Base/Queues/Outcome.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/ScriptedProgressPanels.h"

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Platform/Base/Answer.h"
-#include "Platform/Base/GlobalQueue.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 
 #include <QEventLoop>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/FileDescriptor.h"
+#include "Platform/Base/Files/FileDescriptor.h"
 
 #include <functional>
 #include <QByteArray>

@@ -2,7 +2,7 @@
 
 #include "Core/Data/AppDatabase.h"
 #include "Core/Plugins/PluginMetadata.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 
 #include <SQLiteCpp/Database.h>
 #include <SQLiteCpp/Statement.h>
@@ -47,7 +47,7 @@ void InstalledPlugin::removeRow()
 
 void InstalledPlugin::write(const QString& name, const QByteArray& contents)
 {
-    FileManager::replaceContents(path(name), contents);
+    Files::replaceContents(path(name), contents);
 }
 
 void InstalledPlugin::setEnabled(bool enabled)
@@ -58,7 +58,7 @@ void InstalledPlugin::setEnabled(bool enabled)
 
 QStringList InstalledPlugin::notes() const
 {
-    if (!FileManager::exists(path("log")))
+    if (!Files::exists(path("log")))
         return {};
-    return QString::fromUtf8(FileManager::contents(path("log"))).split(' ', Qt::SkipEmptyParts);
+    return QString::fromUtf8(Files::contents(path("log"))).split(' ', Qt::SkipEmptyParts);
 }

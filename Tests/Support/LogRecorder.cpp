@@ -27,7 +27,4 @@ QStringList LogRecorder::texts(int levels) const
     return texts;
 }
 
-bool LogRecorder::contains(const QString& part) const
-{
-    return texts().filter(part).size() > 0;
-}
+bool LogRecorder::contains(const QString& part) const { return texts().filter(part).size() > 0; }

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Platform/Base/Disposable.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Disposable.h"
 
 #include <mutex>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Clock.h"
+#include "Platform/Base/Queues/Clock.h"
 
 #include <atomic>
 #include <map>

@@ -1,13 +1,13 @@
 #include "Tests/Support/PluginSandbox.h"
 
 #include "Core/Data/AppPaths.h"
-#include "Core/Lua/ThreadScheduler.h"
+#include "Core/LuaAPI/ThreadScheduler.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginMetadata.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/Json.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/Json.h"
 
 namespace {
 
@@ -15,10 +15,10 @@ QString makePluginFolder()
 {
     const QString id = "org.example.sandbox";
     const auto folder = AppPaths::pluginsDirectory() + '/' + id;
-    FileManager::makeFolder(folder);
+    Files::makeFolder(folder);
     const auto manifest
         = Value::dictionary({ { "id", id }, { "name", "Sandbox" }, { "version", "1.0" } });
-    FileManager::replaceContents(folder + "/plugin.json", Json::text(manifest).toUtf8());
+    Files::replaceContents(folder + "/plugin.json", Json::text(manifest).toUtf8());
     return folder;
 }
 

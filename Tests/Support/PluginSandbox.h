@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Core/Lua/LuaPluginAPI.h"
-#include "Platform/Base/MainQueue.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Platform/Base/Queues/MainQueue.h"
 
 #include <QEventLoop>
 

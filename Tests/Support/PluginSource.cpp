@@ -1,14 +1,14 @@
 #include "Tests/Support/PluginSource.h"
 
 #include "Core/Plugins/PluginSignatureVerifier.h"
-#include "Platform/Base/Archive.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/Json.h"
+#include "Platform/Base/Files/Archive.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/Json.h"
 #include "Tests/Support/SigningKey.h"
 
 PluginSource::PluginSource(const QString& id)
 {
-    FileManager::makeFolder(folder());
+    Files::makeFolder(folder());
     write("main.lua", R"(
 local Tool = Plugin:extend()
 function Tool:init()
@@ -30,7 +30,7 @@ void PluginSource::set(const QString& key, const Value& value)
 
 void PluginSource::write(const QString& name, const QByteArray& contents) const
 {
-    FileManager::replaceContents(folder() + '/' + name, contents);
+    Files::replaceContents(folder() + '/' + name, contents);
 }
 
 void PluginSource::sign() const

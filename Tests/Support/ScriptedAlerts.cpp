@@ -1,6 +1,6 @@
 #include "Tests/Support/ScriptedAlerts.h"
 
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 
 #include <QTest>
 #include <QWidget>

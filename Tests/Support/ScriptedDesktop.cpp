@@ -1,6 +1,6 @@
 #include "Tests/Support/ScriptedDesktop.h"
 
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 
 #include <algorithm>
 #include <QApplication>

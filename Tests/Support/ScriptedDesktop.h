@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/UI/MenuView.h"
-#include "Platform/Base/Rx.h"
+#include "Platform/Base/Queues/Rx.h"
 #include "Platform/Desktop/DesktopWindows.h"
 #include "Platform/Desktop/FileManagerProgram.h"
 #include "Platform/Desktop/InputPoster.h"

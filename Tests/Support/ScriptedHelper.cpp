@@ -1,7 +1,7 @@
 #include "Tests/Support/ScriptedHelper.h"
 
-#include "Core/Actions/IPC/HelperConnection.h"
-#include "Core/Actions/IPC/HelperInstaller.h"
+#include "Core/IPC/HelperConnection.h"
+#include "Core/IPC/HelperInstaller.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
 using InstallError = HelperInstaller::InstallError;
@@ -48,9 +48,13 @@ public:
         std::optional<QStringList> arguments, std::optional<TextDictionary> environment,
         bool echoOutput, LaunchReply reply) override
     {
-        const auto refuse = [reply](const Outcome<void>& outcome) { reply(1, {}, outcome.errorText()); };
-        if (proceeds("launch " + path.section('/', -1) + ' ' + arguments.value_or(QStringList()).join(' '), refuse))
-            RootHelper::launchAtPath(path, workingDirectory, arguments, environment, echoOutput, reply);
+        const auto refuse
+            = [reply](const Outcome<void>& outcome) { reply(1, {}, outcome.errorText()); };
+        if (proceeds("launch " + path.section('/', -1) + ' '
+                    + arguments.value_or(QStringList()).join(' '),
+                refuse))
+            RootHelper::launchAtPath(
+                path, workingDirectory, arguments, environment, echoOutput, reply);
     }
 
 private:
@@ -66,7 +70,8 @@ private:
             reply(Outcome<void>::failure(AppError("RootHelper", 1, "The helper says no")));
             return false;
         case Behaviour::LinkBreaks:
-            m_onError(std::make_exception_ptr(AppError("XPCConnectionManager", -2, "The link broke")));
+            m_onError(
+                std::make_exception_ptr(AppError("XPCConnectionManager", -2, "The link broke")));
             return false;
         default:
             if (m_script.prepare)
@@ -79,7 +84,10 @@ private:
     const ErrorHandler m_onError;
 };
 
-ScriptedHelper::ScriptedHelper(Behaviour behaviour) : behaviour(behaviour) { }
+ScriptedHelper::ScriptedHelper(Behaviour behaviour)
+    : behaviour(behaviour)
+{
+}
 ScriptedHelper::~ScriptedHelper() = default;
 
 QStringList ScriptedHelper::operations() const

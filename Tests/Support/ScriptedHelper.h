@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Core/Actions/IPC/XPCConnectionManager.h"
-#include "TevoltaHelper/Protocol/RootHelperProtocol.h"
+#include "Core/IPC/XPCConnectionManager.h"
 #include "Tests/Support/Substitute.h"
+#include "TevoltaHelper/Protocol/RootHelperProtocol.h"
 
 #include <mutex>
 #include <QStringList>

@@ -1,6 +1,6 @@
 #include "Tests/Support/ScriptedProgressPanels.h"
 
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 
 bool ScriptedProgressPanels::showRemoteProgress(
     const QString& progressId, const QString& title, const QString&, bool, bool)

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Platform/Base/MountedVolumes.h"
-#include "Platform/Base/Rx.h"
+#include "Platform/Base/Files/MountedVolumes.h"
+#include "Platform/Base/Queues/Rx.h"
 #include "Tests/Support/Substitute.h"
 
 #include <QMap>

@@ -1,7 +1,7 @@
 #include "Tests/Support/SessionBus.h"
 
-#include "Core/Actions/ProcessRunner.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Processes/ProcessRunner.h"
 #include "Tests/Support/Processes.h"
 
 #include <csignal>
@@ -10,11 +10,11 @@
 SessionBus::SessionBus(const QString& dataFolder)
 {
     qputenv("XDG_DATA_HOME", dataFolder.toLocal8Bit());
-    FileManager::makeFolder(dataFolder);
+    Files::makeFolder(dataFolder);
     const auto address = "unix:path=" + dataFolder + "/bus";
     // With --fork it returns when the bus takes connections. The socket alone is there earlier.
-    const auto start = runProcessSync("/usr/bin/dbus-daemon",
-        { "--session", "--fork", "--print-pid", "--address=" + address });
+    const auto start = runProcessSync(
+        "/usr/bin/dbus-daemon", { "--session", "--fork", "--print-pid", "--address=" + address });
     m_process = start.stdout.value_or(QString()).trimmed().toInt();
     if (m_process == 0)
         qFatal("The session bus doesn't start: %s", qUtf8Printable(start.output.value_or("")));

@@ -1,13 +1,13 @@
 #include "Tests/Support/SigningKey.h"
 
-#include "Platform/Base/Base64.h"
-#include "Platform/Base/Ed25519.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/Base64.h"
+#include "Platform/Base/Values/Ed25519.h"
 
 QString signingKey(const QString& file)
 {
     // The key itself ends the file; what precedes it says of which kind it is.
     const auto contents
-        = FileManager::contents(file.isEmpty() ? QString(TEVOLTA_PLUGIN_SIGNING_KEY) : file);
+        = Files::contents(file.isEmpty() ? QString(TEVOLTA_PLUGIN_SIGNING_KEY) : file);
     return Base64::text(contents.right(Ed25519::keyLength));
 }

@@ -3,8 +3,7 @@
 #include "Platform/Base/Service.h"
 
 /// Puts a double in the place of a service's `shared()`, until the end of this object's scope.
-template <class Interface>
-class Substitute {
+template <class Interface> class Substitute {
 public:
     explicit Substitute(Interface& substitute)
         : m_previous(Service<Interface>::s_substitute.exchange(&substitute))

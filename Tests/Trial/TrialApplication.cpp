@@ -1,11 +1,11 @@
-#include "Core/Actions/IPC/Wormhole.h"
-#include "Core/Actions/LogManager.h"
 #include "Core/Actions/MenuActionExecutor.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/MenuManager.h"
+#include "Core/IPC/Wormhole.h"
+#include "Core/Logging/LogManager.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/MainSequence.h"
+#include "Platform/Base/Queues/MainSequence.h"
 #include "Platform/Desktop/Appearance.h"
 
 #include <QApplication>

@@ -1,8 +1,8 @@
-#include "Core/Actions/IPC/Wormhole.h"
 #include "Core/Actions/MenuBuilder.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/MenuManager.h"
+#include "Core/IPC/Wormhole.h"
 
 #include <cstdio>
 #include <QCommandLineParser>

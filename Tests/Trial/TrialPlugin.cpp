@@ -1,12 +1,12 @@
-#include "Core/Actions/LogManager.h"
 #include "Core/Data/Notifications.h"
-#include "Core/Plugins/LuaPluginManager.h"
+#include "Core/Logging/LogManager.h"
+#include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/PluginHost/PluginManager.h"
+#include "Core/PluginHost/PluginPackage.h"
 #include "Core/Plugins/PluginFolder.h"
-#include "Core/Plugins/PluginManager.h"
-#include "Core/Plugins/PluginPackage.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
-#include "Platform/Base/EndProcess.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/PermissionAnswers.h"
@@ -42,9 +42,9 @@ int add(const QString& path)
 {
     const QTemporaryDir copies;
     auto source = path;
-    if (FileManager::isFolder(path)) {
+    if (Files::isFolder(path)) {
         source = copies.filePath("plugin");
-        FileManager::copy(QFileInfo(path).canonicalFilePath(), source);
+        Files::copy(QFileInfo(path).canonicalFilePath(), source);
         PluginFolder::makeWritable(source);
         if (!PluginSignatureVerifier::signPlugin(source, signingKey()))
             throw AppError("TrialPlugin", 1, "The plugin couldn't be signed.");

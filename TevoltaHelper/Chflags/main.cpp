@@ -1,5 +1,5 @@
 #include "Platform/Base/AppError.h"
-#include "Platform/Base/HiddenFlag.h"
+#include "Platform/Base/Files/HiddenFlag.h"
 
 #include <cstdio>
 

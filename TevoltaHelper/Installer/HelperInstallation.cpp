@@ -1,11 +1,11 @@
 #include "TevoltaHelper/Installer/HelperInstallation.h"
 
-#include "Core/Actions/ProcessRunner.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/EmbeddedPropertyList.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/RootOwned.h"
-#include "Platform/Base/SystemFolders.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/RootOwned.h"
+#include "Platform/Base/Files/SystemFolders.h"
+#include "Platform/Base/Processes/ProcessRunner.h"
+#include "Platform/Base/Values/EmbeddedPropertyList.h"
 #include "TevoltaHelper/Installer/HelperKeeper.h"
 #include "TevoltaHelper/Protocol/HelperService.h"
 #include "TevoltaHelper/Protocol/PermittedClients.h"
@@ -19,10 +19,10 @@ AppError failure(const QString& text) { return AppError("install-helper", 1, tex
 
 void installFile(const QString& path, const QByteArray& contents, int mode)
 {
-    FileManager::makeFolder(QFileInfo(path).path());
+    Files::makeFolder(QFileInfo(path).path());
     // Renamed into place: a program that runs can't be written to.
-    FileManager::replaceContents(path, contents, mode);
-    FileManager::setPermissions(path, mode);
+    Files::replaceContents(path, contents, mode);
+    Files::setPermissions(path, mode);
 }
 
 /// Who asked for the installation.
@@ -76,8 +76,8 @@ void HelperInstallation::run()
 {
     checkBundle();
     // Without this list nothing counts as installed. It returns when all the rest is in place.
-    if (FileManager::isTaken(HelperService::launchdListPath()))
-        FileManager::remove(HelperService::launchdListPath());
+    if (Files::isTaken(HelperService::launchdListPath()))
+        Files::remove(HelperService::launchdListPath());
     installProgram();
     permitClient();
     startJob();
@@ -93,8 +93,8 @@ void HelperInstallation::checkBundle() const
     }
     const auto information = EmbeddedPropertyList::read(
         m_programs + '/' + HelperService::name, EmbeddedPropertyList::information);
-    const auto clients = information ? (*information)["SMAuthorizedClients"].textList()
-                                     : std::nullopt;
+    const auto clients
+        = information ? (*information)["SMAuthorizedClients"].textList() : std::nullopt;
     if (!clients || !clients->contains(Bundle(m_contents).identifier()))
         throw failure("The helper doesn't belong to this application");
 }
@@ -102,7 +102,7 @@ void HelperInstallation::checkBundle() const
 void HelperInstallation::installProgram() const
 {
     installFile(HelperService::installedPath(),
-        FileManager::contents(m_programs + '/' + HelperService::name), 0755);
+        Files::contents(m_programs + '/' + HelperService::name), 0755);
 }
 
 void HelperInstallation::permitClient() const
@@ -120,7 +120,7 @@ void HelperInstallation::startJob() const
         systemdUnit(), 0644);
     HelperKeeper::endRunning();
     // The program systemctl may be there without the service manager.
-    if (SystemFolders::areGenuine() && FileManager::isFolder("/run/systemd/system")) {
+    if (SystemFolders::areGenuine() && Files::isFolder("/run/systemd/system")) {
         systemctl({ "daemon-reload" });
         systemctl({ "enable", HelperService::name + ".service" });
         systemctl({ "restart", HelperService::name + ".service" });

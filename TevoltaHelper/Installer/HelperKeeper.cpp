@@ -1,9 +1,9 @@
 #include "TevoltaHelper/Installer/HelperKeeper.h"
 
-#include "Platform/Base/FileDescriptor.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/FileDescriptor.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/SystemFolders.h"
 #include "Platform/Base/SystemError.h"
-#include "Platform/Base/SystemFolders.h"
 #include "TevoltaHelper/Protocol/HelperService.h"
 
 #include <csignal>
@@ -23,7 +23,7 @@ constexpr timespec restartPause { .tv_sec = 1, .tv_nsec = 0 };
 FileDescriptor openLockFile()
 {
     const auto path = SystemFolders::runtime() + '/' + HelperService::name + ".lock";
-    FileManager::makeFolder(SystemFolders::runtime());
+    Files::makeFolder(SystemFolders::runtime());
     FileDescriptor file(::open(
         QFile::encodeName(path).constData(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
     if (!file)
@@ -133,7 +133,7 @@ void HelperKeeper::endRunning()
 
 void HelperKeeper::leaveBehind()
 {
-    FileManager::makeFolder(QFileInfo(HelperService::logPath()).path());
+    Files::makeFolder(QFileInfo(HelperService::logPath()).path());
     int ends[2];
     if (::pipe2(ends, O_CLOEXEC) != 0)
         throw SystemError();

@@ -15,11 +15,7 @@ public:
         const Value::List& arguments, Answer answer);
 
     /// `selector<&RootHelperProtocol::removeItemAtPath>()`
-    template <auto Function>
-    static QString selector()
-    {
-        return selectorOf(&call<Function>);
-    }
+    template <auto Function> static QString selector() { return selectorOf(&call<Function>); }
 
 private:
     using Call = void (*)(RootHelperProtocol&, const Value::List&, Answer);
@@ -37,10 +33,8 @@ private:
         Signature<decltype(Function)>::call(Function, helper, values, std::move(answer));
     }
 
-    template <class>
-    struct Signature;
-    template <class... Parameters>
-    struct Signature<void (RootHelperProtocol::*)(Parameters...)> {
+    template <class> struct Signature;
+    template <class... Parameters> struct Signature<void (RootHelperProtocol::*)(Parameters...)> {
         using Function = void (RootHelperProtocol::*)(Parameters...);
         template <size_t Index>
         using Parameter = std::tuple_element_t<Index, std::tuple<std::decay_t<Parameters>...>>;

@@ -1,6 +1,6 @@
 #include "TevoltaHelper/Protocol/HelperService.h"
 
-#include "Platform/Base/SystemFolders.h"
+#include "Platform/Base/Files/SystemFolders.h"
 
 QString HelperService::socketPath() { return SystemFolders::runtime() + '/' + name + ".sock"; }
 

@@ -1,6 +1,6 @@
 #include "TevoltaHelper/Protocol/PackedValues.h"
 
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 
 void PackedValues::finish() const
 {

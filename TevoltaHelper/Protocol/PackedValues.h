@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Platform/Base/Outcome.h"
-#include "Platform/Base/Value.h"
+#include "Platform/Base/Queues/Outcome.h"
+#include "Platform/Base/Values/Value.h"
 
 #include <QMap>
 #include <utility>
@@ -10,8 +10,7 @@
 /// null; a failure is its domain, code and text.
 class PackedValues {
 public:
-    template <class... Items>
-    static Value::List pack(const Items&... items)
+    template <class... Items> static Value::List pack(const Items&... items)
     {
         Value::List values;
         (append(values, items), ...);
@@ -25,26 +24,19 @@ public:
     }
 
     /// The next value; throws an AppError when it is of another kind.
-    template <class T>
-    T take()
-    {
-        return Taker<T>::take(*this);
-    }
+    template <class T> T take() { return Taker<T>::take(*this); }
     /// Throws an AppError when values are left.
     void finish() const;
 
 private:
-    template <class T>
-    struct Taker;
+    template <class T> struct Taker;
 
-    template <class T>
-    static void append(Value::List& values, const T& item)
+    template <class T> static void append(Value::List& values, const T& item)
     {
         values.append(Value(item));
     }
     static void append(Value::List& values, const QMap<QString, QString>& texts);
-    template <class T>
-    static void append(Value::List& values, const std::optional<T>& item)
+    template <class T> static void append(Value::List& values, const std::optional<T>& item)
     {
         item ? append(values, *item) : values.append(Value());
     }
@@ -52,8 +44,7 @@ private:
     {
         values.append(packedError(outcome.error()));
     }
-    template <class T>
-    static void append(Value::List& values, const Outcome<T>& outcome)
+    template <class T> static void append(Value::List& values, const Outcome<T>& outcome)
     {
         if (outcome)
             append(values, outcome.value());
@@ -71,8 +62,7 @@ private:
     qsizetype m_next = 0;
 };
 
-template <class T>
-struct PackedValues::Taker {
+template <class T> struct PackedValues::Taker {
     static T take(PackedValues& values) { return unpacked(values.next()); }
 
     static T unpacked(const Value& value)
@@ -109,8 +99,7 @@ struct PackedValues::Taker {
     }
 };
 
-template <class T>
-struct PackedValues::Taker<std::optional<T>> {
+template <class T> struct PackedValues::Taker<std::optional<T>> {
     static std::optional<T> take(PackedValues& values)
     {
         const auto& value = values.next();
@@ -118,8 +107,7 @@ struct PackedValues::Taker<std::optional<T>> {
     }
 };
 
-template <class T>
-struct PackedValues::Taker<Outcome<T>> {
+template <class T> struct PackedValues::Taker<Outcome<T>> {
     static Outcome<T> take(PackedValues& values)
     {
         const auto value = values.take<std::optional<T>>();
@@ -129,7 +117,6 @@ struct PackedValues::Taker<Outcome<T>> {
     }
 };
 
-template <>
-struct PackedValues::Taker<Outcome<void>> {
+template <> struct PackedValues::Taker<Outcome<void>> {
     static Outcome<void> take(PackedValues& values) { return values.takeError(); }
 };

@@ -1,7 +1,7 @@
 #include "TevoltaHelper/Protocol/PermittedClients.h"
 
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/PropertyList.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/PropertyList.h"
 #include "TevoltaHelper/Protocol/HelperService.h"
 
 namespace {
@@ -13,7 +13,7 @@ QString recordPath() { return HelperService::installedPath() + ".clients.plist";
 std::optional<PermittedClients> PermittedClients::stored()
 {
     try {
-        const auto record = PropertyList::parse(FileManager::contents(recordPath()));
+        const auto record = PropertyList::parse(Files::contents(recordPath()));
         const auto application = record["Application"].text();
         const auto users = record["Users"].list();
         if (!application || !users)
@@ -33,6 +33,5 @@ void PermittedClients::store() const
     for (const auto user : users)
         numbers.append(user);
     const auto record = Value::dictionary({ { "Application", application }, { "Users", numbers } });
-    FileManager::replaceContents(
-        recordPath(), PropertyList::bytes(record, PropertyList::Form::Xml));
+    Files::replaceContents(recordPath(), PropertyList::bytes(record, PropertyList::Form::Xml));
 }

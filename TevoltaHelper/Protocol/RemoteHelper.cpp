@@ -1,6 +1,6 @@
 #include "TevoltaHelper/Protocol/RemoteHelper.h"
 
-#include "Platform/Base/TaskRunner.h"
+#include "Platform/Base/Queues/TaskRunner.h"
 #include "TevoltaHelper/Protocol/HelperOperations.h"
 
 template <auto Function, class... Values, class... Arguments>

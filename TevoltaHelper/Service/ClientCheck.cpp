@@ -1,7 +1,7 @@
 #include "TevoltaHelper/Service/ClientCheck.h"
 
+#include "Platform/Base/Files/RootOwned.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/RootOwned.h"
 #include "Platform/Base/SystemError.h"
 #include "TevoltaHelper/Protocol/HelperService.h"
 #include "TevoltaHelper/Protocol/PermittedClients.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Platform/Base/MessageSocket.h"
-#include "Platform/Base/PeerProcess.h"
+#include "Platform/Base/Processes/MessageSocket.h"
+#include "Platform/Base/Processes/PeerProcess.h"
 
 /// Decides whom the helper serves: the installed application, run by a permitted user. Refusals
 /// are logged.

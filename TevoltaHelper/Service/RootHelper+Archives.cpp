@@ -1,8 +1,8 @@
-#include "Platform/Base/Archive.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/GlobalQueue.h"
-#include "Platform/Base/HttpClient.h"
+#include "Platform/Base/Files/Archive.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Web/HttpClient.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
 namespace {
@@ -46,7 +46,7 @@ Archive::Owners ownersIn(const QString& archive)
 void download(const HttpRequest& request)
 {
     try {
-        FileManager::makeFolder(parentOf(*request.file));
+        Files::makeFolder(parentOf(*request.file));
         const auto response = HttpClient::perform(request);
         if (response.status >= 400) {
             throw AppError(
@@ -68,9 +68,9 @@ void RootHelper::extractArchiveAtPath(const QString& path, const QString& destin
     std::optional<QString> password, Reply<Outcome<bool>> reply)
 {
     answerLater<bool>(reply, [path, destination, password] {
-        if (!FileManager::exists(path))
+        if (!Files::exists(path))
             throw refusal("Archive file not found: " + path);
-        FileManager::makeFolder(destination);
+        Files::makeFolder(destination);
         withArchive("Failed to extract archive", [&] {
             Archive::extract(path, destination, password.value_or(QString()), ownersIn(path));
         });
@@ -83,9 +83,9 @@ void RootHelper::compressArchiveWithSourcePath(const QString& sourcePath, const 
     std::optional<QString> password, Reply<Outcome<bool>> reply)
 {
     answerLater<bool>(reply, [sourcePath, toPath, password] {
-        if (!FileManager::exists(sourcePath))
+        if (!Files::exists(sourcePath))
             throw refusal("Source path not found: " + sourcePath);
-        FileManager::makeFolder(parentOf(toPath));
+        Files::makeFolder(parentOf(toPath));
         if (password && !password->isEmpty() && !Archive::canHavePassword(toPath))
             throw refusal("Password protection is not supported for this archive format");
         withArchive("Failed to create archive",
@@ -99,7 +99,7 @@ void RootHelper::listArchiveAtPath(
     const QString& path, std::optional<QString> password, Reply<Outcome<QStringList>> reply)
 {
     answerLater<QStringList>(reply, [path, password] {
-        if (!FileManager::exists(path))
+        if (!Files::exists(path))
             throw refusal("Archive file not found: " + path);
         const auto names = withArchive(
             nullptr, [&] { return Archive::list(path, password.value_or(QString())); });

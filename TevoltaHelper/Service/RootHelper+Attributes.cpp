@@ -1,5 +1,5 @@
-#include "Platform/Base/ExtendedAttributes.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/ExtendedAttributes.h"
+#include "Platform/Base/Files/Files.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
 namespace {
@@ -8,10 +8,10 @@ double seconds(const QDateTime& date) { return double(date.toMSecsSinceEpoch()) 
 
 Value fileAttributes(const QString& path)
 {
-    const auto attributes = FileManager::attributes(path);
+    const auto attributes = Files::attributes(path);
     if (!attributes)
         throw FileError::fromSystem(FileError::Access::Reading, ENOENT, path);
-    const bool isFolder = FileManager::isFolder(path);
+    const bool isFolder = Files::isFolder(path);
     auto answer = Value::dictionary({
         { "size", attributes->size },
         { "modifiedDate", seconds(attributes->modified) },
@@ -35,7 +35,7 @@ void RootHelper::getFileAttributesAtPath(const QString& path, Reply<Outcome<Valu
 void RootHelper::setFilePermissionsAtPath(
     const QString& path, qint64 permissions, Reply<Outcome<void>> reply)
 {
-    reply(Outcome<void>::of([&] { FileManager::setPermissions(path, int(permissions)); }));
+    reply(Outcome<void>::of([&] { Files::setPermissions(path, int(permissions)); }));
 }
 
 void RootHelper::getExtendedAttributeAtPath(

@@ -1,8 +1,8 @@
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/FileOwner.h"
-#include "Platform/Base/FileReplacement.h"
-#include "Platform/Base/FolderReader.h"
-#include "Platform/Base/FreeName.h"
+#include "Platform/Base/Files/FileOwner.h"
+#include "Platform/Base/Files/FileReplacement.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FolderReader.h"
+#include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Log.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
@@ -27,7 +27,7 @@ void transferItem(Transfer transfer, const QString& source, const QString& desti
 {
     transfer(source, destination);
     if (modifyDate)
-        FileManager::setModified(destination, QDateTime::currentDateTime());
+        Files::setModified(destination, QDateTime::currentDateTime());
     applyOwnership(destination, uid, gid);
 }
 
@@ -40,9 +40,9 @@ struct BatchWords {
 void transferItems(Transfer transfer, const BatchWords& words, const QStringList& sources,
     const QString& folder, OwnerId uid, OwnerId gid)
 {
-    if (!FileManager::exists(folder)) {
+    if (!Files::exists(folder)) {
         try {
-            FileManager::makeFolder(folder);
+            Files::makeFolder(folder);
         } catch (const AppError& error) {
             Log::info("[RootHelper] Failed to create destination directory: ", error);
             throw;
@@ -74,38 +74,38 @@ void RootHelper::copyItemAtPath(const QString& path, const QString& toPath, bool
     OwnerId ownerUID, OwnerId ownerGID, Reply<Outcome<void>> reply)
 {
     reply(Outcome<void>::of(
-        [&] { transferItem(FileManager::copy, path, toPath, modifyDate, ownerUID, ownerGID); }));
+        [&] { transferItem(Files::copy, path, toPath, modifyDate, ownerUID, ownerGID); }));
 }
 
 void RootHelper::moveItemAtPath(const QString& path, const QString& toPath, bool modifyDate,
     OwnerId ownerUID, OwnerId ownerGID, Reply<Outcome<void>> reply)
 {
     reply(Outcome<void>::of(
-        [&] { transferItem(FileManager::move, path, toPath, modifyDate, ownerUID, ownerGID); }));
+        [&] { transferItem(Files::move, path, toPath, modifyDate, ownerUID, ownerGID); }));
 }
 
 void RootHelper::createDirectoryAtPath(const QString& path, bool withIntermediateDirectories,
     OwnerId ownerUID, OwnerId ownerGID, Reply<Outcome<void>> reply)
 {
     reply(Outcome<void>::of([&] {
-        if (withIntermediateDirectories && FileManager::isFolder(path))
+        if (withIntermediateDirectories && Files::isFolder(path))
             return;
         if (withIntermediateDirectories)
-            FileManager::makeFolder(path);
+            Files::makeFolder(path);
         else
-            FileManager::makeSingleFolder(path);
+            Files::makeSingleFolder(path);
         applyOwnership(path, ownerUID, ownerGID);
     }));
 }
 
 void RootHelper::removeItemAtPath(const QString& path, Reply<Outcome<void>> reply)
 {
-    reply(Outcome<void>::of([&] { FileManager::remove(path); }));
+    reply(Outcome<void>::of([&] { Files::remove(path); }));
 }
 
 void RootHelper::readDataAtPath(const QString& path, Reply<Outcome<QByteArray>> reply)
 {
-    reply(Outcome<QByteArray>::of([&] { return FileManager::contents(path); }));
+    reply(Outcome<QByteArray>::of([&] { return Files::contents(path); }));
 }
 
 void RootHelper::writeDataAtPath(
@@ -121,7 +121,7 @@ void RootHelper::writeDataAtPath(
 
 void RootHelper::fileExistsAtPath(const QString& path, Reply<bool> reply)
 {
-    reply(FileManager::exists(path));
+    reply(Files::exists(path));
 }
 
 void RootHelper::listDirectoryAtPath(const QString& path, Reply<Outcome<QStringList>> reply)
@@ -138,20 +138,19 @@ void RootHelper::listDirectoryAtPath(const QString& path, Reply<Outcome<QStringL
 void RootHelper::createSymbolicLinkAtPath(
     const QString& path, const QString& destinationPath, Reply<Outcome<void>> reply)
 {
-    reply(Outcome<void>::of([&] { FileManager::makeLink(path, destinationPath); }));
+    reply(Outcome<void>::of([&] { Files::makeLink(path, destinationPath); }));
 }
 
 void RootHelper::readSymbolicLinkAtPath(const QString& path, Reply<Outcome<QString>> reply)
 {
-    reply(Outcome<QString>::of([&] { return FileManager::linkDestination(path); }));
+    reply(Outcome<QString>::of([&] { return Files::linkDestination(path); }));
 }
 
 void RootHelper::copyItemsAtPaths(const QStringList& paths, const QString& toDirectory,
     OwnerId ownerUID, OwnerId ownerGID, Reply<Outcome<void>> reply)
 {
     reply(Outcome<void>::of([&] {
-        transferItems(
-            FileManager::copy, { "Copied", "copy" }, paths, toDirectory, ownerUID, ownerGID);
+        transferItems(Files::copy, { "Copied", "copy" }, paths, toDirectory, ownerUID, ownerGID);
     }));
 }
 
@@ -159,7 +158,6 @@ void RootHelper::moveItemsAtPaths(const QStringList& paths, const QString& toDir
     OwnerId ownerUID, OwnerId ownerGID, Reply<Outcome<void>> reply)
 {
     reply(Outcome<void>::of([&] {
-        transferItems(
-            FileManager::move, { "Moved", "move" }, paths, toDirectory, ownerUID, ownerGID);
+        transferItems(Files::move, { "Moved", "move" }, paths, toDirectory, ownerUID, ownerGID);
     }));
 }

@@ -1,4 +1,4 @@
-#include "Core/Actions/ProcessRunner.h"
+#include "Platform/Base/Processes/ProcessRunner.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
 #include <mutex>

@@ -1,5 +1,5 @@
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/FolderReader.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FolderReader.h"
 #include "Platform/Base/Log.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
@@ -39,11 +39,11 @@ public:
                 return;
             const auto path = folder.endsWith('/') ? folder + name : folder + '/' + name;
             // A link counts as what it leads to, but is never entered; a dangling one isn't there.
-            if (!FileManager::exists(path))
+            if (!Files::exists(path))
                 continue;
-            if (isWanted(name, FileManager::isFolder(path)))
+            if (isWanted(name, Files::isFolder(path)))
                 m_found.append(path);
-            const auto attributes = FileManager::attributes(path);
+            const auto attributes = Files::attributes(path);
             if (attributes && attributes->type == FileAttributes::Type::Folder)
                 enter(path, depth + 1);
         }

@@ -1,8 +1,8 @@
 #include "TevoltaHelper/Service/RootHelper.h"
 
-#include "Platform/Base/Cbor.h"
-#include "Platform/Base/GlobalQueue.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Values/Cbor.h"
 #include "TevoltaHelper/Protocol/HelperOperations.h"
 #include "TevoltaHelper/Protocol/HelperService.h"
 #include "TevoltaHelper/Service/ClientCheck.h"

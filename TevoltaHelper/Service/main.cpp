@@ -1,5 +1,5 @@
-#include "Platform/Base/Disposable.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Disposable.h"
 #include "TevoltaHelper/Protocol/HelperService.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
@@ -23,12 +23,12 @@ namespace {
 /// To standard error, which the starter sends to the log file, and to the system's log.
 void writeLogLine(const Log::Message& message)
 {
-    const auto line = QStringLiteral("%1 %2[%3] %4\n")
-                          .arg(
-                              message.time.toString("yyyy-MM-dd HH:mm:ss.zzz"), HelperService::name)
-                          .arg(getpid())
-                          .arg(message.text)
-                          .toUtf8();
+    const auto line
+        = QStringLiteral("%1 %2[%3] %4\n")
+              .arg(message.time.toString("yyyy-MM-dd HH:mm:ss.zzz"), HelperService::name)
+              .arg(getpid())
+              .arg(message.text)
+              .toUtf8();
     // One call for the whole line, so that lines of several threads don't mix.
     [[maybe_unused]] const auto written = ::write(STDERR_FILENO, line.constData(), line.size());
     ::syslog(

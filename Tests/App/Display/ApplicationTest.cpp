@@ -1,11 +1,11 @@
-#include "Core/Actions/IPC/Wormhole.h"
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/MenuManager.h"
+#include "Core/IPC/Wormhole.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginMetadata.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/UserDefaults.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Session/UserDefaults.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSource.h"
 #include "Tests/Support/TestContainer.h"
@@ -85,7 +85,7 @@ private Q_SLOTS:
         click("echo second >> clicks");
         QTRY_COMPARE(clicks(), "first\nsecond\n");
         QVERIFY(!program.showsWindow());
-        QVERIFY(FileManager::exists(
+        QVERIFY(Files::exists(
             m_container->path("config/autostart/net.brenlow.Tevolta.pro.LoginHelper.desktop")));
 
         Program second(*m_container);
@@ -95,13 +95,13 @@ private Q_SLOTS:
 
     void changesNothingWithoutItsDatabase()
     {
-        FileManager::replaceContents(m_container->path("Tevolta.db"), "damaged");
+        Files::replaceContents(m_container->path("Tevolta.db"), "damaged");
         Wormhole::shared().passMessage(Value::dictionary({ { "itemId", 1 } }), "menuExecute");
         Program program(*m_container);
         // It says so and waits.
         QTRY_VERIFY(program.showsWindow());
         QVERIFY(UserDefaults("group.net.brenlow.Tevolta.pro").value("wormhole.menuExecute"));
-        QVERIFY(!FileManager::exists(m_container->path("config/autostart")));
+        QVERIFY(!Files::exists(m_container->path("config/autostart")));
         QCOMPARE(program.end(SIGTERM), 0);
     }
 
@@ -122,17 +122,17 @@ private Q_SLOTS:
                 io.open(_PLUGIN_DIR .. "/busy", "w"):close()
             end
             return Busy)");
-        FileManager::makeFolder(source.folder() + "/locales");
+        Files::makeFolder(source.folder() + "/locales");
         source.write("locales/en.json", R"({ "name": "Busy" })");
         source.set("name", "{{name}}");
         const auto folder = m_container->path("Plugins/com.example.tool");
-        FileManager::makeFolder(m_container->path("Plugins"));
-        FileManager::copy(source.folder(), folder);
+        Files::makeFolder(m_container->path("Plugins"));
+        Files::copy(source.folder(), folder);
         const Plugin plugin(PluginMetadata::loadFromDirectory(folder), folder);
         m_container->database().write([&](SQLite::Database& database) { plugin.insert(database); });
 
         Program program(*m_container);
-        QTRY_VERIFY(FileManager::exists(folder + "/busy"));
+        QTRY_VERIFY(Files::exists(folder + "/busy"));
         QTRY_VERIFY(program.showsWindow());
         QCOMPARE(program.end(SIGTERM), 0);
     }
@@ -168,8 +168,8 @@ private Q_SLOTS:
         click("echo $$ > script; exec sleep 600");
         Program ended(*m_container, { "--launched-at-login" });
         const auto script = m_container->path("script");
-        QTRY_VERIFY(FileManager::exists(script) && FileManager::contents(script).endsWith('\n'));
-        const auto processId = FileManager::contents(script).trimmed().toInt();
+        QTRY_VERIFY(Files::exists(script) && Files::contents(script).endsWith('\n'));
+        const auto processId = Files::contents(script).trimmed().toInt();
         QCOMPARE(ended.end(signal), signal == SIGTERM ? std::optional(0) : std::nullopt);
 
         Program program(*m_container);
@@ -194,8 +194,7 @@ private:
     QString clicks() const
     {
         const auto path = m_container->path("clicks");
-        return FileManager::exists(path) ? QString::fromUtf8(FileManager::contents(path))
-                                         : QString();
+        return Files::exists(path) ? QString::fromUtf8(Files::contents(path)) : QString();
     }
 
     std::unique_ptr<TestContainer> m_container;

@@ -1,6 +1,6 @@
 #include "App/Menus/GlobalContextMenuService.h"
 #include "Core/Data/MenuManager.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Desktop/FileManagerProgram.h"
 #include "Platform/Desktop/Pasteboard.h"
 #include "Platform/Desktop/Workspace.h"
@@ -107,9 +107,9 @@ private Q_SLOTS:
         m_menus.whileOpen = [] { choose("Note the paths"); };
         selectAll();
         rightClick();
-        QTRY_VERIFY(FileManager::exists(m_output));
+        QTRY_VERIFY(Files::exists(m_output));
         const auto expected = (m_files + "/a b.txt\n" + m_files + "/c.txt\n").toUtf8();
-        QTRY_COMPARE(FileManager::contents(m_output), expected);
+        QTRY_COMPARE(Files::contents(m_output), expected);
         QCOMPARE(m_menus.shown.first().entries.first().title, "已选：a b.txt, c.txt");
         QCOMPARE(Pasteboard::shared().text(), "the user's own");
         QCOMPARE(Pasteboard::shared().image().value_or(QImage()).size(), picture.size());
@@ -183,8 +183,8 @@ private Q_SLOTS:
         act({ "key", "Return" });
         QTRY_VERIFY(!titledWindow("elsewhere - Thunar").isEmpty());
         act({ "key", "ctrl+v" });
-        QTRY_COMPARE(FileManager::list(m_elsewhere), (QStringList { "a b.txt", "c.txt" }));
-        QTRY_VERIFY(FileManager::list(m_files).isEmpty());
+        QTRY_COMPARE(Files::list(m_elsewhere), (QStringList { "a b.txt", "c.txt" }));
+        QTRY_VERIFY(Files::list(m_files).isEmpty());
     }
 
     /// The window of a program that runs already would open behind the one in use.

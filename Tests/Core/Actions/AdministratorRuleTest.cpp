@@ -1,5 +1,5 @@
 #include "Core/Actions/MenuActionError.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/OrdinaryUser.h"
 #include "Tests/Support/Patience.h"
@@ -72,7 +72,7 @@ private Q_SLOTS:
 
         auto recorded = helper.operations().join('\n');
         QCOMPARE(recorded.replace(QFileInfo(source).path() + '/', ""), operations);
-        QCOMPARE(FileManager::exists(target + "/a.txt"), outcome && !operations.isEmpty());
+        QCOMPARE(Files::exists(target + "/a.txt"), outcome && !operations.isEmpty());
         QTRY_COMPARE(actions.alerts.asked().size(), alerts.size());
         for (int index = 0; index < alerts.size(); ++index)
             QCOMPARE(actions.alerts.asked().at(index).message, alerts.at(index));
@@ -108,7 +108,7 @@ private Q_SLOTS:
             actions.alerts.answerNext("取消");
             QVERIFY(actions.run(item, { path }));
             QCOMPARE(actions.names(otherDisk.path()), "");
-            QVERIFY(FileManager::exists(file));
+            QVERIFY(Files::exists(file));
         }
         QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }

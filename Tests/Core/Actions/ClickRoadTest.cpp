@@ -1,8 +1,8 @@
-#include "Core/Actions/IPC/Wormhole.h"
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/MenuManager.h"
-#include "Platform/Base/FileManager.h"
+#include "Core/IPC/Wormhole.h"
+#include "Platform/Base/Files/Files.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -40,7 +40,7 @@ private Q_SLOTS:
         TestContainer container;
         QTemporaryDir folder;
         const auto file = folder.filePath("a b.txt");
-        FileManager::replaceContents(file, "text");
+        Files::replaceContents(file, "text");
         MenuItem item("Road", ActionType::script);
         item.scriptContent = "echo \"$1\" >> result";
         item.notifyType = NotifyType::none;
@@ -61,9 +61,9 @@ private Q_SLOTS:
             start();
 
         const auto result = folder.filePath("result");
-        QTRY_VERIFY(FileManager::exists(container.path("Logs/Actions/actions.log")));
-        QCOMPARE(FileManager::contents(result), file.toUtf8() + '\n');
-        QVERIFY(FileManager::contents(container.path("Logs/Scripts/Road.log")).contains(file.toUtf8()));
+        QTRY_VERIFY(Files::exists(container.path("Logs/Actions/actions.log")));
+        QCOMPARE(Files::contents(result), file.toUtf8() + '\n');
+        QVERIFY(Files::contents(container.path("Logs/Scripts/Road.log")).contains(file.toUtf8()));
         application.terminate();
         application.waitForFinished();
     }
@@ -75,7 +75,8 @@ private Q_SLOTS:
         wormhole.passMessage(Value::dictionary({ { "itemId", 1 } }), "test");
         wormhole.passMessage(Value::dictionary({ { "itemId", 2 } }), "test");
         Value::List received;
-        wormhole.listenForMessage("test", [&](const Value& message) { received.append(message["itemId"]); });
+        wormhole.listenForMessage(
+            "test", [&](const Value& message) { received.append(message["itemId"]); });
         QCOMPARE(received, Value::List({ 2 }));
         wormhole.passMessage(Value::dictionary({ { "itemId", 3 } }), "test");
         QTRY_COMPARE(received, Value::List({ 2, 3 }));

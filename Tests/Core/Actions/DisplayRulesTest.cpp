@@ -15,7 +15,8 @@ class DisplayRulesTest : public QObject {
 private Q_SLOTS:
     void initTestCase()
     {
-        for (const auto* name : { "photo.PNG", "photo.png.txt", "a.tar.gz", ".bashrc", "README", "run.sh" }) {
+        for (const auto* name :
+            { "photo.PNG", "photo.png.txt", "a.tar.gz", ".bashrc", "README", "run.sh" }) {
             QFile file(m_folder.filePath(name));
             QVERIFY(file.open(QIODevice::WriteOnly));
         }

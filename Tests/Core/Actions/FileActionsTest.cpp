@@ -1,6 +1,6 @@
 #include "Core/Actions/MenuActionError.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/HiddenFlag.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/HiddenFlag.h"
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedHelper.h"
@@ -51,13 +51,14 @@ private Q_SLOTS:
         item.openAfterCreate = true;
         QVERIFY(actions.run(item));
         QCOMPARE(actions.names(), "未命名 2.txt 未命名 3.txt 未命名 4.txt 未命名.txt");
-        QCOMPARE(actions.workspace.takeCalls(), QStringList("open " + actions.path("未命名 4.txt")));
+        QCOMPARE(
+            actions.workspace.takeCalls(), QStringList("open " + actions.path("未命名 4.txt")));
         QCOMPARE(actions.actionLog().first(), "Text → " + actions.path("未命名.txt"));
 
         item.actionTarget = "Shell.sh";
         item.fileExtension.reset();
         QVERIFY(actions.run(item));
-        QVERIFY(FileManager::attributes(actions.path("未命名.sh"))->permissions & 0100);
+        QVERIFY(Files::attributes(actions.path("未命名.sh"))->permissions & 0100);
 
         actions.alerts.answerAll("好");
         item.actionTarget = "missing.txt";
@@ -78,7 +79,7 @@ private Q_SLOTS:
         QVERIFY(actions.run(item, { first, second, actions.file(".bashrc") }));
         QVERIFY(actions.run(item, { actions.path(".bashrc") }));
         QCOMPARE(actions.names(target), ".bashrc .bashrc 2 a 2.txt a.txt");
-        QCOMPARE(FileManager::contents(target + "/a 2.txt"), "second");
+        QCOMPARE(Files::contents(target + "/a 2.txt"), "second");
         QTRY_COMPARE(actions.workspace.lastCall(), "reveal " + target + "/.bashrc 2");
         QCOMPARE(actions.actionLog().last(),
             "Transfer → " + target + " [" + actions.path(".bashrc") + "]");
@@ -105,7 +106,8 @@ private Q_SLOTS:
         QVERIFY(symlink(qPrintable(inner), qPrintable(actions.path("link"))) == 0);
         actions.alerts.answerAll("好");
         for (const auto& type : { ActionType::copyTo, ActionType::moveTo }) {
-            QCOMPARE(reason(actions.run(transfer(type, inner), { outer })), Reason::OperationFailed);
+            QCOMPARE(
+                reason(actions.run(transfer(type, inner), { outer })), Reason::OperationFailed);
             QCOMPARE(reason(actions.run(transfer(type, actions.path("link")), { outer })),
                 Reason::OperationFailed);
         }
@@ -120,11 +122,15 @@ private Q_SLOTS:
         ActionRunner actions;
         const auto file = actions.file("a");
         actions.alerts.answerAll("好");
-        const auto outcome = actions.run(transfer(ActionType::moveTo, actions.path("gone")), { file });
+        const auto outcome
+            = actions.run(transfer(ActionType::moveTo, actions.path("gone")), { file });
         QCOMPARE(reason(outcome), Reason::FolderNotFound);
-        QCOMPARE(reason(actions.run(transfer(ActionType::copyTo, file), { file })), Reason::FolderNotFound);
-        QCOMPARE(reason(actions.run(transfer(ActionType::copyTo, {}), { file })), Reason::MissingParameter);
-        QCOMPARE(reason(actions.run(transfer(ActionType::copyTo, actions.path({})))), Reason::MissingParameter);
+        QCOMPARE(reason(actions.run(transfer(ActionType::copyTo, file), { file })),
+            Reason::FolderNotFound);
+        QCOMPARE(reason(actions.run(transfer(ActionType::copyTo, {}), { file })),
+            Reason::MissingParameter);
+        QCOMPARE(reason(actions.run(transfer(ActionType::copyTo, actions.path({})))),
+            Reason::MissingParameter);
     }
 
     void deletingALinkLeavesItsFolder()
@@ -134,8 +140,9 @@ private Q_SLOTS:
         QVERIFY(symlink(qPrintable(actions.path("folder")), qPrintable(actions.path("link"))) == 0);
         QVERIFY(actions.run(builtin(BuiltinOperation::deletePermanently),
             { actions.path("link"), actions.path("gone") }));
-        QVERIFY(FileManager::exists(file));
-        QVERIFY(actions.run(builtin(BuiltinOperation::deletePermanently), { actions.path("folder") }));
+        QVERIFY(Files::exists(file));
+        QVERIFY(
+            actions.run(builtin(BuiltinOperation::deletePermanently), { actions.path("folder") }));
         QCOMPARE(actions.names(), "");
 
         const ScriptedHelper helper;
@@ -166,9 +173,9 @@ private Q_SLOTS:
         QVERIFY(isHiddenItem(file));
         QVERIFY(actions.run(toggle, { file }));
         QVERIFY(!isHiddenItem(file));
-        QCOMPARE(FileManager::exists(actions.path(".hidden")), !list.isEmpty());
+        QCOMPARE(Files::exists(actions.path(".hidden")), !list.isEmpty());
         if (!list.isEmpty())
-            QCOMPARE(FileManager::contents(actions.path(".hidden")), list);
+            QCOMPARE(Files::contents(actions.path(".hidden")), list);
     }
 
     void theClipboardGetsNamesAndFiles()

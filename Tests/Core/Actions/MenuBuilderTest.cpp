@@ -43,7 +43,8 @@ private Q_SLOTS:
         auto elsewhere = item(6);
         elsewhere.showInContextMenu = false;
         const auto separator = item(9, ActionType::separator);
-        const auto items = [](const QList<MenuItem>& list) { return std::make_shared<QList<MenuItem>>(list); };
+        const auto items
+            = [](const QList<MenuItem>& list) { return std::make_shared<QList<MenuItem>>(list); };
         // clang-format off
         QTest::newRow("plain") << items({ item(2), item(3) }) << "1(2 3)";
         QTest::newRow("separators") << items({ separator, item(2), separator, separator, item(3), separator }) << "1(2 - 3)";

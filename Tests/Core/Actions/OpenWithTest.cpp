@@ -15,11 +15,13 @@ private Q_SLOTS:
         qputenv("XDG_DATA_HOME", m_data.path().toUtf8());
         qputenv("XDG_DATA_DIRS", m_data.filePath("none").toUtf8());
         QVERIFY(QDir(m_data.path()).mkdir("applications"));
-        const auto add = [this](const char* id, const QByteArray& name, const QByteArray& more = {}) {
-            QFile file(m_data.filePath("applications/") + id + ".desktop");
-            QVERIFY(file.open(QIODevice::WriteOnly));
-            file.write("[Desktop Entry]\nType=Application\nExec=/bin/true %F\nName=" + name + '\n' + more);
-        };
+        const auto add
+            = [this](const char* id, const QByteArray& name, const QByteArray& more = {}) {
+                  QFile file(m_data.filePath("applications/") + id + ".desktop");
+                  QVERIFY(file.open(QIODevice::WriteOnly));
+                  file.write("[Desktop Entry]\nType=Application\nExec=/bin/true %F\nName=" + name
+                      + '\n' + more);
+              };
         add("org.example.editor", "Editor");
         add("org.example.shell", "Shell", "Categories=TerminalEmulator;\n");
     }

@@ -16,8 +16,9 @@ private Q_SLOTS:
         QTest::addColumn<QVariantMap>("metadata");
         QTest::addColumn<int>("level");
         QTest::addColumn<QString>("line");
-        QTest::newRow("slow") << 0.1234 << 0.1 << QVariantMap() << int(Log::Warning)
-                              << "⏱️ [MenuLoad] 123.40ms ⚠️ SLOW (exceeded threshold by 23.40ms)";
+        QTest::newRow("slow")
+            << 0.1234 << 0.1 << QVariantMap() << int(Log::Warning)
+            << "⏱️ [MenuLoad] 123.40ms ⚠️ SLOW (exceeded threshold by 23.40ms)";
         QTest::newRow("as long as allowed")
             << 0.5 << 0.5 << QVariantMap { { "files", 3 }, { "path", "/a" } } << int(Log::Debug)
             << "⏱️ [MenuLoad] 500.00ms (files=3, path=/a)";
@@ -32,8 +33,8 @@ private Q_SLOTS:
         QFETCH(int, level);
         QFETCH(QString, line);
         const LogRecorder log;
-        PerformanceMonitor::logMetrics(
-            { "MenuLoad", PerformanceMonitor::Seconds(seconds), QDateTime::currentDateTime(), metadata },
+        PerformanceMonitor::logMetrics({ "MenuLoad", PerformanceMonitor::Seconds(seconds),
+                                           QDateTime::currentDateTime(), metadata },
             threshold > 0 ? std::optional(PerformanceMonitor::Seconds(threshold)) : std::nullopt);
         QCOMPARE(log.texts(level), QStringList { line });
     }
@@ -44,7 +45,8 @@ private Q_SLOTS:
         auto& monitor = PerformanceMonitor::shared();
         QCOMPARE(monitor.trackMenuBuild([] { return 5; }), 5);
         QVERIFY_EXCEPTION_THROWN(
-            monitor.trackMenuLoad([]() -> int { throw std::runtime_error("no"); }), std::runtime_error);
+            monitor.trackMenuLoad([]() -> int { throw std::runtime_error("no"); }),
+            std::runtime_error);
         monitor.measureAsync("Async", {}, {}, [](const auto& completion) {
             completion();
             completion();
@@ -65,7 +67,7 @@ private Q_SLOTS:
         twice->finish();
         twice->finish();
         monitor->startTracking("Dropped");
-        monitor->trackMenuBuild([] { });
+        monitor->trackMenuBuild([] {});
         QCOMPARE(monitor->getStats("Twice")->count, 1);
         QCOMPARE(monitor->getStats("Dropped")->count, 1);
         QVERIFY(!monitor->getStats("Off") && !monitor->getStats("MenuBuild"));
@@ -91,7 +93,8 @@ private Q_SLOTS:
         QCOMPARE(log.texts(),
             QStringList({ prefix + "No stats available", prefix + "Stats collection enabled",
                 prefix + "Performance Statistics:", line,
-                prefix + "Operation                         Count        Avg        Min        Max", line,
+                prefix + "Operation                         Count        Avg        Min        Max",
+                line,
                 prefix + "An operation with a name that         2    20.00ms    10.00ms    30.00ms",
                 prefix + "Quick                                 1     2.00ms     2.00ms     2.00ms",
                 line }));

@@ -1,6 +1,6 @@
 #include "Core/Actions/MenuActionError.h"
-#include "Core/Actions/ScriptLogger.h"
-#include "Platform/Base/FileManager.h"
+#include "Core/Logging/ScriptLogger.h"
+#include "Platform/Base/Files/Files.h"
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/Processes.h"
@@ -28,11 +28,15 @@ private Q_SLOTS:
     {
         QTest::addColumn<QString>("type");
         QTest::addColumn<QString>("content");
-        QTest::newRow("bash") << "bash" << "printf '%s\\0' \"$PWD\" \"$@\" > out";
-        QTest::newRow("no type") << "" << "printf '%s\\0' \"$PWD\" \"$@\" > out";
+        QTest::newRow("bash") << "bash"
+                              << "printf '%s\\0' \"$PWD\" \"$@\" > out";
+        QTest::newRow("no type") << ""
+                                 << "printf '%s\\0' \"$PWD\" \"$@\" > out";
         QTest::newRow("python") << "python3"
-                                << "import os, sys\nopen('out', 'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
-        QTest::newRow("full path") << "/bin/bash" << "printf '%s\\0' \"$PWD\" \"$@\" > out";
+                                << "import os, sys\nopen('out', "
+                                   "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
+        QTest::newRow("full path") << "/bin/bash"
+                                   << "printf '%s\\0' \"$PWD\" \"$@\" > out";
     }
 
     void argumentsArriveUnchanged()
@@ -40,23 +44,26 @@ private Q_SLOTS:
         QFETCH(QString, type);
         QFETCH(QString, content);
         ActionRunner actions;
-        const QStringList files { actions.file("it's"), actions.file("$HOME `id`"), actions.file("line\nfeed") };
+        const QStringList files { actions.file("it's"), actions.file("$HOME `id`"),
+            actions.file("line\nfeed") };
         QVERIFY(actions.run(script(content, type), files));
         const auto expected = QStringList(QFileInfo(files.first()).path()) + files;
-        QCOMPARE(FileManager::contents(actions.path("out")), expected.join(QChar(0)).toUtf8() + '\0');
+        QCOMPARE(Files::contents(actions.path("out")), expected.join(QChar(0)).toUtf8() + '\0');
         QCOMPARE(actions.names(actions.container.path("tmp")), "");
     }
 
     void theItemsPathGoesInFront()
     {
         ActionRunner actions;
-        const auto tool = actions.file("tools/greet", "#!/bin/sh\necho hello > out\nls > /dev/null || rm out\n");
+        const auto tool = actions.file(
+            "tools/greet", "#!/bin/sh\necho hello > out\nls > /dev/null || rm out\n");
         QFile(tool).setPermissions(QFile::ReadOwner | QFile::ExeOwner);
         auto item = script("greet");
         item.scriptEnvPath = actions.path("tools");
         QVERIFY(actions.run(item));
-        QCOMPARE(FileManager::contents(actions.path("out")), "hello\n");
-        const auto log = QString::fromUtf8(FileManager::contents(ScriptLogger::shared().logFilePath("Script")));
+        QCOMPARE(Files::contents(actions.path("out")), "hello\n");
+        const auto log
+            = QString::fromUtf8(Files::contents(ScriptLogger::shared().logFilePath("Script")));
         QVERIFY(log.contains("环境变量: PATH=" + actions.path("tools") + '\n'));
     }
 
@@ -64,9 +71,8 @@ private Q_SLOTS:
     {
         ActionRunner actions;
         QString shown;
-        actions.alerts.answerNext("好", [&](QWidget& view) {
-            shown = qobject_cast<QPlainTextEdit*>(&view)->toPlainText();
-        });
+        actions.alerts.answerNext("好",
+            [&](QWidget& view) { shown = qobject_cast<QPlainTextEdit*>(&view)->toPlainText(); });
         const auto outcome = actions.run(script("echo out; echo err >&2; exit 2"));
         const auto error = errorAs<MenuActionError>(outcome.error());
         QVERIFY(error && error->exitCode == 2);
@@ -77,7 +83,8 @@ private Q_SLOTS:
         actions.alerts.answerAll("好");
         for (const auto& type : { "no-such-interpreter", "applescript", "bash -c" }) {
             const auto missing = errorAs<MenuActionError>(actions.run(script("x", type)).error());
-            QVERIFY(missing && missing->exitCode == 127 && missing->output->contains("找不到解释器"));
+            QVERIFY(
+                missing && missing->exitCode == 127 && missing->output->contains("找不到解释器"));
         }
     }
 
@@ -96,9 +103,8 @@ private Q_SLOTS:
         auto item = script(QStringLiteral("python3 -c \"print('😀' * %1, end='')\"").arg(length));
         item.notifyType = NotifyType::resultDialog;
         QString shown;
-        actions.alerts.answerNext("好", [&](QWidget& view) {
-            shown = qobject_cast<QPlainTextEdit*>(&view)->toPlainText();
-        });
+        actions.alerts.answerNext("好",
+            [&](QWidget& view) { shown = qobject_cast<QPlainTextEdit*>(&view)->toPlainText(); });
         QVERIFY(actions.run(item));
         QTEST(int(actions.alerts.asked().last().buttons.size()), "buttons");
         QCOMPARE(shown.startsWith(QStringLiteral("😀").repeated(30000)), true);
@@ -110,7 +116,8 @@ private Q_SLOTS:
     {
         ActionRunner actions;
         actions.alerts.answerNext("好");
-        const auto outcome = actions.run(script("head -c 1000000 /dev/zero | tr '\\0' a >&2; head -c 1000000 /dev/zero | tr '\\0' b; exit 1"));
+        const auto outcome = actions.run(script("head -c 1000000 /dev/zero | tr '\\0' a >&2; head "
+                                                "-c 1000000 /dev/zero | tr '\\0' b; exit 1"));
         QCOMPARE(errorAs<MenuActionError>(outcome.error())->output->size(), 2000000 + 10);
     }
 
@@ -128,8 +135,8 @@ private Q_SLOTS:
         auto item = script("sleep 1000 & echo $! $$ > ids.part; mv ids.part ids; " + end);
         item.title = "Cancelled";
         actions.start(item);
-        QTRY_VERIFY(FileManager::exists(actions.path("ids")));
-        const auto ids = FileManager::contents(actions.path("ids")).trimmed().split(' ');
+        QTRY_VERIFY(Files::exists(actions.path("ids")));
+        const auto ids = Files::contents(actions.path("ids")).trimmed().split(' ');
         QTRY_COMPARE(actions.panels.openPanels(), 1);
         actions.panels.cancel();
         QVERIFY(actions.waitForOutcome());
@@ -137,7 +144,7 @@ private Q_SLOTS:
         for (const auto& id : ids)
             QTRY_VERIFY(hasEnded(id.toLongLong()));
         QVERIFY(actions.actionLog().isEmpty());
-        QVERIFY(!FileManager::exists(ScriptLogger::shared().logFilePath("Cancelled")));
+        QVERIFY(!Files::exists(ScriptLogger::shared().logFilePath("Cancelled")));
         QTRY_COMPARE(actions.names(actions.container.path("tmp")), "");
     }
 

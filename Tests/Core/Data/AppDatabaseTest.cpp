@@ -3,7 +3,7 @@
 #include "Core/Data/PreferencesManager.h"
 #include "Core/Data/Sql.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
@@ -133,10 +133,10 @@ private Q_SLOTS:
         {
             AppDatabase earlier(file, seedFile, nothingInstalled);
             PreferencesManager(earlier).setString("earlier", "yes");
-            FileManager::copy(file + "-wal", container.path("log"));
+            Files::copy(file + "-wal", container.path("log"));
         }
-        FileManager::remove(file);
-        FileManager::move(container.path("log"), file + "-wal");
+        Files::remove(file);
+        Files::move(container.path("log"), file + "-wal");
 
         AppDatabase database(file, seedFile, nothingInstalled);
         QCOMPARE(answer(database, "SELECT count(*) FROM preferences"), "0");
@@ -293,14 +293,13 @@ private Q_SLOTS:
     void unusableFile()
     {
         TestContainer container;
-        FileManager::replaceContents(container.path("Tevolta.db"), "This is no database at all.");
+        Files::replaceContents(container.path("Tevolta.db"), "This is no database at all.");
         QString reason;
         AppDatabase::setOpenFailureHandler([&](const QString& text) { reason = text; });
         AppDatabase database(container.path("Tevolta.db"), seed(), nothingInstalled);
         QTRY_COMPARE(reason, "file is not a database");
         AppDatabase::setOpenFailureHandler({});
-        QCOMPARE(
-            FileManager::contents(container.path("Tevolta.db")), "This is no database at all.");
+        QCOMPARE(Files::contents(container.path("Tevolta.db")), "This is no database at all.");
     }
 
     void tenProcessesAtOnce()
@@ -352,12 +351,12 @@ private Q_SLOTS:
         auto& database = container.database();
         OtherProcess writer({ "writer", container.path("Tevolta.db") });
         writer.nextLine();
-        FileManager::makeFolder(container.path("backup"));
+        Files::makeFolder(container.path("backup"));
         const auto copy = container.path("backup/Tevolta.db");
         database.writeSnapshot(copy);
         writer.kill();
 
-        QCOMPARE(FileManager::list(container.path("backup")), QStringList("Tevolta.db"));
+        QCOMPARE(Files::list(container.path("backup")), QStringList("Tevolta.db"));
         AppDatabase::checkFile(copy);
         SQLite::Database snapshot(copy.toStdString());
         QCOMPARE(snapshot.execAndGet("PRAGMA journal_mode").getString(), std::string("delete"));
@@ -385,7 +384,7 @@ private Q_SLOTS:
 
         // A damaged backup changes nothing.
         database.close();
-        FileManager::replaceContents(container.path("damaged"), "no database");
+        Files::replaceContents(container.path("damaged"), "no database");
         QVERIFY(codeAndText([&] {
             AppDatabase::checkFile(container.path("damaged"));
         }).endsWith("备份的数据库已损坏，无法使用。"));
@@ -434,13 +433,13 @@ private Q_SLOTS:
             lastSaved = writer.nextLine();
         // Killed, it leaves a log with pages that are nowhere else.
         writer.kill();
-        QVERIFY(FileManager::exists(file + "-wal"));
+        QVERIFY(Files::exists(file + "-wal"));
         for (const auto& companion : setAside)
-            FileManager::move(file + companion, file + ".old" + companion);
+            Files::move(file + companion, file + ".old" + companion);
 
         AppDatabase database(file, seed(), nothingInstalled);
         QVERIFY(answer(database, "SELECT count(*) FROM preferences").toInt() >= lastSaved.toInt());
-        QVERIFY(FileManager::list(container.path()).filter(".old").isEmpty());
+        QVERIFY(Files::list(container.path()).filter(".old").isEmpty());
     }
 };
 

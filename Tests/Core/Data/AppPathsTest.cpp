@@ -1,6 +1,6 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/Leftovers.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QDir>
@@ -17,7 +17,8 @@ private Q_SLOTS:
         qputenv("TEVOLTA_CONTAINER", path.toUtf8());
         QCOMPARE(AppPaths::logsDirectory(), path + "/Logs");
         QVERIFY(QFileInfo(path + "/Logs").isDir());
-        QCOMPARE(QFile::permissions(path) & (QFile::ReadGroup | QFile::ExeGroup | QFile::ReadOther | QFile::ExeOther),
+        QCOMPARE(QFile::permissions(path)
+                & (QFile::ReadGroup | QFile::ExeGroup | QFile::ReadOther | QFile::ExeOther),
             QFile::Permissions());
 
         qunsetenv("TEVOLTA_CONTAINER");
@@ -34,12 +35,18 @@ private Q_SLOTS:
     {
         QTest::addColumn<QString>("id");
         QTest::addColumn<QString>("name");
-        QTest::newRow("usual") << "net.example.plugin" << "net.example.plugin";
-        QTest::newRow("empty") << "" << "%";
-        QTest::newRow("parent") << ".." << "%2E%2E";
-        QTest::newRow("slash") << "../x" << "%2E%2E%2F%78";
-        QTest::newRow("line feed") << "a\n" << "%61%0A";
-        QTest::newRow("Chinese") << "插件" << "插件";
+        QTest::newRow("usual") << "net.example.plugin"
+                               << "net.example.plugin";
+        QTest::newRow("empty") << ""
+                               << "%";
+        QTest::newRow("parent") << ".."
+                                << "%2E%2E";
+        QTest::newRow("slash") << "../x"
+                               << "%2E%2E%2F%78";
+        QTest::newRow("line feed") << "a\n"
+                                   << "%61%0A";
+        QTest::newRow("Chinese") << "插件"
+                                 << "插件";
     }
     void pluginDataStaysInItsFolder()
     {
@@ -57,12 +64,12 @@ private Q_SLOTS:
         const auto changed = [&](const QString& name) {
             return QFileInfo(folder.filePath(name)).metadataChangeTime();
         };
-        FileManager::makeFolder(folder.filePath("old/plugin"));
-        FileManager::createFile(folder.filePath("used"), {});
-        FileManager::createFile(folder.filePath("unpacked"), {});
+        Files::makeFolder(folder.filePath("old/plugin"));
+        Files::createFile(folder.filePath("used"), {});
+        Files::createFile(folder.filePath("unpacked"), {});
         // Like an archive, which brings its own dates. The clock needs a moment to move on.
         while (changed("unpacked") <= changed("used"))
-            FileManager::setModified(folder.filePath("unpacked"), QDateTime::fromSecsSinceEpoch(0));
+            Files::setModified(folder.filePath("unpacked"), QDateTime::fromSecsSinceEpoch(0));
 
         removeLeftovers(folder.path(), { folder.filePath("used") }, changed("unpacked"));
         QCOMPARE(folder.entryList(QDir::AllEntries | QDir::NoDotAndDotDot),

@@ -4,9 +4,9 @@
 #include "Core/Data/MenuTemplateManager.h"
 #include "Core/Data/Sql.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/Json.h"
-#include "Platform/Base/ProcessEnvironment.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Processes/ProcessEnvironment.h"
+#include "Platform/Base/Values/Json.h"
 #include "Platform/Images/Pictures.h"
 #include "Platform/Images/Symbols.h"
 #include "Tests/Support/TestContainer.h"
@@ -63,8 +63,8 @@ class FactoryMenusTest : public QObject {
     {
         const auto home = container.path("home");
         for (const auto* folder : { "/桌面", "/下载", "/.config" })
-            FileManager::makeFolder(home + folder);
-        FileManager::replaceContents(home + "/.config/user-dirs.dirs",
+            Files::makeFolder(home + folder);
+        Files::replaceContents(home + "/.config/user-dirs.dirs",
             "XDG_DESKTOP_DIR=\"$HOME/桌面\"\n"
             "XDG_DOWNLOAD_DIR=\"$HOME/下载\"\n"
             "XDG_DOCUMENTS_DIR=\"$HOME/\"\n"
@@ -153,7 +153,7 @@ private Q_SLOTS:
     void everyTemplateIsComplete()
     {
         const auto table = Json::parse(
-            FileManager::contents(Bundle::main().resource("en.lproj/MenuData.json").value()));
+            Files::contents(Bundle::main().resource("en.lproj/MenuData.json").value()));
         const QRegularExpression chinese("\\p{Han}");
         QStringList files;
         for (const auto& factoryTemplate : factoryTemplates()) {
@@ -173,7 +173,7 @@ private Q_SLOTS:
             QVERIFY(
                 table.find("menu.title." + storedTitle(group)) && table.find(storedTitle(group)));
         files.sort();
-        QCOMPARE(FileManager::list(Bundle::main().resource("Templates").value()), files);
+        QCOMPARE(Files::list(Bundle::main().resource("Templates").value()), files);
     }
 };
 

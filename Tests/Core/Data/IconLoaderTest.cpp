@@ -4,7 +4,7 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/Sql.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -18,7 +18,7 @@ namespace {
 /// A picture of one colour.
 void paint(const QString& path, const QColor& color, QSize size = { 40, 20 })
 {
-    FileManager::makeFolder(path.left(path.lastIndexOf('/')));
+    Files::makeFolder(path.left(path.lastIndexOf('/')));
     QImage image(size, QImage::Format_ARGB32);
     image.fill(color);
     QVERIFY(image.save(path));
@@ -114,7 +114,7 @@ private Q_SLOTS:
         const auto page = itemWith(IconType::user, IconLoader::importIcon(document));
         QCOMPARE(middle(IconLoader::loadIcon(page, 16)), QColor(Qt::green));
 
-        FileManager::replaceContents(m_container.path("text.png"), "No picture");
+        Files::replaceContents(m_container.path("text.png"), "No picture");
         try {
             IconLoader::importIcon(m_container.path("text.png"));
             QFAIL("A text has become an icon");
@@ -127,7 +127,7 @@ private Q_SLOTS:
     {
         paint(m_container.path("logo.png"), Qt::red, { 64, 64 });
         const auto application = m_container.path("editor.desktop");
-        FileManager::replaceContents(application,
+        Files::replaceContents(application,
             "[Desktop Entry]\nType=Application\nName=Editor\nExec=sh\nIcon="
                 + m_container.path("logo.png").toUtf8() + '\n');
         const auto item = itemWith(IconType::user, IconLoader::importAppIcon(application));

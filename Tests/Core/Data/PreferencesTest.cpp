@@ -4,7 +4,7 @@
 #include "Core/Data/ShellEnvironment.h"
 #include "Core/Data/Sql.h"
 #include "Core/Data/VersionComparator.h"
-#include "Platform/Base/ProcessEnvironment.h"
+#include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"

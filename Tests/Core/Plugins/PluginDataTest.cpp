@@ -6,7 +6,7 @@
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSettings.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/SigningKey.h"
 #include "Tests/Support/TestContainer.h"
@@ -27,7 +27,7 @@ class PluginDataTest : public QObject {
 private Q_SLOTS:
     void init()
     {
-        FileManager::makeFolder(m_folder + "/locales");
+        Files::makeFolder(m_folder + "/locales");
         write("plugin.json", R"({"id": "com.example.data", "name": "{{name}}!", "version": "1",
             "settings": {"title": "{{name}}", "fields": [{"key": "a", "label": "{{label}}"}]},
             "menus": [{"id": "run", "title": "{{name}}"}]})");
@@ -37,8 +37,8 @@ private Q_SLOTS:
     }
     void cleanup()
     {
-        FileManager::remove(m_folder);
-        FileManager::remove(AppPaths::pluginDataDirectory(pluginId));
+        Files::remove(m_folder);
+        Files::remove(AppPaths::pluginDataDirectory(pluginId));
         AppDatabase::shared().write(
             [](SQLite::Database& database) { Sql::execute(database, "DELETE FROM plugins"); });
     }
@@ -47,11 +47,11 @@ private Q_SLOTS:
     {
         PluginSettings settings(pluginId);
         QVERIFY(settings.loadAll().isEmpty());
-        QVERIFY(!FileManager::exists(m_settingsFile));
+        QVERIFY(!Files::exists(m_settingsFile));
         settings.setValue(Value(), "none");
         settings.setValue(1.0, "size");
         settings.setValue(std::nullopt, "missing");
-        QCOMPARE(FileManager::attributes(m_settingsFile)->permissions & 0777, 0600);
+        QCOMPARE(Files::attributes(m_settingsFile)->permissions & 0777, 0600);
 
         PluginSettings later(pluginId);
         QCOMPARE(later.value("none"), Value());
@@ -66,17 +66,17 @@ private Q_SLOTS:
         }
         QCOMPARE(later.loadAll().size(), 2);
         later.removeAll();
-        QCOMPARE(FileManager::contents(m_settingsFile), "{}");
+        QCOMPARE(Files::contents(m_settingsFile), "{}");
     }
 
     void keepsABrokenSettingsFile()
     {
         PluginSettings settings(pluginId);
-        FileManager::replaceContents(m_settingsFile, "{\"a\": ");
+        Files::replaceContents(m_settingsFile, "{\"a\": ");
         QVERIFY_THROWS_EXCEPTION(AppError, settings.setValue(1, "b"));
-        QCOMPARE(FileManager::contents(m_settingsFile), "{\"a\": ");
+        QCOMPARE(Files::contents(m_settingsFile), "{\"a\": ");
 
-        FileManager::replaceContents(m_settingsFile, "[1]");
+        Files::replaceContents(m_settingsFile, "[1]");
         settings.setValue(1, "b");
         QCOMPARE(PluginSettings(pluginId).loadAll(), Value::Dictionary({ { "b", 1 } }));
     }
@@ -86,10 +86,10 @@ private Q_SLOTS:
         QVERIFY(!PluginSettings::migrateSettings(m_folder, pluginId));
         write("settings.json", R"({"a": 1})");
         QVERIFY(PluginSettings::migrateSettings(m_folder, pluginId));
-        QCOMPARE(FileManager::attributes(m_settingsFile)->permissions & 0777, 0600);
+        QCOMPARE(Files::attributes(m_settingsFile)->permissions & 0777, 0600);
         write("settings.json", R"({"a": 2})");
         QVERIFY(!PluginSettings::migrateSettings(m_folder, pluginId));
-        QVERIFY(!FileManager::exists(m_folder + "/settings.json"));
+        QVERIFY(!Files::exists(m_folder + "/settings.json"));
         QCOMPARE(PluginSettings(pluginId).value("a"), 1);
     }
 
@@ -161,7 +161,7 @@ private Q_SLOTS:
 private:
     void write(const QString& name, const QString& contents)
     {
-        FileManager::replaceContents(m_folder + '/' + name, contents.toUtf8());
+        Files::replaceContents(m_folder + '/' + name, contents.toUtf8());
     }
     Plugin install()
     {

@@ -4,7 +4,7 @@
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginMetadata.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
-#include "Platform/Base/FileManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -47,7 +47,7 @@ private Q_SLOTS:
         const TestContainer container;
         const auto text = R"({"id": "com.example.a", "name": "A", "version": "1")"
             + (entries.isEmpty() ? "" : ", " + entries) + '}';
-        FileManager::replaceContents(container.path("plugin.json"), text.toUtf8());
+        Files::replaceContents(container.path("plugin.json"), text.toUtf8());
         try {
             const auto metadata = PluginMetadata::loadFromDirectory(container.path());
             QCOMPARE(metadata.mainScript(), "main.lua");
@@ -161,18 +161,18 @@ private Q_SLOTS:
         QFETCH(QStringList, files);
         QFETCH(QString, defaultLocale);
         const TestContainer container;
-        FileManager::makeFolder(container.path("locales"));
+        Files::makeFolder(container.path("locales"));
         for (const auto& file : files)
-            FileManager::replaceContents(container.path("locales/" + file + ".json"), "{}");
+            Files::replaceContents(container.path("locales/" + file + ".json"), "{}");
         QTEST(PluginLocalization(container.path(), defaultLocale).currentLocale(), "chosen");
     }
 
     void translates()
     {
         const TestContainer container;
-        FileManager::makeFolder(container.path("locales"));
+        Files::makeFolder(container.path("locales"));
         const auto file = container.path("locales/zh.json");
-        FileManager::replaceContents(file, R"({"hello": "你好 {0}, {1}", "title": "标题"})");
+        Files::replaceContents(file, R"({"hello": "你好 {0}, {1}", "title": "标题"})");
         const PluginLocalization texts(container.path());
         QCOMPARE(texts.translate("hello", { "{1}", "X" }), "你好 X, X");
         QCOMPARE(texts.translate("other", { "A" }, "{0}"), "{0}");
@@ -182,7 +182,7 @@ private Q_SLOTS:
                      Value::dictionary({ { "{{title}}", Value::list({ "{{title}}", 1, true }) } })),
             Value::dictionary({ { "{{title}}", Value::list({ "标题", 1, true }) } }));
 
-        FileManager::replaceContents(file, R"({"title": "标题", "count": 1})");
+        Files::replaceContents(file, R"({"title": "标题", "count": 1})");
         QVERIFY(!PluginLocalization(container.path()).hasTranslation("title"));
     }
 };

@@ -1,7 +1,7 @@
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Core/Data/PreferencesManager.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/Json.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/Json.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <filesystem>
@@ -23,14 +23,14 @@ class PluginSignatureVerifierTest : public QObject {
 private Q_SLOTS:
     void init()
     {
-        FileManager::makeFolder(m_folder + "/lib");
+        Files::makeFolder(m_folder + "/lib");
         write("plugin.json", manifest);
         write("main.lua", "return 1");
         write("lib/util.lua", "return {}");
         write("notes.txt", "");
         sign(m_keys);
     }
-    void cleanup() { FileManager::remove(m_folder); }
+    void cleanup() { Files::remove(m_folder); }
 
     void readsTheSignatureFile_data()
     {
@@ -65,7 +65,7 @@ private Q_SLOTS:
     {
         QFETCH(QString, contents);
         if (contents.startsWith('{')) {
-            auto signature = Json::parse(FileManager::contents(m_folder + "/plugin.sig"));
+            auto signature = Json::parse(Files::contents(m_folder + "/plugin.sig"));
             const auto entries = *Json::parse(contents).dictionary();
             for (auto entry = entries.begin(); entry != entries.end(); ++entry)
                 signature.insert(entry.key(), entry.value());
@@ -166,9 +166,9 @@ private Q_SLOTS:
 private:
     void write(const QString& name, const QString& contents)
     {
-        FileManager::replaceContents(m_folder + '/' + name, contents.toUtf8());
+        Files::replaceContents(m_folder + '/' + name, contents.toUtf8());
     }
-    void remove(const QString& name) { FileManager::remove(m_folder + '/' + name); }
+    void remove(const QString& name) { Files::remove(m_folder + '/' + name); }
     void link(const QString& target, const QString& name)
     {
         std::filesystem::create_directory_symlink(

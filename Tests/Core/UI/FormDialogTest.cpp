@@ -1,9 +1,9 @@
 #include "Core/UI/FormDialogController.h"
 
 #include "Core/UI/DropZoneView.h"
-#include "Platform/Base/Json.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Base/MainQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Values/Json.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"

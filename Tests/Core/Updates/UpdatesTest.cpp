@@ -1,12 +1,12 @@
 #include "Core/Updates/Appcast.h"
 #include "Core/Updates/UpdateError.h"
 #include "Core/Updates/UpdaterService.h"
-#include "Platform/Base/Answer.h"
-#include "Platform/Base/Archive.h"
-#include "Platform/Base/Base64.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/FileManager.h"
-#include "Platform/Base/PropertyList.h"
+#include "Platform/Base/Files/Archive.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/Values/Base64.h"
+#include "Platform/Base/Values/PropertyList.h"
 #include "Tests/Support/HttpServer.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/ManualClock.h"
@@ -38,19 +38,19 @@ class UpdatesTest : public QObject {
     QString makeBundle(const QString& folder, const QString& build, const QString& identifier)
     {
         const auto contents = folder + "/Tevolta Pro.app/Contents";
-        FileManager::makeFolder(contents + "/Linux");
-        FileManager::makeFolder(contents + "/Library/LaunchServices");
+        Files::makeFolder(contents + "/Linux");
+        Files::makeFolder(contents + "/Library/LaunchServices");
         const auto information = Value::dictionary({
             { "CFBundleIdentifier", identifier },
             { "CFBundleExecutable", "Program" },
             { "CFBundleVersion", build },
             { "TVLUpdateKey", m_key },
         });
-        FileManager::replaceContents(
+        Files::replaceContents(
             contents + "/Info.plist", PropertyList::bytes(information, PropertyList::Form::Xml));
-        FileManager::replaceContents(
+        Files::replaceContents(
             contents + "/Linux/Program", "#!/bin/sh\necho " + build.toUtf8() + '\n', 0755);
-        FileManager::copy(Bundle::main().helperPrograms() + "/install-update",
+        Files::copy(Bundle::main().helperPrograms() + "/install-update",
             contents + "/Library/LaunchServices/install-update");
         return contents;
     }
@@ -62,7 +62,7 @@ class UpdatesTest : public QObject {
         const auto folder = m_folder.filePath(name);
         // The root helper would refuse a program that others can change.
         const auto contents = makeBundle(folder, build, identifier);
-        FileManager::setPermissions(contents + "/Linux/Program", 0775);
+        Files::setPermissions(contents + "/Linux/Program", 0775);
         const auto archive = m_folder.filePath(name + ".tar.gz");
         Archive::create(archive, folder + "/Tevolta Pro.app");
         const auto item = run(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Scripts/sign-update",
@@ -103,9 +103,9 @@ private Q_SLOTS:
             fault == "identifier" ? "net.example.other" : "net.example.test");
         const auto archive = m_folder.filePath(name + ".tar.gz");
         if (fault == "byte") {
-            auto bytes = FileManager::contents(archive);
+            auto bytes = Files::contents(archive);
             bytes[bytes.size() / 2] = char(bytes[bytes.size() / 2] ^ 1);
-            FileManager::replaceContents(archive, bytes);
+            Files::replaceContents(archive, bytes);
         } else if (fault == "signature") {
             item.signature = publish("other", "21", "21").signature;
         }
@@ -115,15 +115,15 @@ private Q_SLOTS:
         QCOMPARE(status, isInstalled ? 0 : SignedUpdate::refusalStatus);
         const auto program = run(contents + "/Linux/Program", {}).trimmed();
         QCOMPARE(program, isInstalled ? "20" : fault == "older" ? "30" : "10");
-        QCOMPARE(FileManager::attributes(contents + "/Linux/Program")->permissions, 0755);
-        QCOMPARE(FileManager::list(running), QStringList("Tevolta Pro.app"));
+        QCOMPARE(Files::attributes(contents + "/Linux/Program")->permissions, 0755);
+        QCOMPARE(Files::list(running), QStringList("Tevolta Pro.app"));
     }
 
     void theNewestSignedVersionIsOffered()
     {
         const auto item = [this](const QString& build, const QString& notes) {
             const auto file = m_folder.filePath("notes");
-            FileManager::replaceContents(file, notes.toUtf8());
+            Files::replaceContents(file, notes.toUtf8());
             return run(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Scripts/sign-update",
                 { file, "2." + build, build, "https://example.com/a", m_folder.filePath("key.pem"),
                     file });
@@ -148,7 +148,7 @@ private Q_SLOTS:
         ScriptedAlerts alerts;
         RecordingNotifications notifications;
         const auto file = m_folder.filePath("archive");
-        FileManager::replaceContents(file, "x");
+        Files::replaceContents(file, "x");
         const auto item = run(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Scripts/sign-update",
             { file, "3.0", "30", "https://example.com/a", m_folder.filePath("key.pem") });
         std::atomic<bool> isReachable = false;

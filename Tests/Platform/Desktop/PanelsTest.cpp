@@ -1,5 +1,5 @@
-#include "Platform/Base/Answer.h"
-#include "Platform/Base/GlobalQueue.h"
+#include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Desktop/ColorPanel.h"
 #include "Platform/Desktop/FilePanel.h"
 #include "Tests/Support/Patience.h"

@@ -1,0 +1,121 @@
+#include "Core/Data/OpenWithAppLocator.h"
+
+#include "Core/Data/StoredTexts.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Session/DesktopEntries.h"
+
+#include <QFileInfo>
+#include <QRegularExpression>
+
+namespace {
+
+/// The services that open a terminal at a folder, with the application behind each.
+struct TerminalService {
+    QString name;
+    QString applicationName;
+    QString bundleId;
+};
+const TerminalService* terminalService(const QString& name)
+{
+    static const QList<TerminalService> services {
+        { "New Terminal at Folder", "Terminal", "com.apple.Terminal" },
+        { "New Terminal Tab at Folder", "Terminal", "com.apple.Terminal" },
+        { "New iTerm2 Window Here", "iTerm2", "com.googlecode.iterm2" },
+    };
+    for (const auto& service : services) {
+        if (service.name == name)
+            return &service;
+    }
+    return nullptr;
+}
+
+std::optional<QString> pathOf(const std::optional<DesktopEntry>& entry)
+{
+    return entry ? std::optional(entry->path) : std::nullopt;
+}
+
+/// The desktop's own terminal; the plain ones of the X server only when there is no other.
+std::optional<QString> desktopTerminal()
+{
+    std::optional<QString> plainTerminal;
+    for (const auto& entry : DesktopEntries::all()) {
+        if (!entry.categories.contains("TerminalEmulator") || entry.isHiddenInMenus)
+            continue;
+        if (!entry.id.contains("xterm"))
+            return entry.path;
+        if (!plainTerminal)
+            plainTerminal = entry.path;
+    }
+    return plainTerminal;
+}
+
+std::optional<QString> applicationWithId(const QString& id)
+{
+    return id == "com.apple.Terminal" ? desktopTerminal() : pathOf(DesktopEntries::withId(id));
+}
+
+std::optional<QString> applicationAt(const QString& path)
+{
+    return path.endsWith(".desktop") ? pathOf(DesktopEntries::read(path)) : std::nullopt;
+}
+
+std::optional<QString> applicationNamed(const QString& name)
+{
+    const auto entries = DesktopEntries::all();
+    const auto firstWith = [&](auto property) -> std::optional<QString> {
+        for (const auto& entry : entries) {
+            if (std::invoke(property, entry) == name)
+                return entry.path;
+        }
+        return std::nullopt;
+    };
+    if (const auto path = firstWith(&DesktopEntry::name))
+        return path;
+    if (const auto path = firstWith(&DesktopEntry::localizedName))
+        return path;
+    return firstWith(&DesktopEntry::shortId);
+}
+
+std::optional<QString> candidate(const std::optional<QString>& openType, const QString& target)
+{
+    if (openType == OpenType::service) {
+        const auto* service = terminalService(target);
+        return service ? applicationWithId(service->bundleId) : std::nullopt;
+    }
+    if (openType == OpenType::bundleId)
+        return applicationWithId(target);
+    if (openType == OpenType::appPath)
+        return applicationAt(expandingTilde(target));
+    return applicationNamed(target);
+}
+
+bool isInTrash(const QString& path)
+{
+    static const QRegularExpression trashFolder("/\\.(Trash|Trashes|Trash-\\d+)/");
+    return path.contains(trashFolder)
+        || path.startsWith(standardFolder(StandardFolder::Trash) + '/');
+}
+
+}
+
+std::optional<QString> OpenWithAppLocator::applicationURL(
+    const std::optional<QString>& openType, const QString& target)
+{
+    const auto path = candidate(openType, target);
+    return path && Files::exists(*path) && !isInTrash(*path) ? path : std::nullopt;
+}
+
+QString OpenWithAppLocator::displayName(
+    const std::optional<QString>& openType, const QString& target)
+{
+    if (openType == OpenType::appPath)
+        return QFileInfo(target).completeBaseName();
+    const auto* service = openType == OpenType::service ? terminalService(target) : nullptr;
+    return service ? service->applicationName : target;
+}
+
+bool OpenWithAppLocator::isTerminalService(const QString& target)
+{
+    return terminalService(target);
+}

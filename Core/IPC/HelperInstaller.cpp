@@ -1,0 +1,80 @@
+#include "Core/IPC/HelperInstaller.h"
+
+#include "Core/IPC/HelperVersion.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Processes/Administrator.h"
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/Alert.h"
+
+HelperInstaller::InstallError::InstallError(Reason reason, QString message)
+    : AppError("HelperInstaller.InstallError", reason)
+    , reason(reason)
+    , message(std::move(message))
+{
+}
+
+QString HelperInstaller::InstallError::text() const
+{
+    switch (reason) {
+    case Failed: return localized("Root 权限助手安装失败：%@", message);
+    case Cancelled: return localized("没有获得管理员授权，操作已取消");
+    }
+    Q_UNREACHABLE();
+}
+
+void HelperInstaller::ensureInstalled()
+{
+    if (!HelperVersion::needsUpdate())
+        return;
+    Log::info("[HelperInstaller] Helper missing or outdated (installed build ",
+        HelperVersion::installedBuild().value_or("none"), ", bundled ",
+        HelperVersion::bundledBuild().value_or("?"), "), installing");
+    try {
+        install();
+    } catch (const InstallError& error) {
+        if (error.reason == InstallError::Failed)
+            presentInstallFailure(error.message);
+        throw;
+    }
+}
+
+void HelperInstaller::install()
+{
+    using Answer = Administrator::Answer;
+    const auto fail
+        = [](const QString& message) { throw InstallError(InstallError::Failed, message); };
+
+    const auto installer = Bundle::main().helperPrograms() + "/install-helper";
+    const auto answer = Administrator::shared().run(installer);
+    switch (answer.kind) {
+    case Answer::Dismissed: throw InstallError(InstallError::Cancelled);
+    case Answer::Refused: fail(localized("管理员授权失败。")); break;
+    case Answer::CannotAsk: fail(localized("系统中没有 pkexec，无法请求管理员授权。")); break;
+    case Answer::UnsafeProgram:
+        fail(localized("应用所在的文件夹可以被普通用户修改，因此不能安装 Root 权限助手。"
+                       "请先把应用安装到系统文件夹。"));
+        break;
+    case Answer::Ran: break;
+    }
+    if (answer.exitCode != 0)
+        fail(answer.errors);
+    if (!HelperVersion::isInstalled())
+        fail(localized("安装后找不到 Root 权限助手。"));
+    Log::info("[HelperInstaller] Helper installed, build ",
+        HelperVersion::installedBuild().value_or("?"));
+}
+
+void HelperInstaller::presentInstallFailure(const QString& message)
+{
+    MainQueue::post([message] {
+        Alert {
+            .message = localized("Root 权限助手安装失败"),
+            .detail = message,
+            .style = Alert::Style::Critical,
+            .buttons = { localized("好") },
+        }
+            .ask();
+    });
+}

@@ -1,0 +1,54 @@
+#include "Core/IPC/HelperVersion.h"
+
+#include "Core/Data/VersionComparator.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/EmbeddedPropertyList.h"
+#include "TevoltaHelper/Protocol/HelperService.h"
+
+namespace {
+
+QString bundledPath() { return Bundle::main().helperPrograms() + '/' + HelperService::name; }
+
+std::optional<QString> entry(const QString& program, const char* key)
+{
+    const auto information = EmbeddedPropertyList::read(program, EmbeddedPropertyList::information);
+    const auto text = information ? (*information)[key].text() : std::nullopt;
+    // "$(" is left when the build hasn't filled in a variable.
+    if (!text || text->isEmpty() || text->contains("$("))
+        return std::nullopt;
+    return text;
+}
+
+constexpr auto build = "CFBundleVersion";
+constexpr auto version = "CFBundleShortVersionString";
+
+}
+
+bool HelperVersion::isInstalled()
+{
+    return Files::exists(HelperService::installedPath())
+        && Files::exists(HelperService::launchdListPath());
+}
+
+std::optional<QString> HelperVersion::installedBuild()
+{
+    return entry(HelperService::installedPath(), build);
+}
+
+std::optional<QString> HelperVersion::bundledBuild() { return entry(bundledPath(), build); }
+
+std::optional<QString> HelperVersion::installedVersion()
+{
+    return entry(HelperService::installedPath(), version);
+}
+
+std::optional<QString> HelperVersion::bundledVersion() { return entry(bundledPath(), version); }
+
+bool HelperVersion::needsUpdate()
+{
+    if (!isInstalled())
+        return true;
+    const auto bundled = bundledBuild();
+    return !bundled || VersionComparator::isLess(installedBuild().value_or("0"), *bundled);
+}

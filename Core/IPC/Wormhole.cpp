@@ -1,0 +1,40 @@
+#include "Core/IPC/Wormhole.h"
+
+#include "Platform/Base/Session/DistributedNotificationCenter.h"
+#include "Platform/Base/Session/UserDefaults.h"
+
+namespace {
+
+const auto suite = QStringLiteral("group.net.brenlow.Tevolta.pro");
+
+QString messageKey(const QString& identifier) { return "wormhole." + identifier; }
+QString notificationName(const QString& identifier) { return suite + '.' + identifier; }
+
+}
+
+Wormhole& Wormhole::shared()
+{
+    static auto* wormhole = new Wormhole;
+    return *wormhole;
+}
+
+void Wormhole::passMessage(const Value& message, const QString& identifier)
+{
+    UserDefaults(suite).setValue(messageKey(identifier), message);
+    DistributedNotificationCenter::shared().post(notificationName(identifier));
+}
+
+void Wormhole::listenForMessage(const QString& identifier, Listener listener)
+{
+    // Taking reads and removes in one step, so a click runs once, however often we look.
+    const auto deliver = [identifier, listener = std::move(listener)] {
+        if (const auto message = UserDefaults(suite).take(messageKey(identifier)))
+            listener(*message);
+    };
+    // First observe, then look: a click must not fall between the two.
+    m_observations.take(identifier).dispose();
+    m_observations.insert(identifier,
+        DistributedNotificationCenter::shared().observe(
+            notificationName(identifier), [deliver](const Notification&) { deliver(); }));
+    deliver();
+}

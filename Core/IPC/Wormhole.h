@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Platform/Base/Queues/Disposable.h"
+#include "Platform/Base/Values/Value.h"
+
+#include <functional>
+#include <QHash>
+
+/// Messages from the file manager's extension to the application. There is one slot for each
+/// identifier, and a message waits in it until a listener takes it, however long.
+class Wormhole {
+public:
+    using Listener = std::function<void(const Value& message)>;
+
+    static Wormhole& shared();
+
+    void passMessage(const Value& message, const QString& identifier);
+    /// Also hears a message that is waiting already. A second listener replaces the first.
+    void listenForMessage(const QString& identifier, Listener listener);
+
+private:
+    QHash<QString, Disposable> m_observations;
+};

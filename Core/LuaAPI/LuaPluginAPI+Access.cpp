@@ -1,0 +1,71 @@
+#include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Core/LuaAPI/SystemPermissionChecker.h"
+#include "Core/Plugins/Plugin.h"
+#include "Core/Plugins/PluginConsentManager.h"
+#include "Core/Plugins/PluginConsentQuestion.h"
+#include "Core/Plugins/PluginPermissionRegistry.h"
+#include "Platform/Base/Localized.h"
+
+namespace {
+
+QString localizedPermission(const QString& name)
+{
+    const auto permission = PluginPermissionRegistry::permissionNamed(name);
+    return permission ? permission->localizedName() : name;
+}
+
+}
+
+std::optional<LuaResult> LuaPluginAPI::checkModuleAccess(
+    const QString& permission, std::optional<SystemCapability> capability)
+{
+    if (const auto refused = checkPluginConsent(permission)) {
+        return LuaResult::failure(localized("缺少「%@」插件权限，请在插件管理器中授权后重试",
+                                      localizedPermission(*refused)),
+            LuaErrorCode::PermissionDenied, Value());
+    }
+    if (!capability || SystemPermissionChecker::isAuthorized(*capability))
+        return std::nullopt;
+    // Tells the user where to grant it; the answer counts from the next call on.
+    SystemPermissionChecker::ensurePermission(*capability);
+    return LuaResult::failure(
+        localized("缺少「%@」系统权限，请在设置中授权", displayName(*capability)),
+        LuaErrorCode::SystemPermissionNotGranted, Value());
+}
+
+std::optional<QString> LuaPluginAPI::checkPluginConsent(const QString& permission)
+{
+    if (!m_currentPlugin)
+        return std::nullopt;
+    const auto definition = PluginPermissionRegistry::permissionNamed(permission);
+    if (!definition || definition->level < PluginPermissionLevel::Sensitive)
+        return std::nullopt;
+    auto& consents = PluginConsentManager::shared();
+    if (consents.consent(m_currentPlugin->id, permission) == true)
+        return std::nullopt;
+    if (m_sessionDeniedPermissions.contains(permission))
+        return permission;
+
+    if (askForPluginConsent(*m_currentPlugin, permission))
+        return std::nullopt;
+    m_sessionDeniedPermissions.insert(permission);
+    return permission;
+}
+
+LuaResult LuaPluginAPI::checkedHTTPResult(const LuaResult& answer)
+{
+    if (answer.isFailure() || answer.results().isEmpty())
+        return answer;
+    const auto& response = answer.results().first();
+    if (!response.dictionary())
+        return answer;
+    const auto status = response["status"].integer();
+    if (!status)
+        return LuaResult::failure("Unexpected response shape");
+    if (*status < 200 || *status > 299)
+        return LuaResult::failure("HTTP " + QString::number(*status));
+    const auto body = response["body"].text().value_or(QString()).trimmed();
+    if (body.isEmpty())
+        return LuaResult::failure("Empty response");
+    return body;
+}

@@ -1,0 +1,115 @@
+#include "Core/LuaAPI/LuaAPIRegistry.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Core/Plugins/PluginPermissionRegistry.h"
+#include "Platform/Base/Log.h"
+
+namespace {
+
+/// Makes the table of a closed module, whose every function raises the missing permission.
+QString proxyChunk(const QString& path, const QString& permission)
+{
+    QString chunk = "if app == nil then app = {} end\n";
+    for (auto dot = path.indexOf('.', 4); dot > 0; dot = path.indexOf('.', dot + 1))
+        chunk += QString("if type(%1) ~= 'table' then %1 = {} end\n").arg(path.first(dot));
+    return chunk
+        + QString(R"lua(
+            local function refuse() error("%1%2", 0) end
+            %3 = setmetatable({}, { __index = function() return refuse end, __call = refuse })
+        )lua")
+              .arg(LuaPluginAPI::permissionDeniedPrefix, permission, path);
+}
+
+/// Names a function that the module doesn't have when plugin code asks for it.
+QString guardChunk(const QString& path)
+{
+    return QString(R"lua(
+        local mod = %1
+        if type(mod) == "table" and getmetatable(mod) == nil then
+            setmetatable(mod, { __index = function(_, key)
+                error("app function '%1." .. tostring(key) .. "' does not exist (engine v%2)."
+                    .. " Use app.api.available() to check.", 2)
+            end })
+        end
+    )lua")
+        .arg(path, LuaAPIRegistry::engineVersion());
+}
+
+}
+
+void LuaPluginAPI::registerAllAPIs()
+{
+    registerModules();
+    // Last, since the set-ups of the modules read and fill the tables.
+    injectModuleGuards();
+    if (!m_gatedModules.isEmpty())
+        Log::debug("[LuaPluginAPI] ", m_gatedModules.size(), " modules gated for plugin");
+}
+
+bool LuaPluginAPI::isGated(const LuaAPIModule& module) const
+{
+    return module.permission && m_gatedModules.contains(module.gatingPath.value_or(module.path));
+}
+
+void LuaPluginAPI::registerModules()
+{
+    for (const auto& module : LuaAPIRegistry::modules()) {
+        if (isGated(module))
+            continue;
+        std::map<QString, LuaEngine::HostFunction> functions;
+        for (const auto& function : module.functions)
+            functions[function.name] = hostFunction(function, &module);
+        m_engine->registerTable(module.path, functions);
+        if (module.setup)
+            module.setup(*this);
+    }
+    registerErrorsTable();
+}
+
+LuaEngine::HostFunction LuaPluginAPI::hostFunction(
+    const LuaAPIFunc& function, const LuaAPIModule* module)
+{
+    return [this, function, module](const LuaArguments& arguments) -> LuaResult {
+        if (module && module->permission) {
+            if (auto refusal = checkModuleAccess(*module->permission, module->systemCapability))
+                return *refusal;
+        }
+        return LuaResult::of([&] {
+            return function.handler(*this, arguments);
+        }).withFailureValue(function.failureValue);
+    };
+}
+
+void LuaPluginAPI::registerHiddenFunctions(const QList<LuaAPIFunc>& functions, const QString& table)
+{
+    for (const auto& function : functions) {
+        if (table.isEmpty())
+            m_engine->registerFunction(function.name, hostFunction(function, nullptr));
+        else
+            m_engine->registerTable(table, { { function.name, hostFunction(function, nullptr) } });
+    }
+}
+
+void LuaPluginAPI::injectModuleGuards()
+{
+    // Sorted, so that a table comes before those inside it.
+    std::map<QString, QString> chunks;
+    for (const auto& path : m_gatedModules) {
+        const auto permission = PluginPermissionRegistry::permissionForModule(path);
+        // Some permissions open no module of their own.
+        if (path.startsWith("app."))
+            chunks[path] = proxyChunk(path, permission ? permission->name : path);
+    }
+    for (const auto& module : LuaAPIRegistry::modules()) {
+        if (!isGated(module))
+            chunks[module.path] = guardChunk(module.path);
+        else
+            chunks.try_emplace(module.path, proxyChunk(module.path, *module.permission));
+    }
+    for (const auto& [path, chunk] : chunks) {
+        try {
+            m_engine->execute(chunk);
+        } catch (const LuaError& error) {
+            Log::error("[LuaPluginAPI] Failed to inject module guard for ", path, ": ", error);
+        }
+    }
+}

@@ -1,0 +1,209 @@
+#include "Core/LuaAPI/CoroutineOperations.h"
+#include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Platform/Base/Log.h"
+
+#include <thread>
+
+using std::chrono::milliseconds;
+
+namespace {
+
+constexpr int maximumActiveTasks = 16;
+
+milliseconds timeLimit(const LuaArguments& arguments)
+{
+    const auto given = arguments.integer(1).value_or(0);
+    return milliseconds(given > 0 ? given : 60000);
+}
+
+/// The elements that are task ids.
+QList<qint64> taskIds(const Value::List& list)
+{
+    QList<qint64> ids;
+    for (const auto& item : list) {
+        if (const auto id = item.integer())
+            ids.append(*id);
+    }
+    return ids;
+}
+
+/// Takes a task out of the table; answers its result.
+Value collect(LuaPluginAPI& api, qint64 id)
+{
+    const auto task = api.threadScheduler().takeTask(id);
+    if (!task)
+        return {};
+    api.engine().releaseCoroutine(task->coroutineRef);
+    return task->result;
+}
+
+LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto function = arguments.function(0);
+    if (!function) {
+        Log::error("[Thread] create: first argument must be a function");
+        return LuaResult::failure("First argument must be a function");
+    }
+    auto& scheduler = api.threadScheduler();
+    if (scheduler.activeCount() >= maximumActiveTasks) {
+        Log::error("[Thread] Too many active coroutines (limit: 16)");
+        return LuaResult::failure("Too many active coroutines (limit: 16)");
+    }
+    const auto task = scheduler.createTask(api.engine().createCoroutine(*function));
+    planCoroutineStep(api, task);
+    return task->id;
+}
+
+LuaResult wait(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto id = arguments.integer(0);
+    if (!id)
+        return LuaResult::failure("Missing task ID");
+    const auto task = api.threadScheduler().task(*id);
+    if (!task) {
+        Log::error("[Thread] wait: task ", *id, " not found");
+        return LuaResult::failure("Task " + QString::number(*id) + " not found");
+    }
+    if (!task->hasEnded()) {
+        // Its next step would need the very queue that waits here.
+        Log::error("[Thread] wait: DEADLOCK — app.thread.wait(", *id,
+            ") called on pluginExecutionQueue. Use app.thread.wait inside a coroutine"
+            " (app.thread.create) to avoid this.");
+        return LuaResult::failure("Cannot wait for thread on plugin execution queue (deadlock)."
+                                  " Use app.thread.wait inside a coroutine.");
+    }
+    return collect(api, *id);
+}
+
+LuaResult waitAll(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto list = arguments.list(0);
+    if (!list)
+        return Value::List();
+    const auto end = std::chrono::steady_clock::now() + timeLimit(arguments);
+    Value::List results;
+    for (const auto id : taskIds(*list)) {
+        const auto task = api.threadScheduler().task(id);
+        if (task && !task->hasEnded()) {
+            if (std::chrono::steady_clock::now() >= end) {
+                Log::warning(
+                    "[Thread] Task ", id, " wait timed out in waitAll (total timeout exhausted)");
+                results.append(task->result);
+                continue;
+            }
+            Log::error("[Thread] waitAll: DEADLOCK DETECTED — app.thread.waitAll called on"
+                       " pluginExecutionQueue.");
+            std::this_thread::sleep_until(end);
+            Log::warning("[Thread] Task ", id, " wait timed out in waitAll");
+        }
+        results.append(collect(api, id));
+    }
+    return results;
+}
+
+LuaResult waitAny(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto list = arguments.list(0);
+    if (!list)
+        return LuaResult::failure("Missing task IDs");
+    const auto ids = taskIds(*list);
+    const auto first = [&](auto fits) {
+        return std::ranges::find_if(
+            ids, [&](qint64 id) { return fits(api.threadScheduler().task(id)); });
+    };
+    // A task that is gone or cancelled wins only when no other has ended.
+    auto winner = first([](const auto& task) {
+        return task && task->hasEnded() && task->state != ThreadTaskState::Cancelled;
+    });
+    if (winner == ids.end())
+        winner = first([](const auto& task) { return !task || task->hasEnded(); });
+    if (winner == ids.end()) {
+        std::this_thread::sleep_for(timeLimit(arguments));
+        return LuaResult::failure("All tasks timed out");
+    }
+    return Value::dictionary({ { "tid", *winner }, { "result", collect(api, *winner) } });
+}
+
+LuaResult cancel(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto id = arguments.integer(0);
+    if (!id)
+        return LuaResult::failure("Missing task ID");
+    if (!api.threadScheduler().cancelTask(*id))
+        return false;
+    collect(api, *id);
+    return true;
+}
+
+LuaResult cancelAll(LuaPluginAPI& api, const LuaArguments&)
+{
+    for (const auto& task : api.threadScheduler().cancelAll())
+        api.engine().releaseCoroutine(task->coroutineRef);
+    return LuaResult::nothing();
+}
+
+LuaResult status(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto task = api.threadScheduler().task(arguments.integer(0).value_or(0));
+    return task ? Value(threadTaskStateText(task->state)) : Value();
+}
+
+LuaResult sleep(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto time = arguments.integer(0);
+    if (!time)
+        return LuaResult::nothing();
+    if (api.isInCoroutine())
+        return LuaResult::request("sleep", { { "ms", *time } });
+    std::this_thread::sleep_for(milliseconds(*time));
+    return LuaResult::nothing();
+}
+
+LuaResult activeCount(LuaPluginAPI& api, const LuaArguments&)
+{
+    return api.threadScheduler().activeCount();
+}
+
+/// Lets Lua code of the application make requests of its own.
+void setup(LuaPluginAPI& api)
+{
+    const auto yieldAsync = [&api](const LuaArguments& arguments) -> LuaResult {
+        if (arguments.count() == 0)
+            return LuaResult::nothing();
+        const auto operation = arguments.value(0)["__async_op"].text();
+        if (operation && api.isInCoroutine())
+            return LuaResult::request(*operation, arguments.table(0).value());
+        return arguments.value(0);
+    };
+    api.engine().registerTable("__app_thread", { { "yield_async", yieldAsync } });
+}
+
+}
+
+ThreadScheduler& LuaPluginAPI::threadScheduler()
+{
+    if (!m_threadScheduler)
+        m_threadScheduler = std::make_shared<ThreadScheduler>();
+    return *m_threadScheduler;
+}
+
+const LuaAPIModule& threadModule()
+{
+    static const LuaAPIModule module {
+        .path = "app.thread",
+        .functions = {
+            { .name = "create", .handler = create },
+            { .name = "wait", .handler = wait },
+            { .name = "waitAll", .handler = waitAll },
+            { .name = "waitAny", .handler = waitAny },
+            { .name = "cancel", .handler = cancel, .failureValue = false },
+            { .name = "cancelAll", .handler = cancelAll },
+            { .name = "status", .handler = status },
+            { .name = "sleep", .handler = sleep },
+            { .name = "activeCount", .handler = activeCount },
+        },
+        .setup = setup,
+    };
+    return module;
+}

@@ -1,0 +1,143 @@
+#include "Core/LuaAPI/LuaPluginAPI.h"
+
+#include "Core/Plugins/Plugin.h"
+#include "Core/Plugins/PluginLocalization.h"
+#include "Core/Plugins/PluginMetadata.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/TaskRunner.h"
+
+#include <atomic>
+
+namespace {
+
+qint64 nextNumber()
+{
+    static std::atomic<qint64> last = 0;
+    return ++last;
+}
+
+/// Names an operation without what is private in its address.
+QString withoutPrivateParts(QString context)
+{
+    const auto address = context.indexOf("://");
+    if (address < 0)
+        return context;
+    const auto end = context.endsWith(')') ? context.size() - 1 : context.size();
+    const auto host = address + 3;
+    const auto endOf = [&](const char* marks) {
+        const auto found = std::find_if(context.cbegin() + host, context.cbegin() + end,
+            [marks](QChar character) { return QString(marks).contains(character); });
+        return found - context.cbegin();
+    };
+    const auto query = endOf("?#");
+    const auto user = context.lastIndexOf('@', endOf("/?#") - 1);
+    context.remove(query, end - query);
+    if (user >= host)
+        context.remove(host, user + 1 - host);
+    return context;
+}
+
+}
+
+std::shared_ptr<LuaPluginAPI> LuaPluginAPI::create(
+    std::shared_ptr<SerialQueue> queue, QSet<QString> gatedModules)
+{
+    return queue->sync([&] {
+        // Always a task of its own: whoever lets go last may be a function that Lua has called.
+        const auto end = [queue](LuaPluginAPI* api) { queue->post([api] { delete api; }); };
+        std::shared_ptr<LuaPluginAPI> api(new LuaPluginAPI(queue, std::move(gatedModules)), end);
+        api->registerAllAPIs();
+        return api;
+    });
+}
+
+LuaPluginAPI::LuaPluginAPI(std::shared_ptr<SerialQueue> queue, QSet<QString> gatedModules)
+    : m_number(nextNumber())
+    , m_queue(std::move(queue))
+    , m_gatedModules(std::move(gatedModules))
+    , m_engine(std::make_shared<LuaEngine>(m_queue))
+{
+}
+
+LuaPluginAPI::~LuaPluginAPI()
+{
+    runCleanupHandlers();
+    // Closing Lua runs the plugin's finalizers, which may still look at the rest.
+    m_engine.reset();
+}
+
+void LuaPluginAPI::setCurrentPlugin(const Plugin& plugin)
+{
+    m_currentPlugin = std::make_shared<const Plugin>(plugin);
+    const auto metadata = plugin.metadata();
+    m_cachedPluginMetadata = metadata ? std::make_shared<const PluginMetadata>(*metadata) : nullptr;
+}
+
+QString LuaPluginAPI::pluginId() const { return m_currentPlugin ? m_currentPlugin->id : QString(); }
+
+void LuaPluginAPI::setLocalization(std::shared_ptr<const PluginLocalization> localization)
+{
+    m_localization = std::move(localization);
+}
+
+QString LuaPluginAPI::translated(const QString& text) const
+{
+    return m_localization ? m_localization->interpolate(text) : text;
+}
+
+void LuaPluginAPI::setContext(QStringList selectedFiles, QString currentDirectory)
+{
+    m_selectedFiles = std::move(selectedFiles);
+    m_currentDirectory = std::move(currentDirectory);
+    m_sessionDeniedPermissions.clear();
+}
+
+void LuaPluginAPI::addSessionDeniedPermissions(const QSet<QString>& permissions)
+{
+    m_sessionDeniedPermissions.unite(permissions);
+}
+
+void LuaPluginAPI::addCleanupHandler(std::function<void()> handler)
+{
+    std::scoped_lock lock(m_endingsMutex);
+    m_cleanupHandlers.push_back(std::move(handler));
+}
+
+void LuaPluginAPI::addWindowCloser(std::function<void()> closer)
+{
+    std::scoped_lock lock(m_endingsMutex);
+    m_windowClosers.push_back(std::move(closer));
+}
+
+void LuaPluginAPI::runCleanupHandlers()
+{
+    if (!m_queue->isCurrent()) {
+        m_queue->post([weak = weak_from_this()] {
+            if (const auto api = weak.lock())
+                api->runCleanupHandlers();
+        });
+        return;
+    }
+    std::unique_lock lock(m_endingsMutex);
+    const auto handlers = m_cleanupHandlers;
+    lock.unlock();
+    for (const auto& handler : handlers)
+        runTask(handler);
+}
+
+void LuaPluginAPI::closeAllProgresses()
+{
+    std::unique_lock lock(m_endingsMutex);
+    const auto closers = m_windowClosers;
+    lock.unlock();
+    for (const auto& closer : closers)
+        runTask(closer);
+    runCleanupHandlers();
+}
+
+void LuaPluginAPI::logTimeout(std::chrono::milliseconds timeout, const QString& context)
+{
+    Log::error("[LuaPluginAPI] Operation timed out after ",
+        std::chrono::duration_cast<std::chrono::seconds>(timeout).count(),
+        "s: ", withoutPrivateParts(context));
+}

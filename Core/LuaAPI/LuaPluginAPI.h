@@ -1,0 +1,157 @@
+#pragma once
+
+#include "Core/Lua/LuaEngine.h"
+#include "Core/LuaAPI/LuaAPIModule.h"
+#include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/Queues/SerialQueue.h"
+
+#include <mutex>
+#include <QSet>
+
+class Plugin;
+class PluginLocalization;
+class ThreadScheduler;
+struct PluginMetadata;
+
+/// How long operations of plugins may take. A test can shorten them.
+struct OperationTimeout {
+    inline static std::chrono::milliseconds archiveList = std::chrono::seconds(30);
+    inline static std::chrono::milliseconds archiveOperation = std::chrono::seconds(300);
+    inline static std::chrono::milliseconds shortOperation = std::chrono::seconds(10);
+    inline static std::chrono::milliseconds httpRequest = std::chrono::seconds(30);
+    inline static std::chrono::milliseconds httpTransfer = std::chrono::seconds(300);
+    inline static std::chrono::milliseconds pluginExecution = std::chrono::seconds(3600);
+    inline static std::chrono::milliseconds sharePanel = std::chrono::seconds(10);
+    inline static std::chrono::milliseconds dynamicTitle = std::chrono::milliseconds(500);
+};
+
+/// What one loaded plugin reaches the application through: its Lua engine with all modules, and
+/// the context of its current run.
+///
+/// Everything belongs to the plugin's queue unless it says otherwise.
+class LuaPluginAPI : public std::enable_shared_from_this<LuaPluginAPI> {
+public:
+    /// Makes the engine and installs the modules, on the queue while the caller waits; never called
+    /// on the main thread, which modules may need. The paths in `gatedModules` stay closed. Whoever
+    /// lets go last, on whatever thread: clean-up handlers, engine and the rest end on the queue.
+    static std::shared_ptr<LuaPluginAPI> create(
+        std::shared_ptr<SerialQueue> queue, QSet<QString> gatedModules = {});
+
+    // From any thread.
+
+    /// Names this object in registries; never used for another one.
+    qint64 number() const { return m_number; }
+    const std::shared_ptr<SerialQueue>& queue() const { return m_queue; }
+    const QSet<QString>& gatedModules() const { return m_gatedModules; }
+
+    LuaEngine& engine() { return *m_engine; }
+    /// Does the running function stand in a step of `app.thread`? Then it may answer with a
+    /// request instead of blocking.
+    bool isInCoroutine() const { return m_engine->isInCoroutine(); }
+    ThreadScheduler& threadScheduler();
+
+    // The plugin.
+
+    const Plugin* currentPlugin() const { return m_currentPlugin.get(); }
+    /// Also reads its manifest.
+    void setCurrentPlugin(const Plugin& plugin);
+    /// Empty without a plugin.
+    QString pluginId() const;
+    const PluginMetadata* cachedPluginMetadata() const { return m_cachedPluginMetadata.get(); }
+    /// None when the plugin brings no translations.
+    const std::shared_ptr<const PluginLocalization>& localization() const { return m_localization; }
+    void setLocalization(std::shared_ptr<const PluginLocalization> localization);
+    /// Replaces the placeholders of a text from the manifest by the plugin's translations.
+    QString translated(const QString& text) const;
+
+    // The run. Stays in place until the next one.
+
+    const QStringList& selectedFiles() const { return m_selectedFiles; }
+    /// Empty when the run names no folder.
+    const QString& currentDirectory() const { return m_currentDirectory; }
+    /// Also forgets what the user refused in the run before.
+    void setContext(QStringList selectedFiles, QString currentDirectory);
+    /// "root" sends shell commands through the privileged helper; any other text means nothing.
+    const QString& currentPrivilege() const { return m_currentPrivilege; }
+    void setPrivilege(QString privilege) { m_currentPrivilege = std::move(privilege); }
+    /// The permissions that the user has refused in this run.
+    const QSet<QString>& sessionDeniedPermissions() const { return m_sessionDeniedPermissions; }
+    void addSessionDeniedPermissions(const QSet<QString>& permissions);
+
+    // For modules.
+
+    /// Functions that only the modules' own Lua code calls, as globals or in a global table. No
+    /// permission is asked.
+    void registerHiddenFunctions(const QList<LuaAPIFunc>& functions, const QString& table = {});
+
+    /// Ends what a module keeps for this plugin. Runs after a failed menu action, where the module
+    /// must work again afterwards, and when the plugin is unloaded, perhaps more than once. The
+    /// object may be going away: keep its number(), not the object.
+    void addCleanupHandler(std::function<void()> handler);
+    /// Closes windows that a run has left open; called on any thread, before the clean-up.
+    void addWindowCloser(std::function<void()> closer);
+
+    /// May the running function be used? The failure to answer with when not. Asks the user for a
+    /// permission that needs it; the queue waits meanwhile.
+    std::optional<LuaResult> checkModuleAccess(
+        const QString& permission, std::optional<SystemCapability> capability = {});
+
+    /// Waits for what a thread, queue or callback is to give. The context names the operation in
+    /// the log; of an address in it, user and query are left out.
+    template <class T>
+    static std::optional<T> operationWait(
+        const Answer<T>& answer, std::chrono::milliseconds timeout, const QString& context)
+    {
+        auto value = answer.wait(timeout);
+        if (!value)
+            logTimeout(timeout, context);
+        return value;
+    }
+
+    /// Reduces a web answer (`status`, `body`) to the trimmed text of its body.
+    static LuaResult checkedHTTPResult(const LuaResult& answer);
+
+    /// Begins the message of a Lua error for a closed module; the permission's name follows.
+    static constexpr const char* permissionDeniedPrefix = "[PERMISSION_DENIED]";
+
+    // For the plugin host, from any thread.
+
+    /// On the plugin's queue: at once when called there, else as soon as it is free.
+    void runCleanupHandlers();
+    /// Ends what a failed run has left open: its windows, then the clean-up handlers.
+    void closeAllProgresses();
+
+private:
+    LuaPluginAPI(std::shared_ptr<SerialQueue> queue, QSet<QString> gatedModules);
+    ~LuaPluginAPI();
+
+    void registerAllAPIs();
+    void registerModules();
+    void registerErrorsTable();
+    void injectModuleGuards();
+    bool isGated(const LuaAPIModule& module) const;
+    LuaEngine::HostFunction hostFunction(const LuaAPIFunc& function, const LuaAPIModule* module);
+    /// The refused permission.
+    std::optional<QString> checkPluginConsent(const QString& permission);
+    static void logTimeout(std::chrono::milliseconds timeout, const QString& context);
+
+    const qint64 m_number;
+    const std::shared_ptr<SerialQueue> m_queue;
+    const QSet<QString> m_gatedModules;
+    std::shared_ptr<LuaEngine> m_engine;
+
+    std::shared_ptr<const Plugin> m_currentPlugin;
+    std::shared_ptr<const PluginMetadata> m_cachedPluginMetadata;
+    std::shared_ptr<const PluginLocalization> m_localization;
+
+    QStringList m_selectedFiles;
+    QString m_currentDirectory;
+    QString m_currentPrivilege = QStringLiteral("normal");
+    QSet<QString> m_sessionDeniedPermissions;
+
+    std::shared_ptr<ThreadScheduler> m_threadScheduler;
+
+    mutable std::mutex m_endingsMutex;
+    std::vector<std::function<void()>> m_cleanupHandlers;
+    std::vector<std::function<void()>> m_windowClosers;
+};

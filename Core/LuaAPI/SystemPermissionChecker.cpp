@@ -1,0 +1,126 @@
+#include "Core/LuaAPI/SystemPermissionChecker.h"
+
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Answer.h"
+#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/DesktopSettings.h"
+#include "Platform/Desktop/PrivacyState.h"
+
+#include <utility>
+
+namespace {
+
+using Status = SystemPermissionStatus;
+
+Status statusOf(bool isGranted) { return isGranted ? Status::Authorized : Status::Denied; }
+
+Status statusOf(LocationAuthorization authorization)
+{
+    switch (authorization) {
+    case LocationAuthorization::NotDetermined: return Status::NotDetermined;
+    case LocationAuthorization::Restricted: return Status::Restricted;
+    case LocationAuthorization::Always: return Status::Authorized;
+    // Plugins run in the background too.
+    case LocationAuthorization::WhenInUse:
+    case LocationAuthorization::Denied: return Status::Denied;
+    }
+    Q_UNREACHABLE();
+}
+
+Status statusOf(BluetoothState state)
+{
+    switch (state) {
+    case BluetoothState::Unknown:
+    case BluetoothState::Resetting: return Status::NotDetermined;
+    case BluetoothState::Unsupported: return Status::Restricted;
+    case BluetoothState::Unauthorized: return Status::Denied;
+    // Switched off is the user's choice, not a missing permission.
+    case BluetoothState::PoweredOff:
+    case BluetoothState::PoweredOn: return Status::Authorized;
+    }
+    Q_UNREACHABLE();
+}
+
+BluetoothState knownBluetoothState()
+{
+    constexpr auto longestWait = std::chrono::seconds(60);
+    const auto bluetooth = PrivacyState::shared().bluetooth();
+    if (bluetooth.value() != BluetoothState::Unknown || MainQueue::isCurrent())
+        return bluetooth.value();
+    const Answer<BluetoothState> known;
+    const auto subscription = bluetooth.subscribe([known](BluetoothState state) {
+        if (state != BluetoothState::Unknown)
+            known.give(state);
+    });
+    const auto state = known.wait(longestWait);
+    subscription.dispose();
+    return state.value_or(BluetoothState::Unknown);
+}
+
+template <class State> Observable<Status> changesOf(const RxStateProjection<State>& state)
+{
+    return Observable<Status>([state](const Observable<Status>::Handler& handler) {
+        return state.subscribe([last = state.value(), handler](const State& value) mutable {
+            if (std::exchange(last, value) != value)
+                handler(statusOf(value));
+        });
+    });
+}
+
+}
+
+SystemPermissionStatus SystemPermissionChecker::status(SystemCapability capability)
+{
+    auto& privacy = PrivacyState::shared();
+    switch (capability) {
+    case SystemCapability::Accessibility: return statusOf(privacy.accessibility().value());
+    case SystemCapability::Location: return statusOf(privacy.location().value());
+    case SystemCapability::ScreenRecording: return statusOf(privacy.screenRecording().value());
+    case SystemCapability::Bluetooth: return statusOf(knownBluetoothState());
+    }
+    Q_UNREACHABLE();
+}
+
+bool SystemPermissionChecker::isAuthorized(SystemCapability capability)
+{
+    return status(capability) == Status::Authorized;
+}
+
+bool SystemPermissionChecker::ensurePermission(SystemCapability capability)
+{
+    if (isAuthorized(capability))
+        return true;
+    Log::warning("[SystemPermissionChecker] ", rawValue(capability),
+        " permission not granted, showing dialog");
+    const auto name = displayName(capability);
+    const Alert alert {
+        .message = localized("需要「%@」权限", name),
+        .detail = localized(
+            "Tevolta Pro 需要「%@」权限才能执行此操作。请点击「打开系统设置」前往授权。", name),
+        .style = Alert::Style::Warning,
+        .buttons = { localized("打开系统设置"), localized("取消") },
+    };
+    if (alert.ask() == 0)
+        openSettings(capability);
+    return false;
+}
+
+void SystemPermissionChecker::openSettings(SystemCapability capability)
+{
+    if (!openDesktopSettings())
+        Log::warning("[SystemPermissionChecker] No settings found for ", settingsURL(capability));
+}
+
+Observable<SystemPermissionStatus> SystemPermissionChecker::statusChanges(
+    SystemCapability capability)
+{
+    auto& privacy = PrivacyState::shared();
+    switch (capability) {
+    case SystemCapability::Accessibility: return changesOf(privacy.accessibility());
+    case SystemCapability::Location: return changesOf(privacy.location());
+    case SystemCapability::ScreenRecording: return changesOf(privacy.screenRecording());
+    case SystemCapability::Bluetooth: return changesOf(privacy.bluetooth());
+    }
+    Q_UNREACHABLE();
+}

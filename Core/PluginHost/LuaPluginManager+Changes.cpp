@@ -1,0 +1,233 @@
+#include "Core/Data/IconLoader.h"
+#include "Core/Data/Notifications.h"
+#include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/PluginHost/PluginEnvironment.h"
+#include "Core/PluginHost/PluginHostLimits.h"
+#include "Core/PluginHost/PluginLoad.h"
+#include "Core/Plugins/PluginConfigCache.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+
+#include <algorithm>
+
+void LuaPluginManager::enqueuePendingLifecycle(
+    const QString& pluginId, const QString& method, const QStringList& arguments)
+{
+    {
+        std::scoped_lock lock(m_stateLock);
+        // What still waits belongs to an earlier installation, which has gone.
+        if (method == "onInstall")
+            m_pendingLifecycleEvents.removeIf(
+                [&](const auto& event) { return event.pluginId == pluginId; });
+        m_pendingLifecycleEvents.append({ pluginId, method, arguments });
+    }
+    Log::debug("[LuaPluginManager] Enqueued lifecycle: ", pluginId, ".", method, "([",
+        arguments.join(", "), "])");
+}
+
+void LuaPluginManager::deliverPendingLifecycle(const std::optional<QString>& pluginId)
+{
+    QList<PendingLifecycleEvent> events;
+    {
+        std::scoped_lock lock(m_stateLock);
+        auto& pending = m_pendingLifecycleEvents;
+        const auto due = std::stable_partition(pending.begin(), pending.end(),
+            [&](const auto& event) { return pluginId && event.pluginId != *pluginId; });
+        events = QList(due, pending.end());
+        pending.erase(due, pending.end());
+    }
+    for (const auto& event : events)
+        callLifecycle(event.pluginId, event.method, event.arguments);
+}
+
+void LuaPluginManager::callLifecycle(
+    const QString& pluginId, const QString& method, const QStringList& arguments)
+{
+    if (const auto loaded = environment(pluginId)) {
+        loaded->callLifecycleAndWait(method, arguments);
+        return;
+    }
+    Log::debug(
+        "[LuaPluginManager] callLifecycle(", method, ") skipped: no environment for ", pluginId);
+}
+
+void LuaPluginManager::unloadPluginEnvironment(const QString& pluginId)
+{
+    std::shared_ptr<PluginEnvironment> unloaded;
+    std::shared_ptr<Load> running;
+    {
+        std::scoped_lock lock(m_stateLock);
+        if (const auto load = m_loads.find(pluginId); load != m_loads.end()) {
+            running = load->second;
+            running->isVoid = true;
+            m_loads.erase(load);
+        }
+        if (const auto live = m_pluginEnvironments.find(pluginId);
+            live != m_pluginEnvironments.end()) {
+            unloaded = live->second;
+            m_pluginEnvironments.erase(live);
+        }
+    }
+    if (running)
+        running->isLoaded.give(false);
+    if (unloaded)
+        unloaded->unloadAndWait();
+}
+
+void LuaPluginManager::unloadAllPlugins()
+{
+    m_changes.post(std::nullopt, [this] {
+        unloadAllNow();
+        Log::info("[LuaPluginManager] All plugins unloaded");
+    });
+}
+
+void LuaPluginManager::unloadAllNow()
+{
+    QSet<QString> ids;
+    {
+        std::scoped_lock lock(m_stateLock);
+        for (const auto& [id, environment] : m_pluginEnvironments)
+            ids.insert(id);
+        for (const auto& [id, load] : m_loads)
+            ids.insert(id);
+    }
+    for (const auto& id : ids)
+        unloadPluginEnvironment(id);
+    {
+        std::scoped_lock lock(m_stateLock);
+        m_loadedPlugins.clear();
+        m_residentPluginIds.clear();
+    }
+    IconLoader::clearCache();
+}
+
+void LuaPluginManager::forget(const QString& pluginId)
+{
+    std::scoped_lock lock(m_stateLock);
+    m_loadedPlugins.erase(pluginId);
+    m_residentPluginIds.remove(pluginId);
+}
+
+void LuaPluginManager::handlePluginChanged(
+    const QString& action, const std::optional<QString>& pluginId)
+{
+    static const QSet<QString> singleChanges { PluginNotification::install,
+        PluginNotification::update, PluginNotification::uninstall, PluginNotification::enable,
+        PluginNotification::disable };
+    if (!singleChanges.contains(action))
+        reloadAllPluginsAsync();
+    else if (pluginId)
+        m_changes.post(pluginId, [this, action, id = *pluginId] { applyChange(action, id); });
+}
+
+void LuaPluginManager::applyChange(const QString& action, const QString& pluginId)
+{
+    // Another process may have changed the files.
+    PluginConfigCache::shared().invalidate(pluginId);
+    IconLoader::clearCache();
+    const auto enabledPlugin = [&]() -> std::optional<Plugin> {
+        const auto plugin = Plugin::installed(pluginId);
+        return plugin && plugin->enabled ? plugin : std::nullopt;
+    };
+    if (action == PluginNotification::install || action == PluginNotification::enable) {
+        const auto plugin = enabledPlugin();
+        if (!plugin)
+            return;
+        loadPluginEnvironment(*plugin);
+        if (action == PluginNotification::install)
+            deliverPendingLifecycle(pluginId);
+    } else if (action == PluginNotification::update) {
+        unloadPluginEnvironment(pluginId);
+        forget(pluginId);
+        if (const auto plugin = enabledPlugin())
+            loadPluginEnvironment(*plugin);
+        deliverPendingLifecycle(pluginId);
+    } else {
+        if (action == PluginNotification::uninstall) {
+            const auto live = environment(pluginId);
+            const auto plugin = Plugin::installed(pluginId);
+            // Installed again since, and loaded already.
+            if (live && plugin && plugin->installedAt == live->plugin().installedAt)
+                return;
+            if (!live || !live->hasBeenToldOfUninstallation())
+                callLifecycle(pluginId, "onUninstall");
+        }
+        unloadPluginEnvironment(pluginId);
+        forget(pluginId);
+    }
+
+    static const QHash<QString, const char*> done { { PluginNotification::install, "installed" },
+        { PluginNotification::update, "updated" }, { PluginNotification::uninstall, "uninstalled" },
+        { PluginNotification::enable, "enabled" }, { PluginNotification::disable, "disabled" } };
+    Log::info("[LuaPluginManager] Single plugin ", done.value(action), ": ", pluginId);
+}
+
+void LuaPluginManager::reloadAllPluginsAsync()
+{
+    m_changes.post(std::nullopt, [this] { reloadNow(); });
+}
+
+void LuaPluginManager::reloadAllPlugins()
+{
+    m_changes.runForAll([this] { reloadNow(); });
+}
+
+void LuaPluginManager::endRunningLoads()
+{
+    const auto limit = std::chrono::steady_clock::now() + PluginHostLimits::load;
+    std::map<QString, std::shared_ptr<Load>> running;
+    {
+        std::scoped_lock lock(m_stateLock);
+        running = m_loads;
+    }
+    for (const auto& [id, load] : running) {
+        const auto rest = std::chrono::duration_cast<std::chrono::milliseconds>(
+            limit - std::chrono::steady_clock::now());
+        load->isLoaded.wait(std::max(rest, std::chrono::milliseconds(0)));
+    }
+}
+
+void LuaPluginManager::reloadNow()
+{
+    bool isFirst = false;
+    {
+        std::scoped_lock lock(m_stateLock);
+        isFirst = !std::exchange(m_hasLoadedAll, true);
+    }
+    // A click may have started the application, and its handler may be running: the first load
+    // takes what is there already.
+    if (!isFirst) {
+        endRunningLoads();
+        unloadAllNow();
+    }
+    loadEnabledPlugins();
+    deliverPendingLifecycle();
+}
+
+std::optional<Plugin> LuaPluginManager::loadedPlugin(const QString& pluginId) const
+{
+    std::scoped_lock lock(m_stateLock);
+    const auto entry = m_loadedPlugins.find(pluginId);
+    return entry == m_loadedPlugins.end() ? std::nullopt : std::optional(entry->second);
+}
+
+QList<Plugin> LuaPluginManager::allLoadedPlugins() const
+{
+    std::scoped_lock lock(m_stateLock);
+    QList<Plugin> plugins;
+    for (const auto& [id, plugin] : m_loadedPlugins)
+        plugins.append(plugin);
+    return plugins;
+}
+
+bool LuaPluginManager::isPluginActive(const QString& pluginId) const
+{
+    std::scoped_lock lock(m_stateLock);
+    return m_pluginEnvironments.contains(pluginId) || m_residentPluginIds.contains(pluginId);
+}
+
+bool LuaPluginManager::hasEnvironment(const QString& pluginId) const
+{
+    return environment(pluginId) != nullptr;
+}

@@ -1,0 +1,283 @@
+#include "Core/PluginHost/LuaPluginManager.h"
+
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/Notifications.h"
+#include "Core/Data/VersionComparator.h"
+#include "Core/Logging/PluginLogger.h"
+#include "Core/LuaAPI/LuaAPIRegistry.h"
+#include "Core/PluginHost/PluginEnvironment.h"
+#include "Core/PluginHost/PluginHostLimits.h"
+#include "Core/PluginHost/PluginLoad.h"
+#include "Core/PluginHost/PluginScript.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+
+#include <SQLiteCpp/Database.h>
+#include <SQLiteCpp/Statement.h>
+
+namespace {
+
+constexpr int loadsAtOnce = 4;
+
+QList<Plugin> enabledPlugins()
+{
+    return AppDatabase::shared().read([](SQLite::Database& database) {
+        QList<Plugin> plugins;
+        SQLite::Statement rows(database, "SELECT * FROM plugins WHERE enabled = 1");
+        while (rows.executeStep())
+            plugins.append(Plugin::fromRow(rows));
+        return plugins;
+    });
+}
+
+}
+
+LuaPluginManager& LuaPluginManager::shared()
+{
+    // Never destroyed: plugins may still run while the process exits.
+    static auto* manager = new LuaPluginManager;
+    return *manager;
+}
+
+LuaPluginManager::LuaPluginManager()
+{
+    Log::info("[LuaPluginManager] Initializing plugin manager");
+    const auto changed = [this](const Notification& notification) {
+        const auto action
+            = notification.info[PluginNotification::actionKey].text().value_or("unknown");
+        const auto pluginId = notification.info[PluginNotification::pluginIdKey].text();
+        Log::info("[LuaPluginManager] Received plugin changed: action=", action,
+            ", pluginId=", pluginId.value_or("nil"));
+        handlePluginChanged(action, pluginId);
+    };
+    DistributedNotificationCenter::shared()
+        .observe(Notifications::pluginDidChanged, changed)
+        .disposedBy(m_disposeBag);
+}
+
+LuaPluginManager::~LuaPluginManager() = default;
+
+QString LuaPluginManager::engineVersion() { return LuaAPIRegistry::engineVersion(); }
+
+std::shared_ptr<PluginEnvironment> LuaPluginManager::environment(const QString& pluginId) const
+{
+    std::scoped_lock lock(m_stateLock);
+    const auto entry = m_pluginEnvironments.find(pluginId);
+    return entry == m_pluginEnvironments.end() ? nullptr : entry->second;
+}
+
+std::shared_ptr<PluginEnvironment> LuaPluginManager::settledEnvironment(
+    const QString& pluginId) const
+{
+    std::unique_lock lock(m_stateLock);
+    for (auto load = m_loads.find(pluginId); load != m_loads.end(); load = m_loads.find(pluginId)) {
+        const auto isLoaded = load->second->isLoaded;
+        lock.unlock();
+        if (!isLoaded.wait(PluginHostLimits::load))
+            return nullptr;
+        lock.lock();
+    }
+    const auto live = m_pluginEnvironments.find(pluginId);
+    return live == m_pluginEnvironments.end() ? nullptr : live->second;
+}
+
+std::optional<LuaPluginManager::Refusal> LuaPluginManager::refusal(
+    const Plugin& plugin, const PluginMetadata& metadata) const
+{
+    if (!mainScriptPath(plugin.installPath, metadata)) {
+        Log::error("[LuaPluginManager] Main script not found for plugin ", plugin.id, ": ",
+            plugin.installPath, "/", metadata.mainScript());
+        PluginLogger::shared().problem(
+            plugin.id, "Main script not found: " + metadata.mainScript());
+        return Refusal::Incomplete;
+    }
+    if (!PluginSignatureVerifier::shared().canLoadPlugin(plugin.installPath)) {
+        Log::error(
+            "[LuaPluginManager] Plugin ", plugin.id, " signature verification failed, skipping");
+        PluginLogger::shared().problem(plugin.id, "Signature verification failed");
+        return Refusal::Signature;
+    }
+    return std::nullopt;
+}
+
+void LuaPluginManager::loadEnabledPlugins()
+{
+    Log::info(
+        "[LuaPluginManager] Loading enabled plugins from database (read-only), engine version: ",
+        engineVersion());
+    const auto plugins = Outcome<QList<Plugin>>::of(enabledPlugins);
+    if (!plugins) {
+        Log::error("[LuaPluginManager] Failed to query plugins from database: ", plugins.error());
+        return;
+    }
+
+    struct Candidates {
+        std::mutex mutex;
+        std::deque<std::pair<Plugin, PluginMetadata>> waiting;
+        int loaded = 0;
+        int workers = 0;
+        Answer<bool> end;
+    };
+    const auto candidates = std::make_shared<Candidates>();
+    QSet<QString> residentIds;
+    int skipped = 0;
+    for (const auto& plugin : plugins.value()) {
+        const auto metadata = plugin.metadata();
+        if (!metadata) {
+            Log::error("[LuaPluginManager] Failed to load plugin.json for ", plugin.id);
+            continue;
+        }
+        if (metadata->type == "resident")
+            residentIds.insert(plugin.id);
+        if (const auto reason = refusal(plugin, *metadata))
+            skipped += reason == Refusal::Signature;
+        else
+            candidates->waiting.emplace_back(plugin, *metadata);
+    }
+
+    const auto work = [this, candidates] {
+        std::unique_lock lock(candidates->mutex);
+        while (!candidates->waiting.empty()) {
+            const auto [plugin, metadata] = std::move(candidates->waiting.front());
+            candidates->waiting.pop_front();
+            lock.unlock();
+            const bool isLoaded = load(plugin, metadata, Existing::Kept);
+            if (isLoaded) {
+                std::scoped_lock stateLock(m_stateLock);
+                m_loadedPlugins.insert_or_assign(plugin.id, plugin);
+            }
+            if (isLoaded) {
+                Log::debug("[LuaPluginManager] Loaded plugin: ", plugin.id, " (", metadata.name,
+                    " v", plugin.version, ")");
+            }
+            lock.lock();
+            candidates->loaded += isLoaded;
+        }
+        if (--candidates->workers == 0)
+            candidates->end.give(true);
+    };
+    const int workers = std::min<int>(loadsAtOnce, int(candidates->waiting.size()));
+    candidates->workers = workers;
+    for (int started = 0; started < workers; ++started)
+        GlobalQueue::post(work);
+    if (workers > 0)
+        candidates->end.wait();
+
+    {
+        std::scoped_lock lock(m_stateLock);
+        m_residentPluginIds = residentIds;
+    }
+    Log::info("[LuaPluginManager] Loaded ", candidates->loaded, " enabled plugin(s), skipped ",
+        skipped, " incompatible plugin(s)");
+}
+
+bool LuaPluginManager::loadPluginEnvironment(
+    const Plugin& plugin, const std::optional<PluginMetadata>& metadata)
+{
+    return checkAndLoad(plugin, metadata, Existing::Replaced);
+}
+
+bool LuaPluginManager::checkAndLoad(
+    const Plugin& plugin, const std::optional<PluginMetadata>& given, Existing existing)
+{
+    const auto metadata = given ? given : plugin.metadata();
+    if (!metadata) {
+        Log::error("[LuaPluginManager] Failed to load metadata for ", plugin.id);
+        return false;
+    }
+    return !refusal(plugin, *metadata) && load(plugin, *metadata, existing);
+}
+
+bool LuaPluginManager::load(const Plugin& plugin, const PluginMetadata& metadata, Existing existing)
+{
+    if (metadata.minEngineVersion
+        && VersionComparator::compare(*metadata.minEngineVersion, engineVersion()) > 0) {
+        Log::error("[LuaPluginManager] Plugin ", plugin.id, " requires engine ",
+            *metadata.minEngineVersion, ", current is ", engineVersion());
+        PluginLogger::shared().problem(plugin.id,
+            "Requires engine " + *metadata.minEngineVersion + ", current is " + engineVersion());
+        return false;
+    }
+
+    std::shared_ptr<Load> load;
+    std::shared_ptr<PluginEnvironment> replaced;
+    bool isMine = false;
+    {
+        std::scoped_lock lock(m_stateLock);
+        if (const auto running = m_loads.find(plugin.id); running != m_loads.end()) {
+            load = running->second;
+        } else {
+            const auto live = m_pluginEnvironments.find(plugin.id);
+            if (live != m_pluginEnvironments.end() && existing == Existing::Kept)
+                return true;
+            if (live != m_pluginEnvironments.end()) {
+                replaced = live->second;
+                m_pluginEnvironments.erase(live);
+            }
+            load = std::make_shared<Load>(Load { plugin, metadata });
+            m_loads.emplace(plugin.id, load);
+            isMine = true;
+        }
+    }
+    if (replaced)
+        replaced->cleanUpAndWait();
+    if (isMine)
+        runLoad(load);
+
+    const auto isLoaded = load->isLoaded.wait(PluginHostLimits::load);
+    if (!isLoaded)
+        Log::error("[LuaPluginManager] loadPluginEnvironment timed out for plugin ", plugin.id);
+    if (!isLoaded.value_or(false))
+        return false;
+
+    // The first one to hear of it queues `onLoad`, before anybody's own work for the plugin.
+    std::scoped_lock lock(m_stateLock);
+    const auto live = m_pluginEnvironments.find(plugin.id);
+    if (!std::exchange(load->hasPostedOnLoad, true) && live != m_pluginEnvironments.end())
+        live->second->postOnLoad();
+    return true;
+}
+
+void LuaPluginManager::runLoad(const std::shared_ptr<Load>& load)
+{
+    const auto queue = LuaEngine::makeQueue("net.brenlow.Tevolta.lua." + load->plugin.id);
+    queue->post([this, load, queue] {
+        const auto& plugin = load->plugin;
+        std::shared_ptr<PluginEnvironment> loaded;
+        try {
+            loaded = PluginEnvironment::load(queue, plugin, load->metadata);
+        } catch (const std::exception& error) {
+            Log::error("[LuaPluginManager] Failed to load plugin ", plugin.id, " (v",
+                plugin.version, ", script: ", load->metadata.mainScript(), "): ", error);
+            PluginLogger::shared().problem(plugin.id, "Loading failed: " + errorText(error));
+        }
+
+        bool isStored = false;
+        {
+            std::scoped_lock lock(m_stateLock);
+            if (!load->isVoid) {
+                m_loads.erase(plugin.id);
+                if (loaded)
+                    m_pluginEnvironments.insert_or_assign(plugin.id, loaded);
+                isStored = loaded != nullptr;
+            }
+        }
+        if (loaded && !isStored)
+            loaded->api().runCleanupHandlers();
+        load->isLoaded.give(isStored);
+    });
+}
+
+bool LuaPluginManager::ensurePluginLoaded(const QString& pluginId)
+{
+    if (hasEnvironment(pluginId))
+        return true;
+    const auto plugin = Plugin::installed(pluginId);
+    if (!plugin) {
+        Log::error("[LuaPluginManager] Plugin not found in database: ", pluginId);
+        return false;
+    }
+    Log::info("[LuaPluginManager] On-demand loading plugin: ", pluginId);
+    return checkAndLoad(*plugin, std::nullopt, Existing::Kept);
+}

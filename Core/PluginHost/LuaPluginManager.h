@@ -1,0 +1,115 @@
+#pragma once
+
+#include "Core/PluginHost/LuaPluginMenuItem.h"
+#include "Core/PluginHost/PluginChangeOrder.h"
+#include "Core/Plugins/Plugin.h"
+#include "Core/Plugins/PluginMetadata.h"
+#include "Platform/Base/Queues/Disposable.h"
+#include "Platform/Base/Values/Value.h"
+
+#include <map>
+#include <QSet>
+
+class PluginEnvironment;
+class PluginLocalization;
+
+/// Hosts the plugins: loads each into a Lua state with a queue of its own, keeps them in step with
+/// what is installed, and runs their menu actions.
+///
+/// Making the host loads nothing; `reloadAllPluginsAsync()` at the start of the application does.
+/// Everything may be called from any thread, but what loads or runs a plugin waits for it, and so
+/// never on the main thread or a plugin's own.
+class LuaPluginManager {
+public:
+    static LuaPluginManager& shared();
+    LuaPluginManager();
+    ~LuaPluginManager();
+
+    static QString engineVersion();
+
+    // Loading
+    void loadEnabledPlugins();
+    /// True when the plugin is loaded within 30 s. One that is loaded already is replaced.
+    bool loadPluginEnvironment(
+        const Plugin& plugin, const std::optional<PluginMetadata>& metadata = std::nullopt);
+    /// Loads a plugin that isn't, also a disabled one.
+    bool ensurePluginLoaded(const QString& pluginId);
+
+    // Life cycle and changes: LuaPluginManager+Changes.cpp
+    /// For a plugin that is about to be loaded; delivered after its next change.
+    void enqueuePendingLifecycle(
+        const QString& pluginId, const QString& method, const QStringList& arguments = {});
+    void callLifecycle(
+        const QString& pluginId, const QString& method, const QStringList& arguments = {});
+    void unloadPluginEnvironment(const QString& pluginId);
+    void unloadAllPlugins();
+    void handlePluginChanged(const QString& action, const std::optional<QString>& pluginId);
+    void reloadAllPluginsAsync();
+    void reloadAllPlugins();
+
+    std::optional<Plugin> loadedPlugin(const QString& pluginId) const;
+    QList<Plugin> allLoadedPlugins() const;
+    bool isPluginActive(const QString& pluginId) const;
+    bool hasEnvironment(const QString& pluginId) const;
+
+    // Menus: LuaPluginManager+Menus.cpp
+    std::optional<QList<LuaPluginMenuItem>> getPluginMenuItems(const QString& pluginId) const;
+    std::shared_ptr<const PluginLocalization> pluginLocalization(const QString& pluginId) const;
+    /// Replaces the text's placeholders by the plugin's translations.
+    QString localizedString(const QString& text, const QString& pluginId) const;
+    /// What the plugin calls the entry for this selection. Waits half a second at most, so a menu
+    /// may ask on the main thread.
+    QString getDynamicMenuTitle(const QString& pluginId, const QString& menuId,
+        const QString& defaultTitle, const std::optional<QString>& targetedURL,
+        const QStringList& selectedURLs) const;
+
+    // Menu actions: LuaPluginManager+Execution.cpp
+    /// Runs the handler of a menu entry and answers what it returns; throws a LuaError.
+    Value executePlugin(const QString& pluginId, const QString& menuId,
+        const std::optional<QString>& targetedURL, const QStringList& selectedURLs,
+        const QString& privilege);
+
+private:
+    /// A load that others may wait for, too.
+    struct Load;
+    enum class Existing { Kept, Replaced };
+    struct PendingLifecycleEvent {
+        QString pluginId;
+        QString method;
+        QStringList arguments;
+    };
+    enum class Refusal { Incomplete, Signature };
+
+    std::shared_ptr<PluginEnvironment> environment(const QString& pluginId) const;
+    /// The same, but waits for a load that is under way.
+    std::shared_ptr<PluginEnvironment> settledEnvironment(const QString& pluginId) const;
+    /// Looks at the files before any of them runs, and logs what is wrong with them.
+    std::optional<Refusal> refusal(const Plugin& plugin, const PluginMetadata& metadata) const;
+    bool load(const Plugin& plugin, const PluginMetadata& metadata, Existing existing);
+    bool checkAndLoad(
+        const Plugin& plugin, const std::optional<PluginMetadata>& metadata, Existing existing);
+    void runLoad(const std::shared_ptr<Load>& load);
+
+    void applyChange(const QString& action, const QString& pluginId);
+    void reloadNow();
+    void unloadAllNow();
+    void endRunningLoads();
+    void forget(const QString& pluginId);
+    /// All that waits when no plugin is named.
+    void deliverPendingLifecycle(const std::optional<QString>& pluginId = std::nullopt);
+
+    /// The permissions refused just now.
+    QSet<QString> preflightConsent(const PluginEnvironment& environment) const;
+
+    // Guards one look at the tables, never Lua, a wait or another service.
+    mutable std::mutex m_stateLock;
+    std::map<QString, std::shared_ptr<PluginEnvironment>> m_pluginEnvironments;
+    std::map<QString, std::shared_ptr<Load>> m_loads;
+    std::map<QString, Plugin> m_loadedPlugins;
+    QSet<QString> m_residentPluginIds;
+    QList<PendingLifecycleEvent> m_pendingLifecycleEvents;
+    bool m_hasLoadedAll = false;
+
+    PluginChangeOrder m_changes;
+    DisposeBag m_disposeBag;
+};

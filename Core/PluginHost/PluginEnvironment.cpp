@@ -1,0 +1,203 @@
+#include "Core/PluginHost/PluginEnvironment.h"
+
+#include "Core/Data/MenuTemplate.h"
+#include "Core/Data/MenuTemplateManager.h"
+#include "Core/Logging/PluginLogger.h"
+#include "Core/PluginHost/PluginBootstrap.h"
+#include "Core/PluginHost/PluginHostLimits.h"
+#include "Core/Plugins/PluginLocalization.h"
+#include "Core/Plugins/PluginPermissionRegistry.h"
+#include "Platform/Base/Log.h"
+
+PluginEnvironment::PluginEnvironment(Plugin plugin, std::shared_ptr<LuaPluginAPI> api)
+    : m_plugin(std::move(plugin))
+    , m_api(std::move(api))
+{
+}
+
+std::shared_ptr<PluginEnvironment> PluginEnvironment::load(
+    std::shared_ptr<SerialQueue> queue, const Plugin& plugin, const PluginMetadata& metadata)
+{
+    const auto api = LuaPluginAPI::create(
+        std::move(queue), PluginPermissionRegistry::restrictedModules(metadata.permissions));
+    api->setCurrentPlugin(plugin);
+    if (PluginLocalization::exists(plugin.installPath)) {
+        api->setLocalization(
+            std::make_shared<PluginLocalization>(plugin.installPath, metadata.locale));
+    }
+    const PluginBootstrap bootstrap {
+        .id = plugin.id,
+        .name = api->translated(metadata.name),
+        .version = plugin.version,
+        .author = api->translated(metadata.author.value_or(QString())),
+        .description = api->translated(metadata.description.value_or(QString())),
+        .folder = plugin.installPath,
+        .mainScript = plugin.installPath + '/' + metadata.mainScript(),
+    };
+    try {
+        bootstrap.run(api->engine());
+    } catch (...) {
+        // The main script may have started timers and the like before it failed.
+        api->runCleanupHandlers();
+        throw;
+    }
+
+    const std::shared_ptr<PluginEnvironment> environment(new PluginEnvironment(plugin, api));
+    for (const auto& menuTemplate : MenuTemplateManager::shared().fetchPlugin(plugin.id))
+        environment->m_menuItems.append(LuaPluginMenuItem(*menuTemplate));
+    return environment;
+}
+
+void PluginEnvironment::post(std::function<void(PluginEnvironment&)> work)
+{
+    m_api->queue()->post([self = shared_from_this(), work = std::move(work)] { work(*self); });
+}
+
+bool PluginEnvironment::postAndWait(
+    std::chrono::milliseconds limit, std::function<void(PluginEnvironment&)> work)
+{
+    const Answer<bool> end;
+    post([end, work = std::move(work)](PluginEnvironment& environment) {
+        work(environment);
+        end.give(true);
+    });
+    return end.wait(limit).has_value();
+}
+
+bool PluginEnvironment::hasMethod(const char* name)
+{
+    try {
+        return m_api->engine().call("__hasMethod", { name }) == Value(true);
+    } catch (const AppError&) {
+        return false;
+    }
+}
+
+void PluginEnvironment::postOnLoad()
+{
+    post([](PluginEnvironment& environment) {
+        const auto& id = environment.m_plugin.id;
+        if (!environment.hasMethod("onLoad"))
+            return;
+        try {
+            environment.m_api->engine().execute("return _PluginInstance:onLoad()");
+            Log::debug("[LuaPluginManager] Plugin ", id, " onLoad() called");
+        } catch (const AppError& error) {
+            Log::error("[LuaPluginManager] Plugin ", id, " onLoad() failed: ", error);
+            PluginLogger::shared().problem(id, "onLoad() failed: " + error.text());
+        }
+    });
+}
+
+void PluginEnvironment::callLifecycleAndWait(const QString& method, const QStringList& arguments)
+{
+    if (method == "onUninstall")
+        m_hasBeenToldOfUninstallation = true;
+    const auto call = [method, arguments](PluginEnvironment& environment) {
+        const auto& id = environment.m_plugin.id;
+        if (!environment.hasMethod(method.toUtf8().constData()))
+            return;
+        try {
+            Value::List values { method };
+            for (const auto& argument : arguments)
+                values.append(argument);
+            environment.m_api->engine().call("__callLifecycle", values);
+            Log::info("[LuaPluginManager] Plugin ", id, " ", method, "() called");
+        } catch (const AppError& error) {
+            Log::error("[LuaPluginManager] Plugin ", id, " ", method, "() failed: ", error);
+            PluginLogger::shared().problem(id, method + "() failed: " + error.text());
+        }
+    };
+    if (!postAndWait(PluginHostLimits::lifecycle, call))
+        Log::error("[LuaPluginManager] Plugin ", m_plugin.id, " ", method, "() timed out");
+}
+
+void PluginEnvironment::unloadAndWait()
+{
+    const auto unload = [](PluginEnvironment& environment) {
+        const auto& id = environment.m_plugin.id;
+        if (environment.hasMethod("onUnload")) {
+            try {
+                environment.m_api->engine().execute("return _PluginInstance:onUnload()");
+                Log::info("[LuaPluginManager] Plugin ", id, " onUnload() called");
+            } catch (const AppError& error) {
+                Log::error("[LuaPluginManager] Error calling onUnload for ", id, ": ", error);
+                PluginLogger::shared().problem(id, "onUnload() failed: " + error.text());
+            }
+        }
+        environment.m_api->runCleanupHandlers();
+        Log::info("[LuaPluginManager] Plugin environment cleanup complete: ", id);
+    };
+    m_api->engine().forbidOverrun();
+    if (!postAndWait(PluginHostLimits::lifecycle, unload))
+        Log::error("[LuaPluginManager] Plugin ", m_plugin.id, " unload timed out after 5s");
+    Log::info("[LuaPluginManager] Plugin environment unloaded: ", m_plugin.id);
+}
+
+void PluginEnvironment::cleanUpAndWait()
+{
+    m_api->engine().forbidOverrun();
+    postAndWait(PluginHostLimits::lifecycle,
+        [](PluginEnvironment& environment) { environment.m_api->runCleanupHandlers(); });
+}
+
+QString PluginEnvironment::dynamicTitleAndWait(
+    const QString& menuId, const QString& defaultTitle, const Selection& selection)
+{
+    // A plugin that still owes an answer isn't asked again: menus wait for it only once.
+    if (m_owesTitle.exchange(true))
+        return defaultTitle;
+    const Answer<QString> title;
+    post([title, menuId, defaultTitle, selection](PluginEnvironment& environment) {
+        const auto& id = environment.m_plugin.id;
+        environment.m_api->setContext(selection.files, selection.currentDirectory);
+        auto shown = defaultTitle;
+        try {
+            const auto answer
+                = environment.m_api->engine().call("__getMenuTitle", { menuId }).text();
+            if (answer && !answer->isEmpty()) {
+                shown = *answer;
+                Log::debug("[LuaPluginManager] Plugin ", id, " menu '", menuId,
+                    "' dynamicTitle = ", shown);
+            }
+        } catch (const AppError& error) {
+            Log::error("[LuaPluginManager] Error getting dynamic title for ", id, " menu '", menuId,
+                "': ", error);
+            PluginLogger::shared().problem(id, "getMenuTitle() failed: " + error.text());
+        }
+        environment.m_owesTitle = false;
+        title.give(shown);
+    });
+    const auto answer = title.wait(OperationTimeout::dynamicTitle);
+    if (!answer) {
+        Log::error("[LuaPluginManager] getDynamicMenuTitle timed out for plugin ", m_plugin.id,
+            " menu '", menuId, "', using default title");
+    }
+    return answer.value_or(defaultTitle);
+}
+
+std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QString& menuId,
+    const Selection& selection, const QString& privilege, const QSet<QString>& refusedPermissions)
+{
+    const Answer<Outcome<Value>> outcome;
+    post([=](PluginEnvironment& environment) {
+        auto& api = *environment.m_api;
+        // Forgets earlier refusals, so the present ones come after it.
+        api.setContext(selection.files, selection.currentDirectory);
+        api.addSessionDeniedPermissions(refusedPermissions);
+        api.setPrivilege(privilege);
+        const auto result
+            = Outcome<Value>::of([&] { return api.engine().call("__callHandler", { menuId }); });
+        // Timers and other callbacks that come later have no part in it.
+        api.setPrivilege("normal");
+        if (result) {
+            Log::info("[LuaPluginManager] Plugin ", environment.m_plugin.id, " menu '", menuId,
+                "' executed successfully");
+        } else {
+            PluginLogger::shared().problem(
+                environment.m_plugin.id, "Menu '" + menuId + "' failed: " + result.errorText());
+        }
+        outcome.give(result);
+    });
+    return outcome.wait(OperationTimeout::pluginExecution);
+}

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Core/PluginHost/LuaPluginMenuItem.h"
+#include "Core/Plugins/Plugin.h"
+#include "Core/Plugins/PluginMetadata.h"
+
+#include <atomic>
+
+/// One loaded plugin: its Lua, its API object, its menu items, and all that runs on its queue.
+/// Whoever calls it doesn't wait, unless the name says so; nobody waits on the plugin's own queue.
+class PluginEnvironment : public std::enable_shared_from_this<PluginEnvironment> {
+public:
+    /// On the plugin's queue: prepares its Lua and runs its main script. Throws what fails.
+    static std::shared_ptr<PluginEnvironment> load(
+        std::shared_ptr<SerialQueue> queue, const Plugin& plugin, const PluginMetadata& metadata);
+
+    const Plugin& plugin() const { return m_plugin; }
+    const QList<LuaPluginMenuItem>& menuItems() const { return m_menuItems; }
+    LuaPluginAPI& api() const { return *m_api; }
+
+    void postOnLoad();
+    /// Calls a life-cycle method when the plugin has it; at most 5 s are waited for.
+    void callLifecycleAndWait(const QString& method, const QStringList& arguments);
+    /// Calls `onUnload` and ends what the plugin has running; at most 5 s are waited for.
+    void unloadAndWait();
+    /// Only ends what it has running: another environment takes its place.
+    void cleanUpAndWait();
+
+    bool hasBeenToldOfUninstallation() const { return m_hasBeenToldOfUninstallation; }
+
+    /// What the user has chosen, and where.
+    struct Selection {
+        QStringList files;
+        QString currentDirectory;
+    };
+    /// The plugin's own title for an entry; the default when it has none, takes too long or hasn't
+    /// answered the last time yet.
+    QString dynamicTitleAndWait(
+        const QString& menuId, const QString& defaultTitle, const Selection& selection);
+    /// The handler's outcome; nothing when it takes too long.
+    std::optional<Outcome<Value>> callHandlerAndWait(const QString& menuId,
+        const Selection& selection, const QString& privilege,
+        const QSet<QString>& refusedPermissions);
+
+private:
+    PluginEnvironment(Plugin plugin, std::shared_ptr<LuaPluginAPI> api);
+
+    bool hasMethod(const char* name);
+    void post(std::function<void(PluginEnvironment&)> work);
+    /// False when the work hasn't ended in time; it goes on then.
+    bool postAndWait(std::chrono::milliseconds limit, std::function<void(PluginEnvironment&)> work);
+
+    const Plugin m_plugin;
+    const std::shared_ptr<LuaPluginAPI> m_api;
+    QList<LuaPluginMenuItem> m_menuItems;
+    std::atomic<bool> m_hasBeenToldOfUninstallation = false;
+    std::atomic<bool> m_owesTitle = false;
+};

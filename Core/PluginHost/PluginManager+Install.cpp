@@ -1,0 +1,110 @@
+#include "Core/PluginHost/PluginManager.h"
+
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/FactoryMenus.h"
+#include "Core/Data/Notifications.h"
+#include "Core/Data/VersionComparator.h"
+#include "Core/PluginHost/FolderReplacement.h"
+#include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/PluginHost/PluginMenuReader.h"
+#include "Core/PluginHost/PluginPackage.h"
+#include "Core/PluginHost/PluginScript.h"
+#include "Core/Plugins/PluginConfigCache.h"
+#include "Core/Plugins/PluginLocalization.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+namespace {
+
+/// The name in the user's language. The plugin isn't installed yet, so the folder is all there is.
+QString nameOf(const PluginMetadata& metadata, const QString& folder)
+{
+    return metadata.name.contains("{{")
+        ? PluginLocalization(folder, metadata.locale).interpolate(metadata.name)
+        : metadata.name;
+}
+
+}
+
+Plugin PluginManager::installPlugin(const QString& path)
+{
+    Log::info(
+        "[PluginManager] Installing plugin from: ", QFileInfo(QDir::cleanPath(path)).fileName());
+    PluginPackage package(path, "Invalid plugin format (expected .vkx, .zip, or directory)");
+    const auto metadata = validatePlugin(package.folder());
+    refuseInstalled(metadata, package.folder());
+
+    const Plugin plugin(metadata, pluginsDirectory + '/' + metadata.id);
+    package.prepareFor(plugin.installPath);
+    const auto templates = PluginMenuReader::parseMenuTemplatesFromPluginJson(
+        package.folder() + "/plugin.json", plugin.id, package.folder());
+    {
+        const auto turn = lock();
+        refuseInstalled(metadata, package.folder());
+        FolderReplacement replacement(package.folder(), plugin.installPath, backupPath(plugin));
+        m_database.write([&](SQLite::Database& database) {
+            plugin.insert(database);
+            for (const auto& menuTemplate : templates)
+                menuTemplate->insert(database);
+            FactoryMenus::createPluginItems(database, plugin.id, true);
+        });
+        replacement.confirm();
+    }
+    if (!templates.isEmpty()) {
+        Log::info("[PluginManager] Inserted ", templates.size(),
+            " menu templates for plugin: ", plugin.id);
+        m_menus.notifyChange();
+    }
+    PluginConfigCache::shared().invalidate(plugin.id);
+    Log::info("[PluginManager] Plugin installed successfully: ", plugin.id);
+    // The host delivers what is waiting when it hears of the plugin.
+    m_host.enqueuePendingLifecycle(plugin.id, "onInstall");
+    postPluginChanged(PluginNotification::install, plugin.id);
+    return plugin;
+}
+
+void PluginManager::refuseInstalled(const PluginMetadata& metadata, const QString& folder) const
+{
+    if (!getPlugin(metadata.id))
+        return;
+    Log::warning("[PluginManager] Plugin already installed: ", metadata.id);
+    throw makeError("Plugin '" + nameOf(metadata, folder)
+        + "' is already installed. Please uninstall it first or use update.");
+}
+
+PluginMetadata PluginManager::validatePlugin(const QString& folder) const
+{
+    const auto manifest = folder + "/plugin.json";
+    if (!Files::exists(manifest))
+        throw makeError("Missing plugin.json in plugin directory");
+    const auto metadata = PluginMetadata::loadFromFile(manifest);
+
+    if (metadata.minEngineVersion
+        && VersionComparator::isLess(LuaPluginManager::engineVersion(), *metadata.minEngineVersion))
+        throw makeError(localized("此插件需要更新版本的 Tevolta Pro，请先更新应用再安装。"));
+    if (!mainScriptPath(folder, metadata))
+        throw makeError("Missing main script: " + metadata.mainScript());
+    if (!PluginMetadata::isValidId(metadata.id))
+        throw makeError("Plugin ID '" + metadata.id
+            + "' contains invalid characters. Must follow reverse domain name convention"
+              " (e.g., com.example.myplugin)");
+
+    // The same question that the host asks before it loads the plugin.
+    const auto signature = m_verifier.verifyForLoading(folder);
+    if (signature.isValid())
+        Log::info("[PluginManager] Plugin signature valid: ", metadata.id);
+    else if (m_verifier.allowUnsignedPlugins())
+        Log::warning(
+            "[PluginManager] Installing plugin with signature issue (allowed by settings): ",
+            metadata.id, " - ", signature.description());
+    else
+        throw makeError("Plugin '" + nameOf(metadata, folder)
+            + "' signature verification failed: " + signature.description());
+    Log::info("[PluginManager] Plugin validation passed: ", metadata.id);
+    return metadata;
+}

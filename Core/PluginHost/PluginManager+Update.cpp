@@ -1,0 +1,194 @@
+#include "Core/PluginHost/PluginManager.h"
+
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/AppPaths.h"
+#include "Core/Data/Notifications.h"
+#include "Core/Data/Sql.h"
+#include "Core/PluginHost/FolderReplacement.h"
+#include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/PluginHost/PluginMenuReader.h"
+#include "Core/PluginHost/PluginPackage.h"
+#include "Core/Plugins/PluginConfigCache.h"
+#include "Core/Plugins/PluginFolder.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Log.h"
+
+#include <QFileInfo>
+
+namespace {
+
+void restore(FolderReplacement& replacement, const QString& pluginId, const QString& backup)
+{
+    try {
+        replacement.undo();
+        Log::info("[PluginManager] Backup restored successfully after update failure");
+    } catch (const AppError& error) {
+        Log::error("[PluginManager] CRITICAL: Failed to restore backup: ", error, ". Plugin ",
+            pluginId, " may be in inconsistent state. Backup at: ", backup);
+    }
+}
+
+}
+
+Plugin PluginManager::updatePlugin(const QString& id, const QString& path)
+{
+    Log::info("[PluginManager] Updating plugin: ", id);
+    auto installed = installedPlugin(id);
+    PluginPackage package(path, "Invalid plugin format");
+    const auto metadata = validatePlugin(package.folder());
+    if (metadata.id != id)
+        throw makeError("Plugin ID mismatch: expected " + id + ", got " + metadata.id);
+    package.prepareFor(installed.installPath);
+    const auto templates = PluginMenuReader::parseMenuTemplatesFromPluginJson(
+        package.folder() + "/plugin.json", id, package.folder());
+
+    Plugin updated;
+    {
+        const auto turn = lock();
+        installed = installedPlugin(id);
+        updated = Plugin(metadata, installed.installPath);
+        updated.enabled = installed.enabled;
+        updated.installedAt = installed.installedAt;
+        updated.updatedAt = currentTime();
+
+        restoreBackup(installed);
+        Files::requireFolder(installed.installPath);
+        const auto backup = backupPath(installed);
+        FolderReplacement replacement(package.folder(), installed.installPath, backup);
+        try {
+            m_database.write([&](SQLite::Database& database) {
+                if (!updated.update(database))
+                    throw makeError("Plugin not found: " + id);
+                replaceTemplates(database, id, templates);
+            });
+        } catch (const std::exception& error) {
+            Log::error("[PluginManager] Database update failed, restoring backup: ", error);
+            restore(replacement, id, backup);
+            throw;
+        }
+        replacement.confirm();
+    }
+    if (!templates.isEmpty())
+        Log::info("[PluginManager] Updated ", templates.size(), " menu templates for plugin: ", id);
+    PluginConfigCache::shared().invalidate(id);
+    // The items are the same, but their icons may have changed.
+    m_menus.notifyChange();
+    Log::info("[PluginManager] Plugin updated successfully: ", id, " to version ", updated.version);
+    m_host.enqueuePendingLifecycle(id, "onUpdate", { installed.version });
+    postPluginChanged(PluginNotification::update, id);
+    return updated;
+}
+
+void PluginManager::uninstallPlugin(const QString& id) { uninstall(id, Uninstallation::Always); }
+
+std::optional<Plugin> PluginManager::pluginToUninstall(const QString& id, Uninstallation when) const
+{
+    if (when == Uninstallation::Always)
+        return installedPlugin(id);
+    const auto plugin = getPlugin(id);
+    return plugin && !Files::isTaken(plugin->installPath) ? plugin : std::nullopt;
+}
+
+bool PluginManager::uninstall(const QString& id, Uninstallation when)
+{
+    Log::info("[PluginManager] Uninstalling plugin: ", id);
+    const auto plugin = pluginToUninstall(id, when);
+    if (!plugin)
+        return false;
+    m_host.callLifecycle(id, "onUninstall");
+    // What it saves while it ends would bring its data folder back.
+    m_host.unloadPluginEnvironment(id);
+
+    std::optional<Plugin> removed;
+    std::exception_ptr failure;
+    {
+        const auto turn = lock();
+        try {
+            removed = pluginToUninstall(id, when);
+            if (removed)
+                deleteRows(id);
+        } catch (...) {
+            removed.reset();
+            failure = std::current_exception();
+        }
+        if (removed)
+            deleteFolders(*removed);
+    }
+    if (!removed) {
+        // It stays, so it has to run again.
+        if (plugin->enabled)
+            postPluginChanged(PluginNotification::enable, id);
+        if (failure)
+            std::rethrow_exception(failure);
+        return false;
+    }
+    PluginConfigCache::shared().invalidate(id);
+    Log::info("[PluginManager] Plugin uninstalled successfully: ", id);
+    postPluginChanged(PluginNotification::uninstall, id);
+    return true;
+}
+
+void PluginManager::deleteRows(const QString& id)
+{
+    m_database.write([&](SQLite::Database& database) {
+        Sql::execute(database, "DELETE FROM menu_templates WHERE plugin_id = ?", id);
+        Log::info("[PluginManager] Deleted menu templates for plugin: ", id);
+        Sql::execute(database, "DELETE FROM menu_items WHERE plugin_id = ?", id);
+        Log::info("[PluginManager] Deleted menu items for plugin: ", id);
+        Sql::execute(database, "DELETE FROM plugins WHERE id = ?", id);
+        Log::info("[PluginManager] Deleted plugin record: ", id);
+    });
+    // Also when the folder can't be deleted: the menus are without the plugin.
+    m_menus.notifyChange();
+}
+
+void PluginManager::deleteFolders(const Plugin& plugin) const
+{
+    // When the id in a manifest was changed, two plugins have the same folder.
+    if (Files::isTaken(plugin.installPath) && !hasOtherPluginAt(plugin.installPath, plugin.id)) {
+        PluginFolder::remove(plugin.installPath);
+        Log::info("[PluginManager] Removed plugin directory: ", plugin.id);
+    }
+    if (const auto backup = backupPath(plugin); Files::isTaken(backup))
+        PluginFolder::remove(backup);
+    try {
+        PluginFolder::remove(AppPaths::pluginDataDirectory(plugin.id));
+        Log::info("[PluginManager] Removed plugin data directory: ", plugin.id);
+    } catch (const AppError& error) {
+        Log::error(
+            "[PluginManager] Failed to remove plugin data directory ", plugin.id, ": ", error);
+    }
+}
+
+bool PluginManager::hasOtherPluginAt(const QString& path, const QString& id) const
+{
+    return m_database.read([&](SQLite::Database& database) {
+        return Sql::statement(
+            database, "SELECT 1 FROM plugins WHERE install_path = ? AND id <> ?", path, id)
+            .executeStep();
+    });
+}
+
+QString PluginManager::backupPath(const Plugin& plugin) const
+{
+    const auto path = plugin.installPath + ".backup";
+    Plugin there;
+    there.installPath = path;
+    const auto metadata = there.metadata();
+    // A plugin may be called like the backup of another one.
+    const bool isTaken
+        = hasOtherPluginAt(path, plugin.id) || (metadata && metadata->id != plugin.id);
+    const QFileInfo file(path);
+    return isTaken ? file.path() + "/." + file.fileName() : path;
+}
+
+void PluginManager::restoreBackup(const Plugin& plugin) const
+{
+    if (Files::isTaken(plugin.installPath))
+        return;
+    const auto backup = backupPath(plugin);
+    if (!Files::isTaken(backup))
+        return;
+    Files::move(backup, plugin.installPath);
+    Log::warning("[PluginManager] An update was cut short, restored from its backup: ", plugin.id);
+}

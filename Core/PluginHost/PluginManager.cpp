@@ -1,0 +1,62 @@
+#include "Core/PluginHost/PluginManager.h"
+
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/AppPaths.h"
+#include "Core/Data/Notifications.h"
+#include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/PluginHost/PluginStoreService.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Platform/Base/Queues/Clock.h"
+
+PluginManager& PluginManager::shared()
+{
+    static auto* plugins = new PluginManager(AppDatabase::shared(), LuaPluginManager::shared(),
+        PluginSignatureVerifier::shared(), PluginStoreService::shared(), Clock::system());
+    return *plugins;
+}
+
+PluginManager::PluginManager(AppDatabase& database, LuaPluginManager& host,
+    PluginSignatureVerifier& verifier, PluginStoreService& store, Clock& clock)
+    : pluginsDirectory(AppPaths::pluginsDirectory())
+    , m_database(database)
+    , m_host(host)
+    , m_verifier(verifier)
+    , m_menus(database)
+    , m_templates(database)
+    , m_updates(*this, store, clock)
+{
+}
+
+FileLock PluginManager::lock() const { return FileLock(pluginsDirectory + ".lock"); }
+
+AppError PluginManager::makeError(const QString& message)
+{
+    return AppError("PluginManager", 1, message);
+}
+
+void PluginManager::postPluginChanged(const QString& action, const std::optional<QString>& pluginId)
+{
+    Value info = Value::dictionary({ { PluginNotification::actionKey, action } });
+    if (pluginId)
+        info.insert(PluginNotification::pluginIdKey, *pluginId);
+    DistributedNotificationCenter::shared().post(Notifications::pluginDidChanged, info);
+    NotificationCenter::shared().post(Notifications::pluginDidChanged, info);
+}
+
+void PluginManager::checkForUpdates(bool force, PluginUpdateChecker::ListCompletion completion)
+{
+    m_updates.checkForUpdates(force, std::move(completion));
+}
+
+void PluginManager::checkForUpdate(
+    const QString& id, PluginUpdateChecker::EntryCompletion completion)
+{
+    m_updates.checkForUpdate(id, std::move(completion));
+}
+
+std::optional<PluginUpdateInfo> PluginManager::cachedUpdate(const QString& id) const
+{
+    return m_updates.cachedUpdate(id);
+}
+
+void PluginManager::clearUpdateCache() { m_updates.clearUpdateCache(); }

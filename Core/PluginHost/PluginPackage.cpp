@@ -1,0 +1,118 @@
+#include "Core/PluginHost/PluginPackage.h"
+
+#include "Core/Data/AppPaths.h"
+#include "Core/PluginHost/PluginManager.h"
+#include "Core/Plugins/PluginFolder.h"
+#include "Platform/Base/Files/Archive.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Values/UniqueId.h"
+
+#include <filesystem>
+#include <QFileInfo>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+/// Where the link leads, whether or not something is there; nothing when it leads in a circle.
+std::optional<fs::path> resolved(const fs::path& link)
+{
+    std::error_code error;
+    const auto target = fs::read_symlink(link, error);
+    if (error)
+        return std::nullopt;
+    const auto path = fs::weakly_canonical(link.parent_path() / target, error);
+    return error ? std::nullopt : std::optional(path);
+}
+
+bool isInside(const fs::path& path, const fs::path& folder)
+{
+    return std::mismatch(folder.begin(), folder.end(), path.begin(), path.end()).first
+        == folder.end();
+}
+
+/// The first link that leads out of the folder.
+std::optional<QString> linkToOutside(const QString& folder)
+{
+    const auto top = fs::canonical(QFile::encodeName(folder).toStdString());
+    for (const auto& item : fs::recursive_directory_iterator(top)) {
+        if (!item.is_symlink())
+            continue;
+        const auto target = resolved(item.path());
+        if (!target || !isInside(*target, top))
+            return QFile::decodeName(item.path().lexically_relative(top).c_str());
+    }
+    return std::nullopt;
+}
+
+[[noreturn]] void refuse(const QString& entry)
+{
+    Log::error("[PluginManager] Zip slip detected: ", entry, " resolves outside extract directory");
+    throw PluginManager::makeError("Plugin archive contains malicious path: " + entry);
+}
+
+}
+
+PluginPackage::OwnFolder::OwnFolder()
+    : path(AppPaths::tmpDirectory() + '/' + uniqueId())
+{
+}
+
+PluginPackage::OwnFolder::~OwnFolder()
+{
+    if (!Files::isTaken(path))
+        return;
+    try {
+        PluginFolder::remove(path);
+    } catch (const AppError& error) {
+        Log::warning("[PluginManager] ", error);
+    }
+}
+
+PluginPackage::PluginPackage(const QString& path, const QString& invalidFormat)
+{
+    if (!Files::exists(path))
+        throw PluginManager::makeError("Source path does not exist: " + path);
+    if (Files::isFolder(path))
+        m_folder = QFileInfo(path).canonicalFilePath();
+    else if (path.endsWith(".vkx") || path.endsWith(".zip"))
+        unzipPlugin(path);
+    else
+        throw PluginManager::makeError(invalidFormat);
+}
+
+void PluginPackage::unzipPlugin(const QString& archive)
+{
+    constexpr auto format = Archive::Format::Zip;
+    try {
+        for (const auto& entry : Archive::list(archive, {}, format)) {
+            if (entry.split('/').contains(".."))
+                refuse(entry);
+        }
+        Archive::extract(archive, m_own.path, {}, Archive::Owners::Caller, format);
+    } catch (const ArchiveError& error) {
+        throw PluginManager::makeError("Failed to unzip plugin: " + error.text());
+    } catch (const FileError& error) {
+        throw PluginManager::makeError("Failed to unzip plugin: " + error.text());
+    }
+    if (const auto link = linkToOutside(m_own.path))
+        refuse(*link);
+    Log::info("[PluginManager] Plugin extracted to: ", m_own.path);
+    m_folder = m_own.path;
+}
+
+void PluginPackage::prepareFor(const QString& target)
+{
+    if (m_folder == m_own.path)
+        return;
+    if (m_folder == QFileInfo(target).canonicalFilePath()) {
+        m_folder = target;
+        return;
+    }
+    Files::copy(m_folder, m_own.path);
+    PluginFolder::makeWritable(m_own.path);
+    // Signatures are checked again only when the folder's date changes, and a copy keeps it.
+    Files::setModified(m_own.path, QDateTime::currentDateTime());
+    m_folder = m_own.path;
+}

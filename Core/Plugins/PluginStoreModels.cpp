@@ -1,8 +1,0 @@
-#include "Core/Plugins/PluginStoreModels.h"
-
-#include "Core/Data/VersionComparator.h"
-
-bool PluginUpdateInfo::hasUpdate() const
-{
-    return VersionComparator::isLess(currentVersion, latestVersion);
-}

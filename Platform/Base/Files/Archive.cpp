@@ -1,0 +1,328 @@
+#include "Platform/Base/Files/Archive.h"
+
+#include "Platform/Base/Files/ExtractionFolder.h"
+#include "Platform/Base/Files/FileReplacement.h"
+#include "Platform/Base/Files/Files.h"
+
+#include <algorithm>
+#include <archive.h>
+#include <archive_entry.h>
+#include <array>
+#include <cerrno>
+#include <climits>
+#include <fcntl.h>
+#include <grp.h>
+#include <memory>
+#include <pwd.h>
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <sys/stat.h>
+
+namespace {
+
+[[noreturn]] void fail(archive* archive)
+{
+    const char* reason = archive_error_string(archive);
+    throw ArchiveError(QString::fromUtf8(reason ? reason : "Unknown error"));
+}
+
+/// A warning, such as one about a name in another encoding, is no failure.
+void check(int result, archive* archive)
+{
+    if (result < ARCHIVE_WARN)
+        fail(archive);
+}
+
+class Reader {
+public:
+    Reader(const QString& path, const QString& password, Archive::Format format)
+        : m_archive(archive_read_new(), archive_read_free)
+    {
+        auto* const archive = m_archive.get();
+        switch (format) {
+        // Reads the directory at the end, without which a cut-off archive would pass as whole.
+        case Archive::Format::Zip: archive_read_support_format_zip_seekable(archive); break;
+        case Archive::Format::SevenZip: archive_read_support_format_7zip(archive); break;
+        case Archive::Format::GzipTar: archive_read_support_filter_gzip(archive); break;
+        case Archive::Format::Bzip2Tar: archive_read_support_filter_bzip2(archive); break;
+        case Archive::Format::Tar: break;
+        }
+        if (format != Archive::Format::Zip && format != Archive::Format::SevenZip)
+            archive_read_support_format_tar(archive);
+        if (!password.isEmpty())
+            archive_read_add_passphrase(archive, password.toUtf8().constData());
+        constexpr size_t blockSize = 64 * 1024;
+        check(archive_read_open_filename(archive, QFile::encodeName(path).constData(), blockSize),
+            archive);
+    }
+
+    /// The next entry; null at the end.
+    archive_entry* next()
+    {
+        archive_entry* entry = nullptr;
+        const int result = archive_read_next_header(m_archive.get(), &entry);
+        if (result == ARCHIVE_EOF)
+            return nullptr;
+        check(result, m_archive.get());
+        return entry;
+    }
+
+    size_t read(char* buffer, size_t size)
+    {
+        const auto count = archive_read_data(m_archive.get(), buffer, size);
+        if (count < 0)
+            fail(m_archive.get());
+        return static_cast<size_t>(count);
+    }
+
+private:
+    std::unique_ptr<archive, int (*)(archive*)> m_archive;
+};
+
+QByteArray nameOf(archive_entry* entry)
+{
+    const char* name = archive_entry_pathname(entry);
+    if (!name)
+        name = archive_entry_pathname_utf8(entry);
+    if (!name)
+        throw ArchiveError("The archive holds a name that can't be read");
+    return name;
+}
+
+/// The number that a name has on this machine, else the one that the archive gives.
+uint ownerOf(archive_entry* entry)
+{
+    const char* name = archive_entry_uname(entry);
+    std::array<char, 16384> buffer;
+    passwd user;
+    passwd* found = nullptr;
+    if (name && getpwnam_r(name, &user, buffer.data(), buffer.size(), &found) == 0 && found)
+        return user.pw_uid;
+    return static_cast<uint>(archive_entry_uid(entry));
+}
+
+uint groupOf(archive_entry* entry)
+{
+    const char* name = archive_entry_gname(entry);
+    std::array<char, 16384> buffer;
+    group group;
+    struct group* found = nullptr;
+    if (name && getgrnam_r(name, &group, buffer.data(), buffer.size(), &found) == 0 && found)
+        return group.gr_gid;
+    return static_cast<uint>(archive_entry_gid(entry));
+}
+
+ExtractionFolder::Item itemOf(archive_entry* entry, Archive::Owners owners)
+{
+    ExtractionFolder::Item item {
+        .name = nameOf(entry),
+        .permissions = static_cast<int>(archive_entry_perm(entry)),
+        .owner = 0,
+        .group = 0,
+        .modified = {},
+    };
+    if (owners == Archive::Owners::Restored) {
+        item.owner = ownerOf(entry);
+        item.group = groupOf(entry);
+    }
+    if (archive_entry_mtime_is_set(entry))
+        item.modified = { archive_entry_mtime(entry), archive_entry_mtime_nsec(entry) };
+    return item;
+}
+
+class Writer {
+public:
+    Writer(const QString& path, const QString& password)
+        : m_file(path, 0644, FileReplacement::Links::Replaced)
+        , m_archive(archive_write_new(), archive_write_free)
+    {
+        // An archive inside the folder that is packed doesn't hold itself, nor its older version.
+        remember(m_file.descriptor());
+        const FileDescriptor old(open(QFile::encodeName(path).constData(), O_PATH | O_CLOEXEC));
+        if (old)
+            remember(old.number());
+
+        auto* const archive = m_archive.get();
+        switch (Archive::formatOf(path)) {
+        case Archive::Format::Zip: check(archive_write_set_format_zip(archive), archive); break;
+        case Archive::Format::SevenZip:
+            check(archive_write_set_format_7zip(archive), archive);
+            break;
+        case Archive::Format::GzipTar:
+            check(archive_write_add_filter_gzip(archive), archive);
+            break;
+        case Archive::Format::Bzip2Tar:
+            check(archive_write_add_filter_bzip2(archive), archive);
+            break;
+        case Archive::Format::Tar: break;
+        }
+        const auto format = Archive::formatOf(path);
+        if (format != Archive::Format::Zip && format != Archive::Format::SevenZip)
+            check(archive_write_set_format_pax_restricted(archive), archive);
+        if (format == Archive::Format::Zip)
+            check(archive_write_set_options(archive, "zip:hdrcharset=UTF-8"), archive);
+        if (!password.isEmpty()) {
+            // The only protection that every program for zip files can undo.
+            check(archive_write_set_options(archive, "zip:encryption=traditional"), archive);
+            check(archive_write_set_passphrase(archive, password.toUtf8().constData()), archive);
+        }
+        check(archive_write_open_fd(archive, m_file.descriptor()), archive);
+    }
+
+    /// The item with all it holds. An empty name stands for the archive's top.
+    void add(const QString& path, const QString& name)
+    {
+        const auto encoded = QFile::encodeName(path);
+        struct stat info;
+        if (lstat(encoded.constData(), &info) != 0)
+            throw FileError::fromSystem(FileError::Access::Reading, errno, path);
+        if (std::ranges::find(m_own, std::pair(info.st_dev, info.st_ino)) != m_own.end())
+            return;
+        if (S_ISDIR(info.st_mode)) {
+            if (!name.isEmpty())
+                addEntry(name + '/', info, {});
+            for (const auto& child : Files::list(path))
+                add(path + '/' + child, name.isEmpty() ? child : name + '/' + child);
+        } else if (S_ISREG(info.st_mode)) {
+            addFile(path, name);
+        } else if (S_ISLNK(info.st_mode)) {
+            std::array<char, PATH_MAX> target;
+            const auto length = readlink(encoded.constData(), target.data(), target.size());
+            if (length < 0)
+                throw FileError::fromSystem(FileError::Access::Reading, errno, path);
+            addEntry(name, info, QByteArray(target.data(), length));
+        }
+        // Pipes and sockets mean nothing elsewhere.
+    }
+
+    void finish()
+    {
+        check(archive_write_close(m_archive.get()), m_archive.get());
+        m_file.finish();
+    }
+
+private:
+    void remember(int descriptor)
+    {
+        struct stat info;
+        if (fstat(descriptor, &info) == 0)
+            m_own.push_back({ info.st_dev, info.st_ino });
+    }
+
+    void addEntry(const QString& name, const struct stat& info, const QByteArray& linkTarget)
+    {
+        const std::unique_ptr<archive_entry, void (*)(archive_entry*)> entry(
+            archive_entry_new(), archive_entry_free);
+        archive_entry_copy_stat(entry.get(), &info);
+        archive_entry_set_pathname(entry.get(), QFile::encodeName(name).constData());
+        if (!linkTarget.isEmpty())
+            archive_entry_set_symlink(entry.get(), linkTarget.constData());
+        check(archive_write_header(m_archive.get(), entry.get()), m_archive.get());
+    }
+
+    void addFile(const QString& path, const QString& name)
+    {
+        const FileDescriptor file(open(
+            QFile::encodeName(path).constData(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        struct stat info;
+        if (!file || fstat(file.number(), &info) != 0)
+            throw FileError::fromSystem(FileError::Access::Reading, errno, path);
+        addEntry(name, info, {});
+        std::vector<char> buffer(256 * 1024);
+        for (qint64 left = info.st_size; left > 0;) {
+            const auto count
+                = read(file.number(), buffer.data(), std::min<qint64>(left, buffer.size()));
+            if (count < 0)
+                throw FileError::fromSystem(FileError::Access::Reading, errno, path);
+            // The rest would be filled with zeros.
+            if (count == 0)
+                throw ArchiveError("A file became shorter while it was packed: " + path);
+            if (archive_write_data(m_archive.get(), buffer.data(), count) < 0)
+                fail(m_archive.get());
+            left -= count;
+        }
+        check(archive_write_finish_entry(m_archive.get()), m_archive.get());
+    }
+
+    FileReplacement m_file;
+    std::unique_ptr<archive, int (*)(archive*)> m_archive;
+    std::vector<std::pair<dev_t, ino_t>> m_own;
+};
+
+}
+
+Archive::Format Archive::formatOf(const QString& path)
+{
+    const auto name = path.toLower();
+    const auto endsWith = [&](std::initializer_list<const char*> suffixes) {
+        return std::ranges::any_of(
+            suffixes, [&](const char* suffix) { return name.endsWith(QLatin1String(suffix)); });
+    };
+    if (endsWith({ ".tar.gz", ".tgz" }))
+        return Format::GzipTar;
+    if (endsWith({ ".tar.bz2", ".tbz2" }))
+        return Format::Bzip2Tar;
+    if (endsWith({ ".tar" }))
+        return Format::Tar;
+    if (endsWith({ ".7z" }))
+        return Format::SevenZip;
+    return Format::Zip;
+}
+
+QStringList Archive::list(
+    const QString& archive, const QString& password, std::optional<Format> format)
+{
+    Reader reader(archive, password, format.value_or(formatOf(archive)));
+    QStringList names;
+    while (auto* entry = reader.next()) {
+        auto name = QFile::decodeName(nameOf(entry));
+        if (archive_entry_filetype(entry) == AE_IFDIR && !name.endsWith('/'))
+            name += '/';
+        names.append(name);
+    }
+    return names;
+}
+
+void Archive::extract(const QString& archive, const QString& folder, const QString& password,
+    Owners owners, std::optional<Format> format)
+{
+    Reader reader(archive, password, format.value_or(formatOf(archive)));
+    ExtractionFolder target(folder, owners);
+    while (auto* entry = reader.next()) {
+        const auto item = itemOf(entry, owners);
+        if (const char* existing = archive_entry_hardlink(entry)) {
+            target.addHardLink(item, existing);
+            continue;
+        }
+        switch (archive_entry_filetype(entry)) {
+        case AE_IFDIR: target.addFolder(item); break;
+        case AE_IFREG:
+            target.addFile(
+                item, [&](char* buffer, size_t size) { return reader.read(buffer, size); });
+            break;
+        case AE_IFLNK: target.addLink(item, archive_entry_symlink(entry)); break;
+        default:
+            throw ArchiveError(
+                "The archive holds a device or pipe: " + QFile::decodeName(item.name));
+        }
+    }
+    target.finish();
+}
+
+bool Archive::canHavePassword(const QString& archive)
+{
+    return archive.endsWith(QLatin1String(".zip"), Qt::CaseInsensitive);
+}
+
+void Archive::create(const QString& archive, const QString& source, const QString& password)
+{
+    if (!password.isEmpty() && !canHavePassword(archive))
+        throw ArchiveError("Password protection is not supported for this archive format");
+    const auto item = QDir::cleanPath(QFileInfo(source).absoluteFilePath());
+    const bool holdsContents
+        = formatOf(archive) == Format::Zip && password.isEmpty() && Files::isFolder(item);
+    Writer writer(archive, password);
+    writer.add(item, holdsContents ? QString() : QFileInfo(item).fileName());
+    writer.finish();
+}

@@ -1,0 +1,23 @@
+#include "Platform/Base/Files/ContainerFolder.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QStandardPaths>
+#include <sys/stat.h>
+
+QString containerFolder()
+{
+    auto path = qEnvironmentVariable("TEVOLTA_CONTAINER");
+    if (path.isEmpty())
+        path = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation)
+            + "/group.net.brenlow.Tevolta.pro";
+    path = QDir::cleanPath(QFileInfo(path).absoluteFilePath());
+
+    const auto name = QFile::encodeName(path);
+    if (::mkdir(name.constData(), 0700) != 0 && errno == ENOENT) {
+        QDir().mkpath(QFileInfo(path).path());
+        ::mkdir(name.constData(), 0700);
+    }
+    return path;
+}

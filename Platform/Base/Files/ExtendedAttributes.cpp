@@ -1,0 +1,70 @@
+#include "Platform/Base/Files/ExtendedAttributes.h"
+
+#include "Platform/Base/SystemError.h"
+
+#include <QFile>
+#include <sys/xattr.h>
+
+namespace {
+
+// The name space that is open to everybody; callers don't see it.
+constexpr char prefix[] = "user.";
+
+QByteArray systemName(const QString& name) { return prefix + name.toUtf8(); }
+
+/// Asks for the size, then for the bytes; again when they have grown meanwhile.
+template <class Read> QByteArray readWhole(Read read)
+{
+    while (true) {
+        const auto size = read(nullptr, 0);
+        if (size < 0)
+            throw SystemError();
+        QByteArray bytes(size, '\0');
+        const auto length = size == 0 ? 0 : read(bytes.data(), size_t(size));
+        if (length >= 0)
+            return bytes.first(length);
+        if (errno != ERANGE)
+            throw SystemError();
+    }
+}
+
+}
+
+ExtendedAttributes::ExtendedAttributes(const QString& path)
+    : m_path(QFile::encodeName(path))
+{
+}
+
+QByteArray ExtendedAttributes::value(const QString& name) const
+{
+    const auto attribute = systemName(name);
+    return readWhole([&](char* buffer, size_t size) {
+        return ::lgetxattr(m_path.constData(), attribute.constData(), buffer, size);
+    });
+}
+
+void ExtendedAttributes::setValue(const QString& name, const QByteArray& value)
+{
+    if (::lsetxattr(m_path.constData(), systemName(name).constData(), value.constData(),
+            size_t(value.size()), 0)
+        != 0)
+        throw SystemError();
+}
+
+void ExtendedAttributes::remove(const QString& name)
+{
+    if (::lremovexattr(m_path.constData(), systemName(name).constData()) != 0)
+        throw SystemError();
+}
+
+QStringList ExtendedAttributes::names() const
+{
+    const auto list = readWhole(
+        [&](char* buffer, size_t size) { return ::llistxattr(m_path.constData(), buffer, size); });
+    QStringList names;
+    for (const auto& name : list.split('\0')) {
+        if (name.startsWith(prefix))
+            names.append(QString::fromUtf8(name.mid(sizeof prefix - 1)));
+    }
+    return names;
+}

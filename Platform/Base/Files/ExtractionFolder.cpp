@@ -1,0 +1,176 @@
+#include "Platform/Base/Files/ExtractionFolder.h"
+
+#include "Platform/Base/Files/Files.h"
+
+#include <array>
+#include <atomic>
+#include <cerrno>
+#include <fcntl.h>
+#include <QFile>
+#include <sys/stat.h>
+
+namespace {
+
+constexpr int folderFlags = O_PATH | O_DIRECTORY | O_CLOEXEC;
+
+std::array<timespec, 2> times(const timespec& modified)
+{
+    return { timespec { .tv_sec = 0, .tv_nsec = UTIME_OMIT }, modified };
+}
+
+}
+
+ExtractionFolder::ExtractionFolder(const QString& path, Archive::Owners owners)
+    : m_path(path)
+    , m_restoresOwners(owners == Archive::Owners::Restored)
+{
+    Files::makeFolder(path);
+    m_folder = FileDescriptor(open(QFile::encodeName(path).constData(), folderFlags));
+    if (!m_folder)
+        fail({}, errno);
+}
+
+void ExtractionFolder::fail(const QByteArray& name, int systemError) const
+{
+    throw FileError::fromSystem(
+        FileError::Access::Writing, systemError, m_path + '/' + QFile::decodeName(name));
+}
+
+ExtractionFolder::Place ExtractionFolder::find(const QByteArray& path, bool makesFolders) const
+{
+    Place place { FileDescriptor(openat(m_folder.number(), ".", folderFlags)), {} };
+    for (const auto& part : path.split('/')) {
+        if (part.isEmpty() || part == ".")
+            continue;
+        if (part == "..")
+            throw ArchiveError(
+                "The archive holds a path that leads out: " + QString::fromUtf8(path));
+        if (!place.name.isEmpty()) {
+            const auto* name = place.name.constData();
+            if (makesFolders && mkdirat(place.folder.number(), name, 0777) != 0 && errno != EEXIST)
+                fail(path, errno);
+            FileDescriptor next(openat(place.folder.number(), name, folderFlags | O_NOFOLLOW));
+            if (!next && errno == ENOTDIR)
+                throw ArchiveError("The archive holds a path through something that is no folder: "
+                    + QString::fromUtf8(path));
+            if (!next)
+                fail(path, errno);
+            place.folder = std::move(next);
+        }
+        place.name = part;
+    }
+    return place;
+}
+
+void ExtractionFolder::replace(const Place& place, const QByteArray& path,
+    const std::function<int(int folder, const char* name)>& make) const
+{
+    static std::atomic<int> count = 0;
+    const int folder = place.folder.number();
+    QByteArray temporary;
+    do {
+        temporary = ".new-" + QByteArray::number(getpid()) + '-' + QByteArray::number(++count);
+        if (make(folder, temporary.constData()) == 0)
+            break;
+        if (errno != EEXIST)
+            fail(path, errno);
+    } while (true);
+    const bool isInPlace
+        = renameat(folder, temporary.constData(), folder, place.name.constData()) == 0;
+    const int systemError = errno;
+    // Also after a success: when both are names of one file, the system renames nothing.
+    unlinkat(folder, temporary.constData(), 0);
+    if (!isInPlace)
+        fail(path, systemError);
+}
+
+void ExtractionFolder::addFolder(const Item& item)
+{
+    const auto place = find(item.name, true);
+    // The archive's own top folder is the one that was asked for, and stays as it is.
+    if (place.name.isEmpty())
+        return;
+    const auto* name = place.name.constData();
+    if (mkdirat(place.folder.number(), name, 0777) != 0 && errno != EEXIST)
+        fail(item.name, errno);
+    const FileDescriptor folder(
+        openat(place.folder.number(), name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (!folder)
+        fail(item.name, errno);
+    if (m_restoresOwners && fchown(folder.number(), item.owner, item.group) != 0)
+        fail(item.name, errno);
+    // Its owner can always put something in and delete it again.
+    const int permissions = m_restoresOwners ? item.permissions : (item.permissions & 0777) | 0700;
+    if (fchmod(folder.number(), permissions) != 0)
+        fail(item.name, errno);
+    if (item.modified)
+        m_folders.push_back(item);
+}
+
+void ExtractionFolder::addFile(const Item& item, const Read& read)
+{
+    const auto place = find(item.name, true);
+    if (place.name.isEmpty())
+        fail(item.name, EISDIR);
+    struct Unfinished {
+        int folder;
+        QByteArray name {};
+        ~Unfinished()
+        {
+            if (!name.isEmpty())
+                unlinkat(folder, name.constData(), 0);
+        }
+    } unfinished { place.folder.number() };
+    replace(place, item.name, [&](int folder, const char* name) {
+        const FileDescriptor file(
+            openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
+        if (!file)
+            return -1;
+        unfinished.name = name;
+        std::vector<char> buffer(256 * 1024);
+        while (const auto size = read(buffer.data(), buffer.size())) {
+            if (!file.write(buffer.data(), size))
+                fail(item.name, errno);
+        }
+        if (m_restoresOwners && fchown(file.number(), item.owner, item.group) != 0)
+            fail(item.name, errno);
+        if (fchmod(file.number(), item.permissions & (m_restoresOwners ? 07777 : 0777)) != 0)
+            fail(item.name, errno);
+        if (item.modified)
+            futimens(file.number(), times(*item.modified).data());
+        return 0;
+    });
+    unfinished.name.clear();
+}
+
+void ExtractionFolder::addLink(const Item& item, const QByteArray& target)
+{
+    const auto place = find(item.name, true);
+    replace(place, item.name, [&](int folder, const char* name) {
+        if (symlinkat(target.constData(), folder, name) != 0)
+            return -1;
+        if (m_restoresOwners)
+            fchownat(folder, name, item.owner, item.group, AT_SYMLINK_NOFOLLOW);
+        if (item.modified)
+            utimensat(folder, name, times(*item.modified).data(), AT_SYMLINK_NOFOLLOW);
+        return 0;
+    });
+}
+
+void ExtractionFolder::addHardLink(const Item& item, const QByteArray& existing)
+{
+    const auto place = find(item.name, true);
+    const auto source = find(existing, false);
+    replace(place, item.name, [&](int folder, const char* name) {
+        return linkat(source.folder.number(), source.name.constData(), folder, name, 0);
+    });
+}
+
+void ExtractionFolder::finish()
+{
+    for (auto item = m_folders.rbegin(); item != m_folders.rend(); ++item) {
+        const auto place = find(item->name, false);
+        utimensat(place.folder.number(), place.name.constData(), times(*item->modified).data(),
+            AT_SYMLINK_NOFOLLOW);
+    }
+}

@@ -1,0 +1,57 @@
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Localized.h"
+
+#include <cerrno>
+#include <cstring>
+#include <QFileInfo>
+
+namespace {
+
+FileError::Code codeFor(FileError::Access access, int systemError)
+{
+    const bool isReading = access == FileError::Access::Reading;
+    switch (systemError) {
+    case EACCES:
+    case EPERM: return isReading ? FileError::ReadNoPermission : FileError::WriteNoPermission;
+    case ENOENT:
+        return isReading ? FileError::NoSuchFileForReading : FileError::NoSuchFileForWriting;
+    case EEXIST:
+    case ENOTEMPTY: return FileError::WriteFileExists;
+    case ENOSPC:
+    case EDQUOT: return FileError::WriteOutOfSpace;
+    case EROFS: return FileError::WriteVolumeReadOnly;
+    default: return isReading ? FileError::ReadUnknown : FileError::WriteUnknown;
+    }
+}
+
+}
+
+FileError FileError::fromSystem(Access access, int systemError, const QString& path)
+{
+    return FileError(codeFor(access, systemError), systemError, path);
+}
+
+FileError::FileError(Code code, int systemError, const QString& path)
+    : AppError("NSCocoaErrorDomain", code)
+    , systemError(systemError)
+    , path(path)
+{
+}
+
+QString FileError::text() const
+{
+    const auto fileName = QFileInfo(path).fileName();
+    const auto name = fileName.isEmpty() ? path : fileName;
+    switch (static_cast<Code>(code())) {
+    case NoSuchFileForWriting:
+    case NoSuchFileForReading: return localized("「%@」不存在。", name);
+    case ReadNoPermission: return localized("没有读取「%@」的权限。", name);
+    case WriteNoPermission: return localized("没有修改「%@」的权限。", name);
+    case WriteFileExists: return localized("「%@」已经存在。", name);
+    case WriteOutOfSpace: return localized("磁盘空间不足，无法写入「%@」。", name);
+    case WriteVolumeReadOnly: return localized("「%@」所在的磁盘是只读的。", name);
+    case ReadUnknown: return localized("无法读取「%@」：%@", name, strerror(systemError));
+    case WriteUnknown: return localized("无法写入「%@」：%@", name, strerror(systemError));
+    }
+    return {};
+}

@@ -1,0 +1,41 @@
+#include "Platform/Base/Files/FileOwner.h"
+
+#include "Platform/Base/AppError.h"
+#include "Platform/Base/Files/FolderReader.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <QFile>
+
+namespace {
+
+/// What a folder holds comes before the folder itself: its new owner could otherwise put something
+/// else into it meanwhile.
+void changeContents(FolderReader& folder, uid_t user, gid_t group)
+{
+    while (const auto name = folder.next()) {
+        try {
+            FolderReader inner(folder, *name);
+            changeContents(inner, user, group);
+        } catch (const AppError&) {
+            // A file, a link or a folder that has gone.
+        }
+        ::fchownat(folder.number(), name->constData(), user, group, AT_SYMLINK_NOFOLLOW);
+    }
+}
+
+}
+
+int changeOwner(const QString& path, std::optional<uint> user, std::optional<uint> group)
+{
+    // The system reads -1 as "leave it".
+    const auto uid = user.value_or(uid_t(-1));
+    const auto gid = group.value_or(gid_t(-1));
+    try {
+        FolderReader folder(path, FolderReader::LastLink::Refuse);
+        changeContents(folder, uid, gid);
+    } catch (const AppError&) {
+        // Not a folder.
+    }
+    return ::lchown(QFile::encodeName(path).constData(), uid, gid) == 0 ? 0 : errno;
+}

@@ -1,0 +1,91 @@
+#include "Platform/Base/Files/FileReplacement.h"
+
+#include "Platform/Base/Files/Files.h"
+
+#include <array>
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <fcntl.h>
+#include <QFile>
+#include <sys/stat.h>
+
+namespace {
+
+QByteArray folderOf(const QByteArray& path)
+{
+    const auto slash = path.lastIndexOf('/');
+    return slash < 0 ? "./" : path.left(slash + 1);
+}
+
+/// Where writing to this path ends, also when nothing lies there yet. Empty for a ring of links.
+QByteArray behindLinks(QByteArray path)
+{
+    constexpr int mostLinks = 40;
+    for (int count = 0; count < mostLinks; ++count) {
+        std::array<char, PATH_MAX> buffer;
+        const auto length = readlink(path.constData(), buffer.data(), buffer.size());
+        if (length < 0)
+            return path;
+        const QByteArray target(buffer.data(), length);
+        path = target.startsWith('/') ? target : folderOf(path) + target;
+    }
+    return {};
+}
+
+}
+
+FileReplacement::FileReplacement(const QString& path, int newFileMode, Links links)
+    : m_path(path)
+    , m_target(QFile::encodeName(path))
+    , m_mode(newFileMode)
+{
+    if (links == Links::Followed)
+        m_target = behindLinks(m_target);
+    if (m_target.isEmpty())
+        fail(ELOOP);
+    struct stat old;
+    if (lstat(m_target.constData(), &old) == 0 && !S_ISLNK(old.st_mode)) {
+        if (!S_ISREG(old.st_mode))
+            fail(S_ISDIR(old.st_mode) ? EISDIR : EINVAL);
+        m_mode = old.st_mode & 07777;
+        m_owner = old.st_uid;
+        m_group = old.st_gid;
+        m_keepsOwner = m_owner != geteuid() || m_group != getegid();
+    }
+    m_temporary = folderOf(m_target) + ".new-XXXXXX";
+    m_file = FileDescriptor(mkostemp(m_temporary.data(), O_CLOEXEC));
+    if (!m_file) {
+        m_temporary.clear();
+        fail(errno);
+    }
+}
+
+FileReplacement::~FileReplacement()
+{
+    if (!m_temporary.isEmpty())
+        unlink(m_temporary.constData());
+}
+
+void FileReplacement::write(const char* bytes, qsizetype count)
+{
+    if (!m_file.write(bytes, size_t(count)))
+        fail(errno);
+}
+
+void FileReplacement::finish()
+{
+    // First the owner, since its change takes away some rights. Where it can't be kept, a program
+    // must not run with the rights of the new one.
+    if (m_keepsOwner && fchown(m_file.number(), m_owner, m_group) != 0)
+        m_mode &= 01777;
+    if (fchmod(m_file.number(), m_mode) != 0 || fdatasync(m_file.number()) != 0
+        || rename(m_temporary.constData(), m_target.constData()) != 0)
+        fail(errno);
+    m_temporary.clear();
+}
+
+void FileReplacement::fail(int systemError) const
+{
+    throw FileError::fromSystem(FileError::Access::Writing, systemError, m_path);
+}

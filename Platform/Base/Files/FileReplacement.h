@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Platform/Base/Files/FileDescriptor.h"
+
+#include <QByteArray>
+#include <QString>
+
+/// A new version of a file. It is written beside the old one and takes its place when complete;
+/// dropped before that, it leaves no trace.
+class FileReplacement {
+public:
+    /// What a link at the path means: the file behind it, or an item to put the new file in
+    /// place of. As root only the second is safe where others can write.
+    enum class Links { Followed, Replaced };
+
+    /// An existing file keeps its mode and owner. Throws a FileError, also when a folder lies
+    /// there.
+    explicit FileReplacement(
+        const QString& path, int newFileMode = 0644, Links links = Links::Followed);
+    ~FileReplacement();
+    FileReplacement(const FileReplacement&) = delete;
+    FileReplacement& operator=(const FileReplacement&) = delete;
+
+    void write(const char* bytes, qsizetype count);
+    /// Puts the new file in place.
+    void finish();
+
+    int descriptor() const { return m_file.number(); }
+
+private:
+    [[noreturn]] void fail(int systemError) const;
+
+    const QString m_path;
+    QByteArray m_target;
+    QByteArray m_temporary;
+    FileDescriptor m_file;
+    int m_mode;
+    bool m_keepsOwner = false;
+    uint m_owner = 0;
+    uint m_group = 0;
+};

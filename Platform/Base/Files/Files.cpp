@@ -1,0 +1,269 @@
+#include "Platform/Base/Files/Files.h"
+
+#include "Platform/Base/Files/FileDescriptor.h"
+#include "Platform/Base/Files/FileReplacement.h"
+#include "Platform/Base/Files/FolderReader.h"
+#include "Platform/Base/Files/TreeCopy.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <filesystem>
+#include <QFile>
+#include <QFileInfo>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
+
+namespace {
+
+using Access = FileError::Access;
+
+[[noreturn]] void fail(Access access, const QString& path, int systemError = errno)
+{
+    throw FileError::fromSystem(access, systemError, path);
+}
+
+/// Without a slash at the end, which would lead through a link.
+QString itself(QString path)
+{
+    while (path.size() > 1 && path.endsWith('/'))
+        path.chop(1);
+    return path;
+}
+
+QByteArray encoded(const QString& path) { return QFile::encodeName(itself(path)); }
+
+QString parentOf(const QString& path)
+{
+    const auto slash = path.lastIndexOf('/');
+    return slash < 0 ? "." : slash == 0 ? "/" : path.left(slash);
+}
+
+QDateTime date(const statx_timestamp& time)
+{
+    return QDateTime::fromMSecsSinceEpoch(time.tv_sec * 1000 + time.tv_nsec / 1'000'000);
+}
+
+FileAttributes::Type typeOf(int mode)
+{
+    switch (mode & S_IFMT) {
+    case S_IFREG: return FileAttributes::Type::File;
+    case S_IFDIR: return FileAttributes::Type::Folder;
+    case S_IFLNK: return FileAttributes::Type::Link;
+    default: return FileAttributes::Type::Other;
+    }
+}
+
+/// A copy of a folder inside itself would never end.
+void refuseCopyIntoItself(const QString& source, const QString& destination)
+{
+    const auto attributes = Files::attributes(source);
+    if (!attributes || attributes->type != FileAttributes::Type::Folder)
+        return;
+    const auto folder = QFileInfo(source).canonicalFilePath();
+    const auto target = QFileInfo(parentOf(destination)).canonicalFilePath();
+    if ((target + '/').startsWith(folder == "/" ? folder : folder + '/'))
+        fail(Access::Writing, destination, EINVAL);
+}
+
+/// Throws when the system won't let us take away the item or anything in it.
+void requireRemovable(const QString& path)
+{
+    const auto parent = parentOf(path);
+    if (access(QFile::encodeName(parent).constData(), W_OK | X_OK) != 0)
+        fail(Access::Writing, path);
+    const auto item = Files::attributes(path);
+    const auto folder = Files::attributes(parent);
+    const auto user = geteuid();
+    const bool isOthers = item && folder && (folder->permissions & S_ISVTX) != 0 && user != 0
+        && item->owner != user && folder->owner != user;
+    if (isOthers)
+        fail(Access::Writing, path, EPERM);
+    if (item && item->type == FileAttributes::Type::Folder) {
+        for (const auto& name : Files::list(path))
+            requireRemovable(path + '/' + name);
+    }
+}
+
+bool isPrivateFolder(const QByteArray& path)
+{
+    struct stat info;
+    return lstat(path.constData(), &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == geteuid()
+        && (info.st_mode & 0777) == 0700;
+}
+
+}
+
+std::optional<FileAttributes> Files::attributes(const QString& path)
+{
+    struct statx info;
+    if (statx(AT_FDCWD, encoded(path).constData(), AT_SYMLINK_NOFOLLOW,
+            STATX_BASIC_STATS | STATX_BTIME, &info)
+        != 0)
+        return std::nullopt;
+    FileAttributes attributes {
+        .type = typeOf(info.stx_mode),
+        .size = static_cast<qint64>(info.stx_size),
+        .allocatedSize = static_cast<qint64>(info.stx_blocks) * 512,
+        .permissions = info.stx_mode & 07777,
+        .owner = info.stx_uid,
+        .group = info.stx_gid,
+        .modified = date(info.stx_mtime),
+        .created = {},
+        .device = makedev(info.stx_dev_major, info.stx_dev_minor),
+        .inode = info.stx_ino,
+    };
+    if (info.stx_mask & STATX_BTIME)
+        attributes.created = date(info.stx_btime);
+    return attributes;
+}
+
+bool Files::exists(const QString& path)
+{
+    return access(QFile::encodeName(path).constData(), F_OK) == 0;
+}
+
+bool Files::isFolder(const QString& path)
+{
+    struct stat info;
+    return stat(QFile::encodeName(path).constData(), &info) == 0 && S_ISDIR(info.st_mode);
+}
+
+bool Files::isTaken(const QString& path) { return attributes(path).has_value(); }
+
+QStringList Files::list(const QString& folder)
+{
+    FolderReader reader(folder);
+    QStringList names;
+    while (const auto name = reader.next())
+        names.append(QFile::decodeName(*name));
+    names.sort();
+    return names;
+}
+
+QByteArray Files::contents(const QString& path)
+{
+    const FileDescriptor file(open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC));
+    struct stat info;
+    if (!file || fstat(file.number(), &info) != 0)
+        fail(Access::Reading, path);
+    QByteArray contents;
+    // One more than its size, to see the end at once. Files without one, as in /proc, grow.
+    constexpr qsizetype leastRoom = 4096;
+    qsizetype length = 0;
+    while (true) {
+        contents.resize(std::max({ length + leastRoom, length * 2, qsizetype(info.st_size) + 1 }));
+        ssize_t count;
+        while (
+            (count = read(file.number(), contents.data() + length, contents.size() - length)) > 0)
+            length += count;
+        if (count < 0)
+            fail(Access::Reading, path);
+        if (length < contents.size())
+            break;
+    }
+    contents.truncate(length);
+    return contents;
+}
+
+void Files::requireFolder(const QString& path)
+{
+    struct stat attributes;
+    if (stat(encoded(path).constData(), &attributes) != 0)
+        fail(Access::Reading, path);
+    if (!S_ISDIR(attributes.st_mode))
+        fail(Access::Reading, path, ENOTDIR);
+}
+
+void Files::createFile(const QString& path, const QByteArray& contents, int mode)
+{
+    const auto target = encoded(path);
+    const FileDescriptor file(
+        open(target.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    if (!file)
+        fail(Access::Writing, path);
+    if (!file.write(contents.constData(), size_t(contents.size()))) {
+        const int systemError = errno;
+        unlink(target.constData());
+        fail(Access::Writing, path, systemError);
+    }
+}
+
+void Files::makeFolder(const QString& path, int mode)
+{
+    const auto folder = itself(path);
+    if (mkdir(QFile::encodeName(folder).constData(), mode) == 0)
+        return;
+    if (errno == ENOENT && parentOf(folder) != folder) {
+        makeFolder(parentOf(folder));
+        if (mkdir(QFile::encodeName(folder).constData(), mode) == 0)
+            return;
+    }
+    // Somebody else may have made it just now.
+    const int systemError = errno;
+    if (!isFolder(folder))
+        fail(Access::Writing, path, systemError);
+}
+
+void Files::copy(const QString& source, const QString& destination)
+{
+    refuseCopyIntoItself(itself(source), itself(destination));
+    TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Caller);
+}
+
+void Files::move(const QString& source, const QString& destination)
+{
+    const auto from = encoded(source);
+    const auto to = encoded(destination);
+    int result = renameat2(AT_FDCWD, from.constData(), AT_FDCWD, to.constData(), RENAME_NOREPLACE);
+    // Some network file systems can't refuse by themselves.
+    if (result != 0 && (errno == EINVAL || errno == ENOSYS) && !isTaken(destination))
+        result = rename(from.constData(), to.constData());
+    if (result == 0)
+        return;
+    const int systemError = errno;
+    if (systemError != EXDEV)
+        fail(Access::Writing, isTaken(source) ? destination : source, systemError);
+
+    refuseCopyIntoItself(itself(source), itself(destination));
+    // Before the copy: a move that fails at the end would leave the item in both places.
+    requireRemovable(itself(source));
+    TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Kept);
+    remove(source);
+}
+
+void Files::remove(const QString& path)
+{
+    const auto item = encoded(path);
+    if (!isTaken(path))
+        fail(Access::Writing, path);
+    std::error_code error;
+    std::filesystem::remove_all(item.constData(), error);
+    if (error)
+        fail(Access::Writing, path, error.value());
+}
+
+void Files::replaceContents(const QString& path, const QByteArray& contents, int newFileMode)
+{
+    FileReplacement replacement(path, newFileMode);
+    replacement.write(contents.constData(), contents.size());
+    replacement.finish();
+}
+
+QString Files::temporaryFolder()
+{
+    auto parent = qgetenv("TMPDIR");
+    if (parent.isEmpty())
+        parent = "/tmp";
+    const auto folder = parent + "/net.brenlow.Tevolta.pro-" + QByteArray::number(geteuid());
+    if (mkdir(folder.constData(), 0700) == 0 || isPrivateFolder(folder))
+        return QFile::decodeName(folder);
+
+    // The name is taken by something that others may look into.
+    static const auto own = [&] {
+        auto name = folder + "-XXXXXX";
+        if (!mkdtemp(name.data()))
+            fail(Access::Writing, QFile::decodeName(name));
+        return QFile::decodeName(name);
+    }();
+    return own;
+}

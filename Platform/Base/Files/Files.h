@@ -1,0 +1,95 @@
+#pragma once
+
+#include "Platform/Base/AppError.h"
+
+#include <optional>
+#include <QByteArray>
+#include <QDateTime>
+#include <QStringList>
+
+/// A failed file operation. The domain is "NSCocoaErrorDomain"; the code tells the kind.
+class FileError : public AppError {
+public:
+    enum Code {
+        NoSuchFileForWriting = 4,
+        ReadUnknown = 256,
+        ReadNoPermission = 257,
+        NoSuchFileForReading = 260,
+        WriteUnknown = 512,
+        WriteNoPermission = 513,
+        WriteFileExists = 516,
+        WriteOutOfSpace = 640,
+        WriteVolumeReadOnly = 642,
+    };
+
+    enum class Access { Reading, Writing };
+    /// The code that fits this errno.
+    static FileError fromSystem(Access access, int systemError, const QString& path);
+
+    FileError(Code code, int systemError, const QString& path);
+    QString text() const override;
+
+    /// errno, or 0.
+    const int systemError;
+    const QString path;
+};
+
+/// What is known of one file, folder or link; links aren't followed.
+struct FileAttributes {
+    enum class Type { File, Folder, Link, Other };
+    Type type;
+    qint64 size;
+    /// Blocks on the disk, in bytes.
+    qint64 allocatedSize;
+    int permissions;
+    uint owner;
+    uint group;
+    QDateTime modified;
+    std::optional<QDateTime> created;
+    quint64 device;
+    quint64 inode;
+};
+
+/// All work on files. Links stay links, nothing that exists is overwritten unasked, and failures
+/// are thrown as FileError.
+class Files {
+public:
+    /// Of the item itself, also of a dangling link.
+    static std::optional<FileAttributes> attributes(const QString& path);
+    /// Links are followed.
+    static bool exists(const QString& path);
+    static bool isFolder(const QString& path);
+    /// Something lies there, be it a dangling link.
+    static bool isTaken(const QString& path);
+    /// Throws when the folder is missing, is none or can't be examined.
+    static void requireFolder(const QString& path);
+
+    /// Names in the folder, sorted, hidden ones included.
+    static QStringList list(const QString& folder);
+    static QByteArray contents(const QString& path);
+
+    /// With its parents; nothing happens when it is there. The mode is that of the last folder,
+    /// less what the umask takes away.
+    static void makeFolder(const QString& path, int mode = 0777);
+    /// The same, but its parent must be there, and nothing at the path.
+    static void makeSingleFolder(const QString& path);
+    static void makeLink(const QString& path, const QString& destination);
+    static QString linkDestination(const QString& path);
+    /// A new file; fails when anything lies at the path. Of a failed write nothing stays.
+    static void createFile(const QString& path, const QByteArray& contents, int mode = 0644);
+    /// The copy belongs to the caller and keeps mode, modification time and extended attributes.
+    static void copy(const QString& source, const QString& destination);
+    static void move(const QString& source, const QString& destination);
+    /// A folder goes with all it holds; of a link only the link.
+    static void remove(const QString& path);
+    static void setPermissions(const QString& path, int permissions);
+    /// Of a link its own date.
+    static void setModified(const QString& path, const QDateTime& date);
+    /// Writes beside the old file and renames over it, so that a failure leaves the old one. An
+    /// existing file keeps its mode and owner; a link stays, and the file behind it is replaced.
+    static void replaceContents(
+        const QString& path, const QByteArray& contents, int newFileMode = 0644);
+
+    /// A folder for short-lived files that only this user can open.
+    static QString temporaryFolder();
+};

@@ -1,0 +1,66 @@
+#include "Platform/Base/Files/FreeName.h"
+
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Log.h"
+
+namespace {
+
+constexpr int lastNumber = 999;
+
+/// The place of the dot before the extension; a dot at the very beginning or end starts none.
+qsizetype extensionStart(const QString& name)
+{
+    const auto dot = name.lastIndexOf('.');
+    return dot > 0 && dot < name.size() - 1 ? dot : name.size();
+}
+
+}
+
+QString uniqueDestinationPath(const QString& wanted, const QSet<QString>& reserved)
+{
+    // A dangling link counts as taken: writing there would fail or follow it.
+    const auto isFree
+        = [&](const QString& path) { return !reserved.contains(path) && !Files::isTaken(path); };
+    if (isFree(wanted))
+        return wanted;
+
+    const auto name = wanted.section('/', -1);
+    const auto folder = wanted.chopped(name.size());
+    const auto dot = extensionStart(name);
+    QString candidate;
+    for (int number = 2; number <= lastNumber; ++number) {
+        candidate = folder + name.left(dot) + ' ' + QString::number(number) + name.mid(dot);
+        if (isFree(candidate))
+            break;
+    }
+    return candidate;
+}
+
+QStringList plannedDestinations(const QStringList& sources, const QString& folder)
+{
+    QStringList destinations;
+    QSet<QString> reserved;
+    for (const auto& source : sources) {
+        const auto name = source.section('/', -1, -1, QString::SectionSkipEmpty);
+        const auto destination = uniqueDestinationPath(folder + '/' + name, reserved);
+        reserved.insert(destination);
+        destinations.append(destination);
+    }
+    return destinations;
+}
+
+QString generateUniqueFileName(
+    const QString& baseName, const QString& extension, const QSet<QString>& existingFiles)
+{
+    if (!existingFiles.contains(baseName + extension))
+        return baseName + extension;
+    const auto numbered
+        = [&](int number) { return baseName + ' ' + QString::number(number) + extension; };
+    for (int number = 2; number <= lastNumber; ++number) {
+        if (!existingFiles.contains(numbered(number)))
+            return numbered(number);
+    }
+    // The file is created exclusively, so a taken name fails and overwrites nothing.
+    Log::warning("[MenuActionExecutor] Too many files with same name: ", baseName);
+    return numbered(lastNumber + 1);
+}

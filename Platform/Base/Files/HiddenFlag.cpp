@@ -1,0 +1,87 @@
+#include "Platform/Base/Files/HiddenFlag.h"
+
+#include "Platform/Base/Files/FileReplacement.h"
+#include "Platform/Base/Files/Files.h"
+
+#include <cerrno>
+#include <QFileInfo>
+#include <QList>
+
+namespace {
+
+/// The file `.hidden` of a folder: names, one a line. File managers compare whole lines, and a last
+/// line without line feed counts.
+class HiddenList {
+public:
+    HiddenList(const QString& folder, LastLink lastLink)
+        : m_path(folder + "/.hidden")
+        , m_lastLink(lastLink)
+    {
+        if (!Files::exists(m_path))
+            return;
+        QByteArray contents;
+        readRegularFile(
+            m_path, [&](QByteArrayView piece) { contents.append(piece); }, lastLink);
+        m_lines = contents.split('\n');
+    }
+
+    bool contains(const QByteArray& name) const { return m_lines.contains(name); }
+
+    void insert(const QByteArray& name)
+    {
+        // After a last line feed stands an empty part: the name takes its place and gets a line
+        // feed of its own. Otherwise the file keeps its missing one.
+        const bool endsInLineFeed = m_lines.isEmpty() || m_lines.last().isEmpty();
+        if (!endsInLineFeed) {
+            m_lines.append(name);
+            return;
+        }
+        if (!m_lines.isEmpty())
+            m_lines.removeLast();
+        m_lines.append({ name, QByteArray() });
+    }
+
+    void remove(const QByteArray& name) { m_lines.removeAll(name); }
+
+    void write() const
+    {
+        const auto contents = m_lines.join('\n');
+        if (contents.isEmpty())
+            return Files::remove(m_path);
+        using FileLinks = FileReplacement::Links;
+        FileReplacement file(m_path, 0644,
+            m_lastLink == LastLink::Refuse ? FileLinks::Replaced : FileLinks::Followed);
+        file.write(contents.constData(), contents.size());
+        file.finish();
+    }
+
+private:
+    const QString m_path;
+    const LastLink m_lastLink;
+    QList<QByteArray> m_lines;
+};
+
+}
+
+bool isHiddenItem(const QString& path)
+{
+    const QFileInfo item(path);
+    return HiddenList(item.path(), LastLink::Follow).contains(item.fileName().toUtf8());
+}
+
+void setHiddenItem(const QString& path, bool hidden, LastLink lastLink)
+{
+    const QFileInfo item(path);
+    const auto name = item.fileName().toUtf8();
+    if (name.contains('\n'))
+        throw FileError::fromSystem(FileError::Access::Writing, EINVAL, path);
+
+    HiddenList list(item.path(), lastLink);
+    if (list.contains(name) == hidden)
+        return;
+    if (hidden)
+        list.insert(name);
+    else
+        list.remove(name);
+    list.write();
+}

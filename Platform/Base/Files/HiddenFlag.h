@@ -1,0 +1,10 @@
+#pragma once
+
+#include "Platform/Base/Files/RegularFile.h"
+
+/// Does the file manager hide the item? Its name then stands in the file `.hidden` of its folder.
+bool isHiddenItem(const QString& path);
+
+/// Throws when the list can't be written, or the name can't stand in it. As root refuse a link in
+/// the place of the list: whoever can write there could lead reading and writing anywhere.
+void setHiddenItem(const QString& path, bool hidden, LastLink lastLink = LastLink::Follow);

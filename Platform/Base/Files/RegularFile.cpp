@@ -1,0 +1,34 @@
+#include "Platform/Base/Files/RegularFile.h"
+
+#include "Platform/Base/Files/FileDescriptor.h"
+#include "Platform/Base/Files/Files.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <QFile>
+#include <sys/stat.h>
+#include <vector>
+
+void readRegularFile(
+    const QString& path, const std::function<void(QByteArrayView)>& take, LastLink lastLink)
+{
+    const auto fail = [&](int systemError) {
+        throw FileError::fromSystem(FileError::Access::Reading, systemError, path);
+    };
+    // Without O_NONBLOCK, opening a named pipe waits for its writer.
+    const int flags = lastLink == LastLink::Refuse ? O_NOFOLLOW : 0;
+    const FileDescriptor file(
+        open(QFile::encodeName(path).constData(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | flags));
+    struct stat info;
+    if (!file || fstat(file.number(), &info) != 0)
+        fail(errno);
+    if (!S_ISREG(info.st_mode))
+        fail(S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
+
+    std::vector<char> piece(1 << 18);
+    ssize_t count;
+    while ((count = read(file.number(), piece.data(), piece.size())) > 0)
+        take({ piece.data(), count });
+    if (count < 0)
+        fail(errno);
+}

@@ -1,0 +1,247 @@
+#include "Platform/Base/Processes/ChildProcess.h"
+
+#include "Platform/Base/Files/FileDescriptor.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/SystemError.h"
+
+#include <array>
+#include <cerrno>
+#include <csignal>
+#include <fcntl.h>
+#include <mutex>
+#include <poll.h>
+#include <QFile>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <vector>
+
+namespace {
+
+// A child that writes without end would fill the memory of this process.
+constexpr qsizetype largestOutput = 128 * 1024 * 1024;
+
+void check(int result)
+{
+    if (result != 0)
+        throw SystemError(result);
+}
+
+/// A list of texts in the form that the system takes.
+class TextArray {
+public:
+    void append(const QByteArray& text) { m_texts.push_back(text); }
+
+    char** data()
+    {
+        m_pointers.clear();
+        for (auto& text : m_texts)
+            m_pointers.push_back(text.data());
+        m_pointers.push_back(nullptr);
+        return m_pointers.data();
+    }
+
+private:
+    std::vector<QByteArray> m_texts;
+    std::vector<char*> m_pointers;
+};
+
+struct Pipe {
+    FileDescriptor reading;
+    FileDescriptor writing;
+
+    void open()
+    {
+        std::array<int, 2> ends;
+        // No other child may inherit an end: it would hold the pipe open.
+        if (pipe2(ends.data(), O_CLOEXEC) != 0)
+            throw SystemError();
+        reading = FileDescriptor(ends[0]);
+        writing = FileDescriptor(ends[1]);
+    }
+};
+
+class SpawnActions {
+public:
+    SpawnActions() { check(posix_spawn_file_actions_init(&m_actions)); }
+    ~SpawnActions() { posix_spawn_file_actions_destroy(&m_actions); }
+    posix_spawn_file_actions_t* get() { return &m_actions; }
+
+private:
+    posix_spawn_file_actions_t m_actions;
+};
+
+class SpawnAttributes {
+public:
+    explicit SpawnAttributes(ChildProcess::Options::Leads leads)
+    {
+        check(posix_spawnattr_init(&m_attributes));
+        // The child starts with signals as the system delivers them, whatever this process does.
+        sigset_t signals;
+        sigfillset(&signals);
+        posix_spawnattr_setsigdefault(&m_attributes, &signals);
+        sigemptyset(&signals);
+        posix_spawnattr_setsigmask(&m_attributes, &signals);
+        posix_spawnattr_setpgroup(&m_attributes, 0);
+        const int group = leads == ChildProcess::Options::Leads::Session ? POSIX_SPAWN_SETSID
+                                                                         : POSIX_SPAWN_SETPGROUP;
+        posix_spawnattr_setflags(&m_attributes,
+            static_cast<short>(POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK | group));
+    }
+    ~SpawnAttributes() { posix_spawnattr_destroy(&m_attributes); }
+    posix_spawnattr_t* get() { return &m_attributes; }
+
+private:
+    posix_spawnattr_t m_attributes;
+};
+
+pid_t spawn(const ChildProcess::Options& options, const Pipe& output, const Pipe& errors)
+{
+    SpawnActions actions;
+    if (!options.inheritsInput)
+        check(posix_spawn_file_actions_addopen(
+            actions.get(), STDIN_FILENO, "/dev/null", O_RDONLY, 0));
+    if (options.capturesOutput) {
+        check(posix_spawn_file_actions_adddup2(
+            actions.get(), output.writing.number(), STDOUT_FILENO));
+        check(posix_spawn_file_actions_adddup2(
+            actions.get(), errors.writing.number(), STDERR_FILENO));
+    }
+    if (options.workingDirectory) {
+        const auto folder = QFile::encodeName(*options.workingDirectory);
+        check(posix_spawn_file_actions_addchdir_np(actions.get(), folder.constData()));
+    }
+    check(posix_spawn_file_actions_addclosefrom_np(actions.get(), STDERR_FILENO + 1));
+
+    const auto program = QFile::encodeName(options.program);
+    TextArray arguments;
+    arguments.append(program);
+    for (const auto& argument : options.arguments)
+        arguments.append(argument.toUtf8());
+    TextArray environment;
+    if (options.environment) {
+        for (auto entry = options.environment->begin(); entry != options.environment->end();
+             ++entry)
+            environment.append(entry.key().toUtf8() + '=' + entry.value().toUtf8());
+    }
+
+    SpawnAttributes attributes(options.leads);
+    pid_t processId = 0;
+    check(posix_spawn(&processId, program.constData(), actions.get(), attributes.get(),
+        arguments.data(), options.environment ? environment.data() : environ));
+    return processId;
+}
+
+/// Reads both pipes until everybody who can write to them has closed them. One that brings too much
+/// is closed here, and whoever writes on gets SIGPIPE.
+void readAll(Pipe& output, Pipe& errors, ChildProcess::Result& result)
+{
+    std::array<pollfd, 2> waiting {
+        pollfd { output.reading.number(), POLLIN, 0 },
+        pollfd { errors.reading.number(), POLLIN, 0 },
+    };
+    const std::array<FileDescriptor*, 2> sources { &output.reading, &errors.reading };
+    const std::array<QByteArray*, 2> targets { &result.output, &result.errors };
+    std::vector<char> buffer(64 * 1024);
+    // A negative number is skipped by poll.
+    while (waiting[0].fd >= 0 || waiting[1].fd >= 0) {
+        if (poll(waiting.data(), waiting.size(), -1) < 0)
+            continue;
+        for (size_t index = 0; index < waiting.size(); ++index) {
+            if (waiting[index].fd < 0 || waiting[index].revents == 0)
+                continue;
+            const auto count = read(waiting[index].fd, buffer.data(), buffer.size());
+            if (count > 0)
+                targets[index]->append(buffer.data(), count);
+            else if (count == 0 || errno != EINTR)
+                waiting[index].fd = -1;
+            if (targets[index]->size() > largestOutput) {
+                sources[index]->close();
+                waiting[index].fd = -1;
+            }
+        }
+    }
+}
+
+}
+
+struct ChildProcess::State {
+    pid_t processId = 0;
+    std::mutex mutex;
+    // From then on the number may belong to another process.
+    bool isCollected = false;
+
+    /// Waits for the end, and only then takes the child's number out of use.
+    int collect()
+    {
+        siginfo_t info;
+        while (waitid(P_PID, processId, &info, WEXITED | WNOWAIT) != 0 && errno == EINTR) { }
+        std::scoped_lock lock(mutex);
+        int status = 0;
+        while (waitpid(processId, &status, 0) < 0 && errno == EINTR) { }
+        isCollected = true;
+        return WIFSIGNALED(status) ? WTERMSIG(status) : WEXITSTATUS(status);
+    }
+
+    /// With the lock held.
+    bool isRunning() const
+    {
+        if (isCollected)
+            return false;
+        siginfo_t info {};
+        return waitid(P_PID, processId, &info, WEXITED | WNOHANG | WNOWAIT) == 0
+            && info.si_pid == 0;
+    }
+};
+
+std::shared_ptr<ChildProcess> ChildProcess::start(const Options& options, Completion completion)
+{
+    struct Run {
+        Pipe output;
+        Pipe errors;
+    };
+    auto run = std::make_shared<Run>();
+    if (options.capturesOutput) {
+        run->output.open();
+        run->errors.open();
+    }
+    auto state = std::make_shared<State>();
+    state->processId = spawn(options, run->output, run->errors);
+    run->output.writing.close();
+    run->errors.writing.close();
+
+    GlobalQueue::post([run, state, completion = std::move(completion)] {
+        Result result;
+        readAll(run->output, run->errors, result);
+        result.exitCode = state->collect();
+        if (completion)
+            completion(result);
+    });
+    return std::shared_ptr<ChildProcess>(new ChildProcess(state));
+}
+
+ChildProcess::ChildProcess(std::shared_ptr<State> state)
+    : m_state(std::move(state))
+{
+}
+
+qint64 ChildProcess::processId() const { return m_state->processId; }
+
+bool ChildProcess::isRunning() const
+{
+    std::scoped_lock lock(m_state->mutex);
+    return m_state->isRunning();
+}
+
+void ChildProcess::terminate()
+{
+    std::scoped_lock lock(m_state->mutex);
+    if (!m_state->isCollected)
+        kill(m_state->processId, SIGTERM);
+}
+
+void ChildProcess::terminateGroup()
+{
+    std::scoped_lock lock(m_state->mutex);
+    if (!m_state->isCollected)
+        killpg(m_state->processId, SIGTERM);
+}

@@ -1,0 +1,46 @@
+#include "Platform/Base/Processes/PeerProcess.h"
+
+#include <poll.h>
+#include <QFile>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+
+std::optional<FileIdentity> FileIdentity::of(const QString& path)
+{
+    struct stat status;
+    if (::stat(QFile::encodeName(path).constData(), &status) != 0)
+        return std::nullopt;
+    return FileIdentity { status.st_dev, status.st_ino };
+}
+
+std::optional<PeerProcess> PeerProcess::find(pid_t number)
+{
+    FileDescriptor handle(int(::syscall(SYS_pidfd_open, number, 0)));
+    if (!handle)
+        return std::nullopt;
+    const auto folder = QStringLiteral("/proc/%1/").arg(number);
+    const auto executable = FileIdentity::of(folder + "exe");
+    const auto numbers = FileIdentity::of(folder + "ns/pid");
+    if (!executable || !numbers)
+        return std::nullopt;
+    PeerProcess process(
+        std::move(handle), *executable, numbers == FileIdentity::of("/proc/self/ns/pid"));
+    // Still running, so everything above was told of this process and not of a successor.
+    if (!process.isRunning())
+        return std::nullopt;
+    return process;
+}
+
+PeerProcess::PeerProcess(
+    FileDescriptor handle, FileIdentity executable, bool sharesOurProcessNumbers)
+    : m_handle(std::move(handle))
+    , m_executable(executable)
+    , m_sharesOurProcessNumbers(sharesOurProcessNumbers)
+{
+}
+
+bool PeerProcess::isRunning() const
+{
+    pollfd end { m_handle.number(), POLLIN, 0 };
+    return ::poll(&end, 1, 0) == 0;
+}

@@ -1,0 +1,125 @@
+#include "Platform/Base/Processes/ProcessRunner.h"
+
+#include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+
+#include <algorithm>
+#include <QLocale>
+
+namespace {
+
+std::optional<QString> decoded(const QByteArray& bytes)
+{
+    return bytes.isValidUtf8() ? std::optional(QString::fromUtf8(bytes)) : std::nullopt;
+}
+
+/// "5.0" for 5 seconds.
+QString secondsText(double seconds)
+{
+    const auto text = QString::number(seconds, 'g', QLocale::FloatingPointShortest);
+    return text.contains('.') || text.contains('e') ? text : text + ".0";
+}
+
+}
+
+ProcessResult::ProcessResult(
+    qint64 exitCode, std::optional<QString> stdout, std::optional<QString> stderr)
+    : exitCode(exitCode)
+    , stdout(std::move(stdout))
+    , stderr(std::move(stderr))
+{
+    QStringList texts;
+    for (const auto& text : { this->stdout, this->stderr }) {
+        if (text && !text->isEmpty())
+            texts.append(*text);
+    }
+    if (!texts.isEmpty())
+        output = texts.join('\n');
+}
+
+bool Process::isRunning() const
+{
+    std::scoped_lock lock(m_mutex);
+    return m_child && m_child->isRunning();
+}
+
+void Process::terminate()
+{
+    std::scoped_lock lock(m_mutex);
+    m_isTerminated = true;
+    if (m_child)
+        m_child->terminate();
+}
+
+void Process::terminateGroup()
+{
+    std::scoped_lock lock(m_mutex);
+    m_isTerminated = true;
+    // What it leaves behind in the background is meant to stay.
+    if (m_child && m_child->isRunning())
+        m_child->terminateGroup();
+}
+
+void Process::start(bool capturesOutput, ChildProcess::Completion completion)
+{
+    std::scoped_lock lock(m_mutex);
+    m_child = ChildProcess::start(
+        {
+            .program = m_configuration.program,
+            .arguments = m_configuration.arguments,
+            .workingDirectory = m_configuration.workingDirectory,
+            .environment = m_configuration.environment,
+            .capturesOutput = capturesOutput,
+        },
+        std::move(completion));
+    if (m_isTerminated)
+        m_child->terminate();
+}
+
+void startProcess(
+    const std::shared_ptr<Process>& process, bool echoOutput, ProcessCompletion completion)
+{
+    try {
+        process->start(echoOutput, [completion](const ChildProcess::Result& result) {
+            if (completion)
+                completion({ result.exitCode, decoded(result.output), decoded(result.errors) });
+        });
+    } catch (const AppError& error) {
+        const auto result = ProcessResult::failure("Failed to launch: " + error.text());
+        // Never from inside this call: the caller may hold a lock that the completion takes.
+        if (completion)
+            GlobalQueue::post([completion, result] { completion(result); });
+    }
+}
+
+std::shared_ptr<Process> runProcess(const QString& program, const QStringList& arguments,
+    const std::optional<QString>& workingDirectory,
+    const std::optional<QMap<QString, QString>>& environment, bool echoOutput,
+    ProcessCompletion completion)
+{
+    const auto process = std::make_shared<Process>(
+        Process::Configuration { program, arguments, workingDirectory, environment });
+    startProcess(process, echoOutput, std::move(completion));
+    return process;
+}
+
+ProcessResult runProcessSync(const QString& program, const QStringList& arguments,
+    const std::optional<QString>& workingDirectory,
+    const std::optional<QMap<QString, QString>>& environment, std::optional<double> timeout)
+{
+    const Answer<ProcessResult> answer;
+    const auto process = runProcess(program, arguments, workingDirectory, environment, true,
+        [answer](const ProcessResult& result) { answer.give(result); });
+    if (!timeout)
+        return answer.wait();
+
+    // Longer than anybody waits, and far from an overflow.
+    constexpr double longest = 1e9;
+    const std::chrono::duration<double> limit(std::clamp(*timeout, 0.0, longest));
+    if (const auto result = answer.wait(std::chrono::ceil<std::chrono::milliseconds>(limit)))
+        return *result;
+    if (answer.give(
+            ProcessResult::failure("Process timed out after " + secondsText(*timeout) + 's')))
+        process->terminateGroup();
+    return answer.wait();
+}

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "Platform/Base/Processes/ChildProcess.h"
+
+#include <mutex>
+
+/// How a child process ended and what it wrote.
+struct ProcessResult {
+    ProcessResult(qint64 exitCode, std::optional<QString> stdout, std::optional<QString> stderr);
+    /// A run that failed before or beside the child.
+    static ProcessResult failure(const QString& message) { return { -1, std::nullopt, message }; }
+
+    /// The exit status, the number of the signal that ended the child, or -1.
+    qint64 exitCode;
+    /// Both outputs, as far as there is any.
+    std::optional<QString> output;
+    /// Absent when the bytes aren't UTF-8.
+    std::optional<QString> stdout;
+    std::optional<QString> stderr;
+};
+
+/// Runs once, on a background thread.
+using ProcessCompletion = std::function<void(const ProcessResult&)>;
+
+/// A child process that is configured first and started later.
+class Process {
+public:
+    struct Configuration {
+        QString program;
+        QStringList arguments {};
+        /// Absent: the caller's.
+        std::optional<QString> workingDirectory {};
+        /// Absent: the caller's; present: nothing else.
+        std::optional<QMap<QString, QString>> environment {};
+    };
+
+    explicit Process(Configuration configuration)
+        : m_configuration(std::move(configuration))
+    {
+    }
+
+    bool isRunning() const;
+    /// Sends SIGTERM to the process; one that hasn't started yet ends right after its start.
+    void terminate();
+    /// The same to everything that it has started, while it runs itself.
+    void terminateGroup();
+
+private:
+    friend void startProcess(const std::shared_ptr<Process>&, bool, ProcessCompletion);
+    void start(bool capturesOutput, ChildProcess::Completion completion);
+
+    const Configuration m_configuration;
+    mutable std::mutex m_mutex;
+    std::shared_ptr<ChildProcess> m_child;
+    bool m_isTerminated = false;
+};
+
+/// Without `echoOutput` the child writes to this program's own outputs.
+void startProcess(
+    const std::shared_ptr<Process>& process, bool echoOutput, ProcessCompletion completion = {});
+
+std::shared_ptr<Process> runProcess(const QString& program, const QStringList& arguments = {},
+    const std::optional<QString>& workingDirectory = {},
+    const std::optional<QMap<QString, QString>>& environment = {}, bool echoOutput = true,
+    ProcessCompletion completion = {});
+
+/// Blocks until the result is known. When the time limit (in seconds) passes, the process and
+/// what it has started are told to end.
+ProcessResult runProcessSync(const QString& program, const QStringList& arguments = {},
+    const std::optional<QString>& workingDirectory = {},
+    const std::optional<QMap<QString, QString>>& environment = {},
+    std::optional<double> timeout = {});

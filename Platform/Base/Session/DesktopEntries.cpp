@@ -1,0 +1,186 @@
+#include "Platform/Base/Session/DesktopEntries.h"
+
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/StandardFolders.h"
+
+#include <QDirIterator>
+#include <QLocale>
+#include <QMap>
+#include <QStandardPaths>
+
+namespace {
+
+constexpr QLatin1StringView suffix(".desktop");
+
+using Lines = QMap<QString, QString>;
+
+/// The lines of the group that describes the application itself.
+Lines mainGroup(const QByteArray& contents)
+{
+    Lines lines;
+    bool isInside = false;
+    for (const auto& bytes : contents.split('\n')) {
+        const auto line = QString::fromUtf8(bytes).trimmed();
+        if (line.startsWith('['))
+            isInside = line == "[Desktop Entry]";
+        const auto equals = line.indexOf('=');
+        if (isInside && equals > 0 && !line.startsWith('#'))
+            lines.insert(line.first(equals).trimmed(), line.sliced(equals + 1).trimmed());
+    }
+    return lines;
+}
+
+QString unescaped(const QString& value)
+{
+    static const QMap<QChar, QChar> escapes { { 's', ' ' }, { 'n', '\n' }, { 't', '\t' },
+        { 'r', '\r' }, { '\\', '\\' } };
+    QString text;
+    for (int index = 0; index < value.size(); ++index) {
+        const bool isEscape = value[index] == '\\' && index + 1 < value.size()
+            && escapes.contains(value[index + 1]);
+        text.append(isEscape ? escapes[value[++index]] : value[index]);
+    }
+    return text;
+}
+
+/// The value for the user's language, else the general one.
+QString localizedValue(const Lines& lines, const QString& key)
+{
+    // "zh_CN.UTF-8" is looked up as zh_CN, then as zh.
+    const auto locale = QLocale::system().name();
+    for (const auto& language : { locale, locale.section('_', 0, 0) }) {
+        const auto value = lines.constFind(key + '[' + language + ']');
+        if (value != lines.constEnd())
+            return unescaped(*value);
+    }
+    return unescaped(lines.value(key));
+}
+
+/// Splits a command line; double quotes hold words together.
+QStringList words(const QString& commandLine)
+{
+    QStringList words;
+    QString word;
+    bool isQuoted = false;
+    bool isStarted = false;
+    for (int index = 0; index < commandLine.size(); ++index) {
+        const auto character = commandLine[index];
+        if (character == '"') {
+            isQuoted = !isQuoted;
+            isStarted = true;
+        } else if (isQuoted && character == '\\' && index + 1 < commandLine.size()) {
+            word.append(commandLine[++index]);
+        } else if (!isQuoted && character.isSpace()) {
+            if (isStarted)
+                words.append(std::exchange(word, {}));
+            isStarted = false;
+        } else {
+            word.append(character);
+            isStarted = true;
+        }
+    }
+    if (isStarted)
+        words.append(word);
+    return words;
+}
+
+bool isInstalled(const QString& program)
+{
+    return !program.isEmpty() && !QStandardPaths::findExecutable(program).isEmpty();
+}
+
+/// All files by id; the first folder that has an id decides.
+QMap<QString, QString> filesById()
+{
+    QMap<QString, QString> files;
+    for (const auto& dataFolder : dataFolders()) {
+        const auto folder = dataFolder + "/applications/";
+        QDirIterator entries(folder, { "*.desktop" }, QDir::Files,
+            QDirIterator::Subdirectories | QDirIterator::FollowSymlinks);
+        while (entries.hasNext()) {
+            const auto path = entries.next();
+            const auto id = path.sliced(folder.size()).replace('/', '-');
+            if (!files.contains(id))
+                files.insert(id, path);
+        }
+    }
+    return files;
+}
+
+std::optional<DesktopEntry> readEntry(const QString& id, const QString& path)
+{
+    Lines lines;
+    try {
+        lines = mainGroup(Files::contents(path));
+    } catch (const FileError&) {
+        return std::nullopt;
+    }
+
+    DesktopEntry entry;
+    entry.id = id;
+    entry.path = path;
+    entry.name = unescaped(lines.value("Name"));
+    entry.localizedName = localizedValue(lines, "Name");
+    entry.exec = unescaped(lines.value("Exec"));
+    entry.icon = localizedValue(lines, "Icon");
+    entry.categories = lines.value("Categories").split(';', Qt::SkipEmptyParts);
+    entry.startupWMClass = unescaped(lines.value("StartupWMClass"));
+    entry.isTerminalProgram = lines.value("Terminal") == "true";
+    entry.isHiddenInMenus = lines.value("NoDisplay") == "true";
+
+    const auto needed = lines.value("TryExec");
+    const bool isUsable = lines.value("Type", "Application") == "Application"
+        && lines.value("Hidden") != "true" && isInstalled(words(entry.exec).value(0))
+        && (needed.isEmpty() || isInstalled(unescaped(needed)));
+    return isUsable ? std::optional(entry) : std::nullopt;
+}
+
+}
+
+QString DesktopEntry::shortId() const
+{
+    return id.endsWith(suffix) ? id.chopped(suffix.size()) : id;
+}
+
+QStringList DesktopEntry::command(const QStringList& files) const
+{
+    QStringList command;
+    for (const auto& word : words(exec)) {
+        if (word == "%f" || word == "%u")
+            command.append(files.mid(0, 1));
+        else if (word == "%F" || word == "%U")
+            command.append(files);
+        else if (word == "%i")
+            command.append(icon.isEmpty() ? QStringList() : QStringList { "--icon", icon });
+        else if (word == "%c")
+            command.append(localizedName);
+        else if (word == "%k")
+            command.append(path);
+        else if (word == "%%" || !word.startsWith('%'))
+            command.append(QString(word).replace("%%", "%"));
+    }
+    return command;
+}
+
+QList<DesktopEntry> DesktopEntries::all()
+{
+    QList<DesktopEntry> applications;
+    const auto files = filesById();
+    for (auto file = files.begin(); file != files.end(); ++file) {
+        if (const auto entry = readEntry(file.key(), file.value()))
+            applications.append(*entry);
+    }
+    return applications;
+}
+
+std::optional<DesktopEntry> DesktopEntries::withId(const QString& id)
+{
+    const auto fullId = id.endsWith(suffix) ? id : id + suffix;
+    const auto path = filesById().value(fullId);
+    return path.isEmpty() ? std::nullopt : readEntry(fullId, path);
+}
+
+std::optional<DesktopEntry> DesktopEntries::read(const QString& path)
+{
+    return readEntry(path.section('/', -1), path);
+}

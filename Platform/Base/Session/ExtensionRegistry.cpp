@@ -1,0 +1,136 @@
+#include "Platform/Base/Session/ExtensionRegistry.h"
+
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Session/SessionService.h"
+
+#include <csignal>
+#include <poll.h>
+#include <QDir>
+#include <QFileInfo>
+#include <QStandardPaths>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr auto ending = ".service";
+// The bus doesn't read files with another ending, so it doesn't start what they describe.
+constexpr auto switchedOffEnding = ".service.off";
+
+QString folder()
+{
+    return QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation)
+        + "/dbus-1/services";
+}
+
+QString file(const QString& identifier, bool isInUse)
+{
+    return folder() + '/' + identifier + (isInUse ? ending : switchedOffEnding);
+}
+
+/// A text as a value of a service file.
+QString escaped(QString text)
+{
+    return text.replace('\\', "\\\\")
+        .replace('\n', "\\n")
+        .replace('\t', "\\t")
+        .replace('\r', "\\r");
+}
+
+QString unescaped(const QString& value)
+{
+    QString text;
+    for (qsizetype i = 0; i < value.size(); ++i) {
+        if (value[i] != '\\' || i + 1 == value.size()) {
+            text += value[i];
+            continue;
+        }
+        const auto mark = value[++i];
+        text += mark == 'n' ? '\n' : mark == 't' ? '\t' : mark == 'r' ? '\r' : mark;
+    }
+    return text;
+}
+
+/// One word of a command line, whatever characters it has.
+QString quoted(QString word) { return '\'' + word.replace('\'', "'\\''") + '\''; }
+
+QString entry(const QString& contents, const QString& key)
+{
+    for (const auto& line : contents.split('\n')) {
+        if (line.startsWith(key + '='))
+            return unescaped(line.mid(key.size() + 1));
+    }
+    return {};
+}
+
+}
+
+QList<ExtensionRegistry::Registration> ExtensionRegistry::registrations()
+{
+    QList<Registration> registrations;
+    for (const auto& file : QDir(folder()).entryInfoList(QDir::Files, QDir::Name)) {
+        const bool isInUse = file.fileName().endsWith(ending);
+        if (!isInUse && !file.fileName().endsWith(switchedOffEnding))
+            continue;
+        const auto contents = QString::fromUtf8(Files::contents(file.filePath()));
+        const Registration found { entry(contents, "Name"), entry(contents, "X-Extension"), isInUse,
+            file.lastModified() };
+        // Services of other programs name no extension.
+        if (!found.path.isEmpty() && file.fileName().startsWith(found.identifier + ending))
+            registrations.append(found);
+    }
+    return registrations;
+}
+
+std::optional<ExtensionRegistry::Registration> ExtensionRegistry::registration(
+    const QString& identifier)
+{
+    for (const auto& registration : registrations()) {
+        if (registration.identifier == identifier)
+            return registration;
+    }
+    return std::nullopt;
+}
+
+void ExtensionRegistry::add(const Bundle& extension)
+{
+    const auto program = extension.path() + "/Linux/"
+        + extension.setting("CFBundleExecutable").value_or(QString());
+    const auto contents = QString("[D-BUS Service]\nName=%1\nExec=%2\nX-Extension=%3\n")
+                              .arg(extension.identifier(), escaped(quoted(program)),
+                                  escaped(QFileInfo(extension.path()).path()));
+    Files::makeFolder(folder());
+    Files::replaceContents(file(extension.identifier(), true), contents.toUtf8());
+    // The bus sees new files by itself, but not one that replaces another within a second.
+    SessionService::reloadServiceFiles();
+}
+
+void ExtensionRegistry::setInUse(const Registration& registration, bool isInUse)
+{
+    if (registration.isInUse != isInUse)
+        Files::move(file(registration.identifier, registration.isInUse),
+            file(registration.identifier, isInUse));
+}
+
+void ExtensionRegistry::remove(const Registration& registration)
+{
+    Files::remove(file(registration.identifier, registration.isInUse));
+}
+
+void ExtensionRegistry::endRunning(const QString& identifier)
+{
+    const auto process = SessionService::process(identifier);
+    if (!process)
+        return;
+    const int handle = static_cast<int>(syscall(SYS_pidfd_open, static_cast<pid_t>(*process), 0));
+    if (handle < 0)
+        return;
+    // An extension that hangs would keep the name and with it all later calls.
+    for (const int signal : { SIGTERM, SIGKILL }) {
+        syscall(SYS_pidfd_send_signal, handle, signal, nullptr, 0);
+        pollfd end { handle, POLLIN, 0 };
+        if (poll(&end, 1, 2000) > 0)
+            break;
+    }
+    close(handle);
+}

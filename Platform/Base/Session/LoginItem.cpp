@@ -1,0 +1,61 @@
+#include "Platform/Base/Session/LoginItem.h"
+
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Log.h"
+
+#include <QStandardPaths>
+
+namespace {
+
+QString entryPath()
+{
+    return QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/autostart/"
+        + Bundle::main().identifier() + ".LoginHelper.desktop";
+}
+
+/// A word of a desktop entry's command line. It is read twice, as a value and as a command.
+QString quoted(QString word)
+{
+    for (const auto* character : { "\\", "\"", "`", "$" })
+        word.replace(QLatin1String(character), QLatin1String("\\") + character);
+    word.replace('\\', "\\\\").replace('%', "%%");
+    return '"' + word + '"';
+}
+
+QByteArray entry()
+{
+    const auto& bundle = Bundle::main();
+    const auto program
+        = bundle.path() + "/Linux/" + bundle.setting("CFBundleExecutable").value_or(QString());
+    return QStringLiteral("[Desktop Entry]\n"
+                          "Type=Application\n"
+                          "Name=%1\n"
+                          "Exec=%2 %3\n"
+                          "Terminal=false\n"
+                          "NoDisplay=true\n")
+        .arg(bundle.setting("CFBundleName").value_or(QString()), quoted(program),
+            QLatin1String(LoginItem::launchArgument))
+        .toUtf8();
+}
+
+}
+
+bool LoginItem::setEnabled(bool enabled)
+{
+    const auto path = entryPath();
+    try {
+        if (!enabled) {
+            if (Files::isTaken(path))
+                Files::remove(path);
+            return true;
+        }
+        Files::makeFolder(path.section('/', 0, -2));
+        if (!Files::exists(path) || Files::contents(path) != entry())
+            Files::replaceContents(path, entry());
+        return true;
+    } catch (const AppError& error) {
+        Log::warning("[LoginItem] ", error);
+        return false;
+    }
+}

@@ -1,0 +1,122 @@
+#include "Platform/Base/Session/UserDefaults.h"
+
+#include "Platform/Base/Files/ContainerFolder.h"
+#include "Platform/Base/Files/FileLock.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Values/PropertyList.h"
+
+#include <QUrl>
+
+namespace {
+
+QString fileOf(const QString& domain)
+{
+    return containerFolder() + "/Preferences/" + QUrl::toPercentEncoding(domain) + ".plist";
+}
+
+Value::Dictionary read(const QString& file)
+{
+    if (!Files::exists(file))
+        return {};
+    const auto bytes = Files::contents(file);
+    try {
+        return PropertyList::parse(bytes).dictionary().value_or(Value::Dictionary());
+    } catch (const AppError& error) {
+        // A damaged file would otherwise refuse every later value, too.
+        Log::error("[UserDefaults] Starting anew, damaged: ", file, ": ", error);
+        return {};
+    }
+}
+
+/// Reads, changes and writes while no other process or thread does.
+template <class Change> void change(const QString& domain, Change&& change)
+{
+    const auto file = fileOf(domain);
+    Files::makeFolder(file.left(file.lastIndexOf('/')), 0700);
+    const FileLock lock(file + ".lock");
+    auto entries = read(file);
+    if (change(entries))
+        Files::replaceContents(
+            file, PropertyList::bytes(entries, PropertyList::Form::Binary), 0600);
+}
+
+/// Settings are read and written by views that couldn't do anything about a failure.
+template <class Work> bool logFailure(const QString& domain, Work&& work)
+{
+    try {
+        work();
+        return true;
+    } catch (const std::exception& error) {
+        Log::error("[UserDefaults] ", domain, ": ", error);
+        return false;
+    }
+}
+
+}
+
+UserDefaults::UserDefaults(QString domain)
+    : m_domain(std::move(domain))
+{
+}
+
+std::optional<Value> UserDefaults::value(const QString& key) const
+{
+    std::optional<Value> result;
+    logFailure(m_domain, [&] {
+        const auto entries = read(fileOf(m_domain));
+        const auto entry = entries.constFind(key);
+        if (entry != entries.constEnd())
+            result = *entry;
+    });
+    return result;
+}
+
+void UserDefaults::setValue(const QString& key, const Value& value)
+{
+    if (value.isNull())
+        return remove(key);
+    logFailure(m_domain, [&] {
+        change(m_domain, [&](Value::Dictionary& entries) {
+            auto& entry = entries[key];
+            const bool isNew = !(entry == value);
+            entry = value;
+            return isNew;
+        });
+    });
+}
+
+void UserDefaults::remove(const QString& key)
+{
+    logFailure(m_domain, [&] {
+        change(m_domain, [&](Value::Dictionary& entries) { return entries.remove(key) > 0; });
+    });
+}
+
+std::optional<Value> UserDefaults::take(const QString& key)
+{
+    std::optional<Value> taken;
+    const bool isRemoved = logFailure(m_domain, [&] {
+        change(m_domain, [&](Value::Dictionary& entries) {
+            const auto entry = entries.constFind(key);
+            if (entry == entries.constEnd())
+                return false;
+            taken = *entry;
+            entries.erase(entry);
+            return true;
+        });
+    });
+    // What couldn't be removed will be found by the next taker.
+    return isRemoved ? taken : std::nullopt;
+}
+
+QStringList UserDefaults::keys() const
+{
+    QStringList keys;
+    logFailure(m_domain, [&] {
+        const auto entries = read(fileOf(m_domain));
+        for (const auto& key : entries.keys())
+            keys.append(key.text().value_or(QString()));
+    });
+    return keys;
+}

@@ -1,0 +1,322 @@
+#include "Platform/Base/Values/PropertyList.h"
+
+#include "Platform/Base/AppError.h"
+
+#include <cstdlib>
+#include <limits>
+#include <memory>
+#include <plist/plist.h>
+#include <QSet>
+#include <QtEndian>
+
+namespace {
+
+// The library frees nested data by recursion, and deep nesting would overflow its stack.
+constexpr int mostLevels = 512;
+// Binary lists may name one object often; such a file can unfold to any size.
+constexpr int mostVisits = 10'000'000;
+
+constexpr qint64 secondsTo2001 = 978'307'200;
+
+using Node = std::unique_ptr<void, void (*)(plist_t)>;
+using Text = std::unique_ptr<char, void (*)(void*)>;
+
+[[noreturn]] void fail(const char* reason)
+{
+    throw AppError("PropertyList", 1, QStringLiteral("Property list: ") + QLatin1String(reason));
+}
+
+/// Looks through the containers of a binary list for what would end the program in the library:
+/// deep nesting, and a null character in a key.
+class BinaryCheck {
+public:
+    explicit BinaryCheck(const QByteArray& bytes)
+        : m_bytes(bytes)
+    {
+        constexpr qsizetype trailer = 32;
+        if (bytes.size() < 8 + trailer)
+            fail("it ends too early");
+        const auto end = bytes.size() - trailer;
+        m_offsetSize = static_cast<uchar>(bytes[end + 6]);
+        m_referenceSize = static_cast<uchar>(bytes[end + 7]);
+        m_offsets = number(end + 24, 8);
+        if (m_offsetSize == 0 || m_offsetSize > 8 || m_referenceSize == 0 || m_referenceSize > 8)
+            fail("it is damaged");
+        visit(number(end + 16, 8), 0);
+    }
+
+private:
+    enum Kind { Utf16 = 0x6, Array = 0xA, Dictionary = 0xD };
+    struct Object {
+        quint64 kind;
+        /// Of its characters or items.
+        quint64 count;
+        /// Where they begin.
+        quint64 position;
+    };
+
+    quint64 number(quint64 position, int size) const
+    {
+        const auto length = static_cast<quint64>(m_bytes.size());
+        if (position > length || length - position < static_cast<quint64>(size))
+            fail("it is damaged");
+        quint64 value = 0;
+        for (int index = 0; index < size; ++index)
+            value = value << 8
+                | static_cast<uchar>(m_bytes[static_cast<qsizetype>(position) + index]);
+        return value;
+    }
+
+    Object object(quint64 index) const
+    {
+        if (index > static_cast<quint64>(m_bytes.size()))
+            fail("it is damaged");
+        auto position = number(m_offsets + index * m_offsetSize, m_offsetSize);
+        const auto marker = number(position++, 1);
+        auto count = marker & 0xF;
+        if (count == 0xF) {
+            const int size = 1 << (number(position++, 1) & 0x3);
+            count = number(position, size);
+            position += size;
+        }
+        return { marker >> 4, count, position };
+    }
+
+    void visit(quint64 index, int level)
+    {
+        if (level > mostLevels || ++m_visits > mostVisits)
+            fail("it is nested too deeply");
+        const auto container = object(index);
+        if (container.kind != Array && container.kind != Dictionary)
+            return;
+        if (container.count > static_cast<quint64>(m_bytes.size()))
+            fail("it is damaged");
+        auto position = container.position;
+        const auto next = [&] {
+            return number(std::exchange(position, position + m_referenceSize), m_referenceSize);
+        };
+        if (container.kind == Dictionary) {
+            for (quint64 item = 0; item < container.count; ++item)
+                checkKey(next());
+        }
+        for (quint64 item = 0; item < container.count; ++item)
+            visit(next(), level + 1);
+    }
+
+    void checkKey(quint64 index)
+    {
+        // Dictionaries share their keys.
+        if (m_checkedKeys.contains(index))
+            return;
+        m_checkedKeys.insert(index);
+        const auto key = object(index);
+        const int width = key.kind == Utf16 ? 2 : 1;
+        for (quint64 character = 0; character < key.count; ++character) {
+            if (number(key.position + character * width, width) == 0)
+                fail("a key holds a null character");
+        }
+    }
+
+    const QByteArray& m_bytes;
+    int m_offsetSize;
+    int m_referenceSize;
+    quint64 m_offsets;
+    int m_visits = 0;
+    QSet<quint64> m_checkedKeys;
+};
+
+void checkXmlDepth(const QByteArray& bytes)
+{
+    int level = 0;
+    for (qsizetype position = 0; (position = bytes.indexOf('<', position)) >= 0; ++position) {
+        const auto startsWith = [&](const char* text) {
+            return qstrncmp(bytes.constData() + position, text, qstrlen(text)) == 0;
+        };
+        const auto skipPast = [&](const char* end) {
+            position = bytes.indexOf(end, position);
+            if (position < 0)
+                fail("it ends too early");
+        };
+        if (startsWith("<!--"))
+            skipPast("-->");
+        else if (startsWith("<![CDATA["))
+            skipPast("]]>");
+        else if (startsWith("</array") || startsWith("</dict"))
+            --level;
+        else if (startsWith("<array") || startsWith("<dict")) {
+            skipPast(">");
+            if (bytes[position - 1] != '/' && ++level > mostLevels)
+                fail("it is nested too deeply");
+        }
+    }
+}
+
+QString textOf(plist_t node)
+{
+    uint64_t length = 0;
+    const char* text = plist_get_string_ptr(node, &length);
+    return QString::fromUtf8(text, static_cast<qsizetype>(length));
+}
+
+Value read(plist_t node)
+{
+    switch (plist_get_node_type(node)) {
+    case PLIST_BOOLEAN: {
+        uint8_t boolean = 0;
+        plist_get_bool_val(node, &boolean);
+        return boolean != 0;
+    }
+    case PLIST_UINT: {
+        uint64_t integer = 0;
+        plist_get_uint_val(node, &integer);
+        return static_cast<qint64>(integer);
+    }
+    case PLIST_UID: {
+        uint64_t number = 0;
+        plist_get_uid_val(node, &number);
+        return static_cast<qint64>(number);
+    }
+    case PLIST_REAL: {
+        double real = 0;
+        plist_get_real_val(node, &real);
+        return real;
+    }
+    case PLIST_STRING: return textOf(node);
+    case PLIST_DATE: {
+        int32_t seconds = 0;
+        int32_t microseconds = 0;
+        plist_get_date_val(node, &seconds, &microseconds);
+        return QDateTime::fromMSecsSinceEpoch(
+            (seconds + secondsTo2001) * 1000 + microseconds / 1000, Qt::UTC);
+    }
+    case PLIST_DATA: {
+        uint64_t length = 0;
+        const char* bytes = plist_get_data_ptr(node, &length);
+        return QByteArray(bytes, static_cast<qsizetype>(length));
+    }
+    case PLIST_ARRAY: {
+        Value::List items;
+        const auto count = plist_array_get_size(node);
+        items.reserve(count);
+        plist_array_iter state = nullptr;
+        plist_array_new_iter(node, &state);
+        const Text owner(static_cast<char*>(state), std::free);
+        for (uint32_t index = 0; index < count; ++index) {
+            plist_t item = nullptr;
+            plist_array_next_item(node, state, &item);
+            items.append(read(item));
+        }
+        return items;
+    }
+    case PLIST_DICT: {
+        Value::Dictionary entries;
+        plist_dict_iter state = nullptr;
+        plist_dict_new_iter(node, &state);
+        const Text owner(static_cast<char*>(state), std::free);
+        while (true) {
+            char* key = nullptr;
+            plist_t item = nullptr;
+            plist_dict_next_item(node, state, &key, &item);
+            const Text keyOwner(key, std::free);
+            if (!item)
+                return entries;
+            entries.insert(QString::fromUtf8(key), read(item));
+        }
+    }
+    case PLIST_KEY:
+    case PLIST_NONE: break;
+    }
+    return {};
+}
+
+QByteArray plainText(const QString& text)
+{
+    const auto bytes = text.toUtf8();
+    // The library would cut it off there.
+    if (bytes.contains('\0'))
+        fail("a text holds a null character");
+    return bytes;
+}
+
+plist_t write(const Value& value, int level)
+{
+    if (level > mostLevels)
+        fail("data nested too deeply");
+    switch (value.kind()) {
+    case Value::Kind::Null: fail("it can't hold null");
+    case Value::Kind::Boolean: return plist_new_bool(*value.boolean());
+    // Negative numbers, too: they keep their bits.
+    case Value::Kind::Integer: return plist_new_uint(static_cast<uint64_t>(*value.integer()));
+    case Value::Kind::Real: return plist_new_real(*value.number());
+    case Value::Kind::Text: return plist_new_string(plainText(*value.text()).constData());
+    case Value::Kind::Bytes: {
+        const auto bytes = *value.bytes();
+        return plist_new_data(bytes.constData(), static_cast<uint64_t>(bytes.size()));
+    }
+    case Value::Kind::Date: {
+        const auto milliseconds = value.date()->toMSecsSinceEpoch() - secondsTo2001 * 1000;
+        const auto fraction = (milliseconds % 1000 + 1000) % 1000;
+        const auto seconds = (milliseconds - fraction) / 1000;
+        if (seconds != static_cast<int32_t>(seconds))
+            fail("a date is too far away");
+        return plist_new_date(static_cast<int32_t>(seconds), static_cast<int32_t>(fraction * 1000));
+    }
+    case Value::Kind::List: {
+        Node list(plist_new_array(), plist_free);
+        const auto items = *value.list();
+        for (const auto& item : items)
+            plist_array_append_item(list.get(), write(item, level + 1));
+        return list.release();
+    }
+    case Value::Kind::Dictionary: {
+        Node dictionary(plist_new_dict(), plist_free);
+        const auto entries = *value.dictionary();
+        for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
+            const auto key = entry.key().text();
+            if (!key)
+                fail("a key isn't text");
+            plist_dict_set_item(
+                dictionary.get(), plainText(*key).constData(), write(entry.value(), level + 1));
+        }
+        return dictionary.release();
+    }
+    }
+    Q_UNREACHABLE();
+}
+
+}
+
+Value PropertyList::parse(const QByteArray& bytes)
+{
+    const bool isBinary = bytes.startsWith("bplist");
+    if (isBinary)
+        BinaryCheck { bytes };
+    else
+        checkXmlDepth(bytes);
+    // Stays null after a failure.
+    plist_t root = nullptr;
+    const auto length = static_cast<uint32_t>(bytes.size());
+    if (isBinary)
+        plist_from_bin(bytes.constData(), length, &root);
+    else
+        plist_from_xml(bytes.constData(), length, &root);
+    const Node owner(root, plist_free);
+    if (!root)
+        fail("it is damaged");
+    return read(root);
+}
+
+QByteArray PropertyList::bytes(const Value& value, Form form)
+{
+    const Node root(write(value, 0), plist_free);
+    char* text = nullptr;
+    uint32_t length = 0;
+    if (form == Form::Binary)
+        plist_to_bin(root.get(), &text, &length);
+    else
+        plist_to_xml(root.get(), &text, &length);
+    const Text owner(text, std::free);
+    if (!text)
+        fail("it couldn't be written");
+    return QByteArray(text, length);
+}

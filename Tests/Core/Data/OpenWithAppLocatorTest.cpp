@@ -1,0 +1,103 @@
+#include "Core/Data/OpenWithAppLocator.h"
+
+#include "Core/Data/StoredTexts.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Processes/ProcessEnvironment.h"
+#include "Platform/Base/Session/DesktopEntries.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QTest>
+
+class OpenWithAppLocatorTest : public QObject {
+    Q_OBJECT
+
+    TestContainer m_container;
+
+    void addEntry(const QString& file, const QString& lines)
+    {
+        const auto path = m_container.path(file);
+        Files::makeFolder(path.left(path.lastIndexOf('/')));
+        Files::replaceContents(path,
+            "[Desktop Entry]\nType=Application\n" + lines.toUtf8()
+                + "\n[Desktop Action new]\nName=Another name\nExec=true\n");
+    }
+
+private Q_SLOTS:
+    void initTestCase()
+    {
+        ProcessEnvironment::setValue("XDG_DATA_HOME", m_container.path("own"));
+        ProcessEnvironment::setValue("XDG_DATA_DIRS", m_container.path("system"));
+
+        const QString apps = "system/applications/";
+        addEntry(apps + "org.example.Editor.desktop",
+            "Name=Text Editor\nName[zh_CN]=文本编辑器\nExec=sh %U\nNoDisplay=true");
+        addEntry(
+            apps + "kde/draw.desktop", "Name=Draw\nExec=\"sh\" -c \"a \\\\$b\" --file=x %f %i");
+        addEntry(apps + "missing.desktop", "Name=Missing\nExec=no-such-program %f");
+        addEntry(apps + "removed.desktop", "Name=Removed\nExec=sh");
+        addEntry("own/applications/removed.desktop", "Name=Removed\nExec=sh\nHidden=true");
+        addEntry(
+            apps + "a-xterm.desktop", "Name=XTerm\nExec=sh\nCategories=System;TerminalEmulator;");
+        addEntry(apps + "hidden.desktop",
+            "Name=Drop-down\nExec=sh\nCategories=TerminalEmulator;\nNoDisplay=true");
+        addEntry(apps + "terminal.desktop", "Name=Console\nExec=sh\nCategories=TerminalEmulator;");
+        addEntry(".Trash-1000/files/old.desktop", "Name=Old\nExec=sh");
+        addEntry("own/Trash/files/old.desktop", "Name=Old\nExec=sh");
+    }
+
+    void applications_data()
+    {
+        QTest::addColumn<QString>("openType");
+        QTest::addColumn<QString>("target");
+        QTest::addColumn<QString>("found");
+        const auto row
+            = [](const char* name, const QString& openType, const QString& target,
+                  const QString& found) { QTest::newRow(name) << openType << target << found; };
+        const QString apps = "system/applications/";
+        row("name", "app_name", "Text Editor", apps + "org.example.Editor.desktop");
+        row("name in the user's language", "", "文本编辑器", apps + "org.example.Editor.desktop");
+        row("id instead of a name", "app_name", "org.example.Editor",
+            apps + "org.example.Editor.desktop");
+        row("name of an action inside", "app_name", "Another name", "");
+        row("id", "bundle_id", "org.example.Editor", apps + "org.example.Editor.desktop");
+        row("id in a nested folder", "bundle_id", "kde-draw.desktop", apps + "kde/draw.desktop");
+        row("missing program", "bundle_id", "missing", "");
+        row("switched off by the user", "app_name", "Removed", "");
+        row("terminal", "service", "New Terminal at Folder", apps + "terminal.desktop");
+        row("foreign terminal", "service", "New iTerm2 Window Here", "");
+        row("unknown service", "service", "Text Editor", "");
+        row("path", "app_path", apps + "terminal.desktop", apps + "terminal.desktop");
+        row("path with a missing program", "app_path", apps + "missing.desktop", "");
+        row("path of another file", "app_path", "/bin/sh", "");
+        row("missing path", "app_path", "/no/such/file", "");
+        row("in the trash", "app_path", ".Trash-1000/files/old.desktop", "");
+        row("in the user's trash", "app_path", "own/Trash/files/old.desktop", "");
+    }
+    void applications()
+    {
+        QFETCH(QString, openType);
+        QFETCH(QString, target);
+        QFETCH(QString, found);
+        const auto inContainer = [this](const QString& path) {
+            return path.isEmpty() || path.startsWith('/') ? path : m_container.path(path);
+        };
+        if (openType == OpenType::appPath)
+            target = inContainer(target);
+        QCOMPARE(OpenWithAppLocator::applicationURL(
+                     openType.isEmpty() ? std::nullopt : std::optional(openType), target)
+                     .value_or(QString()),
+            inContainer(found));
+    }
+
+    void texts()
+    {
+        QCOMPARE(OpenWithAppLocator::displayName("app_path", "/x/My App.desktop"), "My App");
+        QCOMPARE(OpenWithAppLocator::displayName("service", "New iTerm2 Window Here"), "iTerm2");
+        QCOMPARE(OpenWithAppLocator::displayName("service", "Other"), "Other");
+        const QStringList command { "sh", "-c", "a $b", "--file=x", "/file" };
+        QCOMPARE(DesktopEntries::withId("kde-draw")->command({ "/file", "/other" }), command);
+    }
+};
+
+QTEST_GUILESS_MAIN(OpenWithAppLocatorTest)
+#include "OpenWithAppLocatorTest.moc"

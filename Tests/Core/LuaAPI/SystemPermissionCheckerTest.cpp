@@ -1,0 +1,89 @@
+#include "Core/LuaAPI/SystemPermissionChecker.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Queues/SerialQueue.h"
+#include "Tests/Support/Patience.h"
+#include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/ScriptedPrivacy.h"
+
+#include <QTemporaryDir>
+#include <QTest>
+
+namespace {
+
+using Status = SystemPermissionStatus;
+
+}
+
+class SystemPermissionCheckerTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void readsTheStatus()
+    {
+        ScriptedPrivacy privacy;
+        const auto status = &SystemPermissionChecker::status;
+        QCOMPARE(status(SystemCapability::Accessibility), Status::Authorized);
+        QCOMPARE(status(SystemCapability::ScreenRecording), Status::Denied);
+        privacy.place.setValue(LocationAuthorization::WhenInUse);
+        QCOMPARE(status(SystemCapability::Location), Status::Denied);
+        privacy.place.setValue(LocationAuthorization::Always);
+        QCOMPARE(status(SystemCapability::Location), Status::Authorized);
+        privacy.radio.setValue(BluetoothState::PoweredOff);
+        QCOMPARE(status(SystemCapability::Bluetooth), Status::Authorized);
+    }
+
+    /// A plugin waits for the first word about Bluetooth, the main thread doesn't.
+    void waitsForBluetooth()
+    {
+        ScriptedPrivacy privacy;
+        QCOMPARE(
+            SystemPermissionChecker::status(SystemCapability::Bluetooth), Status::NotDetermined);
+        SerialQueue plugin("plugin");
+        const Answer<Status> status;
+        plugin.post([status] {
+            status.give(SystemPermissionChecker::status(SystemCapability::Bluetooth));
+        });
+        QVERIFY(!status.wait(std::chrono::milliseconds(50)));
+        privacy.radio.setValue(BluetoothState::Unsupported);
+        QCOMPARE(status.wait(), Status::Restricted);
+    }
+
+    void sendsTheUserToTheSettings()
+    {
+        const QTemporaryDir programs;
+        const auto opened = programs.filePath("opened");
+        const auto program = programs.filePath("gnome-control-center");
+        Files::replaceContents(program, "#!/bin/sh\n: >'" + opened.toUtf8() + "'\n", 0755);
+        qputenv("PATH", programs.path().toUtf8() + ':' + qgetenv("PATH"));
+
+        const ScriptedPrivacy privacy;
+        ScriptedAlerts alerts;
+        QVERIFY(SystemPermissionChecker::ensurePermission(SystemCapability::Accessibility));
+        QCOMPARE(alerts.asked().size(), 0);
+        alerts.answerNext("取消");
+        QVERIFY(!SystemPermissionChecker::ensurePermission(SystemCapability::ScreenRecording));
+        QCOMPARE(alerts.lastMessage(), "需要「屏幕录制」权限");
+        QVERIFY(!Files::exists(opened));
+        alerts.answerNext("打开系统设置");
+        QVERIFY(!SystemPermissionChecker::ensurePermission(SystemCapability::Location));
+        QTRY_VERIFY(Files::exists(opened));
+    }
+
+    void tellsChangesOnly()
+    {
+        ScriptedPrivacy privacy;
+        QList<Status> changes;
+        const auto subscription
+            = SystemPermissionChecker::statusChanges(SystemCapability::Accessibility)
+                  .subscribe([&](Status status) { changes.append(status); });
+        privacy.isAccessible.setValue(true);
+        privacy.isAccessible.setValue(false);
+        privacy.isAccessible.setValue(false);
+        subscription.dispose();
+        privacy.isAccessible.setValue(true);
+        QCOMPARE(changes, QList { Status::Denied });
+    }
+};
+
+QTEST_MAIN(SystemPermissionCheckerTest)
+#include "SystemPermissionCheckerTest.moc"

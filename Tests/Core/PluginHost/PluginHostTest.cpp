@@ -1,0 +1,386 @@
+#include "Core/Data/Notifications.h"
+#include "Core/Data/PreferencesManager.h"
+#include "Core/Logging/PluginLogger.h"
+#include "Core/Lua/LuaError.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/PluginHost/PluginBootstrap.h"
+#include "Core/PluginHost/PluginHostLimits.h"
+#include "Core/Plugins/PluginConsentManager.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Platform/Base/Files/Files.h"
+#include "Tests/Support/Background.h"
+#include "Tests/Support/InstalledPlugin.h"
+#include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/Patience.h"
+#include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QElapsedTimer>
+#include <QTest>
+
+using namespace std::chrono_literals;
+
+/// Plugins from their folder to their end, in the real host.
+class PluginHostTest : public QObject {
+    Q_OBJECT
+
+    TestContainer m_container;
+    ScriptedAlerts m_alerts;
+
+    static Value run(LuaPluginManager& host, const QString& id, const QStringList& files = {},
+        const QString& privilege = "user")
+    {
+        return inBackground([&] { return host.executePlugin(id, "go", "/tmp", files, privilege); });
+    }
+
+    static QString failure(LuaPluginManager& host, const QString& id)
+    {
+        try {
+            run(host, id);
+            return {};
+        } catch (const LuaError& error) {
+            return error.text();
+        }
+    }
+
+private Q_SLOTS:
+    void initTestCase() { PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true); }
+
+    void cleanup()
+    {
+        PluginHostLimits::load = 30s;
+        PluginHostLimits::lifecycle = 5s;
+        OperationTimeout::dynamicTitle = 500ms;
+    }
+
+    void aHandlerGetsTheSelection()
+    {
+        const InstalledPlugin plugin("test.handler", R"(
+            self:registerHandler("go", function(self, context)
+                return { context.selectedFiles, context.currentDirectory, _PLUGIN_METADATA.name }
+            end))");
+        LuaPluginManager host;
+        const auto result = run(host, "test.handler", { "/a", "/b" });
+        QCOMPARE(result, Value::list({ QStringList { "/a", "/b" }, "/tmp", "Test" }));
+        QCOMPARE(plugin.notes(), QStringList({ "run", "load" }));
+        QCOMPARE(failure(host, "test.missing"),
+            LuaError::executionFailed("Plugin environment not found: test.missing").text());
+    }
+
+    void refusedCodeNeverRuns_data()
+    {
+        QTest::addColumn<QString>("fault");
+        QTest::addColumn<bool>("allowsUnsigned");
+        QTest::addColumn<bool>("runs");
+        QTest::newRow("unsigned") << "" << false << false;
+        QTest::newRow("unsigned, allowed") << "" << true << true;
+        QTest::newRow("no main script") << "missing" << true << false;
+        QTest::newRow("main script outside") << "outside" << true << false;
+        QTest::newRow("engine too old") << "engine" << true << false;
+    }
+
+    void refusedCodeNeverRuns()
+    {
+        QFETCH(QString, fault);
+        QFETCH(bool, allowsUnsigned);
+        QFETCH(bool, runs);
+        InstalledPlugin plugin("test.refused", {},
+            fault == "outside"      ? R"(, "main": "../outside.lua")"
+                : fault == "engine" ? R"(, "minEngineVersion": "1.3.1")"
+                                    : "");
+        if (fault == "missing")
+            Files::remove(plugin.path("main.lua"));
+        PluginSignatureVerifier::shared().setAllowUnsignedPlugins(allowsUnsigned);
+        for (const auto& road : { "start", "click", "enable", "update", "install" }) {
+            LuaPluginManager host;
+            inBackground([&] {
+                if (road == QByteArray("start"))
+                    host.reloadAllPlugins();
+                else if (road == QByteArray("click"))
+                    host.ensurePluginLoaded(plugin.plugin.id);
+                else
+                    host.handlePluginChanged(road, plugin.plugin.id);
+                // Changes to all wait for the earlier ones.
+                host.reloadAllPlugins();
+            });
+            QCOMPARE(host.hasEnvironment(plugin.plugin.id), runs);
+            QCOMPARE(plugin.notes().contains("run"), runs);
+        }
+        PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);
+    }
+
+    void changesReachThePlugin_data()
+    {
+        QTest::addColumn<QString>("action");
+        QTest::addColumn<QString>("notes");
+        QTest::addColumn<bool>("isLoaded");
+        QTest::newRow("install") << "install"
+                                 << "run load event" << true;
+        QTest::newRow("update") << "update"
+                                << "unload run load event" << true;
+        QTest::newRow("enable") << "enable"
+                                << "run load" << true;
+        QTest::newRow("disable") << "disable"
+                                 << "unload" << false;
+        QTest::newRow("uninstall") << "uninstall"
+                                   << "uninstall unload" << false;
+        QTest::newRow("all others") << "sync"
+                                    << "unload run load event" << true;
+    }
+
+    void changesReachThePlugin()
+    {
+        QFETCH(QString, action);
+        QFETCH(QString, notes);
+        QFETCH(bool, isLoaded);
+        InstalledPlugin plugin("test.changes");
+        LuaPluginManager host;
+        inBackground([&] { host.reloadAllPlugins(); });
+        QTRY_COMPARE(plugin.notes(), QStringList({ "run", "load" }));
+        Files::remove(plugin.path("log"));
+
+        host.enqueuePendingLifecycle(plugin.plugin.id, "onUpdate", { "0.9" });
+        if (action == PluginNotification::uninstall)
+            plugin.removeRow();
+        host.handlePluginChanged(action, plugin.plugin.id);
+        notes.replace("event", "update:0.9");
+        QTRY_COMPARE(plugin.notes().join(' '), notes);
+        QTRY_COMPARE(host.hasEnvironment(plugin.plugin.id), isLoaded);
+        // News that name no plugin.
+        host.handlePluginChanged(action, std::nullopt);
+    }
+
+    void newsReachTheRightInstallation()
+    {
+        const InstalledPlugin plugin("test.again");
+        const InstalledPlugin other("test.other");
+        LuaPluginManager host;
+        // Installed, removed and installed again before the host heard of any of it.
+        host.enqueuePendingLifecycle("test.again", "onInstall");
+        host.enqueuePendingLifecycle("test.other", "onInstall");
+        host.enqueuePendingLifecycle("test.again", "onInstall");
+        host.handlePluginChanged(PluginNotification::install, "test.again");
+        host.handlePluginChanged(PluginNotification::uninstall, "test.again");
+        host.handlePluginChanged(PluginNotification::install, "test.again");
+        QTRY_COMPARE(plugin.notes().join(' '), "run load install run load");
+        host.handlePluginChanged(PluginNotification::install, "test.other");
+        QTRY_COMPARE(other.notes().join(' '), "run load install");
+    }
+
+    void twoClicksLoadOnce()
+    {
+        const InstalledPlugin plugin("test.clicks", R"(os.execute("sleep 0.3"))");
+        LuaPluginManager host;
+        const Answer<bool> other;
+        GlobalQueue::post([&host, other] { other.give(host.ensurePluginLoaded("test.clicks")); });
+        QVERIFY(inBackground([&] { return host.ensurePluginLoaded("test.clicks"); }));
+        QVERIFY(other.wait());
+        QTRY_COMPARE(plugin.notes(), QStringList({ "run", "load" }));
+    }
+
+    void disablingDuringALoadLeavesNothing()
+    {
+        const InstalledPlugin plugin("test.void", R"(
+            while not io.open(_PLUGIN_DIR .. "/go") do os.execute("sleep 0.05") end
+            note("end"))");
+        LuaPluginManager host;
+        const Answer<bool> load;
+        GlobalQueue::post([&host, load] { load.give(host.ensurePluginLoaded("test.void")); });
+        QTRY_VERIFY(plugin.notes().contains("run"));
+        host.handlePluginChanged(PluginNotification::disable, plugin.plugin.id);
+        QVERIFY(!load.wait());
+        Files::replaceContents(plugin.path("go"), "");
+        QTRY_VERIFY(plugin.notes().contains("end"));
+        QTest::qWait(100);
+        QVERIFY(!host.hasEnvironment("test.void"));
+        QCOMPARE(plugin.notes(), QStringList({ "run", "end" }));
+    }
+
+    void aLateLoadStays()
+    {
+        PluginHostLimits::load = 100ms;
+        const InstalledPlugin plugin("test.late", R"(os.execute("sleep 0.5"))");
+        LuaPluginManager host;
+        QVERIFY(!inBackground([&] { return host.ensurePluginLoaded("test.late"); }));
+        QTRY_VERIFY(host.hasEnvironment("test.late"));
+        QCOMPARE(plugin.notes(), QStringList("run"));
+    }
+
+    void permissionsAreAskedOnce()
+    {
+        const InstalledPlugin plugin("test.consent", R"(
+            self:registerHandler("go", function()
+                local ok, message = app.shell.execute("true")
+                return message and message.code
+            end))",
+            R"(, "permissions": ["shell", "path"])");
+        LuaPluginManager host;
+        const auto questions = m_alerts.asked().size();
+        m_alerts.answerNext("拒绝");
+        failure(host, "test.consent");
+        QCOMPARE(m_alerts.asked().size(), questions + 1);
+        QCOMPARE(PluginConsentManager::shared().consent("test.consent", "shell"), false);
+    }
+
+    void aClickOutlivesALoadDuringItsQuestion()
+    {
+        const InstalledPlugin plugin("test.renewed", R"(
+            if io.open(_PLUGIN_DIR .. "/slow") then os.execute("sleep 0.5") end
+            self:registerHandler("go", function() return "done" end))",
+            R"(, "permissions": ["shell"])");
+        LuaPluginManager host;
+        class Installation : public AlertPresenter {
+        public:
+            std::function<void()> news;
+            int ask(const Alert&) override
+            {
+                news();
+                return 0;
+            }
+        } question;
+        question.news = [&] {
+            Files::replaceContents(plugin.path("slow"), "");
+            host.handlePluginChanged(PluginNotification::install, "test.renewed");
+            while (plugin.notes().count("run") < 2)
+                std::this_thread::sleep_for(5ms);
+        };
+        const Substitute<AlertPresenter> substitute(question);
+        QCOMPARE(run(host, "test.renewed"), Value("done"));
+    }
+
+    void closedModulesNameTheirPermission()
+    {
+        const InstalledPlugin plugin("test.closed", R"(
+            self:registerHandler("go", function() app.shell.execute("true") end))",
+            R"(, "permissions": [])");
+        LuaPluginManager host;
+        QCOMPARE(failure(host, "test.closed"),
+            LuaError::permissionDenied("test.closed", "shell").text());
+    }
+
+    void slowTitlesGiveWay_data()
+    {
+        QTest::addColumn<QByteArray>("body");
+        QTest::addColumn<QString>("title");
+        QTest::newRow("own title")
+            << QByteArray(R"(return menuId .. #context.selectedFiles)") << "go1";
+        QTest::newRow("empty") << QByteArray(R"(return "")") << "stored";
+        QTest::newRow("number") << QByteArray("return 5") << "stored";
+        QTest::newRow("error") << QByteArray("error('x')") << "stored";
+        QTest::newRow("too late") << QByteArray(R"(os.execute("sleep 1") return "late")")
+                                  << "stored";
+    }
+
+    void slowTitlesGiveWay()
+    {
+        QFETCH(QByteArray, body);
+        const InstalledPlugin plugin(
+            "test.title", "function self:getMenuTitle(menuId, context) " + body + " end");
+        LuaPluginManager host;
+        QVERIFY(inBackground([&] { return host.ensurePluginLoaded("test.title"); }));
+        QTRY_VERIFY(plugin.notes().contains("load"));
+        // Only the slow one is to miss it, not a loaded machine.
+        OperationTimeout::dynamicTitle = body.contains("sleep") ? 100ms : 1min;
+        QTEST(host.getDynamicMenuTitle("test.title", "go", "stored", {}, { "/a" }), "title");
+    }
+
+    void aHangingPluginIsAskedForOneTitle()
+    {
+        const InstalledPlugin plugin("test.hanging", R"(
+            function self:getMenuTitle(menuId)
+                note(menuId)
+                while not io.open(_PLUGIN_DIR .. "/go") do os.execute("sleep 0.05") end
+                return "own"
+            end)");
+        LuaPluginManager host;
+        QVERIFY(inBackground([&] { return host.ensurePluginLoaded("test.hanging"); }));
+        const auto title = [&](const char* menuId) {
+            return host.getDynamicMenuTitle("test.hanging", menuId, "stored", {}, {});
+        };
+        QCOMPARE(title("first"), "stored");
+        QCOMPARE(title("second"), "stored");
+        Files::replaceContents(plugin.path("go"), "");
+        QTRY_VERIFY(title("third") == "own");
+        QVERIFY(!plugin.notes().contains("second"));
+    }
+
+    void unloadingEndsALoopThatCatchesItsErrors()
+    {
+        const InstalledPlugin plugin("test.endless", R"(
+            self:registerHandler("go", function()
+                note("go")
+                while true do pcall(function() while true do end end) end
+            end))");
+        LuaPluginManager host;
+        const Answer<QString> end;
+        GlobalQueue::post([&host, end] {
+            end.give(Outcome<Value>::of([&] {
+                return host.executePlugin("test.endless", "go", {}, {}, "user");
+            }).errorText());
+        });
+        QTRY_VERIFY(plugin.notes().contains("go"));
+        inBackground([&] { host.unloadPluginEnvironment("test.endless"); });
+        QVERIFY(end.wait().contains("exceeded instruction limit"));
+        QTRY_VERIFY(plugin.notes().contains("unload"));
+    }
+
+    void authorsFindTheirErrorsInThePluginsLog()
+    {
+        const InstalledPlugin plugin("test.broken", "error('no start')");
+        const InstalledPlugin other(
+            "test.failing", "self:registerHandler('go', function() error('no luck') end)");
+        LuaPluginManager host;
+        QVERIFY(!failure(host, "test.broken").isEmpty());
+        QVERIFY(PluginLogger::shared().readLog("test.broken").contains("no start"));
+        QVERIFY(!failure(host, "test.failing").isEmpty());
+        QVERIFY(PluginLogger::shared().readLog("test.failing").contains("no luck"));
+    }
+
+    void fourPluginsLoadAtATime()
+    {
+        // Each load waits until four have begun, and then a little for a fifth.
+        const auto* const script = R"(
+            local path = os.getenv("TEVOLTA_CONTAINER") .. "/loads"
+            local function mark(sign)
+                local loads = io.open(path, "a")
+                loads:write(sign)
+                loads:close()
+            end
+            mark("+")
+            for _ = 1, 400 do
+                if #io.open(path):read("*a") >= 4 then break end
+                os.execute("sleep 0.05")
+            end
+            os.execute("sleep 0.2")
+            mark("-"))";
+        std::vector<std::unique_ptr<InstalledPlugin>> plugins;
+        for (int number = 0; number < 5; ++number)
+            plugins.push_back(
+                std::make_unique<InstalledPlugin>("test.many" + QString::number(number), script));
+        LogRecorder log;
+        LuaPluginManager host;
+        inBackground([&] { host.reloadAllPlugins(); });
+        QCOMPARE(host.allLoadedPlugins().size(), 5);
+        const auto loads = Files::contents(m_container.path("loads"));
+        QVERIFY2(loads.startsWith("++++-"), loads.constData());
+        QVERIFY(log.contains("Loaded 5 enabled plugin(s), skipped 0 incompatible plugin(s)"));
+    }
+
+    void textsArriveUnchanged()
+    {
+        LuaPluginManager host;
+        const QStringList texts { "]", "]]", "]=]", "\n\r\nx", "\"quoted\" \\n",
+            QString("中文 \x01\x7f") + "1" };
+        for (const auto& text : texts) {
+            const InstalledPlugin plugin("test.text",
+                "self:registerHandler('go', function() return "
+                    + PluginBootstrap::literal(text).toUtf8() + " end)");
+            QCOMPARE(run(host, "test.text"), Value(text));
+            inBackground([&] { host.unloadPluginEnvironment("test.text"); });
+        }
+    }
+};
+
+QTEST_MAIN(PluginHostTest)
+#include "PluginHostTest.moc"

@@ -1,0 +1,436 @@
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/Sql.h"
+#include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/PluginHost/PluginManager.h"
+#include "Core/PluginHost/PluginStoreService.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Platform/Base/Files/Archive.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Queues/Clock.h"
+#include "Tests/Support/Background.h"
+#include "Tests/Support/Failure.h"
+#include "Tests/Support/Patience.h"
+#include "Tests/Support/PluginSource.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QDirIterator>
+#include <QTest>
+
+namespace {
+
+const QString toolId = "com.example.tool";
+
+using Preparation = std::function<QString(PluginSource&)>;
+
+}
+
+/// Plugins on their way in and out, with real folders, archives, rows and Lua.
+class PluginInstallationTest : public QObject {
+    Q_OBJECT
+
+    TestContainer m_container;
+    LuaPluginManager m_host;
+    PluginManager m_plugins { AppDatabase::shared(), m_host, PluginSignatureVerifier::shared(),
+        PluginStoreService::shared(), Clock::system() };
+
+    Plugin install(const QString& path)
+    {
+        return inBackground([&] { return m_plugins.installPlugin(path); });
+    }
+    Plugin update(const QString& path)
+    {
+        return inBackground([&] { return m_plugins.updatePlugin(toolId, path); });
+    }
+    void uninstall(const QString& id = toolId)
+    {
+        inBackground([&] { m_plugins.uninstallPlugin(id); });
+    }
+    static int count(const char* table, const QString& column = "plugin_id")
+    {
+        const auto query = QString("SELECT count(*) FROM %1 WHERE %2 = ?").arg(table, column);
+        return AppDatabase::shared().read([&](SQLite::Database& database) {
+            auto row = Sql::statement(database, query.toUtf8().constData(), toolId);
+            row.executeStep();
+            return Sql::value<int>(row, 0);
+        });
+    }
+
+    /// Every row that an installation may touch, and every file.
+    QStringList everything() const
+    {
+        QStringList lines;
+        AppDatabase::shared().read([&](SQLite::Database& database) {
+            for (const auto* table : { "plugins", "menu_templates", "menu_items" }) {
+                SQLite::Statement row(database, std::string("SELECT * FROM ") + table);
+                while (row.executeStep()) {
+                    QString line = table;
+                    for (int column = 0; column < row.getColumnCount(); ++column)
+                        line += '|' + QString::fromStdString(row.getColumn(column).getString());
+                    lines.append(line);
+                }
+            }
+        });
+        for (const QString folder : { "Plugins", "PluginData", "tmp" }) {
+            QDirIterator files(m_container.path(folder),
+                QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,
+                QDirIterator::Subdirectories);
+            while (files.hasNext()) {
+                const QFileInfo file(files.next());
+                lines.append(file.isFile()
+                        ? file.filePath() + ": " + Files::contents(file.filePath())
+                        : file.filePath());
+            }
+        }
+        lines.sort();
+        return lines;
+    }
+
+private Q_SLOTS:
+    void initTestCase()
+    {
+        // The first plugin brings the submenu that stays.
+        const PluginSource source;
+        install(source.folder());
+        uninstall();
+        inBackground([&] { m_host.reloadAllPlugins(); });
+    }
+
+    void cleanup()
+    {
+        PluginSignatureVerifier::shared().setAllowUnsignedPlugins(false);
+        if (m_plugins.getPlugin(toolId))
+            uninstall();
+    }
+
+    void aPluginComesAndGoes()
+    {
+        PluginSource source;
+        source.write("main.lua", R"(
+local function note(text)
+    local notes = io.open(os.getenv("TEVOLTA_CONTAINER") .. "/notes", "a")
+    notes:write(text, " ")
+    notes:close()
+end
+local Tool = Plugin:extend()
+function Tool:onInstall() note("install") end
+function Tool:onUpdate(version) note("update:" .. version) end
+function Tool:onUninstall() note("uninstall") end
+function Tool:onUnload()
+    -- As it does with a setting that it saves.
+    os.execute("mkdir -p $TEVOLTA_CONTAINER/PluginData/com.example.tool")
+    note("unload")
+end
+function Tool:init()
+    self:registerHandler("go", function() return _PLUGIN_METADATA.version end)
+end
+return Tool
+)");
+        source.sign();
+        const auto notes = [&] {
+            const auto file = m_container.path("notes");
+            return Files::exists(file) ? Files::contents(file) : QByteArray();
+        };
+        const auto item = [] {
+            return AppDatabase::shared().read([](SQLite::Database& database) {
+                auto row = Sql::statement(database,
+                    "SELECT item.id || ' ' || submenu.title FROM menu_items item JOIN menu_items "
+                    "submenu ON submenu.id = item.parent_menu_id WHERE item.plugin_id = ?",
+                    toolId);
+                return row.executeStep() ? Sql::value<QString>(row, 0) : QString();
+            });
+        };
+        const auto chosen = [&] {
+            return inBackground([&] { return m_host.executePlugin(toolId, "go", {}, {}, "user"); });
+        };
+
+        install(source.packed());
+        QTRY_COMPARE(notes(), "install ");
+        const auto installedItem = item();
+        QVERIFY(installedItem.endsWith(" 插件"));
+        QCOMPARE(chosen(), Value("1.0.0"));
+
+        source.set("menus",
+            Value::list({ Value::dictionary({ { "id", "more" }, { "title", "More" } }),
+                Value::dictionary({ { "id", "go" }, { "title", "Go to" } }) }));
+        source.set("version", "1.1.0");
+        const auto updated = update(source.folder());
+        QCOMPARE(updated.version, "1.1.0");
+        QCOMPARE(m_plugins.getPlugin(toolId), updated);
+        QTRY_COMPARE(notes(), "install unload update:1.0.0 ");
+        QCOMPARE(item(), installedItem);
+        const auto itemId = installedItem.section(' ', 0, 0).toLongLong();
+        QCOMPARE(MenuManager::shared().resetToTemplate(itemId).title, "Go to");
+        QCOMPARE(chosen(), Value("1.1.0"));
+
+        uninstall();
+        // A full reload follows the changes before it: by then the host has heard of all of them.
+        QCoreApplication::processEvents();
+        inBackground([&] { m_host.reloadAllPlugins(); });
+        QCOMPARE(notes(), "install unload update:1.0.0 uninstall unload ");
+        QVERIFY(!m_plugins.getPlugin(toolId));
+        QCOMPARE(count("menu_templates"), 0);
+        QCOMPARE(count("menu_items"), 0);
+        QVERIFY(!Files::isTaken(m_container.path("Plugins/" + toolId)));
+        QVERIFY(!Files::isTaken(m_container.path("PluginData/" + toolId)));
+    }
+
+    void checksThePackage_data()
+    {
+        QTest::addColumn<Preparation>("prepare");
+        QTest::addColumn<QString>("message");
+        const auto row = [](const char* name, const QString& message, Preparation prepare) {
+            QTest::newRow(name) << prepare << message;
+        };
+        const auto withManifest = [](const QString& key, const Value& value) {
+            return [=](PluginSource& source) {
+                source.set(key, value);
+                return source.folder();
+            };
+        };
+        const auto archiveWithLink = [](const QString& target) {
+            return [=](PluginSource& source) {
+                Files::makeLink(source.folder() + "/link", target);
+                return source.packed();
+            };
+        };
+
+        row("nothing there", "Source path does not exist: /nowhere",
+            [](PluginSource&) { return "/nowhere"; });
+        row("another kind of file", "Invalid plugin format (expected .vkx, .zip, or directory)",
+            [](PluginSource& source) {
+                Files::move(source.packed(), source.path("a.ZIP"));
+                return source.path("a.ZIP");
+            });
+        row("folder named like an archive", "", [](PluginSource& source) {
+            Files::move(source.folder(), source.path("a.zip"));
+            return source.path("a.zip");
+        });
+        row("archive with brackets in its name", "", [](PluginSource& source) {
+            Files::move(source.packed(), source.path("a[1].vkx"));
+            return source.path("a[1].vkx");
+        });
+        row("in a folder of its own", "Missing plugin.json in plugin directory",
+            [](PluginSource& source) {
+                const auto parent = source.path("parent");
+                Files::makeFolder(parent);
+                Files::move(source.folder(), parent + "/plugin");
+                Archive::create(source.path("a.zip"), parent);
+                return source.path("a.zip");
+            });
+        row("name that leads out", "Plugin archive contains malicious path: ../x",
+            [](PluginSource& source) {
+                Files::makeFolder(source.folder() + "/--");
+                source.write("--/x", "");
+                const auto archive = source.packed();
+                // Nothing writes such an archive by itself.
+                Files::replaceContents(archive, Files::contents(archive).replace("--/x", "../x"));
+                return archive;
+            });
+        row("link that leads out", "Plugin archive contains malicious path: link",
+            archiveWithLink("lib/../../x"));
+        row("link to nothing outside", "Plugin archive contains malicious path: link",
+            archiveWithLink("/nowhere/at/all"));
+        row("link that stays inside", "", archiveWithLink("locales/../main.lua"));
+        row("cut-off archive", "Failed to unzip plugin: ", [](PluginSource& source) {
+            const auto archive = source.packed();
+            const auto contents = Files::contents(archive);
+            Files::replaceContents(archive, contents.left(contents.size() / 2));
+            return archive;
+        });
+        row("no main script", "Missing main script: src/a.lua", withManifest("main", "src/a.lua"));
+        row("main script outside", "Missing main script: ../b.lua", [](PluginSource& source) {
+            source.write("../b.lua", "return {}");
+            source.set("main", "../b.lua");
+            return source.folder();
+        });
+        for (const QString id : { "tool", "com..tool", "com.tool.", "com/tool.a", "com.tool.a\n" })
+            QTest::addRow("id %s", qPrintable(id)) << Preparation(
+                withManifest("id", id)) << "Plugin ID '" + id + "' contains invalid characters.";
+        row("older engine", "", withManifest("minEngineVersion", "1.3"));
+        row("this engine", "", withManifest("minEngineVersion", "1.3.0"));
+        row("newer engine", "此插件需要更新版本的 Tevolta Pro，请先更新应用再安装。",
+            withManifest("minEngineVersion", "1.3.1"));
+        row("unsigned", "Plugin 'Werkzeug' signature verification failed: Plugin is not signed",
+            [](PluginSource& source) {
+                source.set("name", "{{name}}");
+                Files::makeFolder(source.folder() + "/locales");
+                source.write("locales/de.json", R"({"name": "Werkzeug"})");
+                Files::remove(source.folder() + "/plugin.sig");
+                return source.folder();
+            });
+        row("unsigned, allowed", "", [](PluginSource& source) {
+            Files::remove(source.folder() + "/plugin.sig");
+            PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);
+            return source.folder();
+        });
+        row("unsigned code",
+            "Plugin 'Tool' signature verification failed: Plugin signature is invalid",
+            [](PluginSource& source) {
+                source.write("more.lua", "");
+                return source.folder();
+            });
+        row("faulty menu", "Invalid menu at index 0: Missing required field: id",
+            withManifest("menus", Value::list({ Value::dictionary({}) })));
+        row("installed already",
+            "Plugin 'Tool' is already installed. Please uninstall it first or use update.",
+            [this](PluginSource& source) {
+                install(source.folder());
+                return source.packed();
+            });
+    }
+
+    void checksThePackage()
+    {
+        QFETCH(Preparation, prepare);
+        QFETCH(QString, message);
+        PluginSource source;
+        const auto path = prepare(source);
+        const auto before = everything();
+        const auto answer = failureOf([&] { install(path); });
+        if (message.isEmpty()) {
+            QCOMPARE(answer, "");
+            uninstall();
+        } else {
+            QVERIFY2(answer.startsWith(message), qPrintable(answer));
+        }
+        QCOMPARE(everything(), before);
+    }
+
+    void aFailureLeavesNothing_data()
+    {
+        QTest::addColumn<bool>("isUpdate");
+        QTest::addColumn<QString>("statement");
+        QTest::newRow("install: record") << false << "INSERT ON plugins";
+        QTest::newRow("install: templates") << false << "INSERT ON menu_templates";
+        QTest::newRow("install: items") << false << "INSERT ON menu_items";
+        QTest::newRow("update: record") << true << "UPDATE ON plugins";
+        QTest::newRow("update: old templates") << true << "DELETE ON menu_templates";
+        QTest::newRow("update: new templates") << true << "INSERT ON menu_templates";
+    }
+
+    void aFailureLeavesNothing()
+    {
+        QFETCH(bool, isUpdate);
+        QFETCH(QString, statement);
+        PluginSource source;
+        const auto place = m_container.path("Plugins/" + toolId);
+        if (isUpdate)
+            install(source.folder());
+        else
+            Files::makeFolder(place + "/of somebody else");
+        source.set("version", "2.0.0");
+
+        const auto execute = [](const QString& sql) {
+            AppDatabase::shared().write(
+                [&](SQLite::Database& database) { database.exec(sql.toStdString()); });
+        };
+        execute(
+            "CREATE TRIGGER refusal BEFORE " + statement + " BEGIN SELECT RAISE(ABORT, 'no'); END");
+        const auto before = everything();
+        const auto answer = failureOf([&] {
+            if (isUpdate)
+                update(source.packed());
+            else
+                install(source.packed());
+        });
+        const auto after = everything();
+        execute("DROP TRIGGER refusal");
+        QCOMPARE(answer, "no");
+        QCOMPARE(after, before);
+        if (!isUpdate)
+            Files::remove(place);
+    }
+
+    void foldersWithoutWritePermissionCanBeRemoved()
+    {
+        PluginSource source;
+        Files::makeFolder(source.folder() + "/closed/inner");
+        source.write("closed/program", "#!/bin/sh");
+        Files::setPermissions(source.folder() + "/closed/program", 0555);
+        Files::setPermissions(source.folder() + "/closed", 0555);
+        const auto installed = install(source.folder()).installPath;
+        Files::setPermissions(source.folder() + "/closed", 0755);
+        QCOMPARE(Files::attributes(installed + "/closed")->permissions & 0700, 0700);
+        QCOMPARE(Files::attributes(installed + "/closed/program")->permissions, 0555);
+    }
+
+    void theInstalledFolderItselfCanBeChosen()
+    {
+        PluginSource source;
+        const auto place = m_container.path("Plugins/" + toolId);
+        Files::copy(source.folder(), place);
+        const auto before = everything().filter(place);
+        install(place);
+        update(place);
+        QCOMPARE(everything().filter(place + '/'), before.filter(place + '/'));
+    }
+
+    void anUpdateKeepsToItsPlugin()
+    {
+        PluginSource source;
+        install(source.folder());
+        m_plugins.disablePlugin(toolId);
+        const auto before = everything();
+        const PluginSource other("com.example.other");
+        QCOMPARE(failureOf([&] { update(other.packed()); }),
+            "Plugin ID mismatch: expected com.example.tool, got com.example.other");
+        QCOMPARE(
+            failureOf([&] { update(source.path("plugin/main.lua")); }), "Invalid plugin format");
+        QCOMPARE(everything(), before);
+        QVERIFY(!update(source.folder()).enabled);
+        uninstall();
+        QCOMPARE(failureOf([&] { update(source.folder()); }), "Plugin not found: com.example.tool");
+        QCOMPARE(failureOf([&] { uninstall(); }), "Plugin not found: com.example.tool");
+    }
+
+    void everythingAtOnce()
+    {
+        constexpr int rounds = 10;
+        const QStringList ids { "com.example.a", "com.example.b", "com.example.c" };
+        std::map<QString, PluginSource> sources;
+        for (const auto& id : ids) {
+            install(sources.try_emplace(id, id).first->second.folder());
+            Files::makeFolder(m_container.path("PluginData/" + id));
+            Files::createFile(m_container.path("PluginData/" + id + "/data"), "kept");
+        }
+        const PluginSource passing;
+        const std::array<std::function<void()>, 4> works {
+            [&] {
+                for (const auto& id : ids)
+                    m_plugins.updatePlugin(id, sources.at(id).folder());
+            },
+            [&] {
+                m_plugins.installPlugin(passing.folder());
+                m_plugins.uninstallPlugin(toolId);
+            },
+            [&] { m_plugins.syncWithFilesystem(); },
+            [&] { m_plugins.syncWithFilesystem(); },
+        };
+        std::array<Answer<QString>, works.size()> answers;
+        for (size_t index = 0; index < works.size(); ++index) {
+            GlobalQueue::post([&, index] {
+                answers[index].give(failureOf([&] {
+                    for (int round = 0; round < rounds; ++round)
+                        works[index]();
+                }));
+            });
+        }
+        for (const auto& answer : answers)
+            QCOMPARE(inBackground([&] { return answer.wait(); }), "");
+
+        QStringList installed;
+        for (const auto& plugin : m_plugins.getInstalledPlugins())
+            installed.append(plugin.id);
+        installed.sort();
+        QCOMPARE(installed, ids);
+        QCOMPARE(Files::list(m_container.path("Plugins")), ids);
+        QCOMPARE(Files::list(m_container.path("tmp")), QStringList());
+        for (const auto& id : ids) {
+            QCOMPARE(Files::contents(m_container.path("PluginData/" + id + "/data")), "kept");
+            uninstall(id);
+        }
+    }
+};
+
+QTEST_MAIN(PluginInstallationTest)
+#include "PluginInstallationTest.moc"

@@ -1,0 +1,192 @@
+#include "Platform/Base/Files/Archive.h"
+#include "Platform/Base/Files/Files.h"
+#include "Tests/Support/Failure.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QFile>
+#include <QProcess>
+#include <QTest>
+#include <sys/stat.h>
+#include <unistd.h>
+
+class ArchiveTest : public QObject {
+    Q_OBJECT
+
+    static void tar(const QStringList& arguments)
+    {
+        QCOMPARE(QProcess::execute("tar", arguments), 0);
+    }
+
+private Q_SLOTS:
+    void thereAndBack_data()
+    {
+        QTest::addColumn<QString>("name");
+        QTest::addColumn<QString>("password");
+        QTest::addColumn<QString>("top");
+
+        QTest::newRow("zip") << "a.ZIP"
+                             << ""
+                             << "";
+        QTest::newRow("zip with password") << "a.zip"
+                                           << "it's 密码"
+                                           << "-the [folder]/";
+        QTest::newRow("unknown suffix") << "a.package"
+                                        << ""
+                                        << "";
+        QTest::newRow("tar") << "a.tar"
+                             << ""
+                             << "-the [folder]/";
+        QTest::newRow("gzip") << "a.tar.gz"
+                              << ""
+                              << "-the [folder]/";
+        QTest::newRow("bzip2") << "a.tbz2"
+                               << ""
+                               << "-the [folder]/";
+        QTest::newRow("7z") << "a.7z"
+                            << ""
+                            << "-the [folder]/";
+    }
+    void thereAndBack()
+    {
+        QFETCH(QString, name);
+        QFETCH(QString, password);
+        QFETCH(QString, top);
+        const TestContainer container;
+        const auto source = container.path("-the [folder]");
+        const QString file = "it's a * 中文.txt";
+        Files::makeFolder(source + "/empty");
+        Files::makeFolder(source + "/inner");
+        Files::replaceContents(source + "/inner/" + file, QByteArray(300000, 'x'), 0755);
+        QFile::link("inner/" + file, source + "/link");
+        const auto modified = Files::attributes(source + "/inner/" + file)->modified;
+
+        // Inside the folder that it packs, and over an older archive.
+        const auto archive = source + '/' + name;
+        Files::replaceContents(archive, "old");
+        Archive::create(archive, source + '/', password);
+
+        auto names = Archive::list(archive, password);
+        names.removeOne(top);
+        names.sort();
+        QCOMPARE(names,
+            QStringList({ top + "empty/", top + "inner/", top + "inner/" + file, top + "link" }));
+
+        const auto target = container.path("new/target");
+        Archive::extract(archive, target, password);
+        Archive::extract(archive, target, password);
+        const auto unpacked = target + '/' + top;
+        QCOMPARE(Files::list(unpacked), QStringList({ "empty", "inner", "link" }));
+        QCOMPARE(Files::contents(unpacked + "/link"), QByteArray(300000, 'x'));
+        const auto attributes = Files::attributes(unpacked + "/inner/" + file);
+        QCOMPARE(attributes->permissions, 0755);
+        QVERIFY(qAbs(attributes->modified.secsTo(modified)) <= 2);
+        QCOMPARE(Files::attributes(unpacked + "/link")->type, FileAttributes::Type::Link);
+    }
+
+    void onlyZipHasPasswords()
+    {
+        const TestContainer container;
+        Files::replaceContents(container.path("file"), "text");
+        for (const auto* name : { "a.7z", "a.tar", "a.ipa" }) {
+            QCOMPARE(failureOf([&] {
+                Archive::create(container.path(name), container.path("file"), "secret");
+            }),
+                "Password protection is not supported for this archive format");
+        }
+        QCOMPARE(Files::list(container.path()), QStringList("file"));
+    }
+
+    void aFailureLeavesTheOldFile()
+    {
+        const TestContainer container;
+        const auto source = container.path("file");
+        const auto archive = container.path("a.zip");
+        const auto target = container.path("target");
+        QByteArray contents;
+        for (int number = 0; number < 100000; ++number)
+            contents += QByteArray::number(number * 7919);
+        Files::replaceContents(source, contents);
+        Files::makeFolder(target);
+        Files::replaceContents(target + "/file", "old");
+        const auto check = [&](const QString& archive, const QString& password) {
+            QVERIFY(!failureOf([&] { Archive::extract(archive, target, password); }).isEmpty());
+            QCOMPARE(Files::contents(target + "/file"), "old");
+            QCOMPARE(Files::list(target), QStringList("file"));
+        };
+
+        Archive::create(archive, source, "secret");
+        check(archive, "wrong");
+        check(archive, {});
+        for (const auto* name : { "a.zip", "a.tar.gz", "a.tar.bz2", "a.tar", "a.7z" }) {
+            const auto whole = container.path(name);
+            Archive::create(whole, source);
+            const auto bytes = Files::contents(whole);
+            Files::replaceContents(whole, bytes.left(bytes.size() / 2));
+            check(whole, {});
+        }
+        Files::replaceContents(archive, "no archive");
+        check(archive, {});
+        QVERIFY(!failureOf([&] { Archive::list(archive); }).isEmpty());
+    }
+
+    void nothingIsWrittenOutside()
+    {
+        const TestContainer container;
+        Files::makeFolder(container.path("one/inner"));
+        Files::makeFolder(container.path("two/way"));
+        Files::replaceContents(container.path("one/escaped"), "bad");
+        Files::replaceContents(container.path("two/way/escaped"), "bad");
+        QFile::link(container.path("outside"), container.path("one/way"));
+        Files::makeFolder(container.path("outside"));
+        Files::makeFolder(container.path("target/inner"));
+
+        const auto climbing = container.path("climbing.tar");
+        tar({ "-C", container.path("one/inner"), "-cPf", climbing, "../escaped" });
+        QCOMPARE(Archive::list(climbing), QStringList("../escaped"));
+        QVERIFY(failureOf([&] {
+            Archive::extract(climbing, container.path("target/inner"));
+        }).endsWith("leads out: ../escaped"));
+
+        const auto linked = container.path("linked.tar");
+        tar({ "-C", container.path("one"), "-cf", linked, "way" });
+        tar({ "-C", container.path("two"), "-rf", linked, "way/escaped" });
+        QVERIFY(failureOf([&] {
+            Archive::extract(linked, container.path("target/inner"));
+        }).endsWith("no folder: way/escaped"));
+
+        // An absolute name counts from the folder.
+        const auto absolute = container.path("absolute.tar");
+        tar({ "-cPf", absolute, container.path("one/escaped") });
+        Archive::extract(absolute, container.path("target/inner"));
+        QVERIFY(Files::exists(container.path("target/inner") + container.path("one/escaped")));
+
+        QCOMPARE(Files::list(container.path("outside")), QStringList());
+        QCOMPARE(Files::list(container.path("target")), QStringList("inner"));
+    }
+
+    void restoresHardLinksAndReadOnlyFolders()
+    {
+        const TestContainer container;
+        Files::makeFolder(container.path("source/closed"));
+        Files::replaceContents(container.path("source/closed/file"), "text");
+        QCOMPARE(link(qPrintable(container.path("source/closed/file")),
+                     qPrintable(container.path("source/same"))),
+            0);
+        chmod(qPrintable(container.path("source/closed")), 0500);
+        const auto archive = container.path("a.tar");
+        tar({ "-C", container.path("source"), "-cf", archive, "." });
+        for (int time = 0; time < 2; ++time) {
+            Archive::extract(archive, container.path("target"));
+            QCOMPARE(Files::list(container.path("target")), QStringList({ "closed", "same" }));
+            QCOMPARE(Files::list(container.path("target/closed")), QStringList("file"));
+            QCOMPARE(Files::attributes(container.path("target/same"))->inode,
+                Files::attributes(container.path("target/closed/file"))->inode);
+        }
+        // So that its owner can delete it again.
+        QCOMPARE(Files::attributes(container.path("target/closed"))->permissions, 0700);
+        chmod(qPrintable(container.path("source/closed")), 0700);
+    }
+};
+
+QTEST_GUILESS_MAIN(ArchiveTest)
+#include "ArchiveTest.moc"

@@ -1,0 +1,98 @@
+#include "Platform/Base/Processes/ChildProcess.h"
+#include "Platform/Base/Queues/Answer.h"
+
+#include <csignal>
+#include <QTest>
+
+using namespace std::chrono_literals;
+
+class ChildProcessTest : public QObject {
+    Q_OBJECT
+
+    static ChildProcess::Result run(ChildProcess::Options options)
+    {
+        Answer<ChildProcess::Result> answer;
+        ChildProcess::start(options, [answer](const auto& result) { answer.give(result); });
+        return answer.wait(60s).value_or(ChildProcess::Result { -2, {}, "no answer" });
+    }
+
+private Q_SLOTS:
+    void results_data()
+    {
+        QTest::addColumn<QString>("script");
+        QTest::addColumn<int>("exitCode");
+        QTest::addColumn<QByteArray>("output");
+        QTest::addColumn<QByteArray>("errors");
+
+        // clang-format off
+        QTest::newRow("both outputs") << "echo a; echo b >&2; exit 3" << 3 << QByteArray("a\n") << QByteArray("b\n");
+        QTest::newRow("killed") << "kill -KILL $$" << 9 << QByteArray() << QByteArray();
+        QTest::newRow("input is empty") << "cat; echo end" << 0 << QByteArray("end\n") << QByteArray();
+        QTest::newRow("no other file is inherited")
+            << "for file in /proc/self/fd/*; do [ ${file##*/} -lt 3 ] || readlink $file; done | grep -c pipe" << 1
+            << QByteArray("0\n") << QByteArray();
+        // An ignored SIGPIPE would make it complain.
+        QTest::newRow("signals are the usual ones") << "yes | head -1" << 0 << QByteArray("y\n") << QByteArray();
+        // clang-format on
+    }
+    void results()
+    {
+        QFETCH(QString, script);
+        signal(SIGPIPE, SIG_IGN);
+        const auto result = run({ .program = "/bin/bash", .arguments = { "-c", script } });
+        signal(SIGPIPE, SIG_DFL);
+        QTEST(result.exitCode, "exitCode");
+        QTEST(result.output, "output");
+        QTEST(result.errors, "errors");
+    }
+
+    void readsMuchOnBothOutputs()
+    {
+        const auto result = run({ .program = "/bin/bash",
+            .arguments
+            = { "-c", "head -c 1000000 /dev/zero & head -c 1000000 /dev/zero >&2; wait" } });
+        QCOMPARE(result.output.size(), 1000000);
+        QCOMPARE(result.errors.size(), 1000000);
+    }
+
+    void endsAChildThatWritesWithoutEnd()
+    {
+        QCOMPARE(run({ .program = "/usr/bin/yes" }).exitCode, SIGPIPE);
+    }
+
+    void usesFolderAndEnvironment()
+    {
+        const auto result = run({ .program = "/usr/bin/env",
+            .arguments = { "-S", "/bin/pwd" },
+            .workingDirectory = "/usr/share",
+            .environment = { { { "EMPTY", "" } } } });
+        QCOMPARE(result.output, "/usr/share\n");
+        QCOMPARE(
+            run({ .program = "/usr/bin/env", .environment = { QMap<QString, QString>() } }).output,
+            "");
+    }
+
+    void endsTheWholeGroup()
+    {
+        Answer<ChildProcess::Result> answer;
+        const auto child = ChildProcess::start(
+            { .program = "/bin/bash", .arguments = { "-c", "sleep 1000 & sleep 1000; echo on" } },
+            [answer](const auto& result) { answer.give(result); });
+        QVERIFY(child->isRunning());
+        child->terminateGroup();
+        // The outputs close only when the grandchildren are gone, too.
+        const auto result = answer.wait(60s);
+        QVERIFY(result);
+        QCOMPARE(result->exitCode, SIGTERM);
+        QVERIFY(!child->isRunning());
+        child->terminate();
+    }
+
+    void throwsWhenTheProgramIsMissing()
+    {
+        QVERIFY_THROWS_EXCEPTION(AppError, run({ .program = "/nowhere/program" }));
+    }
+};
+
+QTEST_GUILESS_MAIN(ChildProcessTest)
+#include "ChildProcessTest.moc"

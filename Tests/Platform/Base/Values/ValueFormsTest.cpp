@@ -1,0 +1,115 @@
+#include "Platform/Base/AppError.h"
+#include "Platform/Base/Values/Json.h"
+#include "Platform/Base/Values/PropertyList.h"
+
+#include <cmath>
+#include <QTest>
+
+Q_DECLARE_METATYPE(Value)
+
+class ValueFormsTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void thereAndBack_data()
+    {
+        QTest::addColumn<Value>("value");
+        QTest::addColumn<QString>("json");
+        QTest::addColumn<bool>("fitsPropertyList");
+
+        const auto row = [](const char* name, Value value, const char* json, bool fits = true) {
+            QTest::newRow(name) << value << QString::fromUtf8(json) << fits;
+        };
+        row("true", true, "true");
+        row("1", 1, "1");
+        row("1.0", 1.0, "1.0");
+        row("a long fraction", 0.1 + 0.2, "0.30000000000000004");
+        row("a large real", 1.5e300, "1.5e+300");
+        row("smallest integer", std::numeric_limits<qint64>::min(), "-9223372036854775808");
+        row("largest integer", std::numeric_limits<qint64>::max(), "9223372036854775807");
+        row("texts", "a/b \"\\\n\u0001 中😀", "\"a\\/b \\\"\\\\\\n\\u0001 中😀\"", false);
+        row("emoji", "中😀 <&>", "\"中😀 <&>\"");
+        row("null", {}, "null", false);
+        row("null in a list", Value::list({ {} }), "[null]", false);
+        row("nested",
+            Value::dictionary({ { "b", Value::list({ 1, "1" }) }, { "a", Value::Dictionary() } }),
+            "{\"a\":{},\"b\":[1,\"1\"]}");
+        row("bytes", QByteArray("\0\xFF", 2), "");
+        row("date", QDateTime::fromSecsSinceEpoch(1740820502, Qt::UTC), "");
+        row("early date", QDateTime::fromSecsSinceEpoch(-5, Qt::UTC), "");
+        row("NaN", std::nan(""), "", false);
+        row("a key that isn't text", Value::dictionary({ { 1, 2 } }), "", false);
+    }
+    void thereAndBack()
+    {
+        QFETCH(Value, value);
+        QFETCH(QString, json);
+        QFETCH(bool, fitsPropertyList);
+        if (json.isEmpty()) {
+            QVERIFY_THROWS_EXCEPTION(AppError, Json::text(value));
+        } else {
+            QCOMPARE(Json::text(value), json);
+            QCOMPARE(Json::parse(json), value);
+            QCOMPARE(
+                Json::parse("\xEF\xBB\xBF " + Json::text(value, Json::Layout::Indented).toUtf8()),
+                value);
+        }
+        for (const auto form : { PropertyList::Form::Xml, PropertyList::Form::Binary }) {
+            if (fitsPropertyList)
+                QCOMPARE(PropertyList::parse(PropertyList::bytes(value, form)), value);
+            else if (value.kind() != Value::Kind::Text && value.kind() != Value::Kind::Real)
+                QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::bytes(value, form));
+        }
+    }
+
+    void refusesDamagedJson()
+    {
+        for (const auto* text : { "", "[1,]", "{\"a\" 1}", "01", "1.", "\"\x01\"", "\"\\ud\"",
+                 "tru", "1e999", "[1] 2", "\"\xFF\"", "{1:2}", "'a'", "+1" })
+            QVERIFY_THROWS_EXCEPTION(AppError, Json::parse(QByteArray(text)));
+        QCOMPARE(Json::parse(QByteArray("18446744073709551616")), Value(0x1p64));
+        QCOMPARE(Json::parse(QByteArray("1e-999")), Value(0.0));
+    }
+
+    void refusesDeepNesting()
+    {
+        constexpr int levels = 200'000;
+        QVERIFY_THROWS_EXCEPTION(AppError, Json::parse(QByteArray(levels, '[')));
+        const auto xml = "<plist version=\"1.0\">" + QByteArray("<array>").repeated(levels)
+            + QByteArray("</array>").repeated(levels) + "</plist>";
+        QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::parse(xml));
+        Value nested = 1;
+        for (int level = 0; level < 600; ++level)
+            nested = Value::list({ nested });
+        QVERIFY_THROWS_EXCEPTION(AppError, Json::text(nested));
+        QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::bytes(nested, PropertyList::Form::Binary));
+
+        // One list that holds itself.
+        QByteArray endless("bplist00\xA1\x00\x08", 11);
+        endless += QByteArray(6, '\0') + "\x01\x01" + QByteArray(7, '\0') + '\x01'
+            + QByteArray(8, '\0') + QByteArray(7, '\0') + '\x0A';
+        QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::parse(endless));
+    }
+
+    void refusesDamagedPropertyLists()
+    {
+        const auto whole
+            = PropertyList::bytes(Value::list({ "text", 1 }), PropertyList::Form::Binary);
+        for (qsizetype length = 0; length < whole.size(); ++length)
+            QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::parse(whole.left(length)));
+        QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::parse("<plist><array>"));
+
+        // The last character of a key becomes null.
+        using Key = std::pair<QString, QByteArray>;
+        for (const auto& [key, last] : { Key("key", "y"), Key("键子", "\x5B\x50") }) {
+            auto list = PropertyList::bytes(
+                Value::dictionary({ { key, true } }), PropertyList::Form::Binary);
+            QVERIFY(list.contains(last));
+            list.replace(last, QByteArray(last.size(), '\0'));
+            QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::parse(list));
+        }
+    }
+};
+
+QTEST_GUILESS_MAIN(ValueFormsTest)
+#include "ValueFormsTest.moc"

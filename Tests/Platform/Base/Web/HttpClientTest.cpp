@@ -1,0 +1,158 @@
+#include "Platform/Base/Web/HttpClient.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Queues/Answer.h"
+#include "Tests/Support/HttpServer.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QTest>
+
+using namespace std::chrono_literals;
+
+class HttpClientTest : public QObject {
+    Q_OBJECT
+
+    /// Answers by path; "/echo" tells what was sent.
+    HttpServer m_server { [this](const HttpServer::Request& request) -> HttpServer::Answer {
+        if (request.path == "/echo")
+            return { .body = request.method + '\n' + request.headers + request.body };
+        if (request.path == "/moved")
+            return { .status = 302, .body = "moved", .headers = "Location: /page\r\n" };
+        if (request.path == "/to-a-file")
+            return { .status = 302, .headers = "Location: file:///etc/hostname\r\n" };
+        if (request.path == "/missing")
+            return { .status = 404, .body = "error page" };
+        if (request.path == "/broken")
+            return { .body = "half", .missingBytes = 4 };
+        if (request.path == "/archive")
+            return { .body = "archive", .headers = "Content-Encoding: gzip\r\n" };
+        if (request.path == "/silent") {
+            m_release.wait();
+            return {};
+        }
+        return { .body = "page",
+            .headers = "x-several: a\r\nX-Several: b\r\nset-cookie: seen=1\r\n" };
+    } };
+    Answer<bool> m_release;
+
+    static HttpError::Reason reasonOf(const HttpRequest& request)
+    {
+        try {
+            HttpClient::perform(request);
+            return HttpError::Other;
+        } catch (const HttpError& error) {
+            return error.reason;
+        }
+    }
+
+private Q_SLOTS:
+    void initTestCase() { qputenv("no_proxy", "127.0.0.1"); }
+
+    void sendsMethodHeadersAndBody()
+    {
+        HttpRequest request { .url = m_server.url("/echo"), .method = "POST", .body = "text" };
+        request.headers.set("content-type", "wrong");
+        request.headers.set("Content-Type", "application/json");
+        request.headers.set("Content-Length", "999");
+        const auto post = HttpClient::perform(request).body;
+        QVERIFY(post.startsWith("POST\n"));
+        QVERIFY(post.endsWith("\r\n\r\ntext"));
+        QVERIFY(post.contains("Content-Type: application/json\r\n"));
+        QVERIFY(!post.contains("wrong") && !post.contains("999"));
+
+        for (const auto* method : { "DELETE", "PUT", "GET" }) {
+            const auto answer
+                = HttpClient::perform({ .url = m_server.url("/echo"), .method = method });
+            QVERIFY(answer.body.startsWith(QByteArray(method) + '\n'));
+        }
+        QCOMPARE(
+            HttpClient::perform({ .url = m_server.url("/page"), .method = "HEAD" }).status, 200);
+    }
+
+    void answersWithStatusHeadersAndBody()
+    {
+        const auto page = HttpClient::perform({ .url = m_server.url("/page") });
+        QCOMPARE(page.status, 200);
+        QCOMPARE(page.body, "page");
+        QCOMPARE(page.headers.value("X-Several"), "a, b");
+        QVERIFY(
+            HttpClient::perform({ .url = m_server.url("/echo") }).body.contains("Cookie: seen=1"));
+        QCOMPARE(HttpClient::perform({ .url = m_server.url("/missing") }).status, 404);
+    }
+
+    void followsRedirectsWhenAsked()
+    {
+        QCOMPARE(HttpClient::perform({ .url = m_server.url("/moved") }).body, "page");
+        const auto answer
+            = HttpClient::perform({ .url = m_server.url("/moved"), .followsRedirects = false });
+        QCOMPARE(answer.status, 302);
+        QCOMPARE(answer.body, "moved");
+        QCOMPARE(answer.headers.value("Location"), "/page");
+    }
+
+    void failures()
+    {
+        QCOMPARE(reasonOf({ .url = "" }), HttpError::InvalidAddress);
+        QCOMPARE(reasonOf({ .url = "file:///etc/hostname" }), HttpError::InvalidAddress);
+        QCOMPARE(reasonOf({ .url = m_server.url("/to-a-file") }), HttpError::InvalidAddress);
+        QCOMPARE(reasonOf({ .url = "http://127.0.0.1:1/" }), HttpError::CannotConnect);
+        QCOMPARE(reasonOf({ .url = m_server.url("/broken") }), HttpError::ConnectionLost);
+        QCOMPARE(reasonOf({ .url = m_server.url("/page"), .largestBody = 3 }), HttpError::TooLarge);
+        QCOMPARE(reasonOf({ .url = m_server.url("/page"), .method = "GET /x" }),
+            HttpError::InvalidHeader);
+        HttpRequest request { .url = m_server.url("/page") };
+        request.headers.set("X-Name", "a\r\nX-Other: b");
+        QCOMPARE(reasonOf(request), HttpError::InvalidHeader);
+    }
+
+    void silenceAndCancellingEndARequest()
+    {
+        // The silent server keeps its thread until it is released.
+        QCOMPARE(
+            reasonOf({ .url = m_server.url("/silent"), .idleLimit = 1s }), HttpError::TimedOut);
+        Answer<Outcome<HttpResponse>> answer;
+        const auto request = HttpClient::send({ .url = m_server.url("/silent") },
+            [answer](const auto& outcome) { answer.give(outcome); });
+        request.dispose();
+        const auto outcome = answer.wait(60s);
+        QVERIFY(outcome);
+        QCOMPARE(errorAs<HttpError>(outcome->error())->reason, HttpError::Cancelled);
+        m_release.give(true);
+    }
+
+    void downloads_data()
+    {
+        QTest::addColumn<QString>("path");
+        QTest::addColumn<bool>("savesErrorPages");
+        QTest::addColumn<QByteArray>("file");
+
+        QTest::newRow("complete") << "/page" << false << QByteArray("page");
+        QTest::newRow("archive whose server calls it encoded")
+            << "/archive" << false << QByteArray("archive");
+        QTest::newRow("error page") << "/missing" << false << QByteArray("old");
+        QTest::newRow("error page wanted") << "/missing" << true << QByteArray("error page");
+        QTest::newRow("broken transfer") << "/broken" << false << QByteArray("old");
+    }
+    void downloads()
+    {
+        QFETCH(QString, path);
+        QFETCH(bool, savesErrorPages);
+        const TestContainer container;
+        const auto file = container.path("file");
+        Files::replaceContents(file, "old");
+        const HttpRequest request {
+            .url = m_server.url(path),
+            .file = file,
+            .savesErrorPages = savesErrorPages,
+        };
+        qint64 received = 0;
+        Outcome<HttpResponse>::of([&] {
+            return HttpClient::perform(request, [&](qint64 bytes, qint64) { received = bytes; });
+        });
+        QTEST(Files::contents(file), "file");
+        QVERIFY(received > 0);
+        QCOMPARE(Files::list(container.path()), QStringList("file"));
+    }
+};
+
+QTEST_GUILESS_MAIN(HttpClientTest)
+#include "HttpClientTest.moc"
