@@ -12,6 +12,7 @@
 
 #include <QBuffer>
 #include <QCache>
+#include <QDir>
 #include <QFileInfo>
 #include <QGuiApplication>
 #include <QIcon>
@@ -47,14 +48,6 @@ qreal pixelRatio()
     return application ? application->devicePixelRatio() : 2;
 }
 
-/// The file below the folder. Links and ".." may not lead out of it.
-std::optional<QString> fileInside(const QString& folder, const QString& path)
-{
-    const auto root = QFileInfo(folder).canonicalFilePath();
-    const auto file = QFileInfo(folder + '/' + path).canonicalFilePath();
-    return !root.isEmpty() && file.startsWith(root + '/') ? std::optional(file) : std::nullopt;
-}
-
 QString pluginFolder(const QString& pluginId)
 {
     QString folder;
@@ -69,7 +62,7 @@ QString pluginFolder(const QString& pluginId)
     }
     if (!folder.isEmpty())
         return folder;
-    return fileInside(AppPaths::pluginsDirectory(), pluginId).value_or(QString());
+    return IconLoader::fileInside(AppPaths::pluginsDirectory(), pluginId).value_or(QString());
 }
 
 /// Documents and drawings have no pixels of their own and are made for the size that is asked for.
@@ -157,6 +150,21 @@ QString IconLoader::ImportError::text() const
     case WriteFailed: return detail;
     }
     Q_UNREACHABLE();
+}
+
+std::optional<QString> IconLoader::fileInside(const QString& folder, const QString& path)
+{
+    const auto root = QFileInfo(folder).canonicalFilePath();
+    if (root.isEmpty())
+        return std::nullopt;
+    // What is missing leads nowhere by itself; the nearest thing that exists decides.
+    const auto file = QDir::cleanPath(root + '/' + path);
+    QFileInfo existing(file);
+    while (!existing.exists() && !existing.isSymLink())
+        existing.setFile(existing.path());
+    const auto place = existing.canonicalFilePath();
+    const bool isInside = file.startsWith(root + '/') && (place + '/').startsWith(root + '/');
+    return isInside ? std::optional(file) : std::nullopt;
 }
 
 std::optional<QImage> IconLoader::load(const Source& source, int size)

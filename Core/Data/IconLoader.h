@@ -62,6 +62,9 @@ public:
 
     static void clearCache();
 
+    /// The file below the folder, also when it is missing. Nothing when links or ".." lead out.
+    static std::optional<QString> fileInside(const QString& folder, const QString& path);
+
     /// Keeps a copy of the picture; answers its icon path for the icon type "user".
     static QString importIcon(const QString& file);
     /// The same with the icon that the desktop shows for an application or a file.

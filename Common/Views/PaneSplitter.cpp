@@ -1,0 +1,69 @@
+#include "Common/Views/PaneSplitter.h"
+
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Session/UserDefaults.h"
+
+namespace {
+
+UserDefaults defaults() { return UserDefaults(Bundle::main().identifier()); }
+
+}
+
+PaneSplitter::PaneSplitter(QString autosaveName, const PaneWidths& minimums)
+    : m_autosaveName(std::move(autosaveName))
+    , m_minimums(minimums)
+{
+    setHandleWidth(1);
+    setChildrenCollapsible(false);
+    m_saving.setSingleShot(true);
+    m_saving.setInterval(400);
+    connect(&m_saving, &QTimer::timeout, this, &PaneSplitter::saveWidths);
+    connect(this, &QSplitter::splitterMoved, this, [this] { m_saving.start(); });
+}
+
+PaneSplitter::~PaneSplitter()
+{
+    if (m_saving.isActive())
+        saveWidths();
+}
+
+void PaneSplitter::restoreWidths()
+{
+    auto widths = m_minimums;
+    const auto saved = defaults().value(m_autosaveName);
+    const auto list = saved ? saved->list() : std::nullopt;
+    if (list && list->size() == qsizetype(widths.size()))
+        std::ranges::transform(*list, widths.begin(),
+            [](const Value& width) { return int(width.integer().value_or(0)); });
+    fit(widths);
+}
+
+void PaneSplitter::resizeEvent(QResizeEvent* event)
+{
+    const auto before = widths();
+    QSplitter::resizeEvent(event);
+    fit(before);
+}
+
+PaneWidths PaneSplitter::widths() const
+{
+    auto widths = m_minimums;
+    const auto sizes = this->sizes();
+    std::copy_n(sizes.begin(), std::min<size_t>(sizes.size(), widths.size()), widths.begin());
+    return widths;
+}
+
+void PaneSplitter::fit(const PaneWidths& widths)
+{
+    const auto room = width() - handleWidth() * (count() - 1);
+    const auto fitting = fitted(widths, m_minimums, room);
+    setSizes({ fitting.begin(), fitting.end() });
+}
+
+void PaneSplitter::saveWidths()
+{
+    Value::List list;
+    for (const auto width : widths())
+        list.append(width);
+    defaults().setValue(m_autosaveName, list);
+}

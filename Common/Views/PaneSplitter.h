@@ -1,0 +1,30 @@
+#pragma once
+
+#include "Common/Views/PaneWidths.h"
+
+#include <QSplitter>
+#include <QTimer>
+
+/// Three panes whose widths the user chooses. They are kept under a name of their own.
+class PaneSplitter : public QSplitter {
+    Q_OBJECT
+public:
+    /// The minimums are also what a new user begins with; the middle pane takes the rest.
+    PaneSplitter(QString autosaveName, const PaneWidths& minimums);
+    ~PaneSplitter() override;
+
+    /// Call once the panes are there.
+    void restoreWidths();
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
+private:
+    PaneWidths widths() const;
+    void fit(const PaneWidths& widths);
+    void saveWidths();
+
+    const QString m_autosaveName;
+    const PaneWidths m_minimums;
+    QTimer m_saving;
+};

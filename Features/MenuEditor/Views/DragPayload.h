@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Features/MenuEditor/Views/MenuDisplayType.h"
+
+class QMimeData;
+
+/// What the rows of the editor carry while they are dragged: one line of plain text each.
+namespace DragPayload {
+
+QString ofGroup(MenuGroup group);
+QString ofTemplate(qint64 templateId);
+/// The two menus write differently, so that neither takes rows of the other.
+QString ofItem(qint64 itemId, MenuDisplayType menu);
+
+/// Null for no lines.
+QMimeData* mimeData(const QStringList& lines);
+QStringList lines(const QMimeData& data);
+
+// Nothing when the line stands for something else.
+std::optional<MenuGroup> group(const QString& line);
+std::optional<qint64> templateId(const QString& line);
+std::optional<qint64> itemId(const QString& line, MenuDisplayType menu);
+
+}
