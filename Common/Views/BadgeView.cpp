@@ -1,21 +1,46 @@
 #include "Common/Views/BadgeView.h"
 
-#include "Common/Views/Label.h"
+#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/PlainText.h"
 
-#include <QVBoxLayout>
+#include <QPainter>
+
+namespace {
+
+constexpr QSize inset(6, 2);
+
+}
 
 BadgeView::BadgeView(QWidget* parent)
     : TintedBackgroundView(parent)
-    , m_label(new Label({}, 11))
 {
+    setFont(Appearance::font(11));
     setTintColor(SystemColor::SecondaryLabel);
     setCornerRadius(4);
-    m_label->setAlignment(Qt::AlignCenter);
-    setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
-
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(6, 2, 6, 2);
-    layout->addWidget(m_label);
+    setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
 }
 
-void BadgeView::setText(const QString& text) { m_label->setText(text); }
+void BadgeView::setText(const QString& text)
+{
+    m_text = text;
+    setAccessibleName(text);
+    setToolTip(PlainText::toolTip(text));
+    updateGeometry();
+    update();
+}
+
+QSize BadgeView::sizeHint() const
+{
+    return fontMetrics().size(Qt::TextSingleLine, m_text) + 2 * inset;
+}
+
+QSize BadgeView::minimumSizeHint() const { return { 0, sizeHint().height() }; }
+
+void BadgeView::paintEvent(QPaintEvent* event)
+{
+    TintedBackgroundView::paintEvent(event);
+    QPainter painter(this);
+    painter.setPen(SystemColor(SystemColor::Label).color());
+    painter.drawText(rect(), Qt::AlignCenter,
+        fontMetrics().elidedText(m_text, Qt::ElideMiddle, width() - 2 * inset.width()));
+}

@@ -2,9 +2,7 @@
 
 #include "Common/Views/TintedBackgroundView.h"
 
-class Label;
-
-/// A short text on a tinted ground with soft corners.
+/// A short text on a tinted ground with soft corners. One that doesn't fit loses its middle.
 class BadgeView : public TintedBackgroundView {
     Q_OBJECT
 public:
@@ -12,6 +10,12 @@ public:
 
     void setText(const QString& text);
 
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override;
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+
 private:
-    Label* m_label;
+    QString m_text;
 };
