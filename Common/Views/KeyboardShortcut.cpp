@@ -107,6 +107,16 @@ QString KeyboardShortcut::keyEquivalent() const
     return key ? key->equivalent : QString();
 }
 
+QKeyCombination KeyboardShortcut::keyCombination() const
+{
+    Qt::KeyboardModifiers held;
+    held.setFlag(Qt::ControlModifier, modifierFlags & KeyCodes::Command);
+    held.setFlag(Qt::AltModifier, modifierFlags & KeyCodes::Option);
+    held.setFlag(Qt::MetaModifier, modifierFlags & KeyCodes::Control);
+    held.setFlag(Qt::ShiftModifier, modifierFlags & KeyCodes::Shift);
+    return QKeyCombination(held, Qt::Key(KeyCodes::qtKey(keyCode).value_or(Qt::Key_Question)));
+}
+
 bool KeyboardShortcut::isValid() const
 {
     return modifierFlags & (KeyCodes::Control | KeyCodes::Option | KeyCodes::Command);

@@ -3,6 +3,7 @@
 #include "Platform/Base/Values/KeyCodes.h"
 
 #include <optional>
+#include <QKeyCombination>
 #include <QString>
 
 /// A key with the modifiers that are held, and the text in which menu items store it: "⌃⌥⇧⌘K".
@@ -28,6 +29,8 @@ public:
     /// What a menu entry calls the key; empty for one without a name.
     QString keyEquivalent() const;
     quint64 keyEquivalentModifierMask() const { return modifierFlags & KeyCodes::allModifiers; }
+    /// For Qt's menus and texts; "Ctrl+?" for a key without a name.
+    QKeyCombination keyCombination() const;
     /// Shift alone, or nothing, would take a key away from typing.
     bool isValid() const;
 

@@ -2,6 +2,7 @@
 
 #include "Platform/Desktop/Appearance.h"
 
+#include <QFocusEvent>
 #include <QPainter>
 
 PlaceholderTextView::PlaceholderTextView(QWidget* parent)
@@ -19,6 +20,14 @@ void PlaceholderTextView::setPlaceholderString(const QString& text)
 {
     m_placeholderString = text;
     viewport()->update();
+}
+
+void PlaceholderTextView::focusOutEvent(QFocusEvent* event)
+{
+    QTextEdit::focusOutEvent(event);
+    // Its own context menu gives the keys back.
+    if (event->reason() != Qt::PopupFocusReason)
+        Q_EMIT editingFinished();
 }
 
 void PlaceholderTextView::paintEvent(QPaintEvent* event)

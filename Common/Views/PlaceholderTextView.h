@@ -11,7 +11,12 @@ public:
     QString placeholderString() const { return m_placeholderString; }
     void setPlaceholderString(const QString& text);
 
+Q_SIGNALS:
+    /// The keys go elsewhere from now on.
+    void editingFinished();
+
 protected:
+    void focusOutEvent(QFocusEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 
 private:

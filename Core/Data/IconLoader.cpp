@@ -6,7 +6,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Session/DesktopEntries.h"
+#include "Platform/Images/ApplicationIcon.h"
 #include "Platform/Images/Pictures.h"
 #include "Platform/Images/Symbols.h"
 
@@ -125,9 +125,7 @@ QIcon themeIcon(const QString& file)
 {
     if (file.endsWith(".desktop")) {
         const auto entry = DesktopEntries::read(file);
-        const auto name = entry ? entry->icon : QString();
-        return name.startsWith('/') ? QIcon(name)
-                                    : QIcon::fromTheme(name, QIcon("/usr/share/pixmaps/" + name));
+        return entry ? applicationIcon(*entry) : QIcon();
     }
     const auto type = QMimeDatabase().mimeTypeForFile(file);
     return QIcon::fromTheme(type.iconName(), QIcon::fromTheme(type.genericIconName()));

@@ -11,6 +11,7 @@
 #include <QLocale>
 #include <QRegularExpression>
 #include <QStylePainter>
+#include <QWheelEvent>
 
 using namespace ControlShapes;
 
@@ -92,6 +93,12 @@ Stepper::Stepper(NumberRange range, double step, double number)
     });
 }
 
+void Stepper::setNumber(double number)
+{
+    m_number = std::clamp(number, m_range.minimum, m_range.maximum);
+    update();
+}
+
 void Stepper::move(int steps)
 {
     m_number = std::clamp(
@@ -152,6 +159,7 @@ void Stepper::mouseReleaseEvent(QMouseEvent*)
 
 ChoiceBox::ChoiceBox()
 {
+    setFocusPolicy(Qt::StrongFocus);
     setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
     connect(this, &QComboBox::currentTextChanged, this,
         [this](const QString& text) { setToolTip(PlainText::toolTip(text)); });
@@ -170,6 +178,8 @@ void ChoiceBox::paintEvent(QPaintEvent*)
         = fontMetrics().elidedText(option.currentText, Qt::ElideMiddle, text.width() - 2);
     painter.drawControl(QStyle::CE_ComboBoxLabel, option);
 }
+
+void ChoiceBox::wheelEvent(QWheelEvent* event) { event->ignore(); }
 
 ColorWell::ColorWell()
 {

@@ -45,6 +45,9 @@ class Stepper : public QWidget {
 public:
     Stepper(NumberRange range, double step, double number);
 
+    /// Tells nobody.
+    void setNumber(double number);
+
     std::function<void(double number)> onChange;
 
 protected:
@@ -65,13 +68,15 @@ private:
     QTimer m_repetition;
 };
 
-/// A list of choices. A title that is too long is shortened in the middle.
+/// A list of choices. A title that is too long is shortened in the middle. The wheel scrolls what
+/// the box lies in.
 class ChoiceBox : public QComboBox {
 public:
     ChoiceBox();
 
 protected:
     void paintEvent(QPaintEvent* event) override;
+    void wheelEvent(QWheelEvent* event) override;
 };
 
 /// Shows a colour, and lets the user pick another.

@@ -262,7 +262,6 @@ private:
         : LoadingField(description, choices)
         , m_choices(choices)
     {
-        leaveWheelToForm(choices);
         setOptions(description.textList("options").value_or(QStringList()));
         select(description.text("default"));
     }

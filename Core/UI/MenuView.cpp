@@ -17,22 +17,11 @@ namespace {
 constexpr int widestTitle = 480;
 constexpr double headerSize = 11;
 
-Qt::KeyboardModifiers qtModifiers(quint64 modifiers)
-{
-    Qt::KeyboardModifiers held;
-    held.setFlag(Qt::ControlModifier, modifiers & KeyCodes::Command);
-    held.setFlag(Qt::AltModifier, modifiers & KeyCodes::Option);
-    held.setFlag(Qt::MetaModifier, modifiers & KeyCodes::Control);
-    held.setFlag(Qt::ShiftModifier, modifiers & KeyCodes::Shift);
-    return held;
-}
-
 std::optional<QKeyCombination> shortcut(const MenuEntry& entry)
 {
     const auto code = KeyboardShortcut::keyCodeOf(entry.keyEquivalent);
-    if (!code)
-        return std::nullopt;
-    return QKeyCombination(qtModifiers(entry.modifiers), Qt::Key(KeyCodes::qtKey(*code).value()));
+    return code ? std::optional(KeyboardShortcut(*code, entry.modifiers).keyCombination())
+                : std::nullopt;
 }
 
 QString titleText(QString title, const QFont& font)
@@ -165,9 +154,9 @@ private:
     const MenuEntry* entryFor(const QKeyEvent& key) const
     {
         const auto code = pressedKey(key);
-        const auto held = key.modifiers() & ~(Qt::KeypadModifier | Qt::GroupSwitchModifier);
+        const auto held = heldModifiers(key);
         for (const auto& [action, entry] : m_entries) {
-            if (code && entry->enabled && held == qtModifiers(entry->modifiers)
+            if (code && entry->enabled && held == (entry->modifiers & KeyCodes::allModifiers)
                 && KeyboardShortcut::keyCodeOf(entry->keyEquivalent) == code)
                 return entry;
         }

@@ -21,3 +21,18 @@ std::optional<KeyCodes::Code> pressedKey(const QKeyEvent& event)
     }
     return KeyCodes::fromQtKey(event.key());
 }
+
+quint64 heldModifiers(const QKeyEvent& event)
+{
+    const auto held = event.modifiers();
+    quint64 modifiers = 0;
+    if (held & Qt::ControlModifier)
+        modifiers |= KeyCodes::Command;
+    if (held & Qt::AltModifier)
+        modifiers |= KeyCodes::Option;
+    if (held & Qt::MetaModifier)
+        modifiers |= KeyCodes::Control;
+    if (held & Qt::ShiftModifier)
+        modifiers |= KeyCodes::Shift;
+    return modifiers;
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <QDialog>
+#include <QIcon>
+
+class IconGrid;
+class QLineEdit;
+
+/// The bundle's pictures that users may choose as icons, in the order of the picker.
+namespace BuiltinIcons {
+const QStringList& all();
+}
+
+struct IconPickerCategory {
+    /// Not shown.
+    QString name;
+    QStringList icons;
+};
+
+/// A window with named icons in a grid, of which the user picks one.
+class IconGridPicker : public QDialog {
+    Q_OBJECT
+public:
+    using ImageProvider = std::function<QIcon(const QString& name)>;
+    using Completion = std::function<void(const std::optional<QString>& name)>;
+
+    IconGridPicker(const QString& title, const QList<IconPickerCategory>& categories,
+        ImageProvider imageProvider, QWidget* owner);
+
+    static IconGridPicker* symbolPicker(QWidget* owner);
+    static IconGridPicker* builtinIconPicker(QWidget* owner);
+
+    /// Blocks only the owner. Calls back once, however the window ends, and goes then; not at all
+    /// when the owner goes before.
+    void show(Completion completion);
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    void search();
+
+    const QList<IconPickerCategory> m_categories;
+    QLineEdit* m_searchField;
+    IconGrid* m_grid;
+};

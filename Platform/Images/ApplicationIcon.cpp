@@ -1,0 +1,8 @@
+#include "Platform/Images/ApplicationIcon.h"
+
+QIcon applicationIcon(const DesktopEntry& entry)
+{
+    const auto& name = entry.icon;
+    return name.startsWith('/') ? QIcon(name)
+                                : QIcon::fromTheme(name, QIcon("/usr/share/pixmaps/" + name));
+}
