@@ -10,6 +10,7 @@
 #include <QApplication>
 #include <QDialog>
 #include <QHBoxLayout>
+#include <QPointer>
 #include <QPushButton>
 #include <QStyle>
 #include <QTextEdit>
@@ -67,8 +68,9 @@ QStyle::StandardPixmap iconOf(Alert::Style style)
 
 class AlertWindow : public QDialog {
 public:
-    explicit AlertWindow(const Alert& alert)
-        : m_titles(alert.buttons.isEmpty() ? QStringList { localized("好") } : alert.buttons)
+    explicit AlertWindow(const Alert& alert, QWidget* owner = nullptr)
+        : QDialog(owner)
+        , m_titles(alert.buttons.isEmpty() ? QStringList { localized("好") } : alert.buttons)
         , m_answer(dismissingButton().value_or(int(m_titles.size()) - 1))
     {
         setObjectName(Alert::windowName);
@@ -161,6 +163,15 @@ private:
 
 class WindowPresenter : public AlertPresenter {
 public:
+    void present(const Alert& alert, QWidget* owner, Alert::Completion completion) override
+    {
+        auto* window = new AlertWindow(alert, owner);
+        window->setAttribute(Qt::WA_DeleteOnClose);
+        QObject::connect(window, &QDialog::finished, window,
+            [window, completion = std::move(completion)] { completion(window->answer()); });
+        DesktopWindows::openPanel(*window, owner);
+    }
+
     int ask(const Alert& alert) override
     {
         if (MainQueue::isCurrent()) {
@@ -170,15 +181,9 @@ public:
             window.exec();
             return window.answer();
         }
-        // Without an event loop of its own, so that several questions can be answered in any order.
         const Answer<int> answer;
-        MainQueue::post([alert, answer] {
-            auto* window = new AlertWindow(alert);
-            QObject::connect(window, &QDialog::finished, window, [window, answer] {
-                answer.give(window->answer());
-                window->deleteLater();
-            });
-            DesktopWindows::openPanel(*window);
+        MainQueue::post([this, alert, answer] {
+            present(alert, nullptr, [answer](int button) { answer.give(button); });
         });
         return answer.wait();
     }
@@ -187,6 +192,24 @@ public:
 }
 
 int Alert::ask() const { return AlertPresenter::shared().ask(*this); }
+
+void Alert::ask(QWidget* owner, Completion completion) const
+{
+    if (!completion)
+        completion = [](int) { };
+    AlertPresenter::shared().present(*this, owner, std::move(completion));
+}
+
+void AlertPresenter::present(const Alert& alert, QWidget* owner, Alert::Completion completion)
+{
+    const int button = ask(alert);
+    // As with a window, the answer comes after the caller has gone on.
+    MainQueue::post([button, hasOwner = owner != nullptr, owner = QPointer(owner),
+                        completion = std::move(completion)] {
+        if (owner || !hasOwner)
+            completion(button);
+    });
+}
 
 AlertPresenter& AlertPresenter::real()
 {

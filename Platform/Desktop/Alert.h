@@ -11,6 +11,8 @@ class QWidget;
 /// A question or message in a window of its own. All texts are shown as plain text.
 struct Alert {
     enum class Style { Information, Warning, Critical };
+    /// Gets the index of the button.
+    using Completion = std::function<void(int button)>;
     /// The object name of the windows that ask.
     static constexpr auto windowName = "Alert";
 
@@ -22,9 +24,12 @@ struct Alert {
     /// Makes a widget shown below the text; called on the main thread. It goes with the window.
     std::function<QWidget*()> accessory = {};
 
-    /// Shows it and answers the index of the button. On the main thread other tasks go on
-    /// meanwhile; another thread waits without blocking the interface. Escape and the close button
+    /// Shows it and returns at once. Only the owner is blocked meanwhile, and nothing without one;
+    /// the answer is dropped when the owner goes. Main thread only. Escape and the close button
     /// press "取消" or "Cancel", or the only button; else they do nothing.
+    void ask(QWidget* owner, Completion completion = {}) const;
+    /// The same for another thread, which waits for the index of the button. On the main thread it
+    /// holds up the caller and blocks all windows: only for a start that can't go on.
     int ask() const;
 };
 
@@ -32,5 +37,8 @@ struct Alert {
 class AlertPresenter : public Service<AlertPresenter> {
 public:
     virtual int ask(const Alert& alert) = 0;
+    /// Calls back on the main thread, exactly once unless the owner goes before. A presenter that
+    /// answers by itself needs only the other function.
+    virtual void present(const Alert& alert, QWidget* owner, Alert::Completion completion);
     static AlertPresenter& real();
 };

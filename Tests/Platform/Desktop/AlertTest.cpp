@@ -13,6 +13,7 @@
 #include <QScrollBar>
 #include <QTest>
 #include <QTextEdit>
+#include <QWindow>
 
 using namespace std::chrono_literals;
 using namespace UserActs;
@@ -96,6 +97,44 @@ private Q_SLOTS:
         });
         Alert { .message = text, .detail = text }.ask();
         QCOMPARE(hidden, 0);
+    }
+
+    void blocksItsOwnerAloneAndGoesWithIt()
+    {
+        const auto makeWindow = [] {
+            auto window = std::make_unique<QWidget>();
+            new QPushButton("a button", window.get());
+            window->show();
+            return window;
+        };
+        const auto owner = makeWindow(), other = makeWindow();
+        auto passing = makeWindow();
+        QStringList answers;
+        const auto ask = [&](QWidget* window, const QString& message) {
+            Alert { .message = message, .buttons = { "是", "否" } }.ask(
+                window, [&, message](int button) { answers << message + QString::number(button); });
+        };
+        ask(nullptr, "free");
+        ask(owner.get(), "owned");
+        ask(passing.get(), "dropped");
+        QVERIFY(answers.isEmpty());
+        const auto reacts = [](const QWidget& window) {
+            int clicks = 0;
+            auto* button = window.findChild<QPushButton*>();
+            const auto connection
+                = connect(button, &QPushButton::clicked, button, [&] { ++clicks; });
+            QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, button->geometry().center());
+            disconnect(connection);
+            return clicks == 1;
+        };
+        QVERIFY(reacts(*other) && !reacts(*owner));
+
+        passing.reset();
+        QVERIFY(!openAlert("dropped"));
+        press(*openAlert("free"), "否");
+        press(*openAlert("owned"), "是");
+        QCOMPARE(answers, QStringList({ "free1", "owned0" }));
+        QVERIFY(reacts(*owner));
     }
 
     void workersWaitAndAreAnsweredInAnyOrder()
