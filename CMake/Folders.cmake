@@ -2,6 +2,16 @@
 set(TEVOLTA_BUNDLE "${CMAKE_BINARY_DIR}/Tevolta Pro.app/Contents")
 set(TEVOLTA_EXTENSION_BUNDLE "${TEVOLTA_BUNDLE}/PlugIns/Tevolta Plugin.appex/Contents")
 
+# Builds the bundle alone, without tests and trial programs.
+add_custom_target(Bundle)
+
+# Puts a program or library into this folder.
+function(add_to_bundle target folder)
+    set_target_properties(${target} PROPERTIES
+        RUNTIME_OUTPUT_DIRECTORY "${folder}" LIBRARY_OUTPUT_DIRECTORY "${folder}")
+    add_dependencies(Bundle ${target})
+endfunction()
+
 # Lets moc look for new classes when a file has joined the sources; by itself it waits until one of
 # the known files changes.
 function(scan_again_with_new_files target)

@@ -1,9 +1,11 @@
 #!/usr/bin/env bash
-# Installs what is missing and builds everything.
+# build.sh PRESET [TARGET…]: installs what is missing and builds, everything without a target.
 set -eu
 cd "$(dirname "$0")/.."
+preset=$1
+shift
 
 Scripts/install-packages.sh
 mkdir -p build
-cmake --preset dev >build/configure.log 2>&1 || { cat build/configure.log; exit 1; }
-cmake --build build/dev
+cmake --preset "$preset" >build/configure.log 2>&1 || { cat build/configure.log; exit 1; }
+cmake --build "build/$preset" --target "${@:-all}"

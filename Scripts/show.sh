@@ -5,7 +5,7 @@ cd "$(dirname "$0")/.."
 
 # Without a question for the panel's first start.
 XFCE_PANEL_MIGRATE_DEFAULT=1 xfce4-panel >/dev/null 2>&1 &
-"build/dev/Tevolta Pro.app/Contents/Linux/Tevolta_Pro" "$@" &
+"build/release/Tevolta Pro.app/Contents/Linux/Tevolta_Pro" "$@" &
 application=$!
 xdotool search --sync --onlyvisible --name 'Tevolta Pro' >/dev/null
 xdotool search --sync --onlyvisible --class xfce4-panel >/dev/null

@@ -190,7 +190,5 @@ private:
     std::unique_ptr<TestContainer> m_container;
 };
 
-Q_DECLARE_METATYPE(std::function<void(AppDelegate&)>)
-
 QTEST_MAIN(WindowRulesTest)
 #include "WindowRulesTest.moc"

@@ -129,7 +129,5 @@ private Q_SLOTS:
     }
 };
 
-Q_DECLARE_METATYPE(ScriptedHelper::Behaviour)
-
 QTEST_MAIN(AdministratorRuleTest)
 #include "AdministratorRuleTest.moc"
