@@ -11,6 +11,7 @@
 #include "Platform/Base/Values/Ed25519.h"
 #include "Platform/Base/Values/Json.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <QDir>
 #include <QFile>
@@ -71,6 +72,13 @@ std::optional<FileHashes> listedFiles(const Value& signature)
         files.insert(entry.key().text()->toUtf8(), hash->toUtf8());
     }
     return files;
+}
+
+/// A line break in a name would pass for the end of a line, and so one file for two.
+bool canBeSigned(const FileHashes& files)
+{
+    return std::none_of(files.keyBegin(), files.keyEnd(),
+        [](const QByteArray& path) { return path.contains('\n'); });
 }
 
 QString mainScript(const QString& folder)
@@ -252,6 +260,10 @@ PluginSignatureVerifier::Verification PluginSignatureVerifier::verifyUncached(
     const auto seal = Base64::bytes(signature["signature"].text().value_or("-"));
     if (!files || !seal)
         return { Result::CorruptedSignatureFile };
+    if (!canBeSigned(*files)) {
+        Log::error("[PluginSignatureVerifier] Line break in a listed name: ", pluginDirectory);
+        return { Result::InvalidSignature };
+    }
 
     if (m_publicKey.isEmpty()) {
         Log::error("[PluginSignatureVerifier] No public key available for verification");
@@ -323,6 +335,10 @@ bool PluginSignatureVerifier::signPlugin(const QString& pluginDirectory, const Q
     }
     try {
         const auto hashes = computeFileHashes(pluginDirectory);
+        if (!canBeSigned(hashes)) {
+            Log::error("[PluginSignatureVerifier] Line break in a file name: ", pluginDirectory);
+            return false;
+        }
         const auto seal = Ed25519::sign(signaturePayload(hashes), *key);
         Value::Dictionary files;
         for (auto file = hashes.begin(); file != hashes.end(); ++file)

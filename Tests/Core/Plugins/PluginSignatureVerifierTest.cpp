@@ -118,6 +118,24 @@ private Q_SLOTS:
             },
             Result::Valid, false);
         row(
+            "two files signed, one with a name like both there",
+            [this] {
+                write("bin/tool", "good");
+                write("locales/en.json", "{}");
+                sign(m_keys);
+                auto signature = Json::parse(Files::contents(m_folder + "/plugin.sig"));
+                auto files = *signature["files"].dictionary();
+                const auto name
+                    = "bin/tool:" + *files.take("bin/tool").text() + "\nlocales/en.json";
+                files.insert(name, files.take("locales/en.json"));
+                signature.insert("files", files);
+                write("plugin.sig", Json::text(signature));
+                write(name, "{}");
+                write("bin/tool", "exchanged");
+                QVERIFY(!PluginSignatureVerifier::signPlugin(m_folder, m_keys.privateKey));
+            },
+            Result::InvalidSignature, false);
+        row(
             "folder linked from outside", [this] { link(m_container.path(), "more"); },
             Result::Valid, false);
         row(
@@ -166,7 +184,9 @@ private Q_SLOTS:
 private:
     void write(const QString& name, const QString& contents)
     {
-        Files::replaceContents(m_folder + '/' + name, contents.toUtf8());
+        const auto file = m_folder + '/' + name;
+        Files::makeFolder(QFileInfo(file).path());
+        Files::replaceContents(file, contents.toUtf8());
     }
     void remove(const QString& name) { Files::remove(m_folder + '/' + name); }
     void link(const QString& target, const QString& name)
