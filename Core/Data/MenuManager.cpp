@@ -291,36 +291,21 @@ qint64 MenuManager::createFromTemplate(qint64 templateId, int sortOrder, const Q
     return id;
 }
 
-void MenuManager::enablePluginMenuItems(const QString& pluginId)
+void MenuManager::setPluginMenuItemsEnabled(
+    SQLite::Database& database, const QString& pluginId, bool enabled)
 {
-    setPluginMenuItemsEnabled(pluginId, true);
+    const int count = Sql::execute(
+        database, "UPDATE menu_items SET enabled = ? WHERE plugin_id = ?", enabled, pluginId);
+    if (count > 0)
+        Log::info("[MenuManager] ", enabled ? "Enabled " : "Disabled ", count,
+            " menu items for plugin: ", pluginId);
 }
 
-void MenuManager::disablePluginMenuItems(const QString& pluginId)
+void MenuManager::deletePluginMenuItems(SQLite::Database& database, const QString& pluginId)
 {
-    setPluginMenuItemsEnabled(pluginId, false);
-}
-
-void MenuManager::setPluginMenuItemsEnabled(const QString& pluginId, bool enabled)
-{
-    const auto count = m_database.write([&](SQLite::Database& database) {
-        return Sql::execute(
-            database, "UPDATE menu_items SET enabled = ? WHERE plugin_id = ?", enabled, pluginId);
-    });
-    if (count == 0)
-        return;
-    Log::info("[MenuManager] ", enabled ? "Enabled " : "Disabled ", count,
-        " menu items for plugin: ", pluginId);
-    notifyChange();
-}
-
-void MenuManager::deletePluginMenuItems(const QString& pluginId)
-{
-    const auto count = m_database.write([&](SQLite::Database& database) {
-        return Sql::execute(database, "DELETE FROM menu_items WHERE plugin_id = ?", pluginId);
-    });
+    const int count
+        = Sql::execute(database, "DELETE FROM menu_items WHERE plugin_id = ?", pluginId);
     Log::info("[MenuManager] Deleted ", count, " menu items for plugin: ", pluginId);
-    notifyChange();
 }
 
 void MenuManager::notifyChange()

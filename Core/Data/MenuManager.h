@@ -41,9 +41,10 @@ public:
     void createMenuItemsForPlugin(const QString& pluginId);
     /// Answers the id of the new item.
     qint64 createFromTemplate(qint64 templateId, int sortOrder, const QString& location);
-    void enablePluginMenuItems(const QString& pluginId);
-    void disablePluginMenuItems(const QString& pluginId);
-    void deletePluginMenuItems(const QString& pluginId);
+    // Part of the caller's transaction, who also tells of the change.
+    static void setPluginMenuItemsEnabled(
+        SQLite::Database& database, const QString& pluginId, bool enabled);
+    static void deletePluginMenuItems(SQLite::Database& database, const QString& pluginId);
 
     /// Tells every process that the menus have changed, once for several changes in a row. From
     /// any thread.
@@ -52,7 +53,6 @@ public:
 private:
     struct Announcement;
 
-    void setPluginMenuItemsEnabled(const QString& pluginId, bool enabled);
     static void doPostNotification();
 
     AppDatabase& m_database;

@@ -72,31 +72,18 @@ MenuTemplateManager::Templates MenuTemplateManager::fetchPlugin(const QString& p
     }
 }
 
-void MenuTemplateManager::insertPluginTemplates(const Templates& templates)
+void MenuTemplateManager::replacePluginTemplates(
+    SQLite::Database& database, const QString& pluginId, const Templates& templates)
 {
-    QList<std::optional<qint64>> earlierIds;
-    for (const auto& menuTemplate : templates)
-        earlierIds.append(menuTemplate->id);
-    try {
-        m_database.write([&](SQLite::Database& database) {
-            for (const auto& menuTemplate : templates)
-                menuTemplate->insert(database);
-        });
-    } catch (...) {
-        // The rows are gone again, and so are their ids.
-        for (int index = 0; index < templates.size(); ++index)
-            templates[index]->id = earlierIds[index];
-        throw;
+    QHash<QString, std::optional<qint64>> earlierIds;
+    for (const auto& earlier : Sql::records<MenuTemplate>(Sql::statement(
+             database, "SELECT * FROM menu_templates WHERE plugin_id = ?", pluginId)))
+        earlierIds.insert(earlier->pluginMenuId.value_or(QString()), earlier->id);
+    Sql::execute(database, "DELETE FROM menu_templates WHERE plugin_id = ?", pluginId);
+    for (const auto& menuTemplate : templates) {
+        menuTemplate->id = earlierIds.take(*menuTemplate->pluginMenuId);
+        menuTemplate->insert(database);
     }
-    Log::info("[MenuTemplateManager] Inserted ", templates.size(), " plugin templates");
-}
-
-void MenuTemplateManager::deletePlugin(const QString& pluginId)
-{
-    m_database.write([&](SQLite::Database& database) {
-        Sql::execute(database, "DELETE FROM menu_templates WHERE plugin_id = ?", pluginId);
-    });
-    Log::info("[MenuTemplateManager] Deleted all templates for plugin: ", pluginId);
 }
 
 void MenuTemplateManager::remove(qint64 id)

@@ -21,9 +21,10 @@ public:
     Templates fetch(const QString& category) const;
     Templates fetchPlugin(const QString& pluginId) const;
 
-    /// All or none; each template then holds its id.
-    void insertPluginTemplates(const Templates& templates);
-    void deletePlugin(const QString& pluginId);
+    /// Part of the caller's transaction. An entry that the plugin had before keeps its id, by which
+    /// its menu items find it.
+    static void replacePluginTemplates(
+        SQLite::Database& database, const QString& pluginId, const Templates& templates);
     void remove(qint64 id);
 
 private:

@@ -6,65 +6,73 @@
 
 namespace {
 
-/// What can't be deleted stays; the next replacement tries again.
-void discard(const QString& folder)
+void makeRoomAt(const FolderReplacement::Paths& paths)
 {
-    try {
-        if (Files::isTaken(folder))
-            PluginFolder::remove(folder);
-    } catch (const AppError& error) {
-        Log::warning("[PluginManager] ", error);
-    }
-}
-
-}
-
-FolderReplacement::FolderReplacement(
-    const QString& newFolder, const QString& place, const QString& backup)
-    : m_place(place)
-    , m_backup(backup)
-{
-    if (newFolder == place)
+    if (!Files::isTaken(paths.place))
         return;
-    if (Files::isTaken(place)) {
-        if (Files::isTaken(backup))
-            PluginFolder::remove(backup);
-        Files::move(place, backup);
-        m_hasBackup = true;
-    }
-    m_isMoved = true;
+    if (Files::isTaken(paths.backup))
+        PluginFolder::remove(paths.backup);
+    Files::move(paths.place, paths.backup);
+}
+
+}
+
+FolderReplacement::FolderReplacement(const QString& newFolder, Paths paths)
+    : m_paths(std::move(paths))
+{
+    if (newFolder == m_paths.place)
+        return;
     try {
-        Files::move(newFolder, place);
+        Files::move(newFolder, m_paths.incoming);
     } catch (...) {
         Log::error("[PluginManager] Update failed, restoring backup");
-        undoOrLog();
+        PluginFolder::discard(m_paths.incoming);
         throw;
     }
+    m_isUnderWay = true;
 }
 
-FolderReplacement::~FolderReplacement() { undoOrLog(); }
-
-void FolderReplacement::confirm()
-{
-    if (m_hasBackup)
-        discard(m_backup);
-    m_isMoved = false;
-}
-
-void FolderReplacement::undo()
-{
-    if (!std::exchange(m_isMoved, false))
-        return;
-    discard(m_place);
-    if (m_hasBackup)
-        Files::move(m_backup, m_place);
-}
-
-void FolderReplacement::undoOrLog()
+FolderReplacement::~FolderReplacement()
 {
     try {
         undo();
     } catch (const AppError& error) {
-        Log::error("[PluginManager] ", error, " Backup at: ", m_backup);
+        Log::error("[PluginManager] ", error, " Backup at: ", m_paths.backup);
     }
+}
+
+void FolderReplacement::makeRoom()
+{
+    if (m_isUnderWay)
+        makeRoomAt(m_paths);
+}
+
+void FolderReplacement::finish()
+{
+    if (std::exchange(m_isUnderWay, false))
+        finish(m_paths);
+}
+
+void FolderReplacement::undo()
+{
+    if (std::exchange(m_isUnderWay, false))
+        undo(m_paths);
+}
+
+void FolderReplacement::finish(const Paths& paths)
+{
+    makeRoomAt(paths);
+    // Without the name of a backup it goes for certain, be it at the next start.
+    const auto old = paths.incoming + ".old";
+    if (Files::isTaken(paths.backup))
+        Files::move(paths.backup, old);
+    Files::move(paths.incoming, paths.place);
+    PluginFolder::discard(old);
+}
+
+void FolderReplacement::undo(const Paths& paths)
+{
+    if (!Files::isTaken(paths.place) && Files::isTaken(paths.backup))
+        Files::move(paths.backup, paths.place);
+    PluginFolder::discard(paths.incoming);
 }

@@ -2,27 +2,37 @@
 
 #include <QString>
 
-/// Moves a new folder to its place, while the old one waits beside it. Unless that is confirmed,
-/// the old one comes back in the end.
+/// Puts a new folder in the place of an old one, around the transaction that belongs to it. Until
+/// then the new one has a hidden name and the old one waits as the backup, so that a kill leaves
+/// nothing half-done: `finish()` and `undo()` serve the next start as well.
 class FolderReplacement {
 public:
-    /// What lies at the backup's place already is left over from another replacement and goes. A
-    /// folder that is in its place stays there.
-    FolderReplacement(const QString& newFolder, const QString& place, const QString& backup);
+    struct Paths {
+        QString place;
+        /// Hidden, beside the place.
+        QString incoming;
+        QString backup;
+    };
+
+    /// A folder that is in its place stays there.
+    FolderReplacement(const QString& newFolder, Paths paths);
+    /// Undoes what isn't finished.
     ~FolderReplacement();
     FolderReplacement(const FolderReplacement&) = delete;
     FolderReplacement& operator=(const FolderReplacement&) = delete;
 
-    /// Deletes the old folder.
-    void confirm();
+    /// The last step of the transaction. A backup that is there already is left over from another
+    /// replacement and goes.
+    void makeRoom();
+    /// After the transaction.
+    void finish();
     /// Throws when the old folder can't be brought back.
     void undo();
 
-private:
-    void undoOrLog();
+    static void finish(const Paths& paths);
+    static void undo(const Paths& paths);
 
-    const QString m_place;
-    const QString m_backup;
-    bool m_isMoved = false;
-    bool m_hasBackup = false;
+private:
+    const Paths m_paths;
+    bool m_isUnderWay = false;
 };

@@ -4,6 +4,7 @@
 #include "Core/PluginHost/PluginEnvironment.h"
 #include "Core/PluginHost/PluginHostLimits.h"
 #include "Core/PluginHost/PluginLoad.h"
+#include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
@@ -155,6 +156,9 @@ void LuaPluginManager::applyChange(const QString& action, const QString& pluginI
         }
         unloadPluginEnvironment(pluginId);
         forget(pluginId);
+        // The plugin may have saved something while it ended.
+        if (action == PluginNotification::uninstall)
+            PluginManager::removeDataOfUninstalled(pluginId);
     }
 
     static const QHash<QString, const char*> done { { PluginNotification::install, "installed" },

@@ -13,23 +13,9 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 
-#include <SQLiteCpp/Database.h>
-#include <SQLiteCpp/Statement.h>
-
 namespace {
 
 constexpr int loadsAtOnce = 4;
-
-QList<Plugin> enabledPlugins()
-{
-    return AppDatabase::shared().read([](SQLite::Database& database) {
-        QList<Plugin> plugins;
-        SQLite::Statement rows(database, "SELECT * FROM plugins WHERE enabled = 1");
-        while (rows.executeStep())
-            plugins.append(Plugin::fromRow(rows));
-        return plugins;
-    });
-}
 
 }
 
@@ -106,7 +92,8 @@ void LuaPluginManager::loadEnabledPlugins()
     Log::info(
         "[LuaPluginManager] Loading enabled plugins from database (read-only), engine version: ",
         engineVersion());
-    const auto plugins = Outcome<QList<Plugin>>::of(enabledPlugins);
+    const auto plugins
+        = Outcome<QList<Plugin>>::of([] { return AppDatabase::shared().read(Plugin::allEnabled); });
     if (!plugins) {
         Log::error("[LuaPluginManager] Failed to query plugins from database: ", plugins.error());
         return;

@@ -4,7 +4,6 @@
 #include "Core/Data/FactoryMenus.h"
 #include "Core/Data/Notifications.h"
 #include "Core/Data/VersionComparator.h"
-#include "Core/PluginHost/FolderReplacement.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginMenuReader.h"
 #include "Core/PluginHost/PluginPackage.h"
@@ -46,14 +45,15 @@ Plugin PluginManager::installPlugin(const QString& path)
     {
         const auto turn = lock();
         refuseInstalled(metadata, package.folder());
-        FolderReplacement replacement(package.folder(), plugin.installPath, backupPath(plugin));
+        FolderReplacement replacement(package.folder(), replacementPaths(plugin));
         m_database.write([&](SQLite::Database& database) {
             plugin.insert(database);
             for (const auto& menuTemplate : templates)
                 menuTemplate->insert(database);
             FactoryMenus::createPluginItems(database, plugin.id, true);
+            replacement.makeRoom();
         });
-        replacement.confirm();
+        replacement.finish();
     }
     if (!templates.isEmpty()) {
         Log::info("[PluginManager] Inserted ", templates.size(),

@@ -2,7 +2,6 @@
 
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/Notifications.h"
-#include "Core/Data/Sql.h"
 #include "Core/PluginHost/PluginMenuReader.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
@@ -18,18 +17,12 @@ const QString& actionFor(bool enabled)
 
 QList<Plugin> PluginManager::getInstalledPlugins(bool enabledOnly) const
 {
-    return m_database.read([&](SQLite::Database& database) {
-        return Sql::records<Plugin>(SQLite::Statement(database,
-            enabledOnly ? "SELECT * FROM plugins WHERE enabled = 1" : "SELECT * FROM plugins"));
-    });
+    return m_database.read(enabledOnly ? Plugin::allEnabled : Plugin::all);
 }
 
 std::optional<Plugin> PluginManager::getPlugin(const QString& id) const
 {
-    return m_database.read([&](SQLite::Database& database) {
-        auto row = Sql::statement(database, "SELECT * FROM plugins WHERE id = ?", id);
-        return row.executeStep() ? std::optional(Plugin::fromRow(row)) : std::nullopt;
-    });
+    return m_database.read([&](SQLite::Database& database) { return Plugin::find(database, id); });
 }
 
 Plugin PluginManager::installedPlugin(const QString& id) const
@@ -85,12 +78,10 @@ bool PluginManager::togglePlugin(const QString& id)
 void PluginManager::writeEnabled(const QString& id, bool enabled)
 {
     m_database.write([&](SQLite::Database& database) {
-        Sql::execute(database, "UPDATE plugins SET enabled = ? WHERE id = ?", enabled, id);
+        Plugin::setEnabled(database, id, enabled);
+        MenuManager::setPluginMenuItemsEnabled(database, id, enabled);
     });
-    if (enabled)
-        m_menus.enablePluginMenuItems(id);
-    else
-        m_menus.disablePluginMenuItems(id);
+    m_menus.notifyChange();
 }
 
 void PluginManager::repairPluginMenuTemplates(const QString& id)
@@ -104,17 +95,19 @@ void PluginManager::repairPluginMenuTemplates(const QString& id)
         const auto templates
             = PluginMenuReader::parseMenuTemplatesFromPluginJson(manifest, id, plugin.installPath);
 
-        m_templates.deletePlugin(id);
-        m_menus.deletePluginMenuItems(id);
+        m_database.write([&](SQLite::Database& database) {
+            MenuManager::deletePluginMenuItems(database, id);
+            MenuTemplateManager::replacePluginTemplates(database, id, templates);
+            createMenuInstancesFromTemplates(database, templates, plugin.enabled);
+        });
         if (templates.isEmpty()) {
             Log::warning("[PluginManager] No menus found in plugin.json for: ", id);
         } else {
-            m_templates.insertPluginTemplates(templates);
             Log::info(
                 "[PluginManager] Synced ", templates.size(), " menu templates for plugin: ", id);
-            createMenuInstancesFromTemplates(templates, plugin.enabled);
         }
     }
+    m_menus.notifyChange();
     postPluginChanged(PluginNotification::repair, id);
 }
 
@@ -148,14 +141,15 @@ void PluginManager::reloadTemplates(const Plugin& plugin)
     // Its templates would pile up under the other plugin's id.
     if (metadata.id != plugin.id)
         throw makeError("Plugin ID mismatch: expected " + plugin.id + ", got " + metadata.id);
+    auto reloaded = plugin;
     if (metadata.version != plugin.version) {
-        m_database.write([&](SQLite::Database& database) {
-            Sql::execute(database, "UPDATE plugins SET version = ?, updated_at = ? WHERE id = ?",
-                metadata.version, currentTime(), plugin.id);
-        });
+        reloaded.version = metadata.version;
+        reloaded.updatedAt = currentTime();
     }
     const auto templates = PluginMenuReader::parseMenuTemplatesFromPluginJson(
         manifest, plugin.id, plugin.installPath);
-    m_database.write(
-        [&](SQLite::Database& database) { replaceTemplates(database, plugin.id, templates); });
+    m_database.write([&](SQLite::Database& database) {
+        reloaded.update(database);
+        MenuTemplateManager::replacePluginTemplates(database, plugin.id, templates);
+    });
 }

@@ -3,7 +3,6 @@
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/Notifications.h"
-#include "Core/Data/Sql.h"
 #include "Core/PluginHost/PluginMenuReader.h"
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSettings.h"
@@ -59,6 +58,7 @@ void PluginManager::fullSyncWithFilesystem()
     bool hasMoved = false;
     {
         const auto turn = lock();
+        settleInterruptedChanges();
         plugins = getInstalledPlugins();
         Log::info("[PluginManager] Found ", plugins.size(), " plugins in database");
         for (const auto& plugin : plugins)
@@ -134,10 +134,9 @@ bool PluginManager::followMovedFolder(const Plugin& plugin, const FoldersById& f
     const auto folder = folders.constFind(plugin.id);
     if (folder == folders.cend())
         return false;
-    m_database.write([&](SQLite::Database& database) {
-        Sql::execute(
-            database, "UPDATE plugins SET install_path = ? WHERE id = ?", *folder, plugin.id);
-    });
+    auto moved = plugin;
+    moved.installPath = *folder;
+    m_database.write([&](SQLite::Database& database) { moved.update(database); });
     PluginConfigCache::shared().invalidate(plugin.id);
     Log::info("[PluginManager] Plugin directory has moved: ", plugin.id);
     return true;
@@ -173,13 +172,13 @@ int PluginManager::registerNewFolders(const QStringList& names)
 void PluginManager::registerFolder(const PluginMetadata& metadata, const QString& folder)
 {
     Log::info("[PluginManager] Registering new plugin: ", metadata.id, " v", metadata.version);
-    m_database.write(
-        [&](SQLite::Database& database) { Plugin(metadata, folder).insert(database); });
     const auto templates = PluginMenuReader::parseMenuTemplatesFromPluginJson(
         folder + "/plugin.json", metadata.id, folder);
-    if (templates.isEmpty())
-        return;
-    m_templates.insertPluginTemplates(templates);
-    Log::info(
-        "[PluginManager] Inserted ", templates.size(), " menu templates for plugin: ", metadata.id);
+    m_database.write([&](SQLite::Database& database) {
+        Plugin(metadata, folder).insert(database);
+        MenuTemplateManager::replacePluginTemplates(database, metadata.id, templates);
+    });
+    if (!templates.isEmpty())
+        Log::info("[PluginManager] Inserted ", templates.size(),
+            " menu templates for plugin: ", metadata.id);
 }

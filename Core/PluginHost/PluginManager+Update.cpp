@@ -4,7 +4,6 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/Notifications.h"
 #include "Core/Data/Sql.h"
-#include "Core/PluginHost/FolderReplacement.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginMenuReader.h"
 #include "Core/PluginHost/PluginPackage.h"
@@ -12,8 +11,6 @@
 #include "Core/Plugins/PluginFolder.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
-
-#include <QFileInfo>
 
 namespace {
 
@@ -53,20 +50,21 @@ Plugin PluginManager::updatePlugin(const QString& id, const QString& path)
 
         restoreBackup(installed);
         Files::requireFolder(installed.installPath);
-        const auto backup = backupPath(installed);
-        FolderReplacement replacement(package.folder(), installed.installPath, backup);
+        const auto paths = replacementPaths(updated);
+        FolderReplacement replacement(package.folder(), paths);
         try {
             m_database.write([&](SQLite::Database& database) {
                 if (!updated.update(database))
                     throw makeError("Plugin not found: " + id);
-                replaceTemplates(database, id, templates);
+                MenuTemplateManager::replacePluginTemplates(database, id, templates);
+                replacement.makeRoom();
             });
         } catch (const std::exception& error) {
             Log::error("[PluginManager] Database update failed, restoring backup: ", error);
-            restore(replacement, id, backup);
+            restore(replacement, id, paths.backup);
             throw;
         }
-        replacement.confirm();
+        replacement.finish();
     }
     if (!templates.isEmpty())
         Log::info("[PluginManager] Updated ", templates.size(), " menu templates for plugin: ", id);
@@ -96,7 +94,7 @@ bool PluginManager::uninstall(const QString& id, Uninstallation when)
     if (!plugin)
         return false;
     m_host.callLifecycle(id, "onUninstall");
-    // What it saves while it ends would bring its data folder back.
+    // What it saves while it ends goes with its data folder.
     m_host.unloadPluginEnvironment(id);
 
     std::optional<Plugin> removed;
@@ -106,13 +104,11 @@ bool PluginManager::uninstall(const QString& id, Uninstallation when)
         try {
             removed = pluginToUninstall(id, when);
             if (removed)
-                deleteRows(id);
+                remove(*removed);
         } catch (...) {
             removed.reset();
             failure = std::current_exception();
         }
-        if (removed)
-            deleteFolders(*removed);
     }
     if (!removed) {
         // It stays, so it has to run again.
@@ -128,67 +124,61 @@ bool PluginManager::uninstall(const QString& id, Uninstallation when)
     return true;
 }
 
+void PluginManager::remove(const Plugin& plugin)
+{
+    // When the id in a manifest was changed, two plugins have the same folder.
+    const bool hasFolder
+        = Files::isTaken(plugin.installPath) && !hasOtherPluginAt(plugin.installPath, plugin.id);
+    const auto hidden = hiddenPath(plugin, OnTheWay::Out);
+    if (hasFolder)
+        Files::move(plugin.installPath, hidden);
+    else
+        Files::makeFolder(hidden);
+    try {
+        deleteRows(plugin.id);
+    } catch (...) {
+        if (hasFolder)
+            Files::move(hidden, plugin.installPath);
+        else
+            PluginFolder::discard(hidden);
+        throw;
+    }
+    if (hasFolder)
+        Log::info("[PluginManager] Removed plugin directory: ", plugin.id);
+    PluginFolder::discard(backupPath(plugin));
+    deleteData(plugin.id);
+    // To the last, as it reminds the next start of the rest.
+    PluginFolder::discard(hidden);
+}
+
 void PluginManager::deleteRows(const QString& id)
 {
     m_database.write([&](SQLite::Database& database) {
         Sql::execute(database, "DELETE FROM menu_templates WHERE plugin_id = ?", id);
         Log::info("[PluginManager] Deleted menu templates for plugin: ", id);
-        Sql::execute(database, "DELETE FROM menu_items WHERE plugin_id = ?", id);
+        MenuManager::deletePluginMenuItems(database, id);
         Log::info("[PluginManager] Deleted menu items for plugin: ", id);
-        Sql::execute(database, "DELETE FROM plugins WHERE id = ?", id);
+        Plugin::remove(database, id);
         Log::info("[PluginManager] Deleted plugin record: ", id);
     });
-    // Also when the folder can't be deleted: the menus are without the plugin.
     m_menus.notifyChange();
 }
 
-void PluginManager::deleteFolders(const Plugin& plugin) const
+void PluginManager::deleteData(const QString& id)
 {
-    // When the id in a manifest was changed, two plugins have the same folder.
-    if (Files::isTaken(plugin.installPath) && !hasOtherPluginAt(plugin.installPath, plugin.id)) {
-        PluginFolder::remove(plugin.installPath);
-        Log::info("[PluginManager] Removed plugin directory: ", plugin.id);
-    }
-    if (const auto backup = backupPath(plugin); Files::isTaken(backup))
-        PluginFolder::remove(backup);
     try {
-        PluginFolder::remove(AppPaths::pluginDataDirectory(plugin.id));
-        Log::info("[PluginManager] Removed plugin data directory: ", plugin.id);
+        PluginFolder::remove(AppPaths::pluginDataDirectory(id));
+        Log::info("[PluginManager] Removed plugin data directory: ", id);
     } catch (const AppError& error) {
-        Log::error(
-            "[PluginManager] Failed to remove plugin data directory ", plugin.id, ": ", error);
+        Log::error("[PluginManager] Failed to remove plugin data directory ", id, ": ", error);
     }
 }
 
-bool PluginManager::hasOtherPluginAt(const QString& path, const QString& id) const
+void PluginManager::removeDataOfUninstalled(const QString& id)
 {
-    return m_database.read([&](SQLite::Database& database) {
-        return Sql::statement(
-            database, "SELECT 1 FROM plugins WHERE install_path = ? AND id <> ?", path, id)
-            .executeStep();
-    });
-}
-
-QString PluginManager::backupPath(const Plugin& plugin) const
-{
-    const auto path = plugin.installPath + ".backup";
-    Plugin there;
-    there.installPath = path;
-    const auto metadata = there.metadata();
-    // A plugin may be called like the backup of another one.
-    const bool isTaken
-        = hasOtherPluginAt(path, plugin.id) || (metadata && metadata->id != plugin.id);
-    const QFileInfo file(path);
-    return isTaken ? file.path() + "/." + file.fileName() : path;
-}
-
-void PluginManager::restoreBackup(const Plugin& plugin) const
-{
-    if (Files::isTaken(plugin.installPath))
-        return;
-    const auto backup = backupPath(plugin);
-    if (!Files::isTaken(backup))
-        return;
-    Files::move(backup, plugin.installPath);
-    Log::warning("[PluginManager] An update was cut short, restored from its backup: ", plugin.id);
+    const auto turn = lock();
+    const auto plugin = AppDatabase::shared().read(
+        [&](SQLite::Database& database) { return Plugin::find(database, id); });
+    if (!plugin)
+        deleteData(id);
 }

@@ -22,12 +22,11 @@ PluginManager::PluginManager(AppDatabase& database, LuaPluginManager& host,
     , m_host(host)
     , m_verifier(verifier)
     , m_menus(database)
-    , m_templates(database)
     , m_updates(*this, store, clock)
 {
 }
 
-FileLock PluginManager::lock() const { return FileLock(pluginsDirectory + ".lock"); }
+FileLock PluginManager::lock() { return FileLock(AppPaths::pluginsDirectory() + ".lock"); }
 
 AppError PluginManager::makeError(const QString& message)
 {

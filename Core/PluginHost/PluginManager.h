@@ -2,6 +2,7 @@
 
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/MenuTemplateManager.h"
+#include "Core/PluginHost/FolderReplacement.h"
 #include "Core/PluginHost/PluginUpdateChecker.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginMetadata.h"
@@ -13,7 +14,8 @@ class LuaPluginManager;
 class PluginSignatureVerifier;
 
 /// Installs, updates, switches, repairs and removes plugins, and keeps their rows in line with
-/// their folders. What fails on the way leaves everything as it was.
+/// their folders. What fails on the way leaves everything as it was, and so does a kill, be it that
+/// the next synchronisation puts it right.
 ///
 /// Most of this waits for files, and for plugins that may need the main thread to answer: it
 /// belongs on a background queue. Update checks belong on the main thread.
@@ -58,6 +60,14 @@ public:
     std::optional<PluginUpdateInfo> cachedUpdate(const QString& id) const;
     void clearUpdateCache();
 
+    /// Keeps every other process and thread from changing plugins. Held while rows are read,
+    /// folders moved or deleted and rows written; never while a package is unpacked or copied, a
+    /// plugin runs or something is posted.
+    static FileLock lock();
+    /// Deletes what a plugin has written while it was being uninstalled. Throws, and deletes
+    /// nothing, when the database doesn't tell whether the plugin is installed again.
+    static void removeDataOfUninstalled(const QString& id);
+
     static AppError makeError(const QString& message);
     /// Tells every process, then the observers inside this one before it returns.
     static void postPluginChanged(
@@ -66,30 +76,32 @@ public:
 private:
     using Templates = MenuTemplateManager::Templates;
 
-    /// Keeps every other process and thread from changing plugins. Held while rows are read,
-    /// folders moved or deleted and rows written; never while a package is unpacked or copied, a
-    /// plugin runs or something is posted.
-    FileLock lock() const;
-
     Plugin installedPlugin(const QString& id) const;
     PluginMetadata validatePlugin(const QString& folder) const;
     void refuseInstalled(const PluginMetadata& metadata, const QString& folder) const;
-    /// An entry that the plugin had before keeps its id, by which its menu items find it.
-    static void replaceTemplates(
-        SQLite::Database& database, const QString& pluginId, const Templates& templates);
-    void createMenuInstancesFromTemplates(const Templates& templates, bool enabled);
+    static void createMenuInstancesFromTemplates(
+        SQLite::Database& database, const Templates& templates, bool enabled);
 
+    // What a kill may leave: PluginManager+Recovery.cpp
+    /// Hidden folders carry the time of the change that they belong to. It has taken place when
+    /// the row says the same.
+    enum class OnTheWay { In, Out };
+    QString hiddenPath(const Plugin& plugin, OnTheWay direction) const;
+    FolderReplacement::Paths replacementPaths(const Plugin& plugin) const;
     /// Where the previous version waits while an update runs.
     QString backupPath(const Plugin& plugin) const;
     bool hasOtherPluginAt(const QString& path, const QString& id) const;
     void restoreBackup(const Plugin& plugin) const;
+    void settleInterruptedChanges();
+    void settle(const QString& hiddenName);
 
     enum class Uninstallation { Always, WhenFolderIsGone };
     std::optional<Plugin> pluginToUninstall(const QString& id, Uninstallation when) const;
     /// Answers false when it wasn't due any more.
     bool uninstall(const QString& id, Uninstallation when);
+    void remove(const Plugin& plugin);
     void deleteRows(const QString& id);
-    void deleteFolders(const Plugin& plugin) const;
+    static void deleteData(const QString& id);
 
     void writeEnabled(const QString& id, bool enabled);
     void reloadTemplates(const Plugin& plugin);
@@ -105,6 +117,5 @@ private:
     LuaPluginManager& m_host;
     PluginSignatureVerifier& m_verifier;
     MenuManager m_menus;
-    MenuTemplateManager m_templates;
     PluginUpdateChecker m_updates;
 };

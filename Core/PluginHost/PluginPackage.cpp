@@ -59,16 +59,7 @@ PluginPackage::OwnFolder::OwnFolder()
 {
 }
 
-PluginPackage::OwnFolder::~OwnFolder()
-{
-    if (!Files::isTaken(path))
-        return;
-    try {
-        PluginFolder::remove(path);
-    } catch (const AppError& error) {
-        Log::warning("[PluginManager] ", error);
-    }
-}
+PluginPackage::OwnFolder::~OwnFolder() { PluginFolder::discard(path); }
 
 PluginPackage::PluginPackage(const QString& path, const QString& invalidFormat)
 {

@@ -39,13 +39,28 @@ PluginSettings Plugin::settings() const { return PluginSettings(id); }
 std::optional<Plugin> Plugin::installed(const QString& id)
 {
     try {
-        return AppDatabase::shared().read([&](SQLite::Database& database) {
-            auto row = Sql::statement(database, "SELECT * FROM plugins WHERE id = ?", id);
-            return row.executeStep() ? std::optional(fromRow(row)) : std::nullopt;
-        });
+        return AppDatabase::shared().read(
+            [&](SQLite::Database& database) { return find(database, id); });
     } catch (const AppError&) {
         return std::nullopt;
     }
+}
+
+std::optional<Plugin> Plugin::find(SQLite::Database& database, const QString& id)
+{
+    auto row = Sql::statement(database, "SELECT * FROM plugins WHERE id = ?", id);
+    return row.executeStep() ? std::optional(fromRow(row)) : std::nullopt;
+}
+
+QList<Plugin> Plugin::all(SQLite::Database& database)
+{
+    return Sql::records<Plugin>(SQLite::Statement(database, "SELECT * FROM plugins"));
+}
+
+QList<Plugin> Plugin::allEnabled(SQLite::Database& database)
+{
+    return Sql::records<Plugin>(
+        SQLite::Statement(database, "SELECT * FROM plugins WHERE enabled = 1"));
 }
 
 void Plugin::insert(SQLite::Database& database) const
@@ -63,6 +78,16 @@ bool Plugin::update(SQLite::Database& database) const
                " updated_at = ? WHERE id = ?",
                version, installPath, enabled, installedAt, updatedAt, id)
         > 0;
+}
+
+void Plugin::setEnabled(SQLite::Database& database, const QString& id, bool enabled)
+{
+    Sql::execute(database, "UPDATE plugins SET enabled = ? WHERE id = ?", enabled, id);
+}
+
+void Plugin::remove(SQLite::Database& database, const QString& id)
+{
+    Sql::execute(database, "DELETE FROM plugins WHERE id = ?", id);
 }
 
 Plugin Plugin::fromRow(SQLite::Statement& statement)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <QList>
 #include <QString>
 
 namespace SQLite {
@@ -10,7 +11,8 @@ class Statement;
 class PluginSettings;
 struct PluginMetadata;
 
-/// An installed plugin: a row of the table `plugins`. All else is read from its folder.
+/// An installed plugin: a row of the table `plugins`, which is read and written here alone. All
+/// else is read from its folder.
 class Plugin {
 public:
     Plugin() = default;
@@ -36,9 +38,14 @@ public:
     /// From the shared database; nothing on any failure.
     static std::optional<Plugin> installed(const QString& id);
 
+    static std::optional<Plugin> find(SQLite::Database& database, const QString& id);
+    static QList<Plugin> all(SQLite::Database& database);
+    static QList<Plugin> allEnabled(SQLite::Database& database);
     void insert(SQLite::Database& database) const;
     /// Writes every field; false when there is no such row.
     bool update(SQLite::Database& database) const;
-    /// From a row of `SELECT * FROM plugins`.
+    static void setEnabled(SQLite::Database& database, const QString& id, bool enabled);
+    static void remove(SQLite::Database& database, const QString& id);
+
     static Plugin fromRow(SQLite::Statement& statement);
 };

@@ -1,6 +1,7 @@
 #include "Core/Plugins/PluginFolder.h"
 
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Log.h"
 
 #include <filesystem>
 #include <QFile>
@@ -30,4 +31,14 @@ void PluginFolder::remove(const QString& folder)
 {
     makeWritable(folder);
     Files::remove(folder);
+}
+
+void PluginFolder::discard(const QString& folder)
+{
+    try {
+        if (Files::isTaken(folder))
+            remove(folder);
+    } catch (const AppError& error) {
+        Log::warning("[PluginManager] ", error);
+    }
 }

@@ -8,4 +8,6 @@ namespace PluginFolder {
 void makeWritable(const QString& folder);
 /// Also deletes what lies in protected folders. Of a link only the link.
 void remove(const QString& folder);
+/// The same for what nobody needs any more: what can't be deleted stays and is logged.
+void discard(const QString& folder);
 }

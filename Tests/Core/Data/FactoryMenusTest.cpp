@@ -124,9 +124,9 @@ private Q_SLOTS:
         menus.save(renamed);
         menus.remove(*itemTitled(menus, "永久删除").id);
 
-        templates.insertPluginTemplates({ pluginTemplate("on", "From a plugin") });
-        templates.insertPluginTemplates({ pluginTemplate("off", "From a disabled one") });
         database.write([](SQLite::Database& connection) {
+            pluginTemplate("on", "From a plugin")->insert(connection);
+            pluginTemplate("off", "From a disabled one")->insert(connection);
             connection.exec("INSERT INTO plugins VALUES ('on', '1', '/on', 1, 0, NULL), "
                             "('off', '1', '/off', 0, 0, NULL)");
         });

@@ -163,7 +163,7 @@ private Q_SLOTS:
             = std::make_shared<MenuTemplate>("Default", ActionType::script, false, 0);
         menuTemplate->scriptContent = "default";
         menuTemplate->description = "Of the template";
-        templates.insertPluginTemplates({ menuTemplate });
+        database.write([&](SQLite::Database& connection) { menuTemplate->insert(connection); });
 
         auto changed = withAllFieldsChanged();
         changed.templateId = menuTemplate->id;
@@ -207,8 +207,11 @@ private Q_SLOTS:
         const auto resident = pluginTemplate("Resident", 2);
         resident->showInContextMenu = false;
         resident->showInStatusBar = true;
-        templates.insertPluginTemplates(
-            { pluginTemplate("Second", 1), pluginTemplate("First", 0), resident });
+        database.write([&](SQLite::Database& connection) {
+            for (const auto& menuTemplate :
+                { pluginTemplate("Second", 1), pluginTemplate("First", 0), resident })
+                menuTemplate->insert(connection);
+        });
 
         // The submenu for plugins is made when it is missing.
         menus.createMenuItemsForPlugin("some.plugin");
@@ -227,23 +230,20 @@ private Q_SLOTS:
             QStringList({ "First", "Second", "First", "Second" }));
         QCOMPARE(menus.countPluginMenuItems("some.plugin"), 6);
 
-        menus.disablePluginMenuItems("some.plugin");
+        const auto setEnabled = [&](bool enabled) {
+            database.write([&](SQLite::Database& connection) {
+                MenuManager::setPluginMenuItemsEnabled(connection, "some.plugin", enabled);
+            });
+        };
+        setEnabled(false);
         QVERIFY(menus.fetchSubmenu(*group.id).isEmpty());
-        menus.enablePluginMenuItems("some.plugin");
+        setEnabled(true);
         QCOMPARE(menus.fetchSubmenu(*group.id).size(), 4);
-        menus.deletePluginMenuItems("some.plugin");
+        database.write([&](SQLite::Database& connection) {
+            MenuManager::deletePluginMenuItems(connection, "some.plugin");
+        });
         QCOMPARE(menus.countPluginMenuItems("some.plugin"), 0);
         QVERIFY(menus.fetch(*group.id));
-
-        // When one template can't be stored, none is.
-        const auto fine = pluginTemplate("Fine", 0);
-        const auto duplicate = pluginTemplate("Duplicate", 0);
-        duplicate->id = resident->id;
-        QVERIFY(failureOf([&] {
-            templates.insertPluginTemplates({ fine, duplicate });
-        }).startsWith("UNIQUE"));
-        QVERIFY(!fine->id);
-        QCOMPARE(templates.fetchPlugin("some.plugin").size(), 3);
     }
 };
 
