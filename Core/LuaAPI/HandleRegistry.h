@@ -23,6 +23,10 @@ struct HandleNames {
     QString notFoundMessage = QStringLiteral("Watcher not found: ");
     /// "[LuaPluginAPI+Power]", which begins the module's log lines.
     QString logTag = {};
+    /// The log's words before a handle's id; without them it has no line.
+    QString started = QStringLiteral("Started watcher ");
+    QString stopped = QStringLiteral("Stopped watcher ");
+    QString cleanedUp = QStringLiteral("Cleanup stopped watcher ");
     /// What the log calls several of them.
     QString plural = QStringLiteral("watchers");
 };
@@ -34,6 +38,9 @@ struct HandleAddress {
     QString id;
     std::shared_ptr<SerialQueue> queue;
 };
+
+/// The callback of `watch(event, callback)`. Throws what is wrong with it.
+LuaFunction watcherCallback(const LuaArguments& arguments);
 
 /// The live handles of one module, of all plugins. It lives as long as the process:
 /// ```
@@ -73,11 +80,21 @@ public:
     Value list(const LuaPluginAPI& api,
         const std::function<Value(const QString& id, const Entry& entry)>& describe) const;
 
+    /// No plugin has a live handle.
+    bool isEmpty() const;
+
     /// Calls the handle's callback on the plugin's queue, if the handle still lives by then. From
-    /// any thread.
-    void deliver(const HandleAddress& address, const Value& event);
+    /// any thread. An error of the callback is dropped unless someone wants it; the handle goes on.
+    void deliver(const HandleAddress& address, const Value::List& arguments,
+        const std::function<void(const LuaError&)>& failed = {});
 
 private:
+    void log(const QString& words, const QString& id) const
+    {
+        if (!words.isEmpty())
+            Log::debug(m_names.logTag, ' ', words, id);
+    }
+
     using Handles = std::map<QString, std::shared_ptr<Entry>>;
 
     const HandleNames m_names;
@@ -135,7 +152,7 @@ Value HandleRegistry<Entry>::add(const HandleAddress& address, std::shared_ptr<E
         std::scoped_lock lock(m_mutex);
         m_handles[address.plugin][address.id] = std::move(entry);
     }
-    Log::debug(m_names.logTag, " Started ", address.id);
+    log(m_names.started, address.id);
     return Value::dictionary({ { m_names.idKey, address.id }, { "__type", m_names.type } });
 }
 
@@ -162,7 +179,7 @@ template <class Entry> bool HandleRegistry<Entry>::stop(qint64 plugin, const QSt
     if (!handle)
         return false;
     handle = {};
-    Log::debug(m_names.logTag, " Stopped ", id);
+    log(m_names.stopped, id);
     return true;
 }
 
@@ -176,7 +193,10 @@ template <class Entry> void HandleRegistry<Entry>::stopAll(qint64 plugin)
     if (!handles || handles.mapped().empty())
         return;
     const auto count = handles.mapped().size();
-    handles = {};
+    for (auto& [id, entry] : handles.mapped()) {
+        entry.reset();
+        log(m_names.cleanedUp, id);
+    }
     Log::info(m_names.logTag, " Cleaned up ", count, " ", m_names.plural);
 }
 
@@ -208,17 +228,25 @@ Value HandleRegistry<Entry>::list(const LuaPluginAPI& api,
     return descriptions;
 }
 
-template <class Entry>
-void HandleRegistry<Entry>::deliver(const HandleAddress& address, const Value& event)
+template <class Entry> bool HandleRegistry<Entry>::isEmpty() const
 {
-    address.queue->post([this, address, event] {
+    std::scoped_lock lock(m_mutex);
+    return std::ranges::all_of(m_handles, [](const auto& plugin) { return plugin.second.empty(); });
+}
+
+template <class Entry>
+void HandleRegistry<Entry>::deliver(const HandleAddress& address, const Value::List& arguments,
+    const std::function<void(const LuaError&)>& failed)
+{
+    address.queue->post([this, address, arguments, failed] {
         const auto entry = find(address.plugin, address.id);
         if (!entry)
             return;
-        // An error of the plugin's function is the plugin's own affair; the handle goes on.
         try {
-            entry->callback.call({ event });
-        } catch (const LuaError&) {
+            entry->callback.call(arguments);
+        } catch (const LuaError& error) {
+            if (failed)
+                failed(error);
         }
     });
 }

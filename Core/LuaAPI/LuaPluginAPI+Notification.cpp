@@ -16,6 +16,9 @@ HandleRegistry<NotificationObserver>& observers()
     static auto* registry = new HandleRegistry<NotificationObserver>({ .limit = 50,
         .limitMessage = "Too many notification observers (max 50)",
         .logTag = "[Notification]",
+        .started = {},
+        .stopped = {},
+        .cleanedUp = {},
         .plural = "observer(s)" });
     return *registry;
 }

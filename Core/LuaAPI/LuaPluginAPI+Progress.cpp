@@ -19,6 +19,9 @@ HandleRegistry<ActiveProgress>& activeProgresses()
     static auto* registry = new HandleRegistry<ActiveProgress>({ .type = "ProgressHandle",
         .idKey = idKey,
         .logTag = logTag,
+        .started = {},
+        .stopped = {},
+        .cleanedUp = {},
         .plural = "progress panels" });
     return *registry;
 }

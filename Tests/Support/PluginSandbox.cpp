@@ -1,6 +1,7 @@
 #include "Tests/Support/PluginSandbox.h"
 
 #include "Core/Data/AppPaths.h"
+#include "Core/LuaAPI/TextForm.h"
 #include "Core/LuaAPI/ThreadScheduler.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginLocalization.h"
@@ -20,29 +21,6 @@ QString makePluginFolder()
         = Value::dictionary({ { "id", id }, { "name", "Sandbox" }, { "version", "1.0" } });
     Files::replaceContents(folder + "/plugin.json", Json::text(manifest).toUtf8());
     return folder;
-}
-
-QString keyText(const Value& key)
-{
-    const auto text = key.text();
-    return text ? *text : lineOfJson(key);
-}
-
-Value withTextKeys(const Value& value)
-{
-    if (const auto list = value.list()) {
-        Value::List items;
-        for (const auto& item : *list)
-            items.append(withTextKeys(item));
-        return items;
-    }
-    if (const auto table = value.dictionary()) {
-        Value::Dictionary entries;
-        for (auto entry = table->begin(); entry != table->end(); ++entry)
-            entries.insert(keyText(entry.key()), withTextKeys(entry.value()));
-        return entries;
-    }
-    return value;
 }
 
 }

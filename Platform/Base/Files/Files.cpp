@@ -84,6 +84,14 @@ void requireRemovable(const QString& path)
     }
 }
 
+void writeInPlace(const QString& path, const QByteArray& contents, int mode)
+{
+    const FileDescriptor file(
+        open(QFile::encodeName(path).constData(), O_WRONLY | O_CREAT | O_CLOEXEC | mode, 0666));
+    if (!file || !file.write(contents.constData(), size_t(contents.size())))
+        fail(Access::Writing, path);
+}
+
 bool isPrivateFolder(const QByteArray& path)
 {
     struct stat info;
@@ -247,6 +255,16 @@ void Files::replaceContents(const QString& path, const QByteArray& contents, int
     FileReplacement replacement(path, newFileMode);
     replacement.write(contents.constData(), contents.size());
     replacement.finish();
+}
+
+void Files::writeContents(const QString& path, const QByteArray& contents)
+{
+    writeInPlace(path, contents, O_TRUNC);
+}
+
+void Files::appendContents(const QString& path, const QByteArray& contents)
+{
+    writeInPlace(path, contents, O_APPEND);
 }
 
 QString Files::temporaryFolder()

@@ -90,7 +90,7 @@ private Q_SLOTS:
                 const auto addresses = m_addresses;
                 lock.unlock();
                 for (const auto& address : addresses)
-                    bells().deliver(address, "ring");
+                    bells().deliver(address, { "ring" });
             }
         });
         const auto code = R"lua(

@@ -1,5 +1,6 @@
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Values/Json.h"
+#include "Platform/Base/Values/PercentEncoding.h"
 #include "Platform/Base/Values/PropertyList.h"
 
 #include <cmath>
@@ -60,6 +61,30 @@ private Q_SLOTS:
             else if (value.kind() != Value::Kind::Text && value.kind() != Value::Kind::Real)
                 QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::bytes(value, form));
         }
+    }
+
+    void escapesAddresses_data()
+    {
+        QTest::addColumn<QString>("text");
+        QTest::addColumn<QString>("encoded");
+        QTest::newRow("what a query may hold") << "a-z.~_!$&'()*+,;=:@/?"
+                                               << "a-z.~_!$&'()*+,;=:@/?";
+        QTest::newRow("other signs") << "a b%#[]\""
+                                     << "a%20b%25%23%5B%5D%22";
+        QTest::newRow("Chinese") << "中"
+                                 << "%E4%B8%AD";
+        QTest::newRow("no hexadecimal digits") << QString() << "%zz";
+        QTest::newRow("cut off") << QString() << "a%4";
+        QTest::newRow("not UTF-8") << QString() << "%E4%B8";
+    }
+
+    void escapesAddresses()
+    {
+        QFETCH(QString, text);
+        QFETCH(QString, encoded);
+        QCOMPARE(PercentEncoding::decoded(encoded).value_or(QString()), text);
+        if (!text.isNull())
+            QCOMPARE(PercentEncoding::encoded(text), encoded);
     }
 
     void refusesDamagedJson()

@@ -1,0 +1,36 @@
+#include "Core/LuaAPI/TextForm.h"
+
+#include "Platform/Base/Values/Json.h"
+
+#include <QLocale>
+
+QString textForm(const Value& value)
+{
+    switch (value.kind()) {
+    case Value::Kind::Null: return QStringLiteral("<null>");
+    case Value::Kind::Boolean: return QString::number(int(*value.boolean()));
+    case Value::Kind::Integer: return QString::number(*value.integer());
+    case Value::Kind::Real:
+        return QString::number(*value.number(), 'g', QLocale::FloatingPointShortest);
+    case Value::Kind::Text: return *value.text();
+    default: return Json::text(withTextKeys(value));
+    }
+}
+
+Value withTextKeys(const Value& value)
+{
+    if (const auto list = value.list()) {
+        Value::List items;
+        items.reserve(list->size());
+        for (const auto& item : *list)
+            items.append(withTextKeys(item));
+        return items;
+    }
+    if (const auto table = value.dictionary()) {
+        Value::Dictionary entries;
+        for (auto entry = table->begin(); entry != table->end(); ++entry)
+            entries.insert(textForm(entry.key()), withTextKeys(entry.value()));
+        return entries;
+    }
+    return value;
+}

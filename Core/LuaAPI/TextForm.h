@@ -1,0 +1,10 @@
+#pragma once
+
+#include "Platform/Base/Values/Value.h"
+
+/// The text of any value that a plugin passes: a text stays, 2.5 is "2.5", true is "1" and false
+/// "0", nil is "<null>", and a table is one line of JSON.
+QString textForm(const Value& value);
+
+/// The same table with the text of each key in its place, as JSON and property lists want it.
+Value withTextKeys(const Value& value);

@@ -1,0 +1,107 @@
+#include "Platform/Images/PictureEncoder.h"
+
+#include <gif_lib.h>
+#include <memory>
+#include <QBuffer>
+#include <QImageWriter>
+#include <QMap>
+#include <QPainter>
+
+namespace {
+
+/// Transparent places would come out black where a format knows none.
+QImage onWhite(const QImage& picture)
+{
+    if (!picture.hasAlphaChannel())
+        return picture;
+    QImage opaque(picture.size(), QImage::Format_RGB32);
+    opaque.fill(Qt::white);
+    QPainter(&opaque).drawImage(QRect(QPoint(), picture.size()), picture);
+    return opaque;
+}
+
+int appendToBytes(GifFileType* file, const GifByteType* data, int count)
+{
+    static_cast<QByteArray*>(file->UserData)->append(reinterpret_cast<const char*>(data), count);
+    return count;
+}
+
+std::unique_ptr<ColorMapObject, void (*)(ColorMapObject*)> colorMap(const QImage& indexed)
+{
+    // GIF counts colours in powers of two.
+    const int count = 1 << GifBitSize(int(indexed.colorCount()));
+    std::unique_ptr<ColorMapObject, void (*)(ColorMapObject*)> map(
+        GifMakeMapObject(count, nullptr), GifFreeMapObject);
+    for (int index = 0; map && index < indexed.colorCount(); ++index) {
+        const auto color = indexed.color(index);
+        map->Colors[index]
+            = { GifByteType(qRed(color)), GifByteType(qGreen(color)), GifByteType(qBlue(color)) };
+    }
+    return map;
+}
+
+int transparentColor(const QImage& indexed)
+{
+    const auto colors = indexed.colorTable();
+    for (int index = 0; index < colors.size(); ++index) {
+        if (qAlpha(colors[index]) == 0)
+            return index;
+    }
+    return NO_TRANSPARENT_COLOR;
+}
+
+bool writeTo(GifFileType* file, const QImage& indexed)
+{
+    const auto colors = colorMap(indexed);
+    GraphicsControlBlock control { DISPOSAL_UNSPECIFIED, false, 0, transparentColor(indexed) };
+    GifByteType extension[4];
+    EGifGCBToExtension(&control, extension);
+    const int width = indexed.width();
+    bool isWritten = colors
+        && EGifPutScreenDesc(file, width, indexed.height(), colors->BitsPerPixel, 0, colors.get())
+            == GIF_OK
+        && EGifPutExtension(file, GRAPHICS_EXT_FUNC_CODE, sizeof extension, extension) == GIF_OK
+        && EGifPutImageDesc(file, 0, 0, width, indexed.height(), false, nullptr) == GIF_OK;
+    QByteArray line;
+    for (int y = 0; isWritten && y < indexed.height(); ++y) {
+        // The library writes into the line that it gets.
+        line = QByteArray(reinterpret_cast<const char*>(indexed.constScanLine(y)), width);
+        isWritten
+            = EGifPutLine(file, reinterpret_cast<GifPixelType*>(line.data()), width) == GIF_OK;
+    }
+    return isWritten;
+}
+
+QByteArray gif(const QImage& picture)
+{
+    constexpr int largestSide = 65535;
+    if (picture.isNull() || std::max(picture.width(), picture.height()) > largestSide)
+        return {};
+    QByteArray bytes;
+    auto* file = EGifOpen(&bytes, appendToBytes, nullptr);
+    if (!file)
+        return {};
+    EGifSetGifVersion(file, true);
+    const bool isWritten = writeTo(file, picture.convertToFormat(QImage::Format_Indexed8));
+    const bool isClosed = EGifCloseFile(file, nullptr) == GIF_OK;
+    return isWritten && isClosed ? bytes : QByteArray();
+}
+
+}
+
+QByteArray PictureEncoder::encode(const QImage& picture, const QString& format)
+{
+    static const QMap<QString, QByteArray> writers { { "jpg", "jpeg" }, { "jpeg", "jpeg" },
+        { "gif", "gif" }, { "tiff", "tiff" }, { "tif", "tiff" }, { "bmp", "bmp" } };
+    const auto writer = writers.value(format.toLower(), "png");
+    if (writer == "gif")
+        return gif(picture);
+
+    QByteArray bytes;
+    QBuffer buffer(&bytes);
+    buffer.open(QIODevice::WriteOnly);
+    const bool isOpaque = writer == "jpeg" || writer == "bmp";
+    return QImageWriter(&buffer, writer).write(isOpaque ? onWhite(picture) : picture)
+        ? bytes
+        : QByteArray();
+}
