@@ -31,6 +31,14 @@ QString MenuItem::normalizeExtension(const QString& text)
     return extension.toLower();
 }
 
+void MenuItem::applyChanges(const MenuItem& before, const MenuItem& after)
+{
+    MenuRecordColumns::forEach<MenuItem>([&](const char*, auto field) {
+        if (before.*field != after.*field)
+            this->*field = after.*field;
+    });
+}
+
 std::optional<QStringList> MenuItem::fileMatchPatternList() const
 {
     return storedPatternList(fileMatchPatterns);

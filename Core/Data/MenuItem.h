@@ -38,6 +38,9 @@ public:
     /// "txt" for " .TXT".
     static QString normalizeExtension(const QString& text);
 
+    /// Takes over the stored fields in which the two others differ, from the second.
+    void applyChanges(const MenuItem& before, const MenuItem& after);
+
     std::optional<QStringList> fileMatchPatternList() const;
     std::optional<QStringList> folderMatchPatternList() const;
     void setFileMatchPatternList(const std::optional<QStringList>& list);

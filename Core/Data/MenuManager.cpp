@@ -175,20 +175,29 @@ int MenuManager::countPluginMenuItems(const QString& pluginId) const
     }
 }
 
-MenuItem MenuManager::save(MenuItem item)
+MenuItem MenuManager::save(MenuItem item) { return save(QList { std::move(item) }).first(); }
+
+QList<MenuItem> MenuManager::save(QList<MenuItem> items)
 {
-    item.updatedAt = currentTime();
-    const bool isWritten = m_database.write([&](SQLite::Database& database) {
-        if (item.id)
-            return item.update(database);
-        item.insert(database);
-        return true;
+    if (items.isEmpty())
+        return {};
+    const auto now = currentTime();
+    QList<qint64> missing;
+    m_database.write([&](SQLite::Database& database) {
+        for (auto& item : items) {
+            item.updatedAt = now;
+            if (!item.id)
+                item.insert(database);
+            else if (!item.update(database))
+                missing.append(*item.id);
+        }
     });
-    if (isWritten)
+    if (!missing.isEmpty())
+        Log::debug(
+            "[MenuManager] Update skipped (row may be deleted): no row with id ", joined(missing));
+    if (missing.size() < items.size())
         notifyChange();
-    else
-        Log::debug("[MenuManager] Update skipped (row may be deleted): no row with id ", *item.id);
-    return item;
+    return items;
 }
 
 void MenuManager::updateOrders(const QList<std::pair<qint64, int>>& orders)

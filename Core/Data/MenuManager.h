@@ -28,6 +28,8 @@ public:
     /// Inserts an item without id, else updates its whole row. An item that somebody else has
     /// deleted stays deleted. Answers the item as stored.
     MenuItem save(MenuItem item);
+    /// The same for several items: all of them or, when something is thrown, none.
+    QList<MenuItem> save(QList<MenuItem> items);
     /// Pairs of id and place.
     void updateOrders(const QList<std::pair<qint64, int>>& orders);
     void remove(qint64 id);

@@ -6,72 +6,68 @@
 /// The columns of the records, each with its field: the one list that reading and writing use.
 namespace MenuRecordColumns {
 
-/// Calls `visit(columnName, field)` for all columns but the id.
-template <class Record, class Visit> void forEachShared(Record& record, Visit&& visit)
+template <class Visit> void forEachShared(Visit&& visit)
 {
-    visit("title", record.title);
-    visit("builtin", record.builtin);
-    visit("icon_type", record.iconType);
-    visit("icon_path", record.iconPath);
-    visit("target_path", record.targetPath);
-    visit("script_type", record.scriptType);
-    visit("script_content", record.scriptContent);
-    visit("script_env_path", record.scriptEnvPath);
-    visit("open_type", record.openType);
-    visit("plugin_menu_id", record.pluginMenuId);
-    visit("dynamic", record.isDynamic);
-    visit("action_target", record.actionTarget);
-    visit("primary_menu", record.primaryMenu);
-    visit("show_icon", record.showIcon);
-    visit("sound_name", record.soundPath);
-    visit("shortcut_key", record.shortcutKey);
-    visit("sort_order", record.sortOrder);
-    visit("parent_menu_id", record.parentMenuId);
-    visit("show_on_files", record.showOnFiles);
-    visit("file_match_type", record.fileMatchType);
-    visit("file_match_patterns", record.fileMatchPatterns);
-    visit("file_executable_only", record.fileExecutableOnly);
-    visit("min_files", record.minFiles);
-    visit("max_files", record.maxFiles);
-    visit("show_on_folders", record.showOnFolders);
-    visit("folder_match_type", record.folderMatchType);
-    visit("folder_match_patterns", record.folderMatchPatterns);
-    visit("min_folders", record.minFolders);
-    visit("max_folders", record.maxFolders);
-    visit("show_in_context_menu", record.showInContextMenu);
-    visit("show_in_status_bar", record.showInStatusBar);
-    visit("exec_privilege", record.execPrivilege);
-    visit("require_confirm", record.requireConfirm);
-    visit("notify_type", record.notifyType);
-    visit("play_sound", record.playSound);
-    visit("open_after_create", record.openAfterCreate);
-    visit("file_extension", record.fileExtension);
-    visit("action_type", record.actionType);
-    visit("description", record.description);
-    visit("plugin_id", record.pluginId);
-    visit("created_at", record.createdAt);
-    visit("updated_at", record.updatedAt);
+    visit("title", &MenuRecord::title);
+    visit("builtin", &MenuRecord::builtin);
+    visit("icon_type", &MenuRecord::iconType);
+    visit("icon_path", &MenuRecord::iconPath);
+    visit("target_path", &MenuRecord::targetPath);
+    visit("script_type", &MenuRecord::scriptType);
+    visit("script_content", &MenuRecord::scriptContent);
+    visit("script_env_path", &MenuRecord::scriptEnvPath);
+    visit("open_type", &MenuRecord::openType);
+    visit("plugin_menu_id", &MenuRecord::pluginMenuId);
+    visit("dynamic", &MenuRecord::isDynamic);
+    visit("action_target", &MenuRecord::actionTarget);
+    visit("primary_menu", &MenuRecord::primaryMenu);
+    visit("show_icon", &MenuRecord::showIcon);
+    visit("sound_name", &MenuRecord::soundPath);
+    visit("shortcut_key", &MenuRecord::shortcutKey);
+    visit("sort_order", &MenuRecord::sortOrder);
+    visit("parent_menu_id", &MenuRecord::parentMenuId);
+    visit("show_on_files", &MenuRecord::showOnFiles);
+    visit("file_match_type", &MenuRecord::fileMatchType);
+    visit("file_match_patterns", &MenuRecord::fileMatchPatterns);
+    visit("file_executable_only", &MenuRecord::fileExecutableOnly);
+    visit("min_files", &MenuRecord::minFiles);
+    visit("max_files", &MenuRecord::maxFiles);
+    visit("show_on_folders", &MenuRecord::showOnFolders);
+    visit("folder_match_type", &MenuRecord::folderMatchType);
+    visit("folder_match_patterns", &MenuRecord::folderMatchPatterns);
+    visit("min_folders", &MenuRecord::minFolders);
+    visit("max_folders", &MenuRecord::maxFolders);
+    visit("show_in_context_menu", &MenuRecord::showInContextMenu);
+    visit("show_in_status_bar", &MenuRecord::showInStatusBar);
+    visit("exec_privilege", &MenuRecord::execPrivilege);
+    visit("require_confirm", &MenuRecord::requireConfirm);
+    visit("notify_type", &MenuRecord::notifyType);
+    visit("play_sound", &MenuRecord::playSound);
+    visit("open_after_create", &MenuRecord::openAfterCreate);
+    visit("file_extension", &MenuRecord::fileExtension);
+    visit("action_type", &MenuRecord::actionType);
+    visit("description", &MenuRecord::description);
+    visit("plugin_id", &MenuRecord::pluginId);
+    visit("created_at", &MenuRecord::createdAt);
+    visit("updated_at", &MenuRecord::updatedAt);
 }
 
-template <class Item, class Visit>
-requires std::same_as<std::remove_const_t<Item>, MenuItem>
-void forEach(Item& item, Visit&& visit)
+/// Calls `visit(columnName, field)` for all columns but the id; a field is a pointer to member.
+template <std::same_as<MenuItem> Record, class Visit> void forEach(Visit&& visit)
 {
-    forEachShared(item, visit);
-    visit("menu_location", item.menuLocation);
-    visit("enabled", item.enabled);
-    visit("open_each_separately", item.openEachSeparately);
-    visit("reveal_after_action", item.revealAfterAction);
-    visit("template_id", item.templateId);
+    forEachShared(visit);
+    visit("menu_location", &MenuItem::menuLocation);
+    visit("enabled", &MenuItem::enabled);
+    visit("open_each_separately", &MenuItem::openEachSeparately);
+    visit("reveal_after_action", &MenuItem::revealAfterAction);
+    visit("template_id", &MenuItem::templateId);
 }
 
-template <class Template, class Visit>
-requires std::same_as<std::remove_const_t<Template>, MenuTemplate>
-void forEach(Template& menuTemplate, Visit&& visit)
+template <std::same_as<MenuTemplate> Record, class Visit> void forEach(Visit&& visit)
 {
-    forEachShared(menuTemplate, visit);
-    visit("category", menuTemplate.category);
-    visit("identifier", menuTemplate.identifier);
+    forEachShared(visit);
+    visit("category", &MenuTemplate::category);
+    visit("identifier", &MenuTemplate::identifier);
 }
 
 template <class Record>
@@ -79,7 +75,7 @@ void insert(SQLite::Database& database, const std::string& table, Record& record
 {
     std::string columns = "id";
     std::string places = "?";
-    forEach(record, [&](const char* column, const auto&) {
+    forEach<Record>([&](const char* column, auto) {
         columns.append(", ").append(column);
         places.append(", ?");
     });
@@ -87,7 +83,7 @@ void insert(SQLite::Database& database, const std::string& table, Record& record
         database, "INSERT INTO " + table + " (" + columns + ") VALUES (" + places + ")");
     int index = 0;
     Sql::bind(statement, ++index, record.id);
-    forEach(record, [&](const char*, const auto& field) { Sql::bind(statement, ++index, field); });
+    forEach<Record>([&](const char*, auto field) { Sql::bind(statement, ++index, record.*field); });
     statement.exec();
     record.id = database.getLastInsertRowid();
 }
@@ -96,13 +92,13 @@ template <class Record>
 bool update(SQLite::Database& database, const std::string& table, const Record& record)
 {
     std::string assignments;
-    forEach(record, [&](const char* column, const auto&) {
+    forEach<Record>([&](const char* column, auto) {
         assignments.append(assignments.empty() ? "" : ", ").append(column).append(" = ?");
     });
     SQLite::Statement statement(
         database, "UPDATE " + table + " SET " + assignments + " WHERE id = ?");
     int index = 0;
-    forEach(record, [&](const char*, const auto& field) { Sql::bind(statement, ++index, field); });
+    forEach<Record>([&](const char*, auto field) { Sql::bind(statement, ++index, record.*field); });
     Sql::bind(statement, ++index, record.id);
     return statement.exec() > 0;
 }
@@ -110,8 +106,9 @@ bool update(SQLite::Database& database, const std::string& table, const Record& 
 template <class Record> void read(SQLite::Statement& statement, Record& record)
 {
     Sql::read(statement.getColumn("id"), record.id);
-    forEach(record,
-        [&](const char* column, auto& field) { Sql::read(statement.getColumn(column), field); });
+    forEach<Record>([&](const char* column, auto field) {
+        Sql::read(statement.getColumn(column), record.*field);
+    });
 }
 
 }

@@ -65,6 +65,41 @@ public:
             });
     }
 
+    /// Without the first values, such as the present one of a state.
+    Observable skip(int count) const
+    {
+        return Observable([source = m_subscribe, count](Handler handler) {
+            auto left = std::make_shared<std::atomic<int>>(count);
+            return source([left, handler](const T& value) {
+                if (*left > 0)
+                    --*left;
+                else
+                    handler(value);
+            });
+        });
+    }
+
+    /// Without values that equal the one before.
+    Observable distinct() const
+    {
+        return Observable([source = m_subscribe](Handler handler) {
+            struct Last {
+                std::mutex mutex;
+                std::optional<T> value;
+            };
+            auto last = std::make_shared<Last>();
+            return source([last, handler](const T& value) {
+                {
+                    std::scoped_lock lock(last->mutex);
+                    if (last->value == value)
+                        return;
+                    last->value = value;
+                }
+                handler(value);
+            });
+        });
+    }
+
     /// The last value, once no other has followed for this time; on the main thread.
     Observable debounce(std::chrono::milliseconds time, Clock& clock = Clock::system()) const
     {

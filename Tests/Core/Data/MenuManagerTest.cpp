@@ -29,7 +29,8 @@ struct Changed {
 MenuItem withAllFieldsChanged()
 {
     MenuItem item("Title", ActionType::script);
-    MenuRecordColumns::forEach(item, Changed());
+    MenuRecordColumns::forEach<MenuItem>(
+        [&](const char* column, auto field) { Changed()(column, item.*field); });
     return item;
 }
 
@@ -63,12 +64,12 @@ private Q_SLOTS:
 
         QStringList overlooked;
         MenuItem probe = saved;
-        MenuRecordColumns::forEach(probe, [&](const char* column, auto& field) {
-            const auto before = field;
-            Changed()("changed", field);
+        MenuRecordColumns::forEach<MenuItem>([&](const char* column, auto field) {
+            const auto before = probe.*field;
+            Changed()("changed", probe.*field);
             if (probe == saved)
                 overlooked.append(column);
-            field = before;
+            probe.*field = before;
         });
         QCOMPARE(overlooked, QStringList());
         probe.submenuItems.append(saved);

@@ -1,0 +1,94 @@
+#include "Features/MenuEditor/ViewModels/InspectorContainerViewModel.h"
+
+#include "Platform/Base/Log.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// The menu follows the typing, but isn't drawn anew for each letter of a quick typist.
+constexpr auto previewDelay = 50ms;
+
+}
+
+InspectorContainerViewModel::InspectorContainerViewModel(Clock& clock)
+    : m_clock(clock)
+{
+}
+
+void InspectorContainerViewModel::setDataSource(std::weak_ptr<MenuDataSource> dataSource)
+{
+    m_dataSource = std::move(dataSource);
+}
+
+std::shared_ptr<InspectorViewModel> InspectorContainerViewModel::currentForm() const
+{
+    return std::visit(
+        [](const auto& form) -> std::shared_ptr<InspectorViewModel> {
+            if constexpr (std::same_as<std::decay_t<decltype(form)>, std::monostate>)
+                return nullptr;
+            else
+                return form;
+        },
+        m_inspector.value());
+}
+
+void InspectorContainerViewModel::showMenuItem(const std::optional<MenuItem>& item)
+{
+    flushPendingEdits();
+    closeForm();
+    // The given record may be older than what has just been saved.
+    const auto dataSource = m_dataSource.lock();
+    const auto current = dataSource && item && item->id ? dataSource->menuItem(*item->id) : item;
+    if (!current)
+        m_inspector.setValue({});
+    else if (current->menuLocation == MenuLocation::statusBar)
+        show<StatusBarMenuInspectorViewModel>(*current);
+    else
+        show<MenuInspectorViewModel>(*current);
+}
+
+template <class Form> void InspectorContainerViewModel::show(const MenuItem& item)
+{
+    const auto form = std::make_shared<Form>(item, m_dataSource);
+    follow(*form);
+    m_inspector.setValue(form);
+    Log::debug("[InspectorContainerVM] Showing inspector for MenuItem: '", item.title, "'");
+}
+
+void InspectorContainerViewModel::follow(const InspectorViewModel& form)
+{
+    form.menuItemChanged.subscribe([this](const MenuItem& item) { menuItemChanged.send(item); })
+        .disposedBy(m_formBag);
+    form.showPluginInManagerRequested
+        .subscribe([this](const QString& pluginId) { showPluginInManager.send(pluginId); })
+        .disposedBy(m_formBag);
+    form.formData.projection()
+        .asObservable()
+        .skip(1)
+        .debounce(previewDelay, m_clock)
+        .subscribe([this, &form](const MenuItem&) {
+            if (const auto item = form.currentMenuItem())
+                menuItemPreview.send(*item);
+        })
+        .disposedBy(m_formBag);
+}
+
+void InspectorContainerViewModel::flushPendingEdits()
+{
+    if (const auto form = currentForm())
+        form->saveFormData();
+}
+
+void InspectorContainerViewModel::clearInspector()
+{
+    closeForm();
+    m_inspector.setValue({});
+}
+
+void InspectorContainerViewModel::closeForm()
+{
+    if (const auto form = currentForm())
+        form->close();
+    m_formBag.clear();
+}

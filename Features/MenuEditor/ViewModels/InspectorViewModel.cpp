@@ -1,0 +1,62 @@
+#include "Features/MenuEditor/ViewModels/InspectorViewModel.h"
+
+#include "Core/Plugins/PluginAvailabilityChecker.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+
+InspectorViewModel::InspectorViewModel(
+    const MenuItem& item, std::weak_ptr<MenuDataSource> dataSource)
+    : formData(item)
+    , m_dataSource(std::move(dataSource))
+    , m_lastSavedItem(item)
+{
+    if (item.actionType != ActionType::plugin)
+        return;
+    if (const auto plugin = PluginAvailabilityChecker::check(item.pluginId)) {
+        m_pluginName = plugin->displayName;
+        m_pluginDisabledReason = plugin->disabledReason;
+    }
+}
+
+QString InspectorViewModel::actionTypeDisplayName() const
+{
+    const auto type = actionType();
+    const auto name = actionTypeNames().value(type);
+    return name.isEmpty() ? type : localized(name);
+}
+
+std::optional<MenuItem> InspectorViewModel::currentMenuItem() const
+{
+    const auto form = formData.value();
+    const auto dataSource = m_dataSource.lock();
+    auto item = dataSource && form.id ? dataSource->menuItem(*form.id) : std::nullopt;
+    // Others may have moved the item or switched it off since the form was opened.
+    if (item)
+        item->applyChanges(m_lastSavedItem, form);
+    return item;
+}
+
+void InspectorViewModel::saveFormData()
+{
+    const auto form = formData.value();
+    if (m_isClosed || form == m_lastSavedItem)
+        return;
+    const auto dataSource = m_dataSource.lock();
+    if (!dataSource) {
+        Log::error("[InspectorViewModel] No dataSource, cannot save '", form.title, "'");
+        return;
+    }
+    const auto item = currentMenuItem();
+    if (!item)
+        return;
+    const bool isStoredAlready = dataSource->menuItem(*item->id) == item;
+    if (!isStoredAlready && !dataSource->updateMenuItem(*item))
+        return;
+    m_lastSavedItem = form;
+    if (isStoredAlready)
+        return;
+    menuItemChanged.send(dataSource->menuItem(*item->id).value_or(*item));
+    Log::debug("[InspectorViewModel] Saved '", form.title, "'");
+}
+
+void InspectorViewModel::close() { m_isClosed = true; }

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "Features/MenuEditor/ViewModels/MenuDataSource.h"
+#include "Platform/Base/Queues/Rx.h"
+
+/// The form of one menu item: a working copy that is stored through the item's tree.
+class InspectorViewModel {
+public:
+    InspectorViewModel(const MenuItem& item, std::weak_ptr<MenuDataSource> dataSource);
+    virtual ~InspectorViewModel() = default;
+    InspectorViewModel(const InspectorViewModel&) = delete;
+    InspectorViewModel& operator=(const InspectorViewModel&) = delete;
+
+    /// What the form shows, saved or not.
+    RxState<MenuItem> formData;
+    /// Each item after it has been stored.
+    const Subject<MenuItem> menuItemChanged;
+    /// The form sends the id of the plugin that the user wants to manage.
+    const Subject<QString> showPluginInManagerRequested;
+
+    QString actionType() const { return formData.value().actionType; }
+    bool isSubmenu() const { return formData.value().isSubmenu(); }
+    bool isSeparator() const { return formData.value().isSeparator(); }
+    bool isScript() const { return actionType() == ActionType::script; }
+    bool isPlugin() const { return actionType() == ActionType::plugin; }
+    bool showsExecutionTab() const { return !isSubmenu() && !isSeparator(); }
+    /// The action works with a folder.
+    virtual bool needsTargetPath() const = 0;
+    /// In the user's language; a type without a name of its own as it is stored.
+    QString actionTypeDisplayName() const;
+
+    /// Of the item's plugin; nothing when there is none.
+    const std::optional<QString>& pluginName() const { return m_pluginName; }
+    bool isPluginDisabled() const { return m_pluginDisabledReason.has_value(); }
+    const std::optional<QString>& pluginDisabledReason() const { return m_pluginDisabledReason; }
+
+    /// `update(&MenuItem::title, text)` changes the form alone.
+    template <class T, class Record>
+    requires std::derived_from<MenuItem, Record>
+    void update(T Record::*field, const std::type_identity_t<T>& value)
+    {
+        formData.change([&](MenuItem& item) { item.*field = value; });
+    }
+    template <class T, class Record>
+    requires std::derived_from<MenuItem, Record>
+    void updateAndSave(T Record::*field, const std::type_identity_t<T>& value)
+    {
+        update(field, value);
+        saveFormData();
+    }
+    /// Stores what has been changed since the last time. A failed change is tried again next time.
+    void saveFormData();
+    /// The stored item with the unsaved changes on it; nothing when it has gone.
+    std::optional<MenuItem> currentMenuItem() const;
+    /// Nothing is stored from now on, whatever the form still reports.
+    void close();
+
+protected:
+    /// The names of the action types that this menu knows, as keys for `localized()`.
+    using ActionTypeNames = QHash<QString, QString>;
+    virtual const ActionTypeNames& actionTypeNames() const = 0;
+
+private:
+    std::weak_ptr<MenuDataSource> m_dataSource;
+    /// As the form was when it was last stored.
+    MenuItem m_lastSavedItem;
+    bool m_isClosed = false;
+    std::optional<QString> m_pluginName;
+    std::optional<QString> m_pluginDisabledReason;
+};

@@ -1,0 +1,108 @@
+#include "Core/Analytics/Analytics.h"
+#include "Features/MenuEditor/ViewModels/MenuDataSource.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+
+bool MenuDataSource::performWrite(const QString& actionName, const std::function<void()>& body)
+{
+    const auto snapshot = m_rows;
+    try {
+        body();
+    } catch (...) {
+        const auto error = std::current_exception();
+        Log::error("[MenuDataSource] ", actionName, " failed: ", error);
+        Analytics::captureError(error, { { "action", actionName }, { "location", m_location } });
+        if (m_writeFailureHandler)
+            m_writeFailureHandler(actionName, error);
+        return false;
+    }
+    loadAllMenus();
+    m_undoManager.registerUndo(localized(actionName),
+        [this, snapshot, actionName] { return restore(snapshot, actionName); });
+    return true;
+}
+
+bool MenuDataSource::restore(const Rows& snapshot, const QString& actionName)
+{
+    const auto* activity = m_undoManager.isRedoing() ? "Redo" : "Undo";
+    // Rows that another process has changed would be missed, and ids inserted twice.
+    loadAllMenus();
+
+    QList<MenuItem> missing;
+    QList<MenuItem> changed;
+    auto surplus = m_rowsById;
+    for (const auto& row : snapshot) {
+        const auto loaded = surplus.take(*row->id);
+        if (!loaded)
+            missing.append(*row);
+        else if (loaded != row && *loaded != *row)
+            changed.append(*row);
+    }
+    const auto surplusIds = surplus.keys();
+    if (missing.isEmpty() && changed.isEmpty() && surplusIds.isEmpty()) {
+        Log::warning("[MenuDataSource:", m_location, "] ", activity, " '", actionName,
+            "': snapshot already matches, nothing to do");
+        return true;
+    }
+
+    const bool isDone = performWrite(actionName, [&] {
+        m_menuManager.restore(missing);
+        m_menuManager.save(changed);
+        m_menuManager.remove(surplusIds);
+    });
+    Log::info("[MenuDataSource:", m_location, "] ", activity, " '", actionName, "': +",
+        missing.size(), " ~", changed.size(), " -", surplusIds.size());
+    return isDone;
+}
+
+void MenuDataSource::removeMenuItem(const MenuItem& item)
+{
+    const auto ids = subtree({ item }).values();
+    if (!ids.isEmpty() && performWrite("删除菜单项", [&] { m_menuManager.remove(ids); }))
+        Log::info(
+            "[MenuDataSource] Removed menu item and ", ids.size() - 1, " children: ", item.title);
+}
+
+void MenuDataSource::removeMenuItems(const QList<MenuItem>& items)
+{
+    const auto ids = subtree(items).values();
+    if (!ids.isEmpty() && performWrite("批量删除菜单项", [&] { m_menuManager.remove(ids); }))
+        Log::info("[MenuDataSource] Batch removed ", ids.size(), " menu items");
+}
+
+bool MenuDataSource::updateMenuItem(const MenuItem& item)
+{
+    if (item.id && menuItem(*item.id) == item)
+        return false;
+    auto stored = item;
+    stored.menuLocation = m_location;
+    if (!performWrite("修改菜单项", [&] { stored = m_menuManager.save(stored); }))
+        return false;
+    // Another process may have deleted it meanwhile.
+    if (!menuItem(*stored.id))
+        return false;
+    Log::info("[MenuDataSource] Updated menu item: ", item.title);
+    return true;
+}
+
+std::optional<MenuItem> MenuDataSource::resetMenuItem(const MenuItem& item)
+{
+    if (!item.id)
+        return std::nullopt;
+    std::optional<MenuItem> reset;
+    if (!performWrite("重置菜单项", [&] { reset = m_menuManager.resetToTemplate(*item.id); }))
+        return std::nullopt;
+    Log::info("[MenuDataSource] Reset menu item to default: ", reset->title);
+    return reset;
+}
+
+void MenuDataSource::resetUndoHistory()
+{
+    m_undoManager.removeAllActions();
+    Log::debug("[MenuDataSource:", m_location, "] Undo history cleared");
+}
+
+void MenuDataSource::setWriteFailureHandler(WriteFailureHandler handler)
+{
+    m_writeFailureHandler = std::move(handler);
+}

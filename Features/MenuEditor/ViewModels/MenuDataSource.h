@@ -1,0 +1,106 @@
+#pragma once
+
+#include "Core/Data/MenuManager.h"
+#include "Platform/Base/Queues/UndoManager.h"
+
+#include <functional>
+#include <QHash>
+#include <QSet>
+
+/// One of the two menus as a tree, with every change that its editor makes. Main thread only.
+///
+/// A change is stored at once and can be undone. It loads the tree anew and tells no view: whoever
+/// makes it redraws afterwards.
+class MenuDataSource {
+public:
+    using WriteFailureHandler
+        = std::function<void(const QString& actionName, const std::exception_ptr& error)>;
+
+    /// The location is one of MenuLocation.
+    explicit MenuDataSource(QString location, MenuManager& menuManager = MenuManager::shared());
+
+    /// Reads the menu again; a search stays in force.
+    void loadAllMenus();
+
+    const QString& location() const { return m_location; }
+    /// Disabled ones too, and those whose parent is missing, which the tree never shows.
+    QList<MenuItem> allMenuItems() const;
+    /// What the search lets through; everything without one.
+    QList<MenuItem> displayedTopLevelItems() const;
+    QList<MenuItem> displayedChildren(qint64 parentId) const;
+    /// The same whatever is searched for; of the top level without a parent.
+    QList<MenuItem> siblings(const std::optional<qint64>& parentId) const;
+    std::optional<MenuItem> menuItem(qint64 id) const;
+    std::optional<MenuItem> parent(const MenuItem& item) const;
+
+    /// Shows the items with this text in their title, and all that they lie in.
+    void setSearchFilter(const QString& keyword);
+    /// Trimmed and in lower case; empty when everything is shown.
+    const QString& searchText() const { return m_searchText; }
+    bool isFiltering() const { return !m_searchText.isEmpty(); }
+
+    /// Leaves out those that lie inside another one of them.
+    QList<MenuItem> outermostItems(const QList<MenuItem>& items) const;
+    /// Not into itself or one of its descendants. No parent stands for the top level.
+    bool canMove(const MenuItem& item, const std::optional<MenuItem>& parent) const;
+
+    // Placing. No parent stands for the top level; an index counts all siblings, also those that
+    // a search hides. The stored items are answered, none when the change failed.
+
+    /// As the last of its siblings.
+    std::optional<MenuItem> addMenuItem(MenuItem item, const std::optional<MenuItem>& parent = {});
+    std::optional<MenuItem> insertMenuItem(
+        const MenuItem& item, int index, const std::optional<MenuItem>& parent);
+    std::optional<MenuItem> insertMenuItemAfter(const MenuItem& item, const MenuItem& reference);
+    QList<MenuItem> insertMenuItems(
+        QList<MenuItem> items, int index, const std::optional<MenuItem>& parent);
+    /// The index counts the siblings without the moving items.
+    void moveMenuItem(const MenuItem& item, const std::optional<MenuItem>& parent, int index);
+    void moveMenuItems(
+        const QList<MenuItem>& items, const std::optional<MenuItem>& parent, int index);
+
+    // Other changes. Items go with all that lies in them.
+
+    void removeMenuItem(const MenuItem& item);
+    void removeMenuItems(const QList<MenuItem>& items);
+    /// False when nothing was stored: the item is as it was, has gone, or the change failed.
+    bool updateMenuItem(const MenuItem& item);
+    /// Sets it back to its template and answers it; nothing when that failed.
+    std::optional<MenuItem> resetMenuItem(const MenuItem& item);
+
+    UndoManager& undoManager() { return m_undoManager; }
+    void resetUndoHistory();
+    /// Hears of each change that couldn't be stored, with its name as a key for `localized()`.
+    void setWriteFailureHandler(WriteFailureHandler handler);
+
+private:
+    /// Loads and snapshots share the rows that haven't changed between them.
+    using Rows = QList<std::shared_ptr<const MenuItem>>;
+    /// Pairs of id and new place.
+    using Orders = QList<std::pair<qint64, int>>;
+    using SubmenuMap = QHash<qint64, Rows>;
+
+    void rebuildTree();
+    void applyFilter();
+    bool isShown(const MenuItem& item);
+    bool titleMatches(const MenuItem& item) const;
+    static QList<MenuItem> records(const Rows& rows);
+    QSet<qint64> subtree(const QList<MenuItem>& items) const;
+
+    bool performWrite(const QString& actionName, const std::function<void()>& body);
+    bool restore(const Rows& snapshot, const QString& actionName);
+
+    const QString m_location;
+    MenuManager& m_menuManager;
+    Rows m_rows;
+    QHash<qint64, std::shared_ptr<const MenuItem>> m_rowsById;
+    Rows m_topLevelItems;
+    SubmenuMap m_submenuMap;
+
+    QString m_searchText;
+    Rows m_filteredTopLevelItems;
+    SubmenuMap m_filteredSubmenuMap;
+
+    UndoManager m_undoManager;
+    WriteFailureHandler m_writeFailureHandler;
+};

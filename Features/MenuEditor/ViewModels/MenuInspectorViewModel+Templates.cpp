@@ -1,0 +1,76 @@
+#include "Core/Actions/FileTemplateManager.h"
+#include "Core/Data/AppPaths.h"
+#include "Features/MenuEditor/ViewModels/MenuInspectorViewModel.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/FilePanel.h"
+#include "Platform/Desktop/Workspace.h"
+
+#include <QFileInfo>
+
+namespace {
+
+void showMessage(const QString& title, const QString& text)
+{
+    Alert {
+        .message = title,
+        .detail = text,
+        .style = Alert::Style::Warning,
+        .buttons = { localized("确定") }
+    }.ask();
+}
+
+}
+
+void MenuInspectorViewModel::loadTemplateList()
+{
+    availableTemplates.setValue(FileTemplateManager::shared().getAllTemplates());
+    Log::debug("[MenuInspectorViewModel] Loaded ", availableTemplates.value().size(), " templates");
+}
+
+void MenuInspectorViewModel::importTemplate(QWidget* owner)
+{
+    const FilePanel panel { .message = localized("选择要作为模板的文件") };
+    panel.choose(owner, [weak = weak_from_this()](const QStringList& paths) {
+        const auto form = weak.lock();
+        if (!form || paths.isEmpty())
+            return;
+        if (!FileTemplateManager::shared().addTemplate(paths.first())) {
+            showMessage(localized("导入失败"), localized("导入模板失败。该文件可能已存在。"));
+            return;
+        }
+        form->loadTemplateList();
+        Log::info(
+            "[MenuInspectorViewModel] Imported template: ", QFileInfo(paths.first()).fileName());
+    });
+}
+
+void MenuInspectorViewModel::showTemplatesFolder() const
+{
+    Workspace::shared().open(AppPaths::templatesDirectory());
+}
+
+void MenuInspectorViewModel::deleteTemplate(int index, QWidget*)
+{
+    const auto path = availableTemplates.value().value(index);
+    if (path.isEmpty())
+        return;
+    const auto name = QFileInfo(path).fileName();
+    if (FileTemplateManager::shared().isBuiltinTemplate(path)) {
+        showMessage(localized("无法删除"), localized("「%@」是内置模板，无法删除。", name));
+        return;
+    }
+    const Alert question { .message = localized("删除模板"),
+        .detail = localized("确定要删除「%@」吗？", name),
+        .style = Alert::Style::Warning,
+        .buttons = { localized("删除"), localized("取消") } };
+    if (question.ask() != 0)
+        return;
+    if (!FileTemplateManager::shared().deleteTemplate(path)) {
+        showMessage(localized("删除失败"), localized("删除模板文件失败。"));
+        return;
+    }
+    loadTemplateList();
+    Log::info("[MenuInspectorViewModel] Deleted template: ", name);
+}
