@@ -91,7 +91,7 @@ public:
             return source([last, handler](const T& value) {
                 {
                     std::scoped_lock lock(last->mutex);
-                    if (last->value == value)
+                    if (last->value && *last->value == value)
                         return;
                     last->value = value;
                 }
