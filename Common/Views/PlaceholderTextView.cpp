@@ -22,6 +22,15 @@ void PlaceholderTextView::setPlaceholderString(const QString& text)
     viewport()->update();
 }
 
+void PlaceholderTextView::keyPressEvent(QKeyEvent* event)
+{
+    if (event->key() == Qt::Key_Tab && event->modifiers() == Qt::ControlModifier)
+        // The text's own refuses.
+        QAbstractScrollArea::focusNextPrevChild(true);
+    else
+        QTextEdit::keyPressEvent(event);
+}
+
 void PlaceholderTextView::focusOutEvent(QFocusEvent* event)
 {
     QTextEdit::focusOutEvent(event);

@@ -3,6 +3,7 @@
 #include <QTextEdit>
 
 /// A text of several lines that shows a grey hint while it is empty. Holds plain text only.
+/// Ctrl+Tab leaves it also where Tab belongs to the text.
 class PlaceholderTextView : public QTextEdit {
     Q_OBJECT
 public:
@@ -16,6 +17,7 @@ Q_SIGNALS:
     void editingFinished();
 
 protected:
+    void keyPressEvent(QKeyEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 

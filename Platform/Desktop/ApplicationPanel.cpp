@@ -3,6 +3,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/DesktopWindows.h"
 #include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/SymbolIcon.h"
 #include "Platform/Images/ApplicationIcon.h"
 
 #include <algorithm>
@@ -30,12 +31,36 @@ QList<DesktopEntry> shownEntries()
     return entries;
 }
 
+class ApplicationList : public QListWidget {
+public:
+    ApplicationList()
+    {
+        setIconSize({ 24, 24 });
+        setUniformItemSizes(true);
+        setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        // Then its frame is that of a field.
+        viewport()->setAutoFillBackground(false);
+        setViewportMargins(3, 3, 3, 3);
+        for (const auto& entry : shownEntries()) {
+            const auto icon = applicationIcon(entry);
+            auto* item = new QListWidgetItem(icon.availableSizes().isEmpty()
+                    ? symbolIcon("macwindow", SystemColor::SecondaryLabel)
+                    : icon,
+                entry.localizedName, this);
+            item->setSizeHint({ 0, rowHeight });
+            item->setData(pathRole, entry.path);
+            item->setData(namesRole,
+                QStringList { entry.localizedName, entry.name, entry.shortId() }.join(u'\n'));
+        }
+    }
+};
+
 class Window : public QDialog {
 public:
     Window(const ApplicationPanel& panel, QWidget* owner)
         : QDialog(owner)
         , m_search(new QLineEdit)
-        , m_list(new QListWidget)
+        , m_list(new ApplicationList)
         , m_acceptButton(new QPushButton(localized("确定")))
     {
         setWindowTitle(PlainText::windowTitle(panel.title));
@@ -45,16 +70,6 @@ public:
         m_search->setClearButtonEnabled(true);
         m_search->setAccessibleName(localized("搜索应用…"));
         m_list->setAccessibleName(panel.title);
-        m_list->setIconSize({ 24, 24 });
-        m_list->setUniformItemSizes(true);
-        m_list->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-        for (const auto& entry : shownEntries()) {
-            auto* item = new QListWidgetItem(applicationIcon(entry), entry.localizedName, m_list);
-            item->setSizeHint({ 0, rowHeight });
-            item->setData(pathRole, entry.path);
-            item->setData(namesRole,
-                QStringList { entry.localizedName, entry.name, entry.shortId() }.join(u'\n'));
-        }
         m_acceptButton->setDefault(true);
         auto* cancelButton = new QPushButton(localized("取消"));
 

@@ -11,6 +11,7 @@
 #include "Platform/Desktop/Appearance.h"
 #include "Tests/Gallery/DialogPictures.h"
 #include "Tests/Gallery/FormPictures.h"
+#include "Tests/Gallery/InspectorPictures.h"
 #include "Tests/Gallery/MenuPictures.h"
 
 #include <QApplication>
@@ -72,6 +73,7 @@ void saveWindowPictures(const QString& prefix)
         saveDialogPictures(name);
         saveFormPictures(name);
         savePanelPictures(name);
+        saveInspectorPictures(name);
         saveOverlayPictures(name);
         for (auto* menu : menus) {
             menu->menu()->popup({ 40, 40 });

@@ -37,20 +37,21 @@ public:
             return;
         QRect cell(QPoint(), cellSize);
         cell.moveCenter(option.rect.center());
-        const auto isSelected = option.state & QStyle::State_Selected;
-        if (isSelected)
-            ControlShapes::box(*painter, cell, option.palette.highlight(), Qt::NoPen, 4);
-        else if (option.state & QStyle::State_MouseOver)
+        // Light enough for pictures in their own colours.
+        if (option.state & QStyle::State_Selected) {
+            const SystemColor accent = SystemColor::Accent;
+            ControlShapes::box(
+                *painter, cell, accent.withAlpha(0.18).color(), QPen(accent.color(), 1.5), 4);
+        } else if (option.state & QStyle::State_MouseOver) {
             ControlShapes::box(*painter, cell, ControlShapes::tint(option, 0.05), Qt::NoPen, 4);
+        }
 
         const QRect picture(cell.center().x() - 15, cell.top() + 6, 32, 32);
-        m_imageProvider(name).paint(
-            painter, picture, Qt::AlignCenter, isSelected ? QIcon::Selected : QIcon::Normal);
+        m_imageProvider(name).paint(painter, picture);
         const auto text = cell.adjusted(2, 42, -2, -5);
         const auto font = Appearance::font(9);
         painter->setFont(font);
-        painter->setPen(
-            option.palette.color(isSelected ? QPalette::HighlightedText : QPalette::Text));
+        painter->setPen(option.palette.color(QPalette::Text));
         painter->drawText(text, Qt::AlignHCenter | Qt::AlignTop,
             QFontMetrics(font).elidedText(name, Qt::ElideMiddle, text.width()));
     }

@@ -1,0 +1,90 @@
+#include "Core/Data/IconLoader.h"
+#include "Features/MenuEditor/Views/Inspector/BaseInspectorView.h"
+#include "Features/MenuEditor/Views/Inspector/IconGridPicker.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/FilePanel.h"
+#include "Platform/Desktop/IconView.h"
+
+#include <QCheckBox>
+#include <QHBoxLayout>
+#include <QMenu>
+#include <QPushButton>
+
+namespace {
+
+constexpr int previewSize = 24;
+
+}
+
+QWidget* BaseInspectorView::makeIconRow(InspectorPage& page)
+{
+    m_iconPreview = new IconView({}, previewSize);
+    m_iconButton = makeButton(localized("选择图标..."), Bezel::Rounded, 11);
+    connect(m_iconButton, &QPushButton::clicked, this, &BaseInspectorView::showIconMenu);
+    for (const auto field : { &MenuItem::iconType, &MenuItem::iconPath })
+        page.follow(field, [this](const auto&) { updateIconPreview(); });
+
+    auto* row = new QWidget;
+    auto* layout = new QHBoxLayout(row);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(page.makeSwitch(localized("显示图标"), &MenuItem::showIcon));
+    layout->addSpacing(16);
+    layout->addWidget(m_iconPreview);
+    layout->addSpacing(8);
+    layout->addWidget(m_iconButton);
+    layout->addStretch();
+    return row;
+}
+
+void BaseInspectorView::updateIconPreview()
+{
+    const auto image = IconLoader::loadIcon(m_viewModel->formData.value(), previewSize);
+    m_iconPreview->setIcon(image ? QPixmap::fromImage(*image) : QPixmap());
+}
+
+void BaseInspectorView::showIconMenu()
+{
+    auto* menu = new QMenu(m_iconButton);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    menu->addAction(localized("系统符号..."), this, [this] { chooseIcon(IconType::sfSymbol); });
+    menu->addAction(localized("本地文件..."), this, &BaseInspectorView::importIconFile);
+    menu->addAction(localized("内置图标..."), this, [this] { chooseIcon(IconType::builtin); });
+    menu->popup(m_iconButton->mapToGlobal(QPoint(0, m_iconButton->height() + 2)));
+}
+
+void BaseInspectorView::chooseIcon(const QString& iconType)
+{
+    auto* picker = iconType == IconType::sfSymbol ? IconGridPicker::symbolPicker(this)
+                                                  : IconGridPicker::builtinIconPicker(this);
+    picker->show([this, iconType](const std::optional<QString>& name) {
+        if (!name)
+            return;
+        m_viewModel->update(&MenuItem::iconType, iconType);
+        m_viewModel->updateAndSave(&MenuItem::iconPath, *name);
+    });
+}
+
+void BaseInspectorView::importIconFile()
+{
+    const auto importFile = [this](const QStringList& files) {
+        if (files.isEmpty())
+            return;
+        try {
+            const auto path = IconLoader::importIcon(files.first());
+            m_viewModel->update(&MenuItem::iconType, IconType::user);
+            m_viewModel->updateAndSave(&MenuItem::iconPath, path);
+            updateIconPreview();
+        } catch (const std::exception& error) {
+            Alert { .message = localized("图标导入失败"),
+                .detail = errorText(error),
+                .style = Alert::Style::Warning }
+                .ask(this);
+        }
+    };
+    FilePanel {
+        .message = localized("选择图标文件"),
+        .allowedTypes = { "png", "jpg", "jpeg", "icns", "pdf" }
+    }.choose(this, importFile);
+}

@@ -1,0 +1,144 @@
+#include "Common/Views/PlaceholderTextView.h"
+#include "Core/UI/FormControls.h"
+#include "Features/MenuEditor/Views/Inspector/BaseInspectorView.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Appearance.h"
+
+#include <QCheckBox>
+#include <QLineEdit>
+#include <QTimer>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+const auto pathPrefix = QStringLiteral("PATH=");
+
+/// Of all variables only the search path is stored.
+std::optional<QString> searchPath(const QString& environment)
+{
+    for (const auto& line : environment.trimmed().split('\n')) {
+        if (line.startsWith(pathPrefix))
+            return line == pathPrefix ? std::nullopt
+                                      : std::optional(line.sliced(pathPrefix.size()));
+    }
+    return std::nullopt;
+}
+
+PlaceholderTextView* makeTextArea(int fontSize, int margin)
+{
+    auto* area = new PlaceholderTextView;
+    area->setFont(Appearance::monospacedFont(fontSize));
+    area->document()->setDocumentMargin(margin);
+    area->setTabStopDistance(4 * area->fontMetrics().horizontalAdvance(' '));
+    return area;
+}
+
+QList<InspectorPage::Choice> sounds()
+{
+    QList<InspectorPage::Choice> sounds { { localized("默认 (Glass)"), {} } };
+    for (const auto* name : { "Basso", "Blow", "Bottle", "Frog", "Funk", "Glass", "Hero", "Morse",
+             "Ping", "Pop", "Purr", "Sosumi", "Submarine", "Tink" })
+        sounds.append({ name, name + QStringLiteral(".aiff") });
+    return sounds;
+}
+
+}
+
+void BaseInspectorView::addScriptPage()
+{
+    // The library's group has the same name, but holds several.
+    const auto title = localized(QStringLiteral("inspector.脚本"), Fallback { "脚本" });
+    auto& page = addTab(title);
+    page.addHeading(title);
+    page.addCaptioned(localized("解释器"), makeInterpreterField(page),
+        localized("指定脚本的解释器，支持命令名（如 bash、python3）或完整路径（如 "
+                  "/opt/homebrew/bin/python3）。留空默认使用 bash。"));
+    page.addCaptioned(localized("环境变量"), makeEnvironmentArea(),
+        localized("脚本执行时的环境变量，每行一个，格式为 "
+                  "KEY=VALUE。例如：\nPATH=/opt/homebrew/bin:/usr/local/bin\nLANG=en_US.UTF-8"));
+    page.addCaptioned(localized("脚本内容"), makeScriptArea());
+    page.stretchLastRow();
+}
+
+QLineEdit* BaseInspectorView::makeInterpreterField(InspectorPage& page)
+{
+    const auto usual = QStringLiteral("bash");
+    auto* field = makeTextField(usual);
+    page.follow(&MenuItem::scriptType, [field, usual](const std::optional<QString>& type) {
+        if (field->text() != type.value_or(usual))
+            field->setText(type.value_or(usual));
+    });
+    connect(field, &QLineEdit::textEdited, this,
+        [this](const QString& text) { m_viewModel->update(&MenuItem::scriptType, text); });
+    connect(field, &QLineEdit::editingFinished, this, [this] { m_viewModel->saveFormData(); });
+    return field;
+}
+
+QWidget* BaseInspectorView::makeEnvironmentArea()
+{
+    auto* area = makeTextArea(11, 4);
+    area->setFixedHeight(60);
+    area->setTabChangesFocus(true);
+    area->setPlaceholderString(
+        localized("留空使用系统默认值，示例：\nPATH=/opt/homebrew/bin\nLANG=en_US.UTF-8"));
+    if (const auto path = m_viewModel->formData.value().scriptEnvPath; path && !path->isEmpty())
+        area->setPlainText(pathPrefix + *path);
+
+    auto* save = new QTimer(area);
+    save->setSingleShot(true);
+    save->setInterval(500ms);
+    connect(save, &QTimer::timeout, this, [this] { m_viewModel->saveFormData(); });
+    connect(area, &QTextEdit::textChanged, this, [this, area, save] {
+        m_viewModel->update(&MenuItem::scriptEnvPath, searchPath(area->toPlainText()));
+        save->start();
+    });
+    return area;
+}
+
+QWidget* BaseInspectorView::makeScriptArea()
+{
+    auto* area = makeTextArea(12, 8);
+    area->setMinimumHeight(120);
+    area->setPlainText(m_viewModel->formData.value().scriptContent.value_or(QString()));
+    connect(area, &QTextEdit::textChanged, this, [this, area] {
+        const auto text = area->toPlainText();
+        m_viewModel->update(
+            &MenuItem::scriptContent, text.isEmpty() ? std::nullopt : std::optional(text));
+    });
+    connect(
+        area, &PlaceholderTextView::editingFinished, this, [this] { m_viewModel->saveFormData(); });
+    return area;
+}
+
+InspectorPage& BaseInspectorView::addExecutionPage()
+{
+    const auto item = m_viewModel->formData.value();
+    auto& page = addTab(localized("执行"));
+    page.addHeading(localized("执行配置"));
+    if (MenuItem::supportsExecPrivilege(item.actionType, item.actionTarget)) {
+        page.addCaptioned(localized(QStringLiteral("inspector.权限"), Fallback { "权限" }),
+            page.makeChoices({ { localized("普通用户"), ExecPrivilege::user },
+                                 { localized("管理员"), ExecPrivilege::root },
+                                 { localized("每次询问"), ExecPrivilege::ask } },
+                &MenuItem::execPrivilege));
+    }
+    page.addHeading(localized("执行前"));
+    page.addNarrow(page.makeSwitch(localized("需要确认"), &MenuItem::requireConfirm));
+
+    page.addHeading(localized("执行后"));
+    QList<InspectorPage::Choice> notices { { localized("无"), NotifyType::none },
+        { localized("系统通知"), NotifyType::notification } };
+    if (m_viewModel->isScript())
+        notices.append({ localized("显示结果"), NotifyType::resultDialog });
+    constexpr int notification = 1;
+    page.addCaptioned(
+        localized("提示方式"), page.makeChoices(notices, &MenuItem::notifyType, notification));
+
+    auto* sound = page.makeChoices(sounds(), &MenuItem::soundPath);
+    sound->setAccessibleName(localized("播放声音"));
+    page.follow(&MenuItem::playSound, [sound](bool isOn) { sound->setEnabled(isOn); });
+    page.addNarrow(page.makeSwitch(localized("播放声音"), &MenuItem::playSound));
+    page.add(sound, InspectorPage::captionGap);
+    return page;
+}

@@ -1,0 +1,186 @@
+#include "Features/MenuEditor/Views/Inspector/BaseInspectorView.h"
+
+#include "Common/Views/BadgeView.h"
+#include "Common/Views/SegmentedControl.h"
+#include "Core/Plugins/PluginTitleLocalizer.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/FilePanel.h"
+#include "Platform/Desktop/PlainText.h"
+
+#include <QCheckBox>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QScrollArea>
+#include <QStackedWidget>
+#include <QStyleOptionFrame>
+#include <QStylePainter>
+#include <QVBoxLayout>
+
+namespace {
+
+/// By its title, since the same page has another place for another item.
+QString& rememberedTab()
+{
+    static QString title;
+    return title;
+}
+
+QString localizedTitle(const MenuItem& item)
+{
+    return PluginTitleLocalizer::localizedTitle(item.title, item.pluginId);
+}
+
+/// A path to be read. One that is too long loses its middle, except while it can be copied.
+class PathField : public QLineEdit {
+public:
+    PathField()
+    {
+        setReadOnly(true);
+        setFont(Appearance::font(12));
+        setPlaceholderText(localized("选择文件夹..."));
+    }
+
+    void setPath(const QString& path)
+    {
+        setText(path);
+        setToolTip(PlainText::toolTip(path));
+    }
+
+protected:
+    void paintEvent(QPaintEvent* event) override
+    {
+        if (hasFocus() || text().isEmpty())
+            return QLineEdit::paintEvent(event);
+        QStylePainter painter(this);
+        QStyleOptionFrame option;
+        initStyleOption(&option);
+        painter.drawPrimitive(QStyle::PE_PanelLineEdit, option);
+        const auto place = style()->subElementRect(QStyle::SE_LineEditContents, &option, this);
+        // The field keeps 2 more to itself.
+        const auto line = place.adjusted(2, 0, -2, 0);
+        painter.drawText(line, Qt::AlignVCenter,
+            fontMetrics().elidedText(text(), Qt::ElideMiddle, line.width()));
+    }
+};
+
+}
+
+BaseInspectorView::BaseInspectorView(std::shared_ptr<InspectorViewModel> viewModel, QWidget* parent)
+    : BaseView(parent)
+    , m_viewModel(std::move(viewModel))
+    , m_tabs(new SegmentedControl)
+    , m_pages(new QStackedWidget)
+{
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 10, 0, 0);
+    layout->setSpacing(10);
+    auto* bar = new QVBoxLayout;
+    bar->setContentsMargins(16, 0, 16, 0);
+    bar->addWidget(m_tabs);
+    layout->addLayout(bar);
+    layout->addWidget(m_pages);
+}
+
+InspectorPage& BaseInspectorView::addTab(const QString& title)
+{
+    auto* page = new InspectorPage(m_viewModel);
+    auto* area = new QScrollArea;
+    area->setFrameShape(QFrame::NoFrame);
+    area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    area->setWidgetResizable(true);
+    area->setFocusPolicy(Qt::NoFocus);
+    area->setWidget(page);
+    m_pages->addWidget(area);
+    m_tabs->addTab(PlainText::buttonTitle(title));
+    return *page;
+}
+
+void BaseInspectorView::showRememberedTab()
+{
+    for (int index = 0; index < m_tabs->count(); ++index) {
+        if (m_tabs->tabText(index) == rememberedTab())
+            m_tabs->setCurrentIndex(index);
+    }
+    m_pages->setCurrentIndex(m_tabs->currentIndex());
+    // Only now, since the tabs also report what the program selects.
+    connect(m_tabs, &QTabBar::currentChanged, this, [this](int index) {
+        rememberedTab() = m_tabs->tabText(index);
+        m_pages->setCurrentIndex(index);
+    });
+}
+
+void BaseInspectorView::addGeneralRows(InspectorPage& page)
+{
+    page.addHeading(localized("基本设置"));
+    page.addCaptioned(localized("标题"), makeTitleField());
+    auto* type = new BadgeView;
+    type->setText(m_viewModel->actionTypeDisplayName());
+    page.addCaptioned(localized("类型"), type);
+    page.addNarrow(makeEnabledSwitch(page));
+    page.add(makeIconRow(page));
+}
+
+QWidget* BaseInspectorView::makeTitleField()
+{
+    auto* field = makeTextField(localized("菜单标题"));
+    // Shown once: what is being typed may itself have a translation.
+    field->setText(localizedTitle(m_viewModel->formData.value()));
+    connect(field, &QLineEdit::textEdited, this, [this](const QString& text) {
+        if (text != localizedTitle(m_viewModel->formData.value()))
+            m_viewModel->update(&MenuItem::title, text);
+    });
+    connect(field, &QLineEdit::editingFinished, this, [this] { m_viewModel->saveFormData(); });
+    return field;
+}
+
+QCheckBox* BaseInspectorView::makeEnabledSwitch(InspectorPage& page)
+{
+    auto* enabled = page.makeSwitch(localized("启用"), &MenuItem::enabled);
+    if (m_viewModel->isPluginDisabled()) {
+        // The item itself stays as it is, for the day on which its plugin is back.
+        enabled->setEnabled(false);
+        enabled->setChecked(false);
+        enabled->setToolTip(m_viewModel->pluginDisabledReason().value_or(QString()));
+    }
+    return enabled;
+}
+
+void BaseInspectorView::addTargetFolderRows(InspectorPage& page)
+{
+    page.addHeading(localized("目标配置"));
+    auto* field = new PathField;
+    page.follow(&MenuItem::targetPath,
+        [field](const std::optional<QString>& path) { field->setPath(path.value_or(QString())); });
+    page.addCaptioned(localized("目标文件夹"), field);
+    auto* choose = makeButton(localized("选择文件夹..."), Bezel::Rounded, 11);
+    connect(choose, &QPushButton::clicked, this, &BaseInspectorView::chooseTargetFolder);
+    page.add(choose, 8);
+}
+
+void BaseInspectorView::chooseTargetFolder()
+{
+    FilePanel {
+        .kind = FilePanel::Kind::ChooseFolder,
+        .message = localized("选择目标文件夹"),
+        .directory = m_viewModel->formData.value().targetPath.value_or(QString()),
+    }
+        .choose(this, [this](const QStringList& paths) {
+            if (!paths.isEmpty())
+                m_viewModel->updateAndSave(&MenuItem::targetPath, paths.first());
+        });
+}
+
+void BaseInspectorView::addPluginRows(InspectorPage& page)
+{
+    page.addHeading(localized("插件信息"));
+    auto* name = new BadgeView;
+    name->setText(m_viewModel->pluginName().value_or(localized("未知插件")));
+    page.addCaptioned(localized("来自插件"), name);
+    auto* manage = makeButton(localized("管理此插件..."), Bezel::Rounded, 11);
+    connect(manage, &QPushButton::clicked, this, [this] {
+        if (const auto pluginId = m_viewModel->formData.value().pluginId)
+            m_viewModel->showPluginInManagerRequested.send(*pluginId);
+    });
+    page.add(manage);
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "Features/MenuEditor/Views/Inspector/InspectorPage.h"
+
+class IconView;
+class QStackedWidget;
+class SegmentedControl;
+
+/// The form of a menu item: its tabs, and the rows that look the same for both menus.
+class BaseInspectorView : public BaseView {
+    Q_OBJECT
+protected:
+    BaseInspectorView(std::shared_ptr<InspectorViewModel> viewModel, QWidget* parent);
+
+    /// An empty page with its tab.
+    InspectorPage& addTab(const QString& title);
+    /// Opens the tab that the user chose last in any inspector, or the first where it is missing.
+    void showRememberedTab();
+
+    void addGeneralRows(InspectorPage& page);
+    void addTargetFolderRows(InspectorPage& page);
+    void addPluginRows(InspectorPage& page);
+
+    // Script and execution: BaseInspectorView+Pages.cpp
+    void addScriptPage();
+    InspectorPage& addExecutionPage();
+
+private:
+    void rememberTab(int index);
+    QWidget* makeTitleField();
+    QCheckBox* makeEnabledSwitch(InspectorPage& page);
+    void chooseTargetFolder();
+
+    // The icon: BaseInspectorView+Icon.cpp
+    QWidget* makeIconRow(InspectorPage& page);
+    void showIconMenu();
+    void chooseIcon(const QString& iconType);
+    void importIconFile();
+    void updateIconPreview();
+
+    QLineEdit* makeInterpreterField(InspectorPage& page);
+    QWidget* makeEnvironmentArea();
+    QWidget* makeScriptArea();
+
+    const std::shared_ptr<InspectorViewModel> m_viewModel;
+    SegmentedControl* m_tabs;
+    QStackedWidget* m_pages;
+    IconView* m_iconPreview = nullptr;
+    QPushButton* m_iconButton = nullptr;
+};

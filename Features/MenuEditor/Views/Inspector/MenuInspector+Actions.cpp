@@ -1,0 +1,146 @@
+#include "Common/Views/FlowStackView.h"
+#include "Core/Data/IconLoader.h"
+#include "Core/UI/FormControls.h"
+#include "Features/MenuEditor/Views/Inspector/MenuInspector.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Session/DesktopEntries.h"
+#include "Platform/Desktop/ApplicationPanel.h"
+
+#include <QCheckBox>
+#include <QFileInfo>
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace {
+
+/// What a target looks like when it is read in this way.
+QString exampleFor(const std::optional<QString>& openType)
+{
+    if (openType == OpenType::bundleId)
+        return QStringLiteral("code");
+    if (openType == OpenType::appPath)
+        return QStringLiteral("/usr/share/applications/code.desktop");
+    if (openType == OpenType::service)
+        return QStringLiteral("New Terminal at Folder");
+    return QStringLiteral("Visual Studio Code");
+}
+
+}
+
+void MenuInspector::addTemplateRows(InspectorPage& page)
+{
+    page.addHeading(localized("文件模板配置"), InspectorPage::rowGap);
+    auto* templates = makeTemplateBox();
+    page.addCaptioned(localized("文件模板"), templates);
+    page.addCaptioned(
+        localized("目标扩展名"), page.makeField(localized("例如：.md"), &MenuItem::fileExtension));
+
+    const auto button = [this](const QString& title, auto press) {
+        auto* button = makeButton(title, Bezel::Rounded, 11);
+        connect(button, &QPushButton::clicked, this, press);
+        return button;
+    };
+    page.add(new FlowStackView({
+        button(localized("导入模板..."), [this] { m_viewModel->importTemplate(this); }),
+        button(localized("在 Finder 中显示"), [this] { m_viewModel->showTemplatesFolder(); }),
+        button(localized("删除模板"),
+            [this, templates] { m_viewModel->deleteTemplate(templates->currentIndex(), this); }),
+    }));
+}
+
+ChoiceBox* MenuInspector::makeTemplateBox()
+{
+    auto* box = new ChoiceBox;
+    m_viewModel->availableTemplates
+        .bind([this, box](const QStringList& templates) {
+            box->clear();
+            for (const auto& path : templates)
+                box->addItem(QFileInfo(path).fileName());
+            const auto target = m_viewModel->formData.value().actionTarget;
+            if (const auto index = target ? box->findText(*target, Qt::MatchExactly) : -1;
+                index >= 0)
+                box->setCurrentIndex(index);
+        })
+        .disposedBy(disposeBag);
+    connect(box, &QComboBox::activated, this, &MenuInspector::useTemplate);
+    return box;
+}
+
+void MenuInspector::useTemplate(int index)
+{
+    const QFileInfo file(m_viewModel->availableTemplates.value().value(index));
+    if (file.fileName().isEmpty())
+        return;
+    const auto hasExtension
+        = !m_viewModel->formData.value().fileExtension.value_or(QString()).isEmpty();
+    if (!hasExtension && !file.suffix().isEmpty())
+        m_viewModel->update(&MenuItem::fileExtension, '.' + file.suffix());
+    m_viewModel->updateAndSave(&MenuItem::actionTarget, file.fileName());
+}
+
+void MenuInspector::addOpenWithRows(InspectorPage& page)
+{
+    page.addHeading(localized("打开方式配置"), InspectorPage::rowGap);
+    page.addCaptioned(localized("打开方式"),
+        page.makeChoices({ { localized("应用名称"), OpenType::appName },
+                             { localized("应用标识"), OpenType::bundleId },
+                             { localized("应用路径"), OpenType::appPath },
+                             { localized("系统服务"), OpenType::service } },
+            &MenuItem::openType));
+    auto* target = page.makeField({}, &MenuItem::actionTarget);
+    page.addCaptioned(localized("目标"), target);
+    auto* choose = makeButton(localized("选择应用..."), Bezel::Rounded, 11);
+    connect(choose, &QPushButton::clicked, this, &MenuInspector::chooseApplication);
+    page.addNarrow(choose, 8);
+    page.follow(&MenuItem::openType, [target, choose](const std::optional<QString>& openType) {
+        target->setPlaceholderText(exampleFor(openType));
+        choose->setVisible(openType != OpenType::service);
+    });
+}
+
+void MenuInspector::chooseApplication()
+{
+    ApplicationPanel { .title = localized("选择应用") }.choose(
+        this, [this](const std::optional<QString>& desktopFile) {
+            if (desktopFile)
+                openWith(*desktopFile);
+        });
+}
+
+void MenuInspector::openWith(const QString& desktopFile)
+{
+    const auto application = DesktopEntries::read(desktopFile);
+    if (!application)
+        return;
+    const auto openType = m_viewModel->formData.value().openType.value_or(OpenType::appName);
+    const auto target = openType == OpenType::appPath ? application->path
+        : openType == OpenType::appName               ? application->name
+                                                      : application->shortId();
+    std::optional<QString> iconPath;
+    try {
+        iconPath = IconLoader::importAppIcon(desktopFile);
+    } catch (const std::exception& error) {
+        Log::warning("[MenuInspector] Failed to adopt app icon for ",
+            QFileInfo(desktopFile).fileName(), ": ", error);
+    }
+    m_viewModel->applyOpenWithApp(std::nullopt, target, iconPath);
+}
+
+void MenuInspector::addActionSwitch(InspectorPage& page)
+{
+    constexpr int gap = 8;
+    const auto actionType = m_viewModel->actionType();
+    if (actionType == ActionType::newFile) {
+        page.addNarrow(page.makeSwitch(localized("创建后打开"), &MenuItem::openAfterCreate), gap);
+    } else if (actionType == ActionType::copyTo || actionType == ActionType::moveTo) {
+        page.addNarrow(
+            page.makeSwitch(localized("在 Finder 中显示"), &MenuItem::revealAfterAction), gap);
+    } else if (actionType == ActionType::openWith) {
+        auto* each = page.makeSwitch(localized("每个文件单独打开"), &MenuItem::openEachSeparately);
+        page.addNarrow(each, gap);
+        page.follow(&MenuItem::openType, [each](const std::optional<QString>& openType) {
+            each->setVisible(openType != OpenType::service);
+        });
+    }
+}

@@ -1,0 +1,301 @@
+#include "Features/MenuEditor/Views/Inspector/SelectionRules.h"
+
+#include "Common/Views/HelpButton.h"
+#include "Common/Views/Label.h"
+#include "Core/UI/FormControls.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Values/RegularExpression.h"
+#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/SymbolIcon.h"
+
+#include <algorithm>
+#include <QCheckBox>
+#include <QHBoxLayout>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPushButton>
+
+namespace {
+
+constexpr int headingGap = 20;
+constexpr int greatestStep = 999;
+
+bool isValidPattern(const QString& pattern)
+{
+    return RegularExpression::compile(pattern.trimmed()).has_value();
+}
+
+class PatternList : public QListWidget {
+public:
+    PatternList()
+    {
+        setFont(Appearance::font(12));
+        setFixedHeight(80);
+        setTextElideMode(Qt::ElideMiddle);
+        setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        // Then its frame is that of a field.
+        viewport()->setAutoFillBackground(false);
+        setViewportMargins(3, 3, 3, 3);
+    }
+};
+
+}
+
+/// Where an item keeps its rules for one kind, and what the form says about them.
+struct SelectionRules::Fields {
+    QString heading;
+    bool MenuItem::*isShown;
+    QString MenuItem::*matchType;
+    std::optional<QString> MenuItem::*patterns;
+    int MenuItem::*minimum;
+    int MenuItem::*maximum;
+
+    QStringList (MenuInspectorViewModel::*patternList)() const;
+    void (MenuInspectorViewModel::*add)(const QString& pattern);
+    void (MenuInspectorViewModel::*remove)(int index);
+
+    QString extensionHint;
+    QString extensionExample;
+    QString expressionDetail;
+    QString expressionExample;
+};
+
+const SelectionRules::Fields& SelectionRules::fields(Kind kind)
+{
+    static const Fields files {
+        .heading = localized("文件"),
+        .isShown = &MenuItem::showOnFiles,
+        .matchType = &MenuItem::fileMatchType,
+        .patterns = &MenuItem::fileMatchPatterns,
+        .minimum = &MenuItem::minFiles,
+        .maximum = &MenuItem::maxFiles,
+        .patternList = &MenuInspectorViewModel::filePatterns,
+        .add = &MenuInspectorViewModel::addFilePattern,
+        .remove = &MenuInspectorViewModel::removeFilePattern,
+        .extensionHint = localized("输入文件扩展名，每行一个（例如：jpg, png, pdf）"),
+        .extensionExample = "jpg",
+        .expressionDetail = localized("对文件名匹配，命中其中一段即可，不必从头匹配到尾。"),
+        .expressionExample = "^IMG_",
+    };
+    static const Fields folders {
+        .heading = localized("目录"),
+        .isShown = &MenuItem::showOnFolders,
+        .matchType = &MenuItem::folderMatchType,
+        .patterns = &MenuItem::folderMatchPatterns,
+        .minimum = &MenuItem::minFolders,
+        .maximum = &MenuItem::maxFolders,
+        .patternList = &MenuInspectorViewModel::folderPatterns,
+        .add = &MenuInspectorViewModel::addFolderPattern,
+        .remove = &MenuInspectorViewModel::removeFolderPattern,
+        .extensionHint = localized("输入目录扩展名，每行一个（例如：app, xcodeproj）"),
+        .extensionExample = "xcodeproj",
+        .expressionDetail = localized("对目录名匹配，命中其中一段即可，不必从头匹配到尾。"),
+        .expressionExample = "\\.xcodeproj$",
+    };
+    return kind == Kind::Files ? files : folders;
+}
+
+SelectionRules::SelectionRules(
+    Kind kind, std::shared_ptr<MenuInspectorViewModel> viewModel, InspectorPage& page)
+    : QObject(&page)
+    , m_kind(kind)
+    , m_fields(fields(kind))
+    , m_viewModel(std::move(viewModel))
+    , m_page(page)
+{
+    page.addHeading(m_fields.heading, headingGap);
+    auto* matchType = page.makeChoices(
+        { { localized("不限制"), MatchType::none }, { localized("扩展名"), MatchType::extension },
+            { localized("正则表达式"), MatchType::regex } },
+        m_fields.matchType);
+    page.addCaptioned(localized("名称匹配"), matchType);
+    m_controls << matchType;
+    addPatternRows();
+    if (kind == Kind::Files)
+        addExecutableRow();
+    addCountRow(localized("最少选中："), m_fields.minimum);
+    addCountRow(localized("最多选中："), m_fields.maximum);
+
+    page.follow(m_fields.isShown, [this](bool) { updateControls(); });
+    page.follow(m_fields.matchType, [this](const QString&) {
+        showPatterns();
+        updateControls();
+    });
+    page.follow(m_fields.patterns, [this](const auto&) { showPatterns(); });
+}
+
+void SelectionRules::addPatternRows()
+{
+    m_patterns = new PatternList;
+    m_patternCaption = m_page.addCaptioned(localized("模式"), m_patterns);
+
+    auto* row = new QWidget;
+    auto* layout = new QHBoxLayout(row);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(4);
+    m_patternControls << m_patterns;
+    const auto addButton = [&](const QString& symbol, const QString& name, auto press) {
+        auto* button = new QPushButton(symbolIcon(symbol), {});
+        button->setFixedWidth(30);
+        button->setAccessibleName(name);
+        button->setToolTip(name);
+        connect(button, &QPushButton::clicked, this, press);
+        layout->addWidget(button);
+        m_patternControls << button;
+    };
+    addButton("plus", localized("添加"), [this] { askForPattern(); });
+    addButton("minus", localized("移除"), [this] { removeSelectedPattern(); });
+    m_page.addNarrow(row, InspectorPage::captionGap);
+}
+
+void SelectionRules::addExecutableRow()
+{
+    auto* executableOnly
+        = m_page.makeSwitch(localized("需有执行权限 (+x)"), &MenuItem::fileExecutableOnly);
+    m_controls << executableOnly;
+    auto* row = new QWidget;
+    auto* layout = new QHBoxLayout(row);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(2);
+    layout->addWidget(executableOnly);
+    layout->addWidget(new HelpButton(
+        localized("只在有执行权限 (+x) 的文件上显示。按权限判定，不是按文件类型；dylib / "
+                  "framework、未设 +x 的二进制不会匹配。")));
+    m_page.addNarrow(row);
+}
+
+void SelectionRules::addCountRow(const QString& caption, int MenuItem::*field)
+{
+    // Any number can be typed; the arrows end earlier.
+    auto* count = new QLineEdit;
+    count->setFont(Appearance::font(12));
+    count->setFixedWidth(60);
+    count->setAccessibleName(m_fields.heading + ' ' + caption);
+    auto* stepper = new Stepper({ 0, greatestStep }, 1, 0);
+    stepper->setAccessibleName(count->accessibleName());
+    m_controls << count << stepper;
+
+    const auto show = [count, stepper](int number) {
+        count->setText(QString::number(number));
+        stepper->setNumber(number);
+    };
+    m_page.follow(field, show);
+    stepper->onChange
+        = [this, field](double number) { m_viewModel->updateAndSave(field, int(number)); };
+    connect(count, &QLineEdit::editingFinished, this, [this, count, field, show] {
+        if (!count->isModified())
+            return;
+        const auto number = int(std::clamp(count->text().toDouble(), 0.0, 1e9));
+        m_viewModel->updateAndSave(field, number);
+        // A word has become a number.
+        show(number);
+    });
+
+    auto* row = new QWidget;
+    auto* layout = new QHBoxLayout(row);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    auto* label = new Label(caption, 12);
+    label->setFixedWidth(std::max(Label(localized("最少选中："), 12).sizeHint().width(),
+        Label(localized("最多选中："), 12).sizeHint().width()));
+    layout->addWidget(label);
+    layout->addSpacing(8);
+    layout->addWidget(count);
+    layout->addSpacing(4);
+    layout->addWidget(stepper);
+    m_page.addNarrow(row);
+}
+
+QString SelectionRules::matchType() const
+{
+    return m_viewModel->formData.value().*m_fields.matchType;
+}
+
+bool SelectionRules::usesPatterns() const
+{
+    return matchType() == MatchType::extension || matchType() == MatchType::regex;
+}
+
+void SelectionRules::updateControls()
+{
+    const auto isShown = m_viewModel->formData.value().*m_fields.isShown;
+    for (auto* control : m_controls)
+        control->setEnabled(isShown);
+    const auto isUsable = isShown && usesPatterns();
+    for (auto* control : m_patternControls)
+        control->setEnabled(isUsable);
+    m_patternCaption->setEnabled(isUsable);
+    m_patternCaption->setToolTip(patternHint());
+}
+
+QString SelectionRules::patternHint() const
+{
+    const auto isShown = m_viewModel->formData.value().*m_fields.isShown;
+    // The hint for folders is there before they are switched on.
+    if (matchType() == MatchType::extension && (isShown || m_kind == Kind::Folders))
+        return m_fields.extensionHint;
+    return isShown && matchType() == MatchType::regex ? localized("输入正则表达式模式，每行一个")
+                                                      : localized("当前匹配类型不需要配置模式");
+}
+
+void SelectionRules::showPatterns()
+{
+    const auto row = m_patterns->currentRow();
+    m_patterns->clear();
+    for (const auto& pattern : (*m_viewModel.*m_fields.patternList)()) {
+        auto* item = new QListWidgetItem(pattern, m_patterns);
+        item->setToolTip(PlainText::toolTip(pattern));
+        if (matchType() == MatchType::regex && !isValidPattern(pattern)) {
+            item->setForeground(SystemColor(SystemColor::Red).color());
+            item->setToolTip(localized("不是有效的正则表达式，不会匹配任何文件"));
+        }
+    }
+    m_patterns->setCurrentRow(std::min(row, m_patterns->count() - 1));
+}
+
+void SelectionRules::removeSelectedPattern()
+{
+    if (m_patterns->currentRow() >= 0)
+        (*m_viewModel.*m_fields.remove)(m_patterns->currentRow());
+}
+
+void SelectionRules::askForPattern(const QString& text)
+{
+    const auto isExtension = matchType() == MatchType::extension;
+    const auto example = isExtension ? m_fields.extensionExample : m_fields.expressionExample;
+    // Kept apart from the field, which goes with the window.
+    const auto entered = std::make_shared<QString>(text);
+    const auto makeField = [entered, example]() -> QWidget* {
+        auto* field = new QLineEdit(*entered);
+        field->setFixedWidth(200);
+        field->setPlaceholderText(example);
+        connect(field, &QLineEdit::textChanged, field,
+            [entered](const QString& text) { *entered = text; });
+        return field;
+    };
+    Alert { .message = isExtension ? localized("添加扩展名") : localized("添加正则表达式"),
+        .detail = isExtension ? localized("一次填一个扩展名。带不带点、大小写都可以。")
+                              : m_fields.expressionDetail,
+        .buttons = { localized("添加"), localized("取消") },
+        .accessory = makeField }
+        .ask(&m_page, [this, entered](int button) {
+            if (button == 0)
+                addPattern(*entered);
+        });
+}
+
+void SelectionRules::addPattern(const QString& text)
+{
+    if (text.trimmed().isEmpty())
+        return;
+    if (matchType() == MatchType::extension || isValidPattern(text)) {
+        (*m_viewModel.*m_fields.add)(text);
+        return;
+    }
+    Alert { .message = localized("「%@」不是有效的正则表达式", text),
+        .detail = localized("这条规则不会匹配任何文件名。"),
+        .style = Alert::Style::Warning }
+        .ask(&m_page, [this, text](int) { askForPattern(text); });
+}

@@ -1,0 +1,764 @@
+#include "Common/Views/SegmentedControl.h"
+#include "Common/Views/ShortcutRecorderField.h"
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/SFSymbolCatalog.h"
+#include "Core/Data/Sql.h"
+#include "Core/UI/FormControls.h"
+#include "Features/MenuEditor/ViewModels/InspectorContainerViewModel.h"
+#include "Features/MenuEditor/Views/Inspector/IconGridPicker.h"
+#include "Features/MenuEditor/Views/Inspector/MenuInspector.h"
+#include "Features/MenuEditor/Views/Inspector/StatusBarMenuInspector.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/ApplicationPanel.h"
+#include "Platform/Images/Pictures.h"
+#include "Tests/Support/Patience.h"
+#include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/ScriptedPanels.h"
+#include "Tests/Support/TestContainer.h"
+#include "Tests/Support/UserActs.h"
+
+#include <QApplication>
+#include <QComboBox>
+#include <QDir>
+#include <QLineEdit>
+#include <QListView>
+#include <QListWidget>
+#include <QMenu>
+#include <QPushButton>
+#include <QScrollArea>
+#include <QStackedWidget>
+#include <QTest>
+#include <QTextEdit>
+
+namespace {
+
+using Act = std::function<void(QWidget& inspector)>;
+
+/// The control with this caption, or the button with this title.
+template <class Control> Control* find(const QWidget& inspector, const QString& name)
+{
+    const auto controls = inspector.findChildren<Control*>();
+    for (auto* candidate : controls) {
+        if (candidate->accessibleName() == name)
+            return candidate;
+    }
+    for (auto* candidate : controls) {
+        if (candidate->property("text") == name)
+            return candidate;
+    }
+    return nullptr;
+}
+
+template <class Control> Control& control(const QWidget& inspector, const QString& name)
+{
+    auto* found = find<Control>(inspector, name);
+    if (!found)
+        qFatal("No control \"%s\"", qUtf8Printable(name));
+    return *found;
+}
+
+void openTab(QWidget& inspector, const QString& title)
+{
+    auto* tabs = inspector.findChild<SegmentedControl*>();
+    for (int index = 0; index < tabs->count(); ++index) {
+        if (tabs->tabText(index) == title)
+            QTest::mouseClick(tabs, Qt::LeftButton, {}, tabs->tabRect(index).center());
+    }
+    QCOMPARE(tabs->tabText(tabs->currentIndex()), title);
+}
+
+QStringList tabsOf(const QWidget& inspector)
+{
+    const auto* tabs = inspector.findChild<SegmentedControl*>();
+    QStringList titles;
+    for (int index = 0; index < tabs->count(); ++index)
+        titles << tabs->tabText(index);
+    return titles;
+}
+
+QString selectedTab(const QWidget& inspector)
+{
+    const auto* tabs = inspector.findChild<SegmentedControl*>();
+    return tabs->tabText(tabs->currentIndex());
+}
+
+/// Replaces the text; the focus stays.
+Act type(const QString& field, const QString& text)
+{
+    return [=](QWidget& inspector) {
+        auto& line = control<QLineEdit>(inspector, field);
+        line.setFocus();
+        line.selectAll();
+        text.isEmpty() ? QTest::keyClick(&line, Qt::Key_Delete) : QTest::keyClicks(&line, text);
+    };
+}
+
+Act typeInArea(const QString& field, const QString& text)
+{
+    return [=](QWidget& inspector) {
+        auto& area = control<QTextEdit>(inspector, field);
+        area.setFocus();
+        area.selectAll();
+        area.insertPlainText(text);
+    };
+}
+
+Act click(const QString& title)
+{
+    return [=](QWidget& inspector) {
+        auto& button = control<QAbstractButton>(inspector, title);
+        QTest::mouseClick(&button, Qt::LeftButton, {}, { 8, button.height() / 2 });
+    };
+}
+
+/// With the keys, as the open list would need a screen.
+Act choose(const QString& box, const QString& title)
+{
+    return [=](QWidget& inspector) {
+        auto& choices = control<QComboBox>(inspector, box);
+        const auto wanted = choices.findText(title);
+        QVERIFY2(wanted >= 0, qUtf8Printable(title));
+        choices.setFocus();
+        QTest::keyClick(&choices, Qt::Key_Home);
+        while (choices.currentIndex() < wanted)
+            QTest::keyClick(&choices, Qt::Key_Down);
+    };
+}
+
+Act step(const QString& count, Qt::Key key)
+{
+    return [=](QWidget& inspector) {
+        for (auto* stepper : inspector.findChildren<QWidget*>()) {
+            if (dynamic_cast<Stepper*>(stepper) && stepper->accessibleName() == count)
+                QTest::keyClick(stepper, key);
+        }
+    };
+}
+
+Act record(Qt::Key key, Qt::KeyboardModifiers held)
+{
+    return [=](QWidget& inspector) {
+        auto* recorder = inspector.findChild<ShortcutRecorderField*>();
+        QTest::mouseClick(recorder, Qt::LeftButton);
+        QTest::keyClick(recorder, key, held);
+        QCoreApplication::processEvents();
+    };
+}
+
+/// Picks this application in every panel.
+class ScriptedApplicationPanels : public ApplicationPanelPresenter {
+public:
+    explicit ScriptedApplicationPanels(const QString& desktopFile)
+        : m_desktopFile(desktopFile)
+    {
+    }
+
+    void present(
+        const ApplicationPanel&, QWidget*, ApplicationPanel::Completion completion) override
+    {
+        completion(m_desktopFile);
+    }
+
+private:
+    const QString m_desktopFile;
+    Substitute<ApplicationPanelPresenter> m_substitute { *this };
+};
+
+}
+
+/// The forms of menu items with a real menu behind them.
+class InspectorTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void initTestCase() { Appearance::shared().install(); }
+
+    void init()
+    {
+        m_container = std::make_unique<TestContainer>();
+        m_menus = std::make_unique<MenuManager>(m_container->database());
+    }
+
+    void cleanup()
+    {
+        close();
+        m_menus.reset();
+        m_container.reset();
+    }
+
+    void tabsFollowTheActionType_data()
+    {
+        QTest::addColumn<QString>("location");
+        QTest::addColumn<QString>("actionType");
+        QTest::addColumn<QStringList>("tabs");
+        QTest::addColumn<QStringList>("sections");
+
+        const auto row = [](const QString& location, const QString& actionType,
+                             const QStringList& tabs, const QStringList& sections) {
+            QTest::addRow("%s in %s", qUtf8Printable(actionType), qUtf8Printable(location))
+                << location << actionType << tabs << sections;
+        };
+        const QStringList usual { "基本", "显示", "执行" };
+        const auto& context = MenuLocation::context;
+        row(context, ActionType::newFile, usual,
+            { "目标扩展名", "在文件管理器中显示", "创建后打开", "权限" });
+        row(context, ActionType::openFolder, usual, { "目标文件夹" });
+        row(context, ActionType::copyTo, usual, { "目标文件夹", "在文件管理器中显示", "权限" });
+        row(context, ActionType::openWith, usual, { "打开方式", "每个文件单独打开" });
+        row(context, ActionType::plugin, usual, { "管理此插件...", "权限" });
+        row(context, ActionType::builtin, usual, {});
+        row(context, ActionType::script, { "基本", "脚本", "显示", "执行" }, { "解释器", "权限" });
+        row(context, ActionType::submenu, { "基本" }, {});
+        row(context, ActionType::separator, { "基本" }, {});
+
+        const auto& statusBar = MenuLocation::statusBar;
+        row(statusBar, ActionType::openFolder, { "基本", "执行" }, { "快捷键", "目标文件夹" });
+        row(statusBar, ActionType::plugin, { "基本", "执行" },
+            { "快捷键", "管理此插件...", "权限" });
+        row(statusBar, ActionType::script, { "基本", "脚本", "执行" },
+            { "快捷键", "解释器", "权限" });
+        row(statusBar, ActionType::submenu, { "基本" }, { "快捷键" });
+    }
+
+    void tabsFollowTheActionType()
+    {
+        QFETCH(QString, location);
+        QFETCH(QString, actionType);
+        QFETCH(QStringList, tabs);
+        QFETCH(QStringList, sections);
+
+        auto& inspector = open(MenuItem("Item", actionType, location));
+        QCOMPARE(tabsOf(inspector), tabs);
+        for (const auto* section :
+            { "快捷键", "目标文件夹", "目标扩展名", "打开方式", "管理此插件...", "解释器",
+                "创建后打开", "每个文件单独打开", "在文件管理器中显示", "权限" })
+            QVERIFY2(
+                bool(find<QWidget>(inspector, section)) == sections.contains(section), section);
+    }
+
+    void chosenTabIsRemembered()
+    {
+        const MenuItem script("Script", ActionType::script);
+        const MenuItem folder("Folder", ActionType::openFolder);
+        openTab(open(script), "脚本");
+        QCOMPARE(selectedTab(open(folder)), "基本");
+        QCOMPARE(selectedTab(open(script)), "脚本");
+        openTab(open(script), "执行");
+        QCOMPARE(selectedTab(open(folder)), "执行");
+        QCOMPARE(
+            selectedTab(open({ "Panel", ActionType::script, MenuLocation::statusBar })), "执行");
+        openTab(open(folder), "基本");
+    }
+
+    void everyFieldIsStored_data()
+    {
+        QTest::addColumn<QString>("location");
+        QTest::addColumn<QString>("actionType");
+        QTest::addColumn<QString>("tab");
+        QTest::addColumn<Act>("act");
+        QTest::addColumn<QString>("column");
+        QTest::addColumn<QString>("value");
+
+        QString location = MenuLocation::context;
+        QString actionType;
+        QString tab;
+        const auto row = [&](const char* column, const Act& act, const QString& value) {
+            QTest::addRow("%s: %s", column, qUtf8Printable(value))
+                << location << actionType << tab << act << column << value;
+        };
+
+        actionType = ActionType::script;
+        tab = "基本";
+        row("title", type("标题", "New title"), "New title");
+        row("enabled", click("启用"), "0");
+        row("show_icon", click("显示图标"), "0");
+        tab = "脚本";
+        row("script_type", type("解释器", "python3"), "python3");
+        row("script_type", type("解释器", ""), "");
+        row("script_content", typeInArea("脚本内容", "echo\t1"), "echo\t1");
+        row("script_content", typeInArea("脚本内容", ""), "NULL");
+        row("script_env_path", typeInArea("环境变量", "LANG=C\nPATH=/opt/bin"), "/opt/bin");
+        row("script_env_path", typeInArea("环境变量", "PATH="), "NULL");
+        tab = "显示";
+        row("show_on_files", choose("显示时机", "仅选中目录时"), "0");
+        row("show_on_folders", choose("显示时机", "仅选中文件时"), "0");
+        row("file_match_type", choose("名称匹配", "正则表达式"), "regex");
+        row("file_executable_only", click("需有执行权限 (+x)"), "1");
+        row("min_files", type("文件 最少选中：", "5000"), "5000");
+        row("max_files", type("文件 最多选中：", "-3"), "0");
+        row("min_folders", type("目录 最少选中：", "word"), "0");
+        row("max_folders", step("目录 最多选中：", Qt::Key_Up), "3");
+        tab = "执行";
+        row("exec_privilege", choose("权限", "每次询问"), "ask");
+        row("require_confirm", click("需要确认"), "1");
+        row("notify_type", choose("提示方式", "显示结果"), "result_dialog");
+        row("play_sound", click("播放声音"), "0");
+        row("sound_name", choose("播放声音", "Ping"), "Ping.aiff");
+        row("sound_name", choose("播放声音", "默认 (Glass)"), "NULL");
+
+        actionType = ActionType::newFile;
+        tab = "基本";
+        row("file_extension", type("目标扩展名", ".txt"), ".txt");
+        tab = "执行";
+        row("open_after_create", click("创建后打开"), "1");
+        actionType = ActionType::copyTo;
+        row("reveal_after_action", click("在文件管理器中显示"), "1");
+        actionType = ActionType::openWith;
+        row("open_each_separately", click("每个文件单独打开"), "1");
+        tab = "基本";
+        row("open_type", choose("打开方式", "应用路径"), "app_path");
+        row("action_target", type("目标", "gedit"), "gedit");
+        row("action_target", type("目标", ""), "NULL");
+
+        location = MenuLocation::statusBar;
+        actionType = ActionType::script;
+        row("title", type("标题", "New title"), "New title");
+        row("shortcut_key", record(Qt::Key_K, Qt::ControlModifier), "⌘K");
+        row("shortcut_key", record(Qt::Key_Delete, {}), "NULL");
+        tab = "脚本";
+        row("script_content", typeInArea("脚本内容", "echo 1"), "echo 1");
+        tab = "执行";
+        row("notify_type", choose("提示方式", "无"), "none");
+    }
+
+    /// Also when another item is chosen at once.
+    void everyFieldIsStored()
+    {
+        QFETCH(QString, location);
+        QFETCH(QString, actionType);
+        QFETCH(QString, tab);
+        QFETCH(Act, act);
+        QFETCH(QString, column);
+        QFETCH(QString, value);
+
+        MenuItem item("Item", actionType, location);
+        item.scriptContent = "old";
+        item.scriptEnvPath = "/old";
+        item.actionTarget = "old";
+        item.shortcutKey = "⌘O";
+        item.playSound = true;
+        item.soundPath = "Pop.aiff";
+        item.minFolders = 2;
+        item.maxFolders = 2;
+        item.maxFiles = 2;
+        auto& inspector = open(item);
+        openTab(inspector, tab);
+        act(inspector);
+        showOther();
+        QCOMPARE(stored(column), value);
+    }
+
+    void unknownValuesAreLeftAlone()
+    {
+        MenuItem item("复制路径", ActionType::newFile);
+        item.actionTarget = "gone.txt";
+        item.execPrivilege = "wheel";
+        item.notifyType = NotifyType::resultDialog;
+        item.soundPath = "Custom.aiff";
+        item.playSound = true;
+        item.fileMatchType = MatchType::general;
+        item.folderMatchType = MatchType::executable;
+        item.maxFiles = 5000;
+        auto& inspector = open(item);
+        const auto before = *m_menus->fetch(*m_item.id);
+
+        QCOMPARE(control<QComboBox>(inspector, "名称匹配").currentText(), "不限制");
+        QCOMPARE(control<QComboBox>(inspector, "权限").currentText(), "普通用户");
+        QCOMPARE(control<QComboBox>(inspector, "提示方式").currentText(), "系统通知");
+        QCOMPARE(control<QComboBox>(inspector, "播放声音").currentText(), "默认 (Glass)");
+        QCOMPARE(control<QLineEdit>(inspector, "文件 最多选中：").text(), "5000");
+        // Whoever only passes through changes nothing.
+        for (const auto& tab : tabsOf(inspector)) {
+            openTab(inspector, tab);
+            for (int count = 0; count < 30; ++count)
+                QTest::keyClick(m_window->windowHandle(), Qt::Key_Tab);
+        }
+        showOther();
+        QCOMPARE(*m_menus->fetch(*m_item.id), before);
+        openTab(open(item), "基本");
+    }
+
+    void alwaysShownKeepsItsRules()
+    {
+        MenuItem item("Item", ActionType::script);
+        item.fileMatchType = MatchType::extension;
+        item.setFileMatchPatternList(QStringList { "jpg" });
+        auto& inspector = open(item);
+        openTab(inspector, "显示");
+        QVERIFY(control<QListWidget>(inspector, "模式").isEnabled());
+        choose("显示时机", "总是显示")(inspector);
+        for (const auto* name : { "名称匹配", "模式", "文件 最少选中：", "目录 最多选中：" })
+            QVERIFY2(!find<QWidget>(inspector, name)->isEnabled(), name);
+        QCOMPARE(stored("file_match_patterns"), "[\"jpg\"]");
+    }
+
+    void addsPatterns_data()
+    {
+        QTest::addColumn<QString>("matchType");
+        QTest::addColumn<QString>("entered");
+        QTest::addColumn<QString>("patterns");
+        QTest::newRow("extension") << MatchType::extension << " .JPG "
+                                   << "[\"png\",\"jpg\"]";
+        QTest::newRow("there already") << MatchType::extension << "PNG"
+                                       << "[\"png\"]";
+        QTest::newRow("expression") << MatchType::regex << " ^IMG_ "
+                                    << "[\"png\",\"^IMG_\"]";
+        QTest::newRow("white space") << MatchType::regex << "  "
+                                     << "[\"png\"]";
+    }
+
+    void addsPatterns()
+    {
+        QFETCH(QString, matchType);
+        QFETCH(QString, entered);
+        QFETCH(QString, patterns);
+
+        ScriptedAlerts alerts;
+        auto& inspector = openWithPattern("png", matchType);
+        alerts.answerNext(
+            "添加", [&](QWidget& field) { static_cast<QLineEdit&>(field).setText(entered); });
+        click("添加")(inspector);
+        QTRY_COMPARE(stored("file_match_patterns"), patterns);
+        QCOMPARE(alerts.asked().size(), 1);
+
+        control<QListWidget>(inspector, "模式").setCurrentRow(0);
+        click("移除")(inspector);
+        QCOMPARE(stored("file_match_patterns"),
+            patterns.contains(',') ? '[' + patterns.section(',', 1) : QString("[]"));
+    }
+
+    void brokenExpressionComesBack()
+    {
+        ScriptedAlerts alerts;
+        auto& inspector = openWithPattern("(old", MatchType::regex);
+        QVERIFY(!control<QListWidget>(inspector, "模式").item(0)->toolTip().contains("(old"));
+        QString offered;
+        alerts.answerNext(
+            "添加", [](QWidget& field) { static_cast<QLineEdit&>(field).setText("[abc"); });
+        alerts.answerNext("好");
+        alerts.answerNext(
+            "取消", [&](QWidget& field) { offered = static_cast<QLineEdit&>(field).text(); });
+        click("添加")(inspector);
+        QTRY_COMPARE(alerts.asked().size(), 3);
+        QCOMPARE(alerts.asked().at(1).message, "「[abc」不是有效的正则表达式");
+        QCOMPARE(offered, "[abc");
+        QCOMPARE(stored("file_match_patterns"), "[\"(old\"]");
+    }
+
+    void shortcutWithAltIsAsked_data()
+    {
+        QTest::addColumn<QString>("actionType");
+        QTest::addColumn<QString>("privilege");
+        QTest::addColumn<QString>("answer");
+        QTest::addColumn<QString>("stored");
+        const QString script = ActionType::script;
+        QTest::newRow("anyway") << script << "user"
+                                << "仍要使用"
+                                << "⌥⌘K";
+        QTest::newRow("rather not") << script << "ask"
+                                    << "取消"
+                                    << "⌘O";
+        QTest::newRow("always as administrator") << script << "root"
+                                                 << ""
+                                                 << "⌥⌘K";
+        QTest::newRow("never as administrator") << ActionType::openFolder << "user"
+                                                << ""
+                                                << "⌥⌘K";
+    }
+
+    void shortcutWithAltIsAsked()
+    {
+        QFETCH(QString, actionType);
+        QFETCH(QString, privilege);
+        QFETCH(QString, answer);
+        QFETCH(QString, stored);
+
+        ScriptedAlerts alerts;
+        if (!answer.isEmpty())
+            alerts.answerNext(answer);
+        MenuItem item("Item", actionType, MenuLocation::statusBar);
+        item.execPrivilege = privilege;
+        item.shortcutKey = "⌘O";
+        auto& inspector = open(item);
+        record(Qt::Key_K, Qt::ControlModifier | Qt::AltModifier)(inspector);
+        QTRY_COMPARE(this->stored("shortcut_key"), stored);
+        QCOMPARE(alerts.asked().size(), answer.isEmpty() ? 0 : 1);
+        const auto* recorder = inspector.findChild<ShortcutRecorderField*>();
+        QTRY_COMPARE(recorder->shortcut()->displayString(), stored);
+    }
+
+    void chosenApplicationBecomesTheTarget_data()
+    {
+        QTest::addColumn<QString>("openType");
+        QTest::addColumn<QString>("target");
+        QTest::newRow("name") << OpenType::appName << "Text Editor";
+        QTest::newRow("identifier") << OpenType::bundleId << "org.example.Editor";
+        QTest::newRow("path") << OpenType::appPath << "FILE";
+    }
+
+    void chosenApplicationBecomesTheTarget()
+    {
+        QFETCH(QString, openType);
+        QFETCH(QString, target);
+
+        const auto file = m_container->path("org.example.Editor.desktop");
+        const auto picture = m_container->path("editor.png");
+        QVERIFY(makePicture(picture));
+        Files::replaceContents(file,
+            "[Desktop Entry]\nType=Application\nName=Text Editor\nExec=/bin/true %f\nIcon="
+                + picture.toUtf8());
+        const ScriptedApplicationPanels panels(file);
+        MenuItem item("Item", ActionType::openWith);
+        item.openType = openType;
+        click("选择应用...")(open(item));
+        QCOMPARE(stored("action_target"), target == "FILE" ? file : target);
+        QCOMPARE(stored("open_type"), openType);
+        QCOMPARE(stored("icon_type"), IconType::user);
+        QCOMPARE(stored("icon_path"), "icons/org.example.Editor.png");
+    }
+
+    void templateBringsItsExtension()
+    {
+        const auto folder = m_container->path("own");
+        QVERIFY(QDir().mkpath(folder));
+        Files::replaceContents(folder + "/Report.docx", "text");
+        ScriptedFilePanels panels;
+        panels.chooseNext({ folder + "/Report.docx" });
+        auto& inspector = open(MenuItem("Item", ActionType::newFile));
+        click("导入模板...")(inspector);
+        QCOMPARE(stored("action_target"), "NULL");
+        choose("文件模板", "Report.docx")(inspector);
+        QCOMPARE(stored("action_target"), "Report.docx");
+    }
+
+    void importsPictures()
+    {
+        ScriptedAlerts alerts;
+        ScriptedFilePanels panels;
+        auto& inspector = open(MenuItem("Item", ActionType::script));
+        const auto picture = m_container->path("Logo.png");
+        Files::replaceContents(picture, "no picture");
+        const auto import = [&] {
+            panels.chooseNext({ picture });
+            click("选择图标...")(inspector);
+            auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            QVERIFY(menu);
+            menu->actions().at(1)->trigger();
+            menu->close();
+        };
+        alerts.answerNext("好");
+        import();
+        QCOMPARE(alerts.lastMessage(), "图标导入失败");
+        QCOMPARE(alerts.asked().last().detail, "无法读取图片「Logo.png」");
+        QCOMPARE(stored("icon_type"), "NULL");
+
+        QVERIFY(makePicture(picture));
+        import();
+        QCOMPARE(stored("icon_type"), IconType::user);
+        QCOMPARE(stored("icon_path"), "icons/Logo.png");
+    }
+
+    void iconPickerAnswersOnce_data()
+    {
+        QTest::addColumn<std::function<void(IconGridPicker&)>>("end");
+        QTest::addColumn<QStringList>("answers");
+
+        const auto row = [](const char* name, const std::function<void(IconGridPicker&)>& end,
+                             const QStringList& answers) { QTest::newRow(name) << end << answers; };
+        const auto select = [](IconGridPicker& picker) {
+            auto* grid = picker.findChild<QListView*>();
+            QTest::mouseClick(grid->viewport(), Qt::LeftButton, {},
+                grid->visualRect(grid->model()->index(2, 0)).center());
+        };
+        const auto search = [](IconGridPicker& picker, const QString& text) {
+            QTest::keyClicks(picker.findChild<QLineEdit*>(), text);
+        };
+        const auto press = [](IconGridPicker& picker, Qt::Key key) {
+            QTest::keyClick(picker.windowHandle(), key);
+        };
+        row("button",
+            [=](IconGridPicker& picker) { select(picker), UserActs::press(picker, "确定"); },
+            { "CopyPath" });
+        row("Return in the grid",
+            [=](IconGridPicker& picker) { select(picker), press(picker, Qt::Key_Return); },
+            { "CopyPath" });
+        row("nothing chosen", [](IconGridPicker& picker) { UserActs::press(picker, "确定"); },
+            { "none" });
+        row("cancelled",
+            [=](IconGridPicker& picker) { select(picker), UserActs::press(picker, "取消"); },
+            { "none" });
+        row("Escape",
+            [=](IconGridPicker& picker) { select(picker), press(picker, Qt::Key_Escape); },
+            { "none" });
+        row("closed", [=](IconGridPicker& picker) { select(picker), picker.close(); }, { "none" });
+        row("searched after choosing",
+            [=](IconGridPicker& picker) {
+                select(picker), search(picker, "COPY"), UserActs::press(picker, "确定");
+            },
+            { "none" });
+        row("Return in the search",
+            [=](IconGridPicker& picker) {
+                search(picker, "copy"), press(picker, Qt::Key_Return);
+                QVERIFY(picker.isVisible());
+                QCOMPARE(picker.findChild<QListView*>()->model()->rowCount(), 2);
+                picker.reject();
+            },
+            { "none" });
+        row("its owner goes", [](IconGridPicker& picker) { delete picker.parentWidget(); }, {});
+    }
+
+    void iconPickerAnswersOnce()
+    {
+        QFETCH(std::function<void(IconGridPicker&)>, end);
+        QFETCH(QStringList, answers);
+
+        const QPointer owner(new QWidget);
+        owner->show();
+        QStringList answered;
+        const QStringList icons { "ai", "Atom", "CopyPath", "CopyTo" };
+        QPointer picker(new IconGridPicker(
+            "Icons", { { {}, icons } }, [](const QString& name) { return Pictures::icon(name); },
+            owner));
+        picker->show([&](const auto& name) { answered << name.value_or("none"); });
+        QVERIFY(QTest::qWaitForWindowActive(picker));
+        end(*picker);
+        QTRY_VERIFY(!picker);
+        QCOMPARE(answered, answers);
+        delete owner;
+    }
+
+    /// Whatever the width, a section begins a line.
+    void sectionsBeginALine()
+    {
+        const QPointer owner(new QWidget);
+        auto* picker = IconGridPicker::symbolPicker(owner);
+        picker->show([](const auto&) {});
+        auto* grid = picker->findChild<QListView*>();
+        const auto common = int(SFSymbolCatalog::commonSymbols().size());
+        for (const auto width : { 420, 520, 611, 800 }) {
+            picker->resize(width, 500);
+            QCoreApplication::processEvents();
+            const auto left = grid->visualRect(grid->model()->index(0, 0)).left();
+            auto row = common;
+            while (grid->model()->index(row, 0).data().toString().isEmpty())
+                ++row;
+            QCOMPARE(grid->visualRect(grid->model()->index(row, 0)).left(), left);
+        }
+        delete owner;
+    }
+
+    void tabVisitsEachControlOnce()
+    {
+        auto& inspector = open(MenuItem("Item", ActionType::script));
+        for (const auto& tab : tabsOf(inspector)) {
+            openTab(inspector, tab);
+            auto* area = qobject_cast<QScrollArea*>(
+                inspector.findChild<QStackedWidget*>()->currentWidget());
+            auto* tabs = inspector.findChild<SegmentedControl*>();
+            tabs->setFocus(Qt::TabFocusReason);
+            QList<QWidget*> visited;
+            int lowest = 0;
+            const auto goOn = [&] {
+                auto* focused = m_window->focusWidget();
+                const auto isScript = focused->accessibleName() == "脚本内容";
+                QTest::keyClick(m_window->windowHandle(), Qt::Key_Tab,
+                    isScript ? Qt::ControlModifier : Qt::NoModifier);
+                return m_window->focusWidget() != tabs;
+            };
+            while (goOn()) {
+                auto* focused = m_window->focusWidget();
+                QVERIFY2(!visited.contains(focused), qUtf8Printable(focused->accessibleName()));
+                visited << focused;
+                const QRect place(focused->mapTo(area->widget(), QPoint()), focused->size());
+                QVERIFY(place.bottom() > lowest);
+                lowest = place.top();
+                QVERIFY(!focused->visibleRegion().isEmpty());
+                QCOMPARE(focused->visibleRegion().boundingRect().height(), focused->height());
+            }
+            int controls = 0;
+            for (const auto* widget : area->widget()->findChildren<QWidget*>())
+                controls += widget->isVisible() && widget->isEnabled()
+                    && widget->focusPolicy() & Qt::TabFocus;
+            QCOMPARE(visited.size(), controls);
+        }
+        openTab(inspector, "基本");
+    }
+
+private:
+    static bool makePicture(const QString& file)
+    {
+        QImage picture(32, 32, QImage::Format_RGB32);
+        picture.fill(Qt::red);
+        return picture.save(file);
+    }
+
+    /// A new item in a window as wide as the pane.
+    QWidget& open(const MenuItem& item)
+    {
+        close();
+        m_tree = std::make_shared<MenuDataSource>(item.menuLocation, *m_menus);
+        m_tree->loadAllMenus();
+        m_item = m_tree->addMenuItem(item).value();
+        m_forms.setDataSource(m_tree);
+        m_forms.showMenuItem(m_item);
+        const auto form = m_forms.inspectorToShow().value();
+        if (const auto* viewModel = std::get_if<std::shared_ptr<MenuInspectorViewModel>>(&form))
+            m_window = std::make_unique<MenuInspector>(*viewModel);
+        else
+            m_window = std::make_unique<StatusBarMenuInspector>(
+                std::get<std::shared_ptr<StatusBarMenuInspectorViewModel>>(form));
+        m_window->resize(280, 500);
+        m_window->show();
+        m_window->activateWindow();
+        [&] { QVERIFY(QTest::qWaitForWindowActive(m_window.get())); }();
+        return *m_window;
+    }
+
+    QWidget& openWithPattern(const QString& pattern, const QString& matchType)
+    {
+        MenuItem item("Item", ActionType::script);
+        item.fileMatchType = matchType;
+        item.setFileMatchPatternList(QStringList { pattern });
+        auto& inspector = open(item);
+        openTab(inspector, "显示");
+        return inspector;
+    }
+
+    /// As the editor does when another row is clicked.
+    void showOther()
+    {
+        if (auto* focused = m_window->focusWidget())
+            focused->clearFocus();
+        m_forms.showMenuItem({});
+    }
+
+    void close()
+    {
+        m_window.reset();
+        m_forms.clearInspector();
+    }
+
+    QString stored(const QString& column) const
+    {
+        return m_container->database().read([&](SQLite::Database& database) {
+            auto row = Sql::statement(database,
+                qUtf8Printable("SELECT " + column + " FROM menu_items WHERE id = ?"), *m_item.id);
+            if (!row.executeStep() || row.getColumn(0).isNull())
+                return QString("NULL");
+            return QString::fromStdString(row.getColumn(0).getString());
+        });
+    }
+
+    std::unique_ptr<TestContainer> m_container;
+    std::unique_ptr<MenuManager> m_menus;
+    std::shared_ptr<MenuDataSource> m_tree;
+    InspectorContainerViewModel m_forms;
+    MenuItem m_item;
+    std::unique_ptr<QWidget> m_window;
+};
+
+Q_DECLARE_METATYPE(Act)
+
+QTEST_MAIN(InspectorTest)
+#include "InspectorTest.moc"
