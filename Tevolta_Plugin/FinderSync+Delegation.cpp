@@ -2,10 +2,28 @@
 
 #include "Core/IPC/Wormhole.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/RunningApplications.h"
+#include "Platform/Desktop/UserNotificationCenter.h"
 
 #include <QDir>
+
+namespace {
+
+void tellLostClick()
+{
+    const UserNotification notification {
+        .title = localized("所选的菜单项没有执行"),
+        .body = localized("无法把它交给 Tevolta Pro，磁盘可能已满。"),
+    };
+    UserNotificationCenter::shared().post(notification, [](const Outcome<void>& outcome) {
+        if (!outcome)
+            Log::error("[FinderSync] ", outcome.error());
+    });
+}
+
+}
 
 void FinderSync::executeMenuItem(qint64 tag)
 {
@@ -18,13 +36,15 @@ void FinderSync::delegateToMainApp(qint64 itemId, const MenuContext& context)
 {
     ensureMainAppRunning();
     // An application that is only starting takes the waiting message once it listens.
-    Wormhole::shared().passMessage(
+    const bool isPassed = Wormhole::shared().passMessage(
         Value::dictionary({
             { "itemId", itemId },
             { "files", context.selectedItems },
             { "currentDirectory", context.currentDirectory.value_or(QString()) },
         }),
         "menuExecute");
+    if (!isPassed)
+        tellLostClick();
 }
 
 void FinderSync::ensureMainAppRunning()

@@ -10,6 +10,9 @@ const auto suite = QStringLiteral("group.net.brenlow.Tevolta.pro");
 QString messageKey(const QString& identifier) { return "wormhole." + identifier; }
 QString notificationName(const QString& identifier) { return suite + '.' + identifier; }
 
+/// A click may be meant to make room on a full disk.
+UserDefaults waitingMessages() { return UserDefaults(suite, sessionFolder()); }
+
 }
 
 Wormhole& Wormhole::shared()
@@ -18,17 +21,19 @@ Wormhole& Wormhole::shared()
     return *wormhole;
 }
 
-void Wormhole::passMessage(const Value& message, const QString& identifier)
+bool Wormhole::passMessage(const Value& message, const QString& identifier)
 {
-    UserDefaults(suite).setValue(messageKey(identifier), message);
+    if (!waitingMessages().setValue(messageKey(identifier), message))
+        return false;
     DistributedNotificationCenter::shared().post(notificationName(identifier));
+    return true;
 }
 
 void Wormhole::listenForMessage(const QString& identifier, Listener listener)
 {
     // Taking reads and removes in one step, so a click runs once, however often we look.
     const auto deliver = [identifier, listener = std::move(listener)] {
-        if (const auto message = UserDefaults(suite).take(messageKey(identifier)))
+        if (const auto message = waitingMessages().take(messageKey(identifier)))
             listener(*message);
     };
     // First observe, then look: a click must not fall between the two.

@@ -14,7 +14,8 @@ public:
 
     static Wormhole& shared();
 
-    void passMessage(const Value& message, const QString& identifier);
+    /// False when the message is lost, for want of room for one.
+    bool passMessage(const Value& message, const QString& identifier);
     /// Also hears a message that is waiting already. A second listener replaces the first.
     void listenForMessage(const QString& identifier, Listener listener);
 

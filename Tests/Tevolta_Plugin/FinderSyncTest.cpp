@@ -212,7 +212,8 @@ private Q_SLOTS:
         ScriptedApplications applications;
         Extension extension;
         const auto message = [] {
-            return UserDefaults("group.net.brenlow.Tevolta.pro").take("wormhole.menuExecute");
+            return UserDefaults("group.net.brenlow.Tevolta.pro", sessionFolder())
+                .take("wormhole.menuExecute");
         };
 
         const qint64 largeId = 9007199254740993;

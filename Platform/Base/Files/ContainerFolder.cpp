@@ -1,5 +1,7 @@
 #include "Platform/Base/Files/ContainerFolder.h"
 
+#include "Platform/Base/Values/Digest.h"
+
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -20,4 +22,14 @@ QString containerFolder()
         ::mkdir(name.constData(), 0700);
     }
     return path;
+}
+
+QString sessionFolder()
+{
+    const auto container = containerFolder();
+    const auto runtime = qEnvironmentVariable("XDG_RUNTIME_DIR");
+    if (runtime.isEmpty() || !QFileInfo(runtime).isDir())
+        return container;
+    const auto name = Digest::of(container.toUtf8(), Digest::Algorithm::SHA256).toHex().left(16);
+    return runtime + "/group.net.brenlow.Tevolta.pro/" + QString::fromLatin1(name);
 }

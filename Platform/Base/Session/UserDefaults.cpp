@@ -1,6 +1,5 @@
 #include "Platform/Base/Session/UserDefaults.h"
 
-#include "Platform/Base/Files/ContainerFolder.h"
 #include "Platform/Base/Files/FileLock.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
@@ -9,11 +8,6 @@
 #include <QUrl>
 
 namespace {
-
-QString fileOf(const QString& domain)
-{
-    return containerFolder() + "/Preferences/" + QUrl::toPercentEncoding(domain) + ".plist";
-}
 
 Value::Dictionary read(const QString& file)
 {
@@ -30,9 +24,8 @@ Value::Dictionary read(const QString& file)
 }
 
 /// Reads, changes and writes while no other process or thread does.
-template <class Change> void change(const QString& domain, Change&& change)
+template <class Change> void change(const QString& file, Change&& change)
 {
-    const auto file = fileOf(domain);
     Files::makeFolder(file.left(file.lastIndexOf('/')), 0700);
     const FileLock lock(file + ".lock");
     auto entries = read(file);
@@ -42,29 +35,29 @@ template <class Change> void change(const QString& domain, Change&& change)
 }
 
 /// Settings are read and written by views that couldn't do anything about a failure.
-template <class Work> bool logFailure(const QString& domain, Work&& work)
+template <class Work> bool logFailure(const QString& file, Work&& work)
 {
     try {
         work();
         return true;
     } catch (const std::exception& error) {
-        Log::error("[UserDefaults] ", domain, ": ", error);
+        Log::error("[UserDefaults] ", file, ": ", error);
         return false;
     }
 }
 
 }
 
-UserDefaults::UserDefaults(QString domain)
-    : m_domain(std::move(domain))
+UserDefaults::UserDefaults(const QString& domain, const QString& folder)
+    : m_file(folder + "/Preferences/" + QUrl::toPercentEncoding(domain) + ".plist")
 {
 }
 
 std::optional<Value> UserDefaults::value(const QString& key) const
 {
     std::optional<Value> result;
-    logFailure(m_domain, [&] {
-        const auto entries = read(fileOf(m_domain));
+    logFailure(m_file, [&] {
+        const auto entries = read(m_file);
         const auto entry = entries.constFind(key);
         if (entry != entries.constEnd())
             result = *entry;
@@ -72,12 +65,12 @@ std::optional<Value> UserDefaults::value(const QString& key) const
     return result;
 }
 
-void UserDefaults::setValue(const QString& key, const Value& value)
+bool UserDefaults::setValue(const QString& key, const Value& value)
 {
     if (value.isNull())
         return remove(key);
-    logFailure(m_domain, [&] {
-        change(m_domain, [&](Value::Dictionary& entries) {
+    return logFailure(m_file, [&] {
+        change(m_file, [&](Value::Dictionary& entries) {
             auto& entry = entries[key];
             const bool isNew = !(entry == value);
             entry = value;
@@ -86,18 +79,18 @@ void UserDefaults::setValue(const QString& key, const Value& value)
     });
 }
 
-void UserDefaults::remove(const QString& key)
+bool UserDefaults::remove(const QString& key)
 {
-    logFailure(m_domain, [&] {
-        change(m_domain, [&](Value::Dictionary& entries) { return entries.remove(key) > 0; });
+    return logFailure(m_file, [&] {
+        change(m_file, [&](Value::Dictionary& entries) { return entries.remove(key) > 0; });
     });
 }
 
 std::optional<Value> UserDefaults::take(const QString& key)
 {
     std::optional<Value> taken;
-    const bool isRemoved = logFailure(m_domain, [&] {
-        change(m_domain, [&](Value::Dictionary& entries) {
+    const bool isRemoved = logFailure(m_file, [&] {
+        change(m_file, [&](Value::Dictionary& entries) {
             const auto entry = entries.constFind(key);
             if (entry == entries.constEnd())
                 return false;
@@ -113,8 +106,8 @@ std::optional<Value> UserDefaults::take(const QString& key)
 QStringList UserDefaults::keys() const
 {
     QStringList keys;
-    logFailure(m_domain, [&] {
-        const auto entries = read(fileOf(m_domain));
+    logFailure(m_file, [&] {
+        const auto entries = read(m_file);
         for (const auto& key : entries.keys())
             keys.append(key.text().value_or(QString()));
     });

@@ -1,21 +1,22 @@
 #pragma once
 
+#include "Platform/Base/Files/ContainerFolder.h"
 #include "Platform/Base/Values/Value.h"
 
 /// Small settings by domain, which other processes see at once. Safe from any thread. Failures
 /// are logged: a view that stores a setting couldn't do more about them.
 class UserDefaults {
 public:
-    explicit UserDefaults(QString domain);
+    explicit UserDefaults(const QString& domain, const QString& folder = containerFolder());
 
     std::optional<Value> value(const QString& key) const;
-    /// Null removes the entry.
-    void setValue(const QString& key, const Value& value);
-    void remove(const QString& key);
+    /// Null removes the entry. False when that has failed.
+    bool setValue(const QString& key, const Value& value);
+    bool remove(const QString& key);
     /// Reads and removes in one step: of several takers only one gets the value.
     std::optional<Value> take(const QString& key);
     QStringList keys() const;
 
 private:
-    QString m_domain;
+    QString m_file;
 };

@@ -100,7 +100,8 @@ private Q_SLOTS:
         Program program(*m_container);
         // It says so and waits.
         QTRY_VERIFY(program.showsWindow());
-        QVERIFY(UserDefaults("group.net.brenlow.Tevolta.pro").value("wormhole.menuExecute"));
+        QVERIFY(UserDefaults("group.net.brenlow.Tevolta.pro", sessionFolder())
+                    .value("wormhole.menuExecute"));
         QVERIFY(!Files::exists(m_container->path("config/autostart")));
         QCOMPARE(program.end(SIGTERM), 0);
     }
