@@ -32,7 +32,7 @@ void AppDelegate::setupMainMenu()
     application->addAction(localized("显示全部"), this, &AppDelegate::showAll);
     application->addSeparator();
     application->addAction(
-        localized("退出 Tevolta Pro"), QKeySequence("Ctrl+Q"), this, &AppDelegate::terminate);
+        localized("退出 Tevolta Pro"), QKeySequence("Ctrl+Q"), this, &AppDelegate::quit);
 
     auto edit = std::make_unique<EditMenu>([this]() -> EditCommandTarget* {
         return m_mainWindowController ? &m_mainWindowController->tabViewController() : nullptr;

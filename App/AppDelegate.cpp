@@ -17,10 +17,12 @@
 #include "Core/Updates/UpdaterService.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/TerminationSignals.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Alert.h"
 
 #include <QApplication>
@@ -102,11 +104,35 @@ void AppDelegate::applicationDidFinishLaunching()
     enterMainWindowController();
 }
 
+void AppDelegate::quit()
+{
+    if (!RunningCopies::exist())
+        return terminate();
+    if (std::exchange(m_isAskingToQuit, true))
+        return;
+    Alert {
+        .message = localized("正在复制或移动文件，要退出吗？"),
+        .detail = localized("没有完成的项目不会出现在目标文件夹里，原来的文件不受影响。"),
+        .style = Alert::Style::Warning,
+        .buttons = { localized("退出"), localized("取消") },
+    }
+        .ask(nullptr, [this](int button) {
+            m_isAskingToQuit = false;
+            if (button == 0)
+                terminate();
+        });
+}
+
 void AppDelegate::terminate()
 {
     commitPendingEdits();
     // `quit()` would ask every window first and give up when a dialog refuses to close.
-    QCoreApplication::exit(0);
+    const auto exit = [] { QCoreApplication::exit(0); };
+    RunningCopies::stop();
+    RunningCopies::whenDone([exit] { MainQueue::post(exit); });
+    // A disk that doesn't answer can't hold up the end of the session.
+    constexpr auto longestWait = std::chrono::seconds(20);
+    MainQueue::postAfter(longestWait, exit);
 }
 
 bool AppDelegate::eventFilter(QObject* watched, QEvent* event)

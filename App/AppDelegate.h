@@ -35,7 +35,9 @@ public:
     static void activateRunningInstance();
 
     void applicationDidFinishLaunching();
-    /// Writes what the user is editing, then ends the program, whatever dialog is open.
+    void quit() override;
+    /// Writes what the user is editing, stops copies of files and ends the program, whatever dialog
+    /// is open.
     void terminate();
 
     // The main interface: AppDelegate+MainInterface.cpp
@@ -85,6 +87,7 @@ private:
     const QStringList m_arguments;
     const std::optional<LaunchEvent> m_launchEvent;
     bool m_hasEnteredMainUI = false;
+    bool m_isAskingToQuit = false;
 
     WindowRules m_windowRules;
     std::vector<std::unique_ptr<QMenu>> m_menus;

@@ -35,9 +35,8 @@ MenuEntry entry(const QString& title, std::function<void()> action, const QStrin
     };
 }
 
-/// An entry that brings up one of the application's windows.
-template <class Show>
-MenuEntry windowEntry(const QString& title, Show show, const QString& key = {})
+/// An entry for what the application itself does.
+template <class Show> MenuEntry shellEntry(const QString& title, Show show, const QString& key = {})
 {
     return entry(
         title,
@@ -117,25 +116,25 @@ void StatusMenuController::setupMenu()
         pageEntry(localized("常见问题"), WebsiteURL::docs("faq")),
         pageEntry(localized("问题反馈"), WebsiteURL::issues()),
         separator(),
-        windowEntry(localized("关于"), [](ApplicationShell& shell) { shell.showAboutWindow(); }),
+        shellEntry(localized("关于"), [](ApplicationShell& shell) { shell.showAboutWindow(); }),
     };
     // Between the user's items and these.
     auto first = separator();
     first.isHidden = true;
     m_menu.entries = {
         first,
-        windowEntry(
+        shellEntry(
             localized("设置..."), [](ApplicationShell& shell) { shell.showPreferencesWindow(); },
             ","),
-        windowEntry(localized("插件管理..."),
+        shellEntry(localized("插件管理..."),
             [](ApplicationShell& shell) { shell.showPluginManagerWindow(); }),
         separator(),
         entry(localized("检查更新..."), [] { UpdaterService::shared().checkForUpdates(); }),
         help,
         separator(),
         entry(localized("重启 Finder"), [this] { onRestartFinder(); }),
-        entry(
-            localized("退出"), [] { QCoreApplication::quit(); }, "q"),
+        shellEntry(
+            localized("退出"), [](ApplicationShell& shell) { shell.quit(); }, "q"),
     };
 }
 

@@ -17,6 +17,9 @@ public:
     /// With an id that plugin gets selected.
     virtual void showPluginManagerWindow(const std::optional<QString>& pluginId = std::nullopt) = 0;
 
+    /// Ends the program, with a question first while it copies files.
+    virtual void quit() = 0;
+
     /// Shows or removes the icon in the panel; the caller keeps the preference.
     virtual void setStatusBarIconVisible(bool isVisible) = 0;
     /// Brings the registration of the file manager's extension in line with its preference.

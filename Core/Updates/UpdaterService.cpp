@@ -4,6 +4,7 @@
 #include "Core/Updates/UpdateError.h"
 #include "Core/Updates/UpdateWindow.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/Successor.h"
@@ -215,10 +216,12 @@ void UpdaterService::download(const AppcastItem& item)
 void UpdaterService::install(const std::shared_ptr<const UpdateArchive>& archive)
 {
     window().showInstalling();
-    GlobalQueue::post([this, archive] {
+    const auto work = [this, archive] {
         const auto isInstalled = Outcome<bool>::of([&] { return archive->install(); });
         MainQueue::post([this, isInstalled] { finishInstallation(isInstalled); });
-    });
+    };
+    // The program ends right after it, which would cut them off.
+    RunningCopies::whenDone([work] { GlobalQueue::post(work); });
 }
 
 void UpdaterService::finishInstallation(const Outcome<bool>& isInstalled)

@@ -17,6 +17,7 @@ public:
     {
         shown.append("plugins");
     }
+    void quit() override { shown.append("quit"); }
     void setStatusBarIconVisible(bool) override { }
     void syncFinderSyncExtensionState() override { }
 };

@@ -1,8 +1,8 @@
 #include "Platform/Base/Files/ExtendedAttributes.h"
 
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/SystemError.h"
 
-#include <QFile>
 #include <sys/xattr.h>
 
 namespace {
@@ -31,7 +31,7 @@ template <class Read> QByteArray readWhole(Read read)
 }
 
 ExtendedAttributes::ExtendedAttributes(const QString& path)
-    : m_path(QFile::encodeName(path))
+    : m_path(pathBytes(path))
 {
 }
 

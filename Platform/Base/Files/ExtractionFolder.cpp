@@ -1,12 +1,12 @@
 #include "Platform/Base/Files/ExtractionFolder.h"
 
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 
 #include <array>
 #include <atomic>
 #include <cerrno>
 #include <fcntl.h>
-#include <QFile>
 #include <sys/stat.h>
 
 namespace {
@@ -25,7 +25,7 @@ ExtractionFolder::ExtractionFolder(const QString& path, Archive::Owners owners)
     , m_restoresOwners(owners == Archive::Owners::Restored)
 {
     Files::makeFolder(path);
-    m_folder = FileDescriptor(open(QFile::encodeName(path).constData(), folderFlags));
+    m_folder = FileDescriptor(open(pathBytes(path).constData(), folderFlags));
     if (!m_folder)
         fail({}, errno);
 }

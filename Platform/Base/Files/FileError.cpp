@@ -28,7 +28,11 @@ FileError::Code codeFor(FileError::Access access, int systemError)
 
 FileError FileError::fromSystem(Access access, int systemError, const QString& path)
 {
-    return FileError(codeFor(access, systemError), systemError, path);
+    const auto folder = QFileInfo(path).path();
+    // What is new has nothing to be missing but its folder.
+    const bool isFolderMissing
+        = access == Access::Writing && systemError == ENOENT && !Files::isFolder(folder);
+    return FileError(codeFor(access, systemError), systemError, isFolderMissing ? folder : path);
 }
 
 FileError::FileError(Code code, int systemError, const QString& path)
@@ -51,7 +55,10 @@ QString FileError::text() const
     case WriteOutOfSpace: return localized("磁盘空间不足，无法写入「%@」。", name);
     case WriteVolumeReadOnly: return localized("「%@」所在的磁盘是只读的。", name);
     case ReadUnknown: return localized("无法读取「%@」：%@", name, strerror(systemError));
-    case WriteUnknown: return localized("无法写入「%@」：%@", name, strerror(systemError));
+    case WriteUnknown:
+        if (systemError == EOPNOTSUPP)
+            return localized("目标磁盘不能存放「%@」。", name);
+        return localized("无法写入「%@」：%@", name, strerror(systemError));
     }
     return {};
 }

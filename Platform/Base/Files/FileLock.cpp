@@ -1,14 +1,14 @@
 #include "Platform/Base/Files/FileLock.h"
 
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 
 #include <cerrno>
 #include <fcntl.h>
-#include <QFile>
 #include <sys/file.h>
 
 FileLock::FileLock(const QString& file)
-    : m_file(open(QFile::encodeName(file).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600))
+    : m_file(open(pathBytes(file).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600))
 {
     if (!m_file)
         throw FileError::fromSystem(FileError::Access::Writing, errno, file);

@@ -2,10 +2,10 @@
 
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Files/FolderReader.h"
+#include "Platform/Base/Files/PathBytes.h"
 
 #include <cerrno>
 #include <fcntl.h>
-#include <QFile>
 
 namespace {
 
@@ -37,5 +37,5 @@ int changeOwner(const QString& path, std::optional<uint> user, std::optional<uin
     } catch (const AppError&) {
         // Not a folder.
     }
-    return ::lchown(QFile::encodeName(path).constData(), uid, gid) == 0 ? 0 : errno;
+    return ::lchown(pathBytes(path).constData(), uid, gid) == 0 ? 0 : errno;
 }

@@ -1,13 +1,13 @@
 #include "Platform/Base/Files/FileReplacement.h"
 
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 
 #include <array>
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
 #include <fcntl.h>
-#include <QFile>
 #include <sys/stat.h>
 
 namespace {
@@ -37,7 +37,7 @@ QByteArray behindLinks(QByteArray path)
 
 FileReplacement::FileReplacement(const QString& path, int newFileMode, Links links)
     : m_path(path)
-    , m_target(QFile::encodeName(path))
+    , m_target(pathBytes(path))
     , m_mode(newFileMode)
 {
     if (links == Links::Followed)

@@ -1,10 +1,11 @@
 #include "Platform/Base/Files/Files.h"
 
+#include "Platform/Base/Files/PathBytes.h"
+
 #include <array>
 #include <cerrno>
 #include <climits>
 #include <fcntl.h>
-#include <QFile>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -21,28 +22,28 @@ void check(int result, FileError::Access access, const QString& path)
 
 void Files::makeSingleFolder(const QString& path)
 {
-    check(::mkdir(QFile::encodeName(path).constData(), 0777), FileError::Access::Writing, path);
+    check(::mkdir(pathBytes(path).constData(), 0777), FileError::Access::Writing, path);
 }
 
 void Files::makeLink(const QString& path, const QString& destination)
 {
-    check(
-        ::symlink(QFile::encodeName(destination).constData(), QFile::encodeName(path).constData()),
+    if (destination.contains(QChar::Null))
+        throw FileError::fromSystem(FileError::Access::Writing, EINVAL, path);
+    check(::symlink(pathBytes(destination).constData(), pathBytes(path).constData()),
         FileError::Access::Writing, path);
 }
 
 QString Files::linkDestination(const QString& path)
 {
     std::array<char, PATH_MAX> target;
-    const auto length
-        = ::readlink(QFile::encodeName(path).constData(), target.data(), target.size());
+    const auto length = ::readlink(pathBytes(path).constData(), target.data(), target.size());
     check(int(length), FileError::Access::Reading, path);
     return QFile::decodeName(QByteArray(target.data(), length));
 }
 
 void Files::setPermissions(const QString& path, int permissions)
 {
-    check(::chmod(QFile::encodeName(path).constData(), mode_t(permissions) & 07777),
+    check(::chmod(pathBytes(path).constData(), mode_t(permissions) & 07777),
         FileError::Access::Writing, path);
 }
 
@@ -53,7 +54,6 @@ void Files::setModified(const QString& path, const QDateTime& date)
         { .tv_sec = 0, .tv_nsec = UTIME_OMIT },
         { .tv_sec = milliseconds / 1000, .tv_nsec = milliseconds % 1000 * 1'000'000 },
     } };
-    check(::utimensat(
-              AT_FDCWD, QFile::encodeName(path).constData(), times.data(), AT_SYMLINK_NOFOLLOW),
+    check(::utimensat(AT_FDCWD, pathBytes(path).constData(), times.data(), AT_SYMLINK_NOFOLLOW),
         FileError::Access::Writing, path);
 }

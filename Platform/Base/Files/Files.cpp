@@ -1,14 +1,16 @@
 #include "Platform/Base/Files/Files.h"
 
+#include "Platform/Base/Files/ExclusiveRename.h"
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/FolderReader.h"
+#include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/TreeCopy.h"
 
 #include <cerrno>
 #include <fcntl.h>
 #include <filesystem>
-#include <QFile>
 #include <QFileInfo>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
@@ -30,7 +32,7 @@ QString itself(QString path)
     return path;
 }
 
-QByteArray encoded(const QString& path) { return QFile::encodeName(itself(path)); }
+QByteArray encoded(const QString& path) { return pathBytes(itself(path)); }
 
 QString parentOf(const QString& path)
 {
@@ -69,7 +71,7 @@ void refuseCopyIntoItself(const QString& source, const QString& destination)
 void requireRemovable(const QString& path)
 {
     const auto parent = parentOf(path);
-    if (access(QFile::encodeName(parent).constData(), W_OK | X_OK) != 0)
+    if (access(pathBytes(parent).constData(), W_OK | X_OK) != 0)
         fail(Access::Writing, path);
     const auto item = Files::attributes(path);
     const auto folder = Files::attributes(parent);
@@ -125,15 +127,12 @@ std::optional<FileAttributes> Files::attributes(const QString& path)
     return attributes;
 }
 
-bool Files::exists(const QString& path)
-{
-    return access(QFile::encodeName(path).constData(), F_OK) == 0;
-}
+bool Files::exists(const QString& path) { return access(pathBytes(path).constData(), F_OK) == 0; }
 
 bool Files::isFolder(const QString& path)
 {
     struct stat info;
-    return stat(QFile::encodeName(path).constData(), &info) == 0 && S_ISDIR(info.st_mode);
+    return stat(pathBytes(path).constData(), &info) == 0 && S_ISDIR(info.st_mode);
 }
 
 bool Files::isTaken(const QString& path) { return attributes(path).has_value(); }
@@ -150,7 +149,7 @@ QStringList Files::list(const QString& folder)
 
 QByteArray Files::contents(const QString& path)
 {
-    const FileDescriptor file(open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC));
+    const FileDescriptor file(open(pathBytes(path).constData(), O_RDONLY | O_CLOEXEC));
     struct stat info;
     if (!file || fstat(file.number(), &info) != 0)
         fail(Access::Reading, path);
@@ -199,11 +198,11 @@ void Files::createFile(const QString& path, const QByteArray& contents, int mode
 void Files::makeFolder(const QString& path, int mode)
 {
     const auto folder = itself(path);
-    if (mkdir(QFile::encodeName(folder).constData(), mode) == 0)
+    if (mkdir(pathBytes(folder).constData(), mode) == 0)
         return;
     if (errno == ENOENT && parentOf(folder) != folder) {
         makeFolder(parentOf(folder));
-        if (mkdir(QFile::encodeName(folder).constData(), mode) == 0)
+        if (mkdir(pathBytes(folder).constData(), mode) == 0)
             return;
     }
     // Somebody else may have made it just now.
@@ -214,28 +213,35 @@ void Files::makeFolder(const QString& path, int mode)
 
 void Files::copy(const QString& source, const QString& destination)
 {
+    copy(source, destination, {});
+}
+
+void Files::copy(const QString& source, const QString& destination, const CopyStep& step)
+{
     refuseCopyIntoItself(itself(source), itself(destination));
-    TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Caller);
+    TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Caller, step);
 }
 
 void Files::move(const QString& source, const QString& destination)
 {
-    const auto from = encoded(source);
-    const auto to = encoded(destination);
-    int result = renameat2(AT_FDCWD, from.constData(), AT_FDCWD, to.constData(), RENAME_NOREPLACE);
-    // Some network file systems can't refuse by themselves.
-    if (result != 0 && (errno == EINVAL || errno == ENOSYS) && !isTaken(destination))
-        result = rename(from.constData(), to.constData());
-    if (result == 0)
+    move(source, destination, {});
+}
+
+void Files::move(const QString& source, const QString& destination, const CopyStep& step)
+{
+    if (renameExclusively(
+            AT_FDCWD, encoded(source).constData(), AT_FDCWD, encoded(destination).constData()))
         return;
     const int systemError = errno;
     if (systemError != EXDEV)
         fail(Access::Writing, isTaken(source) ? destination : source, systemError);
 
+    // The end of the program waits for the removal, too.
+    const RunningCopies::Entry running;
     refuseCopyIntoItself(itself(source), itself(destination));
     // Before the copy: a move that fails at the end would leave the item in both places.
     requireRemovable(itself(source));
-    TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Kept);
+    TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Kept, step);
     remove(source);
 }
 

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/AppError.h"
 
+#include <functional>
 #include <optional>
 #include <QByteArray>
 #include <QDateTime>
@@ -50,6 +51,10 @@ struct FileAttributes {
     quint64 inode;
 };
 
+/// Hears of each piece that was copied. False ends the copy with ECANCELED and leaves nothing of
+/// it.
+using CopyStep = std::function<bool(qint64 bytes)>;
+
 /// All work on files. Links stay links, nothing that exists is overwritten unasked, and failures
 /// are thrown as FileError.
 class Files {
@@ -79,7 +84,10 @@ public:
     static void createFile(const QString& path, const QByteArray& contents, int mode = 0644);
     /// The copy belongs to the caller and keeps mode, modification time and extended attributes.
     static void copy(const QString& source, const QString& destination);
+    static void copy(const QString& source, const QString& destination, const CopyStep& step);
+    /// To another disk it is a copy, after which the old item goes.
     static void move(const QString& source, const QString& destination);
+    static void move(const QString& source, const QString& destination, const CopyStep& step);
     /// A folder goes with all it holds; of a link only the link.
     static void remove(const QString& path);
     static void setPermissions(const QString& path, int permissions);

@@ -1,10 +1,10 @@
 #include "Platform/Base/Files/FolderReader.h"
 
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 
 #include <cerrno>
 #include <fcntl.h>
-#include <QFile>
 
 namespace {
 
@@ -13,7 +13,7 @@ constexpr int folderFlags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
 }
 
 FolderReader::FolderReader(const QString& path, LastLink lastLink)
-    : FolderReader(FileDescriptor(::open(QFile::encodeName(path).constData(),
+    : FolderReader(FileDescriptor(::open(pathBytes(path).constData(),
                        folderFlags | (lastLink == LastLink::Refuse ? O_NOFOLLOW : 0))),
         path)
 {

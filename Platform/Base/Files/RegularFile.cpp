@@ -2,10 +2,10 @@
 
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 
 #include <cerrno>
 #include <fcntl.h>
-#include <QFile>
 #include <sys/stat.h>
 #include <vector>
 
@@ -18,7 +18,7 @@ void readRegularFile(
     // Without O_NONBLOCK, opening a named pipe waits for its writer.
     const int flags = lastLink == LastLink::Refuse ? O_NOFOLLOW : 0;
     const FileDescriptor file(
-        open(QFile::encodeName(path).constData(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | flags));
+        open(pathBytes(path).constData(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | flags));
     struct stat info;
     if (!file || fstat(file.number(), &info) != 0)
         fail(errno);

@@ -1,13 +1,16 @@
 #include "Platform/Base/Files/TreeCopy.h"
 
-#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/ExclusiveRename.h"
 #include "Platform/Base/Files/FolderReader.h"
+#include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/RunningCopies.h"
+#include "Platform/Base/Log.h"
 
 #include <array>
 #include <cerrno>
 #include <fcntl.h>
 #include <filesystem>
-#include <QFile>
+#include <QRandomGenerator>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 #include <vector>
@@ -54,12 +57,11 @@ void copyExtendedAttributes(int source, int destination)
 
 class Copier {
 public:
-    Copier(TreeCopy::Owner owner)
+    Copier(TreeCopy::Owner owner, const CopyStep& step)
         : m_owner(owner)
+        , m_step(step)
     {
     }
-
-    bool hasBegun() const { return m_hasBegun; }
 
     void copy(const Place& source, const Place& destination)
     {
@@ -70,19 +72,37 @@ public:
         case S_IFDIR: copyFolder(source, destination, info); break;
         case S_IFREG: copyFile(source, destination); break;
         case S_IFLNK: copyLink(source, destination, info); break;
-        default:
-            begin(destination,
-                mknodat(destination.folder, destination.name.constData(),
-                    info.st_mode & ~(S_ISUID | S_ISGID), info.st_rdev));
+        default: copyNode(destination, info);
         }
+        goOn(destination, 0);
     }
 
 private:
-    void begin(const Place& destination, int result)
+    void goOn(const Place& destination, qint64 copiedBytes) const
     {
-        if (result < 0)
+        if (RunningCopies::areStopped() || (m_step && !m_step(copiedBytes)))
+            destination.fail(Access::Writing, ECANCELED);
+    }
+
+    static void check(const Place& destination, int result)
+    {
+        if (result != 0)
             destination.fail(Access::Writing);
-        m_hasBegun = true;
+    }
+
+    /// For what anybody may make where the disk can hold it: other rights wouldn't help.
+    static void checkHeld(const Place& destination, int result)
+    {
+        if (result != 0)
+            destination.fail(Access::Writing, errno == EPERM ? EOPNOTSUPP : errno);
+    }
+
+    static void copyNode(const Place& destination, const struct stat& info)
+    {
+        const int result = mknodat(destination.folder, destination.name.constData(),
+            info.st_mode & ~(S_ISUID | S_ISGID), info.st_rdev);
+        const bool isDevice = S_ISCHR(info.st_mode) || S_ISBLK(info.st_mode);
+        isDevice ? check(destination, result) : checkHeld(destination, result);
     }
 
     void copyFolder(const Place& source, const Place& destination, const struct stat& info)
@@ -92,11 +112,11 @@ private:
         while (const auto name = from.next())
             children.push_back(*name);
         // Its own mode, which may forbid writing, comes when all is in it.
-        begin(destination, mkdirat(destination.folder, destination.name.constData(), 0700));
+        check(destination, mkdirat(destination.folder, destination.name.constData(), 0700));
         const auto to = destination.open(O_RDONLY | O_DIRECTORY, Access::Writing);
         for (const auto& name : children)
             copy(source.child(from.number(), name), destination.child(to.number(), name));
-        finish(from.number(), to.number(), info, destination);
+        finish(from.number(), to.number(), info);
     }
 
     void copyFile(const Place& source, const Place& destination)
@@ -109,26 +129,29 @@ private:
         if (!S_ISREG(info.st_mode))
             source.fail(Access::Reading, EINVAL);
         const auto to = destination.open(O_WRONLY | O_CREAT | O_EXCL, Access::Writing, 0600);
-        m_hasBegun = true;
         copyContents(source, from.number(), destination, to);
-        finish(from.number(), to.number(), info, destination);
+        finish(from.number(), to.number(), info);
     }
 
-    static void copyContents(
-        const Place& source, int from, const Place& destination, const FileDescriptor& to)
+    void copyContents(
+        const Place& source, int from, const Place& destination, const FileDescriptor& to) const
     {
         // Within one file system no byte passes through this process. What that can't do, the
         // loop below does, and it also finds the true reason of a failure.
-        while (copy_file_range(from, nullptr, to.number(), nullptr, 1 << 30, 0) > 0) { }
+        constexpr size_t pieceLength = 1 << 24;
+        ssize_t count;
+        while ((count = copy_file_range(from, nullptr, to.number(), nullptr, pieceLength, 0)) > 0)
+            goOn(destination, count);
         std::vector<char> buffer(1 << 20);
         while (true) {
-            const auto count = read(from, buffer.data(), buffer.size());
+            count = read(from, buffer.data(), buffer.size());
             if (count == 0)
                 return;
             if (count < 0)
                 source.fail(Access::Reading);
             if (!to.write(buffer.data(), size_t(count)))
                 destination.fail(Access::Writing);
+            goOn(destination, count);
         }
     }
 
@@ -141,43 +164,88 @@ private:
             source.fail(Access::Reading);
         target.truncate(length);
         const auto* name = destination.name.constData();
-        begin(destination, symlinkat(target.constData(), destination.folder, name));
+        checkHeld(destination, symlinkat(target.constData(), destination.folder, name));
         const std::array times { info.st_atim, info.st_mtim };
         utimensat(destination.folder, name, times.data(), AT_SYMLINK_NOFOLLOW);
         if (m_owner == TreeCopy::Owner::Kept)
             fchownat(destination.folder, name, info.st_uid, info.st_gid, AT_SYMLINK_NOFOLLOW);
     }
 
-    void finish(int from, int to, const struct stat& info, const Place& destination)
+    void finish(int from, int to, const struct stat& info) const
     {
         copyExtendedAttributes(from, to);
         // A program that runs with its owner's rights must not get a new owner with them.
         const bool keepsOwner
             = m_owner == TreeCopy::Owner::Kept && fchown(to, info.st_uid, info.st_gid) == 0;
-        if (fchmod(to, info.st_mode & (keepsOwner ? 07777 : 01777)) != 0)
-            destination.fail(Access::Writing);
+        // Like the dates and attributes, the mode is refused on disks whose files all belong to
+        // someone else, such as shares.
+        fchmod(to, info.st_mode & (keepsOwner ? 07777 : 01777));
         const std::array times { info.st_atim, info.st_mtim };
         futimens(to, times.data());
     }
 
     const TreeCopy::Owner m_owner;
-    bool m_hasBegun = false;
+    const CopyStep& m_step;
 };
+
+/// Short, since the real name may have the greatest length. It has those characters of the real
+/// one that some disks refuse, so that they do it now and not when all is copied.
+QByteArray temporaryName(const QByteArray& name)
+{
+    auto refused = name;
+    refused.removeIf([](char character) { return !strchr("\"*:<>?\\|", character); });
+    const auto number = QRandomGenerator::system()->generate64();
+    return ".copy-" + QByteArray::number(number, 36) + refused.left(8);
+}
+
+void removeIncomplete(const std::filesystem::path& item)
+{
+    namespace fs = std::filesystem;
+    std::error_code error;
+    fs::remove_all(item, error);
+    if (error != std::errc::permission_denied)
+        return;
+    // Folders that were complete may forbid to take something out of them.
+    const auto unlock = [&](const fs::path& path) {
+        if (fs::is_directory(fs::symlink_status(path, error)))
+            fs::permissions(path, fs::perms::owner_all, fs::perm_options::add, error);
+    };
+    unlock(item);
+    for (fs::recursive_directory_iterator entry(item, error), end; entry != end;
+         entry.increment(error))
+        unlock(entry->path());
+    fs::remove_all(item, error);
+}
 
 }
 
-void TreeCopy::run(const QString& source, const QString& destination, Owner owner)
+void TreeCopy::run(
+    const QString& source, const QString& destination, Owner owner, const CopyStep& step)
 {
-    Copier copier(owner);
-    const auto encoded = QFile::encodeName(destination);
+    const RunningCopies::Entry running;
+    const auto path = pathBytes(destination);
+    const auto nameStart = path.lastIndexOf('/') + 1;
+    const auto parent = nameStart == 0 ? QByteArray(".") : path.left(nameStart);
+    const FileDescriptor folder(open(parent.constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    const Place place { folder.number(), path.mid(nameStart), destination };
+    struct stat existing;
+    if (!folder)
+        place.fail(Access::Writing);
+    if (fstatat(folder.number(), place.name.constData(), &existing, AT_SYMLINK_NOFOLLOW) == 0)
+        place.fail(Access::Writing, EEXIST);
+
+    const Place temporary { folder.number(), temporaryName(place.name), destination };
     try {
-        copier.copy(
-            { AT_FDCWD, QFile::encodeName(source), source }, { AT_FDCWD, encoded, destination });
+        Copier(owner, step).copy({ AT_FDCWD, pathBytes(source), source }, temporary);
+        if (!renameExclusively(folder.number(), temporary.name.constData(), folder.number(),
+                place.name.constData()))
+            place.fail(Access::Writing);
     } catch (...) {
-        if (copier.hasBegun()) {
-            std::error_code ignored;
-            std::filesystem::remove_all(encoded.constData(), ignored);
-        }
+        // Through the open folder: its path may lead elsewhere by now.
+        removeIncomplete("/proc/self/fd/" + std::to_string(folder.number()) + '/'
+            + temporary.name.toStdString());
+        if (RunningCopies::areStopped())
+            Log::warning("[Files] Stopped and removed the copy of ", source, " to ", destination);
         throw;
     }
 }

@@ -1,8 +1,8 @@
 #pragma once
 
-#include <QString>
+#include "Platform/Base/Files/Files.h"
 
-/// Copies one item with all it holds.
+/// Copies one item with all it holds. Until it is complete it has a hidden name beside its place.
 ///
 /// Every step is taken relative to an open folder and never through a link, so nobody can lead
 /// the copy elsewhere by swapping a folder for a link meanwhile.
@@ -12,5 +12,6 @@ public:
 
     /// Throws a FileError, also when something lies at the destination. A failed copy leaves
     /// nothing behind.
-    static void run(const QString& source, const QString& destination, Owner owner);
+    static void run(
+        const QString& source, const QString& destination, Owner owner, const CopyStep& step = {});
 };

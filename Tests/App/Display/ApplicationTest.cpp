@@ -178,18 +178,54 @@ private Q_SLOTS:
         QCOMPARE(::kill(processId, SIGTERM), 0);
     }
 
+    void aStoppedCopyIsWholeOrGone_data()
+    {
+        QTest::addColumn<int>("moment");
+        QTest::newRow("at its beginning") << 0;
+        QTest::newRow("soon") << 50;
+        QTest::newRow("later") << 300;
+    }
+
+    void aStoppedCopyIsWholeOrGone()
+    {
+        QFETCH(int, moment);
+        // A hole takes no room, but its copy does.
+        constexpr qint64 size = 1 << 30;
+        QFile large(m_container->path("large"));
+        QVERIFY(large.open(QIODevice::WriteOnly) && large.resize(size));
+        const auto folder = m_container->path("destination");
+        Files::makeFolder(folder);
+        MenuItem copy("Copy", ActionType::copyTo);
+        copy.targetPath = folder;
+        click(copy, { large.fileName() });
+
+        Program program(*m_container, { "--launched-at-login" });
+        QTRY_VERIFY(!Files::list(folder).isEmpty());
+        QTest::qWait(moment);
+        QCOMPARE(program.end(SIGTERM), 0);
+        const auto left = Files::list(folder);
+        const auto result = Files::attributes(folder + "/large");
+        QVERIFY2(left.isEmpty() || (left.size() == 1 && result && result->size == size),
+            qPrintable(left.join(' ')));
+        QCOMPARE(large.size(), size);
+    }
+
 private:
     /// What the file manager's extension does when the user chooses an item.
+    void click(const MenuItem& item, const QStringList& selection)
+    {
+        const auto saved = MenuManager(m_container->database()).save(item);
+        Wormhole::shared().passMessage(
+            Value::dictionary({ { "itemId", *saved.id }, { "files", selection },
+                { "currentDirectory", m_container->path() } }),
+            "menuExecute");
+    }
     void click(const QString& script)
     {
         MenuItem item("Script", ActionType::script);
         item.scriptContent = script;
         item.notifyType = NotifyType::none;
-        item = MenuManager(m_container->database()).save(item);
-        Wormhole::shared().passMessage(
-            Value::dictionary({ { "itemId", *item.id }, { "files", QStringList() },
-                { "currentDirectory", m_container->path() } }),
-            "menuExecute");
+        click(item, {});
     }
 
     QString clicks() const

@@ -11,6 +11,25 @@
 
 using Work = std::function<void(const QString& folder)>;
 Q_DECLARE_METATYPE(Work)
+using Transfer = void (*)(const QString&, const QString&, const CopyStep&);
+Q_DECLARE_METATYPE(Transfer)
+
+/// Nothing is refused to root, so that a test for refusals gives its rights up meanwhile.
+class OrdinaryRights {
+public:
+    OrdinaryRights() { change(nobody); }
+    ~OrdinaryRights() { change(m_user); }
+
+private:
+    void change(uid_t user) const
+    {
+        if (m_user == 0 && seteuid(user) != 0)
+            qFatal("Can't change the user");
+    }
+
+    static constexpr uid_t nobody = 65534;
+    const uid_t m_user = geteuid();
+};
 
 /// The code of the failure that the work ends with, 0 without one.
 static int codeOf(const std::function<void()>& work)
@@ -51,6 +70,13 @@ private Q_SLOTS:
         row("remove what is missing", 4, [](const QString& at) { Files::remove(at + "missing"); });
         row("write into a missing folder", 4,
             [](const QString& at) { Files::replaceContents(at + "missing/file", "new"); });
+        row("remove what stands before a null", 512,
+            [](const QString& at) { Files::remove(at + "folder" + QChar() + "/inner"); });
+        // Nobody may make links among terminals, and other rights wouldn't help.
+        if (geteuid() == 0) {
+            row("copy a link to where none can be", 512,
+                [](const QString& at) { Files::copy(at + "dangling", "/dev/pts/link"); });
+        }
         row("replace a folder", 512,
             [](const QString& at) { Files::replaceContents(at + "folder", "new"); });
     }
@@ -97,7 +123,7 @@ private Q_SLOTS:
             QCOMPARE(file->permissions & 0777, 0755);
             QCOMPARE(Files::attributes(folder + "/inner")->permissions, 0500);
         };
-        const auto copy = elsewhere.filePath("copy");
+        const auto copy = elsewhere.filePath(QString(255, 'c'));
         Files::copy(source, copy);
         check(copy);
         // A copy belongs to whoever makes it and must not run with those rights.
@@ -112,6 +138,51 @@ private Q_SLOTS:
             Files::remove(folder);
         }
         QCOMPARE(Files::list(elsewhere.path()), QStringList());
+    }
+
+    void aCancelledCopyLeavesNothing_data()
+    {
+        QTest::addColumn<Transfer>("transfer");
+        QTest::newRow("copy") << Transfer(Files::copy);
+        QTest::newRow("move to another disk") << Transfer(Files::move);
+    }
+    void aCancelledCopyLeavesNothing()
+    {
+        QFETCH(Transfer, transfer);
+        const OrdinaryRights rights;
+        const QTemporaryDir disk;
+        const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
+        const auto source = disk.filePath("folder");
+        const auto destination = otherDisk.filePath("folder");
+        const QByteArray large(5'000'000, 'x');
+        for (const auto* folder : { "/a", "/b", "/c" }) {
+            Files::makeFolder(source + folder);
+            Files::replaceContents(source + folder + "/file", large);
+        }
+        const bool isCopy = QLatin1String(QTest::currentDataTag()) == "copy";
+        const auto close = [&](int mode) {
+            // Nothing can be taken out of such a folder, be it only half a copy.
+            for (const auto* folder : { "/a", "/b", "/c" })
+                chmod(QFile::encodeName(source + folder).constData(), isCopy ? mode : 0700);
+        };
+        close(0500);
+        int stepsAllowed = 0;
+        for (int code = -1; code != 0; ++stepsAllowed) {
+            int steps = 0;
+            const auto step = [&](qint64) { return steps++ < stepsAllowed; };
+            code = codeOf([&] { transfer(source, destination, step); });
+            if (code == 0)
+                break;
+            QCOMPARE(code, 512);
+            QCOMPARE(Files::list(otherDisk.path()), QStringList());
+            QCOMPARE(Files::contents(source + "/c/file"), large);
+        }
+        close(0700);
+        QVERIFY(stepsAllowed > 15);
+        QCOMPARE(Files::contents(destination + "/c/file"), large);
+        QCOMPARE(Files::exists(source), isCopy);
+        for (const auto* folder : { "/a", "/b", "/c" })
+            chmod(QFile::encodeName(destination + folder).constData(), 0700);
     }
 
     void removesOnlyTheLink()
@@ -171,16 +242,15 @@ private Q_SLOTS:
         const auto file = container.path("file");
         Files::replaceContents(file, "text", 0);
         chmod(QFile::encodeName(container.path()).constData(), 0500);
-        // Nothing is refused to root.
-        constexpr uid_t nobody = 65534;
-        const auto user = geteuid();
-        if (user == 0)
-            QCOMPARE(seteuid(nobody), 0);
-        const int reading = codeOf([&] { Files::contents(file); });
-        const int writing = codeOf([&] { Files::replaceContents(file, "new"); });
-        const int removing = codeOf([&] { Files::remove(file); });
-        if (user == 0)
-            QCOMPARE(seteuid(user), 0);
+        int reading;
+        int writing;
+        int removing;
+        {
+            const OrdinaryRights rights;
+            reading = codeOf([&] { Files::contents(file); });
+            writing = codeOf([&] { Files::replaceContents(file, "new"); });
+            removing = codeOf([&] { Files::remove(file); });
+        }
         chmod(QFile::encodeName(container.path()).constData(), 0700);
         QCOMPARE(reading, 257);
         QCOMPARE(writing, 513);
