@@ -50,7 +50,7 @@ private:
     void playAdministrator();
 
     QString m_root;
-    QByteArray m_build = "11";
+    QByteArray m_build = "12";
     mutable std::mutex m_mutex;
     std::optional<Administrator::Answer::Kind> m_administratorAnswer;
     std::atomic<int> m_questions = 0;

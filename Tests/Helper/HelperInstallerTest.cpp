@@ -18,6 +18,8 @@ using InstallError = HelperInstaller::InstallError;
 
 Q_DECLARE_METATYPE(Answer)
 
+static QByteArray bundledBuild() { return HelperVersion::bundledBuild().value().toUtf8(); }
+
 /// When the helper is installed, and how the user hears of a failure.
 class HelperInstallerTest : public QObject {
     Q_OBJECT
@@ -70,10 +72,10 @@ private Q_SLOTS:
         QTest::addColumn<QByteArray>("build");
         QTest::addColumn<bool>("hasList");
         QTest::addColumn<bool>("isNeeded");
-        QTest::newRow("same") << QByteArray("11") << true << false;
+        QTest::newRow("same") << bundledBuild() << true << false;
         QTest::newRow("lower as a number, higher as a text") << QByteArray("9 ") << true << true;
-        QTest::newRow("higher") << QByteArray("12") << true << false;
-        QTest::newRow("half installed") << QByteArray("11") << false << true;
+        QTest::newRow("higher") << QByteArray("99") << true << false;
+        QTest::newRow("half installed") << bundledBuild() << false << true;
         QTest::newRow("not filled in by the build") << QByteArray("$(") << true << true;
     }
     void needsUpdate()
@@ -97,7 +99,7 @@ private Q_SLOTS:
         const auto failed = [](const char* message) {
             return QStringLiteral("Root 权限助手安装失败：") + QString::fromUtf8(message);
         };
-        QTest::newRow("granted") << Answer { Answer::Ran } << QByteArray("11") << ""
+        QTest::newRow("granted") << Answer { Answer::Ran } << bundledBuild() << ""
                                  << "";
         QTest::newRow("dismissed")
             << Answer { Answer::Dismissed } << nothing << "没有获得管理员授权，操作已取消"
@@ -129,8 +131,10 @@ private Q_SLOTS:
         QCOMPARE(alerts.asked().size(), alert.isEmpty() ? 0 : 1);
         if (!alert.isEmpty())
             QCOMPARE(alerts.asked().first().detail, alert);
-        QVERIFY(log.contains("(installed build none, bundled 11), installing"));
-        QCOMPARE(log.contains("[HelperInstaller] Helper installed, build 11"), error.isEmpty());
+        const auto build = QString::fromUtf8(bundledBuild());
+        QVERIFY(log.contains("(installed build none, bundled " + build + "), installing"));
+        QCOMPARE(
+            log.contains("[HelperInstaller] Helper installed, build " + build), error.isEmpty());
     }
 
     void runsNothingThatOrdinaryUsersCanChange()

@@ -1,5 +1,7 @@
+#include "TevoltaHelper/Protocol/HelperService.h"
 #include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Processes/MessageSocket.h"
 #include "Platform/Base/Processes/PeerProcess.h"
 #include "Platform/Base/Values/Json.h"
 #include "Tests/Helper/HelperFixture.h"
@@ -140,7 +142,7 @@ private Q_SLOTS:
         connect();
         QCOMPARE(machine.helperProcesses(), first);
 
-        machine.setBundledBuild("12");
+        machine.setBundledBuild("99");
         connect();
         QCOMPARE(machine.questions(), 2);
         const auto second = machine.helperProcesses();
@@ -193,6 +195,24 @@ private Q_SLOTS:
         QVERIFY(answers.value(0)["error"].text());
         QVERIFY(impostor->waitForFinished(patience));
         QCOMPARE(impostor->readAllStandardOutput(), "");
+    }
+
+    void refusedConnectionsDontFillTheDisk()
+    {
+        HelperFixture machine;
+        QCOMPARE(machine.install(user).exitCode, 0);
+        const QByteArray oldLines = QByteArray(99, 'x') + '\n';
+        Files::replaceContents(HelperService::logPath(), oldLines.repeated(200'000));
+        HelperKeeper::endRunning();
+        QCOMPARE(machine.install(user).exitCode, 0);
+        // It serves the application as soon as it listens.
+        QCOMPARE(HelperFixture::answers(*machine.start(user, { existenceCall("/") })).size(), 1);
+        for (int count = 0; count < 500; ++count) {
+            auto connection = MessageSocket::connectTo(HelperService::socketPath());
+            QVERIFY(!connection.receive());
+        }
+        QCOMPARE(machine.log().count("REJECTED"), 10);
+        QVERIFY(machine.log().size() < 10'000'000);
     }
 
     void servesOnlyTheApplicationOfAPermittedUser_data()

@@ -3,6 +3,8 @@
 #include "Platform/Base/Files/ExtractionFolder.h"
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FolderWalk.h"
+#include "Platform/Base/Files/PathBytes.h"
 
 #include <algorithm>
 #include <archive.h>
@@ -15,7 +17,6 @@
 #include <memory>
 #include <pwd.h>
 #include <QDir>
-#include <QFile>
 #include <QFileInfo>
 #include <sys/stat.h>
 
@@ -53,8 +54,7 @@ public:
         if (!password.isEmpty())
             archive_read_add_passphrase(archive, password.toUtf8().constData());
         constexpr size_t blockSize = 64 * 1024;
-        check(archive_read_open_filename(archive, QFile::encodeName(path).constData(), blockSize),
-            archive);
+        check(archive_read_open_filename(archive, pathBytes(path).constData(), blockSize), archive);
     }
 
     /// The next entry; null at the end.
@@ -139,7 +139,7 @@ public:
     {
         // An archive inside the folder that is packed doesn't hold itself, nor its older version.
         remember(m_file.descriptor());
-        const FileDescriptor old(open(QFile::encodeName(path).constData(), O_PATH | O_CLOEXEC));
+        const FileDescriptor old(open(pathBytes(path).constData(), O_PATH | O_CLOEXEC));
         if (old)
             remember(old.number());
 
@@ -170,30 +170,23 @@ public:
         check(archive_write_open_fd(archive, m_file.descriptor()), archive);
     }
 
-    /// The item with all it holds. An empty name stands for the archive's top.
-    void add(const QString& path, const QString& name)
+    /// The item with all it holds. An empty name in the archive stands for its top.
+    void add(FolderWalk& place, const QByteArray& item, const QByteArray& name)
     {
-        const auto encoded = QFile::encodeName(path);
         struct stat info;
-        if (lstat(encoded.constData(), &info) != 0)
-            throw FileError::fromSystem(FileError::Access::Reading, errno, path);
+        if (fstatat(place.number(), item.constData(), &info, AT_SYMLINK_NOFOLLOW) != 0)
+            place.fail(item);
         if (std::ranges::find(m_own, std::pair(info.st_dev, info.st_ino)) != m_own.end())
             return;
-        if (S_ISDIR(info.st_mode)) {
-            if (!name.isEmpty())
-                addEntry(name + '/', info, {});
-            for (const auto& child : Files::list(path))
-                add(path + '/' + child, name.isEmpty() ? child : name + '/' + child);
-        } else if (S_ISREG(info.st_mode)) {
-            addFile(path, name);
-        } else if (S_ISLNK(info.st_mode)) {
-            std::array<char, PATH_MAX> target;
-            const auto length = readlink(encoded.constData(), target.data(), target.size());
-            if (length < 0)
-                throw FileError::fromSystem(FileError::Access::Reading, errno, path);
-            addEntry(name, info, QByteArray(target.data(), length));
+        // Nobody could unpack it.
+        if (name.size() >= PATH_MAX)
+            place.fail(item, ENAMETOOLONG);
+        switch (info.st_mode & S_IFMT) {
+        case S_IFDIR: addFolder(place, item, name, info); break;
+        case S_IFREG: addFile(place, item, name); break;
+        case S_IFLNK: addLink(place, item, name, info); break;
+        default: break; // Pipes and sockets mean nothing elsewhere.
         }
-        // Pipes and sockets mean nothing elsewhere.
     }
 
     void finish()
@@ -210,39 +203,65 @@ private:
             m_own.push_back({ info.st_dev, info.st_ino });
     }
 
-    void addEntry(const QString& name, const struct stat& info, const QByteArray& linkTarget)
+    void addFolder(
+        FolderWalk& place, const QByteArray& item, const QByteArray& name, const struct stat& info)
     {
-        const std::unique_ptr<archive_entry, void (*)(archive_entry*)> entry(
-            archive_entry_new(), archive_entry_free);
-        archive_entry_copy_stat(entry.get(), &info);
-        archive_entry_set_pathname(entry.get(), QFile::encodeName(name).constData());
-        if (!linkTarget.isEmpty())
-            archive_entry_set_symlink(entry.get(), linkTarget.constData());
-        check(archive_write_header(m_archive.get(), entry.get()), m_archive.get());
+        const auto prefix = name.isEmpty() ? name : name + '/';
+        if (!name.isEmpty())
+            addEntry(prefix, info, {});
+        place.enter(item);
+        for (const auto& child : place.names())
+            add(place, child, prefix + child);
+        place.leave();
     }
 
-    void addFile(const QString& path, const QString& name)
+    void addLink(
+        FolderWalk& place, const QByteArray& item, const QByteArray& name, const struct stat& info)
     {
-        const FileDescriptor file(open(
-            QFile::encodeName(path).constData(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        QByteArray target(PATH_MAX, '\0');
+        const auto length
+            = readlinkat(place.number(), item.constData(), target.data(), target.size());
+        if (length < 0)
+            place.fail(item);
+        addEntry(name, info, target.left(length));
+    }
+
+    void addFile(FolderWalk& place, const QByteArray& item, const QByteArray& name)
+    {
+        const FileDescriptor file(openat(
+            place.number(), item.constData(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
         struct stat info;
         if (!file || fstat(file.number(), &info) != 0)
-            throw FileError::fromSystem(FileError::Access::Reading, errno, path);
+            place.fail(item);
+        if (!S_ISREG(info.st_mode))
+            place.fail(item, EINVAL);
         addEntry(name, info, {});
         std::vector<char> buffer(256 * 1024);
         for (qint64 left = info.st_size; left > 0;) {
             const auto count
                 = read(file.number(), buffer.data(), std::min<qint64>(left, buffer.size()));
             if (count < 0)
-                throw FileError::fromSystem(FileError::Access::Reading, errno, path);
+                place.fail(item);
             // The rest would be filled with zeros.
             if (count == 0)
-                throw ArchiveError("A file became shorter while it was packed: " + path);
+                throw ArchiveError(
+                    "A file became shorter while it was packed: " + QFile::decodeName(name));
             if (archive_write_data(m_archive.get(), buffer.data(), count) < 0)
                 fail(m_archive.get());
             left -= count;
         }
         check(archive_write_finish_entry(m_archive.get()), m_archive.get());
+    }
+
+    void addEntry(const QByteArray& name, const struct stat& info, const QByteArray& linkTarget)
+    {
+        const std::unique_ptr<archive_entry, void (*)(archive_entry*)> entry(
+            archive_entry_new(), archive_entry_free);
+        archive_entry_copy_stat(entry.get(), &info);
+        archive_entry_set_pathname(entry.get(), name.constData());
+        if (!linkTarget.isEmpty())
+            archive_entry_set_symlink(entry.get(), linkTarget.constData());
+        check(archive_write_header(m_archive.get(), entry.get()), m_archive.get());
     }
 
     FileReplacement m_file;
@@ -319,10 +338,15 @@ void Archive::create(const QString& archive, const QString& source, const QStrin
 {
     if (!password.isEmpty() && !canHavePassword(archive))
         throw ArchiveError("Password protection is not supported for this archive format");
-    const auto item = QDir::cleanPath(QFileInfo(source).absoluteFilePath());
-    const bool holdsContents
-        = formatOf(archive) == Format::Zip && password.isEmpty() && Files::isFolder(item);
+    const auto attributes = Files::attributes(source);
+    if (!attributes)
+        throw FileError::fromSystem(FileError::Access::Reading, errno, source);
+    const QFileInfo item(QDir::cleanPath(QFileInfo(source).absoluteFilePath()));
+    const bool holdsContents = formatOf(archive) == Format::Zip && password.isEmpty()
+        && attributes->type == FileAttributes::Type::Folder;
+    const auto name = QFile::encodeName(item.fileName());
     Writer writer(archive, password);
-    writer.add(item, holdsContents ? QString() : QFileInfo(item).fileName());
+    FolderWalk place(item.path());
+    writer.add(place, name.isEmpty() ? "." : name, holdsContents ? QByteArray() : name);
     writer.finish();
 }

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/Archive.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FolderWalk.h"
 #include "Tests/Support/Failure.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -162,6 +163,34 @@ private Q_SLOTS:
 
         QCOMPARE(Files::list(container.path("outside")), QStringList());
         QCOMPARE(Files::list(container.path("target")), QStringList("inner"));
+    }
+
+    void packsTheDeepestTree()
+    {
+        const TestContainer container;
+        auto folder = container.path("top");
+        Files::makeFolder(folder + QString("/d").repeated(2000));
+        Archive::create(container.path("a.zip"), folder);
+        QCOMPARE(Archive::list(container.path("a.zip")).last(), QString("d/").repeated(2000));
+    }
+
+    void packsOnlyWhatWasNamed()
+    {
+        const TestContainer container;
+        Files::makeFolder(container.path("top/inner"));
+        Files::makeFolder(container.path("other"));
+        QFile::link(container.path("other"), container.path("top/way"));
+
+        FolderWalk walk(container.path("top"));
+        QVERIFY(!failureOf([&] { walk.enter("way"); }).isEmpty());
+        walk.enter("inner");
+        Files::move(container.path("top/inner"), container.path("other/inner"));
+        QVERIFY(!failureOf([&] { walk.leave(); }).isEmpty());
+
+        const auto behindNull = container.path("other") + QChar() + "/x";
+        QVERIFY(
+            !failureOf([&] { Archive::create(container.path("a.zip"), behindNull); }).isEmpty());
+        QCOMPARE(Files::list(container.path()), QStringList({ "other", "top" }));
     }
 
     void restoresHardLinksAndReadOnlyFolders()
