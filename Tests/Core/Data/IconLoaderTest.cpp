@@ -8,9 +8,11 @@
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <QBuffer>
 #include <QFile>
 #include <QPainter>
 #include <QPdfWriter>
+#include <QtEndian>
 #include <QTest>
 
 namespace {
@@ -22,6 +24,25 @@ void paint(const QString& path, const QColor& color, QSize size = { 40, 20 })
     QImage image(size, QImage::Format_ARGB32);
     image.fill(color);
     QVERIFY(image.save(path));
+}
+
+/// An icon file with a small picture before a large one.
+QByteArray iconFile(const QColor& small, const QColor& large)
+{
+    const auto part = [](const QByteArray& type, const QByteArray& contents) {
+        QByteArray length(4, '\0');
+        qToBigEndian<quint32>(quint32(contents.size()) + 8, length.data());
+        return type + length + contents;
+    };
+    const auto picture = [](const QColor& color, int size) {
+        QImage image(size, size, QImage::Format_ARGB32);
+        image.fill(color);
+        QByteArray bytes;
+        QBuffer buffer(&bytes);
+        image.save(&buffer, "PNG");
+        return bytes;
+    };
+    return part("icns", part("ic07", picture(small, 128)) + part("ic08", picture(large, 256)));
 }
 
 MenuItem itemWith(const QString& iconType, const QString& iconPath, const QString& actionType = {})
@@ -113,6 +134,11 @@ private Q_SLOTS:
         }
         const auto page = itemWith(IconType::user, IconLoader::importIcon(document));
         QCOMPARE(middle(IconLoader::loadIcon(page, 16)), QColor(Qt::green));
+
+        const auto icons = m_container.path("icons.icns");
+        Files::replaceContents(icons, iconFile(Qt::red, Qt::yellow));
+        const auto largest = itemWith(IconType::user, IconLoader::importIcon(icons));
+        QCOMPARE(middle(IconLoader::loadIcon(largest, 16)), QColor(Qt::yellow));
 
         Files::replaceContents(m_container.path("text.png"), "No picture");
         try {
