@@ -1,5 +1,6 @@
 #include "Common/Views/DynamicWindowSizeManager.h"
 #include "Common/Views/FlowStackView.h"
+#include "Common/Views/PaneWidths.h"
 #include "Tests/Support/Patience.h"
 
 #include <QMainWindow>
@@ -62,6 +63,30 @@ private Q_SLOTS:
         QCOMPARE(found, places);
         QCOMPARE(flow.sizeHint().height(), height);
         QCOMPARE(flow.heightForWidth(width), height);
+    }
+
+    void panesShareTheWidth_data()
+    {
+        QTest::addColumn<PaneWidths>("widths");
+        QTest::addColumn<int>("room");
+        QTest::addColumn<PaneWidths>("expected");
+
+        const PaneWidths asChosen { 300, 450, 320 };
+        QTest::newRow("as they are") << asChosen << 1070 << asChosen;
+        QTest::newRow("the middle one takes") << asChosen << 1500 << PaneWidths { 300, 880, 320 };
+        QTest::newRow("it gives first") << asChosen << 1020 << PaneWidths { 300, 400, 320 };
+        QTest::newRow("then the left one") << asChosen << 990 << PaneWidths { 270, 400, 320 };
+        QTest::newRow("last the right one") << asChosen << 958 << PaneWidths { 250, 400, 308 };
+        QTest::newRow("too little room") << asChosen << 700 << PaneWidths { 250, 400, 280 };
+        QTest::newRow("stored by mistake")
+            << PaneWidths { -5, 0, 9000 } << 1000 << PaneWidths { 250, 400, 350 };
+    }
+
+    void panesShareTheWidth()
+    {
+        QFETCH(PaneWidths, widths);
+        QFETCH(int, room);
+        QTEST(fitted(widths, { 250, 400, 280 }, room), "expected");
     }
 
     void windowKeepsItsAnchor_data()

@@ -1,0 +1,151 @@
+#include "Features/MenuEditor/Controllers/MenuDesignerViewController.h"
+
+#include "Common/Views/Label.h"
+#include "Common/Views/TintedBackgroundView.h"
+#include "Core/Data/Notifications.h"
+#include "Core/Data/PreferencesManager.h"
+#include "Core/UI/ApplicationShell.h"
+#include "Features/MenuEditor/ViewModels/MenuDataSource.h"
+#include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Appearance.h"
+
+#include <QPushButton>
+#include <QVBoxLayout>
+
+namespace {
+
+const char* name(MenuDisplayType menu)
+{
+    return menu == MenuDisplayType::ContextMenu ? "contextMenu" : "statusBarMenu";
+}
+
+}
+
+MenuDesignerViewController::MenuDesignerViewController(MenuDisplayType menuType)
+    : m_menuType(menuType)
+{
+}
+
+MenuDesignerView& MenuDesignerViewController::designerView()
+{
+    view();
+    return *m_designerView;
+}
+
+MenuDesignerViewModel& MenuDesignerViewController::viewModel()
+{
+    return designerView().viewModel();
+}
+
+const std::shared_ptr<MenuDataSource>& MenuDesignerViewController::dataSource()
+{
+    return designerView().dataSource();
+}
+
+void MenuDesignerViewController::viewDidLoad()
+{
+    setupUI();
+    setupDataSource();
+}
+
+void MenuDesignerViewController::setupUI()
+{
+    m_hintBar = new TintedBackgroundView;
+    m_hintBar->setFixedHeight(28);
+    m_hintLabel = new Label({}, 12, QFont::Normal, SystemColor::SecondaryLabel);
+    m_hintLabel->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    auto* button = new QPushButton(localized("去开启"));
+    button->setFlat(true);
+    button->setFont(Appearance::font(11));
+    connect(button, &QPushButton::clicked, this, [] {
+        if (auto* shell = ApplicationShell::current())
+            shell->showPreferencesWindow();
+    });
+    auto* hint = new QHBoxLayout(m_hintBar);
+    hint->setContentsMargins(12, 0, 12, 0);
+    hint->setSpacing(8);
+    hint->addWidget(m_hintLabel, 1);
+    hint->addWidget(button);
+
+    m_designerView = new MenuDesignerView(m_menuType);
+    auto* layout = new QVBoxLayout(view());
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(m_hintBar);
+    layout->addWidget(m_designerView, 1);
+
+    distributedNotificationStream(Notifications::settingDidChanged)
+        .bind([this](const Notification&) { updateDisabledHint(); })
+        .disposedBy(m_disposeBag);
+    updateDisabledHint();
+}
+
+void MenuDesignerViewController::setupDataSource()
+{
+    const auto dataSource = std::make_shared<MenuDataSource>(menuLocation(m_menuType));
+    dataSource->setWriteFailureHandler(
+        std::bind_front(&MenuDesignerViewController::showSaveFailure, this));
+    m_designerView->setDataSource(dataSource);
+}
+
+void MenuDesignerViewController::updateDisabledHint()
+{
+    auto& preferences = PreferencesManager::shared();
+    const bool isContextMenu = m_menuType == MenuDisplayType::ContextMenu;
+    m_hintLabel->setText(isContextMenu
+            ? localized("Finder 右键菜单已关闭，这里的改动暂时不会生效。")
+            : localized("状态栏图标已隐藏，这些菜单暂时没有入口。"));
+    m_hintBar->setHidden(
+        isContextMenu ? preferences.finderSyncEnabled() : preferences.showStatusBarIcon());
+}
+
+void MenuDesignerViewController::addTemplates(const MenuTemplateManager::Templates& templates)
+{
+    const auto selected = designerView().selectedMenuItem();
+    auto reference = selected;
+    for (const auto& menuTemplate : templates) {
+        const auto item = menuTemplate->makeMenuItem();
+        if (!selected || selected->isSubmenu())
+            dataSource()->addMenuItem(item, selected);
+        else if (const auto added = dataSource()->insertMenuItemAfter(item, *reference))
+            reference = added;
+        Log::info("[MenuDesignerViewController] Added template '", menuTemplate->title, "' to ",
+            name(m_menuType), " menu");
+    }
+    m_designerView->reloadRestoringExpansion();
+    if (selected)
+        selectMenuItem(*selected->id);
+}
+
+void MenuDesignerViewController::selectMenuItem(qint64 id)
+{
+    if (const auto item = dataSource()->menuItem(id))
+        m_designerView->selectAndReveal(*item);
+}
+
+void MenuDesignerViewController::reloadDataSources()
+{
+    designerView().reloadPreservingSelection();
+    Log::info("[MenuDesignerViewController] Data source reloaded for ", name(m_menuType));
+}
+
+void MenuDesignerViewController::reloadAndExpandAll()
+{
+    designerView().reloadDataSource();
+    Log::info("[MenuDesignerViewController] Data source reloaded and expanded all for ",
+        name(m_menuType));
+}
+
+void MenuDesignerViewController::showSaveFailure(
+    const QString& actionName, const std::exception_ptr& error)
+{
+    const Alert message {
+        .message = localized("菜单没能保存"),
+        .detail = localized("「%@」时出错：%@", localized(actionName), errorText(error)),
+        .style = Alert::Style::Warning,
+    };
+    message.ask(view());
+}

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Common/Views/ViewController.h"
+#include "Features/MenuEditor/ViewModels/MenuTemplateViewModel.h"
+#include "Features/MenuEditor/Views/MenuDisplayType.h"
+
+class Label;
+class MenuTemplateModel;
+class OutlineView;
+class QMenu;
+class QPushButton;
+class QToolButton;
+class SearchField;
+
+/// The template library beside a menu: searches it and puts its entries into the menu.
+class MenuTemplateViewController : public ViewController {
+    Q_OBJECT
+public:
+    explicit MenuTemplateViewController(Clock& clock = Clock::system());
+
+    MenuTemplateViewModel& viewModel() { return m_viewModel; }
+    void loadTemplates(const MenuTemplateManager::Templates& templates);
+    /// Only what fits this menu is shown.
+    void setMenuType(MenuDisplayType menuType);
+
+    /// The commands for the clicked row.
+    std::unique_ptr<QMenu> makeContextMenu();
+
+protected:
+    void viewDidLoad() override;
+
+private:
+    void setupUI();
+    void setupBindings();
+    void reloadAndExpandAll();
+    void toggleExpandCollapseAll();
+    void updateExpandCollapseButton();
+    void updateEmptyState();
+
+    /// What a command on the clicked row is about: all selected ones when it is one of them.
+    MenuTemplateManager::Templates targets() const;
+    MenuTemplateManager::Templates selectedTemplates() const;
+    void confirmDeletion(const std::shared_ptr<MenuTemplate>& menuTemplate);
+    void remove(const MenuTemplate& menuTemplate);
+
+    Clock& m_clock;
+    MenuTemplateViewModel m_viewModel;
+    MenuDisplayType m_menuType = MenuDisplayType::ContextMenu;
+    bool m_isAllExpanded = true;
+
+    MenuTemplateModel* m_model = nullptr;
+    SearchField* m_searchField = nullptr;
+    QToolButton* m_expandCollapseButton = nullptr;
+    OutlineView* m_outline = nullptr;
+    Label* m_emptyStateLabel = nullptr;
+    QPushButton* m_refreshButton = nullptr;
+    DisposeBag m_disposeBag;
+};
