@@ -35,7 +35,10 @@ void AppDelegate::setupMainMenu()
         localized("退出 Tevolta Pro"), QKeySequence("Ctrl+Q"), this, &AppDelegate::quit);
 
     auto edit = std::make_unique<EditMenu>([this]() -> EditCommandTarget* {
-        return m_mainWindowController ? &m_mainWindowController->tabViewController() : nullptr;
+        // Seen from another window, an undo in the editor would go unnoticed.
+        return m_mainWindowController && m_mainWindowController->window().isActiveWindow()
+            ? &m_mainWindowController->tabViewController()
+            : nullptr;
     });
     auto window = std::make_unique<WindowMenu>([this] { return m_windowRules.openWindows(); });
 
@@ -53,7 +56,8 @@ void AppDelegate::setupMainMenu()
     addPage(localized("插件开发"), "quickstart");
     help->addSeparator();
     // The tour comes with the menu editor.
-    help->addAction(localized("重新观看引导"))->setEnabled(false);
+    help->addAction(localized("重新观看引导"), this, &AppDelegate::replayOnboarding)
+        ->setEnabled(false);
     help->addSeparator();
     help->addAction(localized("问题反馈"), this, &AppDelegate::openFeedbackPage)
         ->setEnabled(WebsiteURL::isConfigured(WebsiteURL::issues()));

@@ -50,6 +50,14 @@ void AppDelegate::showPreferences(void (PreferencesWindowController::*showPane)(
     activate(preferencesWindowController().window());
 }
 
+void AppDelegate::replayOnboarding()
+{
+    if (!m_hasEnteredMainUI)
+        return;
+    showMainWindow();
+    mainWindowController().showContextMenuOnboarding();
+}
+
 MainWindowController& AppDelegate::mainWindowController()
 {
     if (!m_mainWindowController) {

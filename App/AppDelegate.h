@@ -56,6 +56,8 @@ public:
     void showAdvancedPreferences() override;
     void showAboutWindow() override;
     void showPluginManagerWindow(const std::optional<QString>& pluginId = std::nullopt) override;
+    /// Shows the menu editor's tour again.
+    void replayOnboarding();
     /// Made on first use, kept until the program ends.
     MainWindowController& mainWindowController();
     PreferencesWindowController& preferencesWindowController();

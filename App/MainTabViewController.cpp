@@ -1,6 +1,7 @@
 #include "App/MainTabViewController.h"
 
 #include "Common/Views/MessageView.h"
+#include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Images/Pictures.h"
 #include "Platform/Images/WindowsImages.h"
@@ -35,10 +36,8 @@ private:
 
 MainTabViewController::MainTabViewController()
     : m_controllers {
-        std::make_unique<UnavailableViewController>(
-            Images::TabNewFile(), localized("右键菜单"), localized("此版本还不能编辑右键菜单。")),
-        std::make_unique<UnavailableViewController>(
-            Images::TabOther(), localized("状态栏菜单"), localized("此版本还不能编辑状态栏菜单。")),
+        std::make_unique<MenuEditorSplitViewController>(MenuDisplayType::ContextMenu),
+        std::make_unique<MenuEditorSplitViewController>(MenuDisplayType::StatusBarMenu),
         std::make_unique<UnavailableViewController>(
             Images::TabPlugin(), localized("插件管理"), localized("此版本还不能管理插件。")),
     }

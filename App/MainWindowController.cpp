@@ -3,6 +3,7 @@
 #include "Common/Views/DynamicWindowSizeManager.h"
 #include "Common/Views/TabToolBar.h"
 #include "Core/UI/ApplicationShell.h"
+#include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Session/UserDefaults.h"
@@ -86,6 +87,15 @@ void MainWindowController::switchTab(MainTabViewController::Tab tab)
 void MainWindowController::showPluginManager(const std::optional<QString>&)
 {
     switchTab(MainTabViewController::PluginManager);
+}
+
+void MainWindowController::showContextMenuOnboarding()
+{
+    switchTab(MainTabViewController::ContextMenu);
+    auto* editor
+        = qobject_cast<MenuEditorSplitViewController*>(&m_tabViewController.selectedController());
+    if (editor)
+        editor->showOnboardingIfNeeded(false);
 }
 
 bool MainWindowController::eventFilter(QObject* watched, QEvent* event)

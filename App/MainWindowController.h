@@ -20,6 +20,7 @@ public:
     void showWindow();
     void switchTab(MainTabViewController::Tab tab);
     void showPluginManager(const std::optional<QString>& pluginId);
+    void showContextMenuOnboarding();
 
     bool eventFilter(QObject* watched, QEvent* event) override;
 

@@ -2,10 +2,24 @@
 
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Session/UserDefaults.h"
+#include "Platform/Desktop/SystemColor.h"
+
+#include <QPainter>
 
 namespace {
 
 UserDefaults defaults() { return UserDefaults(Bundle::main().identifier()); }
+
+class Line : public QSplitterHandle {
+public:
+    using QSplitterHandle::QSplitterHandle;
+
+protected:
+    void paintEvent(QPaintEvent*) override
+    {
+        QPainter(this).fillRect(rect(), SystemColor(SystemColor::Separator).color());
+    }
+};
 
 }
 
@@ -37,6 +51,8 @@ void PaneSplitter::restoreWidths()
             [](const Value& width) { return int(width.integer().value_or(0)); });
     fit(widths);
 }
+
+QSplitterHandle* PaneSplitter::createHandle() { return new Line(orientation(), this); }
 
 void PaneSplitter::resizeEvent(QResizeEvent* event)
 {

@@ -17,6 +17,7 @@ public:
     void restoreWidths();
 
 protected:
+    QSplitterHandle* createHandle() override;
     void resizeEvent(QResizeEvent* event) override;
 
 private:

@@ -10,6 +10,7 @@
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Tests/Gallery/DialogPictures.h"
+#include "Tests/Gallery/EditorPictures.h"
 #include "Tests/Gallery/FormPictures.h"
 #include "Tests/Gallery/InspectorPictures.h"
 #include "Tests/Gallery/MenuPictures.h"
@@ -60,6 +61,7 @@ void saveWindowPictures(const QString& prefix)
             mainWindow.switchTab(tab);
             savePicture(mainWindow.window(), name + "main-" + QString::number(tab) + ".png");
         }
+        saveEditorPictures(name, mainWindow);
         preferences.showGeneralPane();
         savePicture(preferences.window(), name + "preferences.png");
         preferences.showAboutPane();

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Common/Views/ViewController.h"
+#include "Features/MenuEditor/ViewModels/InspectorContainerViewModel.h"
+
+class EmptyInspectorView;
+
+/// The pane that shows the form of the selected item.
+class InspectorViewController : public ViewController {
+    Q_OBJECT
+public:
+    explicit InspectorViewController(Clock& clock = Clock::system());
+
+    InspectorContainerViewModel& viewModel() { return m_viewModel; }
+    void showMenuItem(const std::optional<MenuItem>& item);
+    void commitPendingEdits() override;
+
+protected:
+    void viewDidLoad() override;
+
+private:
+    void install(QWidget* inspector);
+    void endEditing();
+
+    InspectorContainerViewModel m_viewModel;
+    EmptyInspectorView* m_emptyInspector = nullptr;
+    QPointer<QWidget> m_currentInspector;
+    DisposeBag m_disposeBag;
+};

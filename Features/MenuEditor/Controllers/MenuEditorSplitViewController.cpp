@@ -1,0 +1,313 @@
+#include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
+
+#include "Common/Views/PaneSplitter.h"
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/Notifications.h"
+#include "Core/Plugins/PluginTitleLocalizer.h"
+#include "Core/UI/ApplicationShell.h"
+#include "Features/MenuEditor/Controllers/OnboardingGuide.h"
+#include "Features/MenuEditor/ViewModels/MenuDataSource.h"
+#include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Session/UserDefaults.h"
+#include "Platform/Desktop/Alert.h"
+
+namespace {
+
+constexpr PaneWidths minimumWidths { 250, 400, 280 };
+
+UserDefaults defaults() { return UserDefaults(Bundle::main().identifier()); }
+
+/// On the main thread, whichever one has posted it.
+Observable<Notification> notifications(const QString& name)
+{
+    return Observable<Notification>([name](NotificationHandler handler) {
+        return NotificationCenter::shared().observe(name, std::move(handler));
+    });
+}
+
+QString actionName(const Notification& pluginNotification)
+{
+    return pluginNotification.info[PluginNotification::actionKey].text().value_or("unknown");
+}
+
+}
+
+MenuEditorSplitViewController::MenuEditorSplitViewController(MenuDisplayType menuType, Clock& clock)
+    : m_menuType(menuType)
+    , m_templates(clock)
+    , m_designer(menuType)
+    , m_inspector(clock)
+{
+}
+
+MenuEditorSplitViewController::~MenuEditorSplitViewController() = default;
+
+QWidget* MenuEditorSplitViewController::makeView()
+{
+    m_splitter = new PaneSplitter("MenuEditorSplitView." + menuLocation(m_menuType), minimumWidths);
+    return m_splitter;
+}
+
+void MenuEditorSplitViewController::viewDidLoad()
+{
+    const std::array<ViewController*, 3> panes { &m_templates, &m_designer, &m_inspector };
+    for (size_t index = 0; index < panes.size(); ++index) {
+        panes[index]->view()->setMinimumWidth(minimumWidths[index]);
+        m_splitter->addWidget(panes[index]->view());
+    }
+    setupBindings();
+    m_templates.setMenuType(m_menuType);
+    reloadMenuTemplates();
+
+    MainQueue::post([self = QPointer(this)] {
+        if (!self)
+            return;
+        // Else the first field gets the keys, though nobody has chosen it.
+        self->view()->setFocus();
+        const auto hasShown = defaults().value(OnboardingGuide::hasShownKey);
+        if (!hasShown || !hasShown->boolean().value_or(false))
+            self->showOnboardingIfNeeded(true);
+    });
+}
+
+void MenuEditorSplitViewController::viewWillAppear()
+{
+    if (!std::exchange(m_hasWidths, true))
+        m_splitter->restoreWidths();
+}
+
+void MenuEditorSplitViewController::viewWillDisappear() { commitPendingEdits(); }
+
+void MenuEditorSplitViewController::commitPendingEdits()
+{
+    if (isViewLoaded())
+        m_inspector.commitPendingEdits();
+}
+
+void MenuEditorSplitViewController::setupBindings()
+{
+    m_dataSource = m_designer.dataSource();
+    m_inspector.viewModel().setDataSource(m_dataSource);
+    followDesigner();
+    followInspector();
+    followTemplates();
+    followOutsideChanges();
+}
+
+void MenuEditorSplitViewController::followDesigner()
+{
+    auto& designer = m_designer.viewModel();
+    designer.itemSelected.subscribe([this](const auto& item) { show(item); })
+        .disposedBy(m_disposeBag);
+    designer.clearInspectorForDeletion.subscribe([this](auto) { clearInspector(); })
+        .disposedBy(m_disposeBag);
+    designer.restoreDefaultsConfirmation.subscribe([this](auto) { confirmRestoreDefaults(); })
+        .disposedBy(m_disposeBag);
+    designer.didResetMenuItem
+        .subscribe([this](const MenuItem& item) {
+            m_designer.selectMenuItem(*item.id);
+            show(item);
+        })
+        .disposedBy(m_disposeBag);
+}
+
+void MenuEditorSplitViewController::followInspector()
+{
+    auto& inspector = m_inspector.viewModel();
+    inspector.menuItemChanged
+        .subscribe([this](const MenuItem& item) {
+            if (item.id == m_shownItemId)
+                m_designer.designerView().reloadItem(item);
+            Log::debug("[MenuEditorSplitVC] Menu item saved: ", item.title);
+        })
+        .disposedBy(m_disposeBag);
+    inspector.menuItemPreview
+        .subscribe([this](const MenuItem& item) { m_designer.designerView().reloadItem(item); })
+        .disposedBy(m_disposeBag);
+    inspector.showPluginInManager
+        .subscribe([](const QString& pluginId) {
+            if (auto* shell = ApplicationShell::current())
+                shell->showPluginManagerWindow(pluginId);
+        })
+        .disposedBy(m_disposeBag);
+}
+
+void MenuEditorSplitViewController::followTemplates()
+{
+    auto& library = m_templates.viewModel();
+    library.addToEditorTapped
+        .subscribe([this](const auto& menuTemplate) { addTemplatesIfAllowed({ menuTemplate }); })
+        .disposedBy(m_disposeBag);
+    library.addTemplatesToEditor
+        .subscribe([this](const auto& templates) { addTemplatesIfAllowed(templates); })
+        .disposedBy(m_disposeBag);
+    library.refreshTapped.subscribe([this](auto) { reloadMenuTemplates(); })
+        .disposedBy(m_disposeBag);
+}
+
+void MenuEditorSplitViewController::followOutsideChanges()
+{
+    notifications(Notifications::settingDidRestore)
+        .bind([this](const Notification&) { settingDidRestore(); })
+        .disposedBy(m_disposeBag);
+    notifications(Notifications::pluginDidChanged)
+        .bind([this](const Notification& notification) { pluginDidChange(notification); })
+        .disposedBy(m_disposeBag);
+}
+
+void MenuEditorSplitViewController::reloadMenuTemplates()
+{
+    const auto templates = MenuTemplateManager::shared().fetchAll();
+    m_templates.loadTemplates(templates);
+    Log::info("[MenuEditorSplitViewController] Loaded ", templates.size(), " menu templates");
+}
+
+void MenuEditorSplitViewController::addTemplatesIfAllowed(
+    const MenuTemplateManager::Templates& templates)
+{
+    MenuTemplateManager::Templates allowed;
+    for (const auto& menuTemplate : templates) {
+        if (fits(*menuTemplate, m_menuType))
+            allowed.append(menuTemplate);
+        else
+            refuse(*menuTemplate);
+    }
+    if (!allowed.isEmpty())
+        m_designer.addTemplates(allowed);
+}
+
+void MenuEditorSplitViewController::refuse(const MenuTemplate& menuTemplate)
+{
+    const bool isContextMenu = m_menuType == MenuDisplayType::ContextMenu;
+    const auto title
+        = PluginTitleLocalizer::localizedTitle(menuTemplate.title, menuTemplate.pluginId);
+    const Alert message {
+        .message
+        = isContextMenu ? localized("无法添加到右键菜单") : localized("无法添加到状态栏菜单"),
+        .detail = isContextMenu
+            ? localized("\"%@\" 是常驻插件菜单，只能添加到状态栏菜单。", title)
+            : localized("\"%@\" 需要文件上下文才能运行，不适合添加到状态栏菜单。\n\n"
+                        "状态栏菜单适合添加：打开文件夹、全局脚本等不需要选中文件的功能。",
+                title),
+        .style = Alert::Style::Warning,
+    };
+    message.ask(view());
+}
+
+void MenuEditorSplitViewController::confirmRestoreDefaults()
+{
+    const Alert question {
+        .message = localized("将菜单恢复为默认？"),
+        .detail = localized(
+            "内置菜单和插件菜单都会还原为出厂默认：被删掉的会恢复，改过的（改名、排序、设置）会还原"
+            "。"
+            "「打开方式」只放这台 Mac "
+            "上装了的应用，「脚本」只放常用的几个，其余的都留在模板库里。\n\n"
+            "你自己新建的菜单和脚本会保留，但原本放在分组里的会移到顶层，需要你重新拖回去。"),
+        .style = Alert::Style::Warning,
+        .buttons = { localized("恢复默认"), localized("取消") },
+    };
+    question.ask(view(), [this](int button) {
+        if (button == 0)
+            restoreDefaults();
+    });
+}
+
+void MenuEditorSplitViewController::restoreDefaults()
+{
+    try {
+        AppDatabase::shared().initializeDefaultMenuItems();
+    } catch (const std::exception& error) {
+        Log::error("[MenuEditorSplitViewController] Failed to restore defaults: ", error);
+        const Alert message {
+            .message = localized("恢复失败"),
+            .detail = errorText(error),
+            .style = Alert::Style::Critical,
+        };
+        message.ask(view());
+        return;
+    }
+    // Both menus are new, so the other editor has to know, too.
+    NotificationCenter::shared().post(Notifications::settingDidRestore);
+    DistributedNotificationCenter::shared().post(Notifications::settingDidChanged);
+    Log::info("[MenuEditorSplitViewController] Menu defaults restored");
+}
+
+void MenuEditorSplitViewController::settingDidRestore()
+{
+    m_dataSource->resetUndoHistory();
+    m_inspector.viewModel().clearInspector();
+    m_designer.reloadAndExpandAll();
+    reloadMenuTemplates();
+    Log::info(
+        "[MenuEditorSplitViewController] Reloaded after menu data changed outside the editor");
+}
+
+void MenuEditorSplitViewController::pluginDidChange(const Notification& notification)
+{
+    const auto action = actionName(notification);
+    if (action != PluginNotification::enable && action != PluginNotification::disable) {
+        m_dataSource->resetUndoHistory();
+        reloadMenuTemplates();
+    }
+    m_designer.reloadDataSources();
+    if (m_shownItemId) {
+        if (const auto item = m_dataSource->menuItem(*m_shownItemId))
+            show(item);
+    }
+    Log::info("[MenuEditorSplitViewController] Refreshed after plugin ", action);
+}
+
+void MenuEditorSplitViewController::show(const std::optional<MenuItem>& item)
+{
+    m_shownItemId = item ? item->id : std::nullopt;
+    m_inspector.showMenuItem(item);
+}
+
+void MenuEditorSplitViewController::clearInspector()
+{
+    m_shownItemId.reset();
+    m_inspector.viewModel().clearInspector();
+}
+
+std::optional<EditCommandTarget::State> MenuEditorSplitViewController::editCommandState(
+    EditCommand command) const
+{
+    if (!m_dataSource || (command != EditCommand::Undo && command != EditCommand::Redo))
+        return std::nullopt;
+    const auto& manager = m_dataSource->undoManager();
+    if (command == EditCommand::Undo)
+        return State { manager.canUndo(),
+            manager.canUndo() ? localized("撤销 %@", manager.undoActionName())
+                              : localized("撤销") };
+    return State { manager.canRedo(),
+        manager.canRedo() ? localized("重做 %@", manager.redoActionName()) : localized("重做") };
+}
+
+void MenuEditorSplitViewController::performEditCommand(EditCommand command)
+{
+    clearInspector();
+    if (command == EditCommand::Undo)
+        m_dataSource->undoManager().undo();
+    else
+        m_dataSource->undoManager().redo();
+    m_designer.reloadDataSources();
+    if (!m_shownItemId)
+        show(m_designer.designerView().selectedMenuItem());
+}
+
+void MenuEditorSplitViewController::showOnboardingIfNeeded(bool allowGetStarted)
+{
+    if (m_onboardingGuide)
+        return;
+    m_onboardingGuide = std::make_unique<OnboardingGuide>();
+    m_onboardingGuide->start(view(), { m_templates.view(), m_designer.view(), m_inspector.view() },
+        m_menuType, allowGetStarted, [self = QPointer(this)] {
+            defaults().setValue(OnboardingGuide::hasShownKey, true);
+            if (self)
+                self->m_onboardingGuide.reset();
+        });
+}

@@ -1,0 +1,99 @@
+// How long an edit in the menu editor takes, from the person's act to the drawn row.
+
+#include "Common/Views/SearchField.h"
+#include "Core/Data/AppDatabase.h"
+#include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
+#include "Features/MenuEditor/Controllers/OnboardingGuide.h"
+#include "Features/MenuEditor/ViewModels/MenuDataSource.h"
+#include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Session/UserDefaults.h"
+#include "Platform/Desktop/Appearance.h"
+#include "Tests/Support/ManualClock.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <cstdio>
+#include <QApplication>
+#include <QElapsedTimer>
+
+namespace {
+
+constexpr int rounds = 20;
+
+/// `prepare` isn't measured.
+void measure(
+    const char* name, QWidget& window, const std::function<void(int round)>& work,
+    const std::function<void()>& prepare = [] {})
+{
+    QList<double> times;
+    for (int round = 0; round < rounds; ++round) {
+        prepare();
+        QElapsedTimer timer;
+        timer.start();
+        work(round);
+        window.grab();
+        times.append(timer.nsecsElapsed() / 1e6);
+    }
+    std::ranges::sort(times);
+    std::printf(
+        "  %-30s median %7.1f ms   slowest %7.1f ms\n", name, times[rounds / 2], times.last());
+}
+
+void measureEditor()
+{
+    ManualClock clock;
+    MenuEditorSplitViewController editor(MenuDisplayType::ContextMenu, clock);
+    auto& window = *editor.view();
+    window.resize(1000, 600);
+    window.show();
+    auto& tree = *editor.designer().dataSource();
+    std::printf("%d items\n", int(tree.allMenuItems().size()));
+
+    const auto rename = [&](int round) {
+        auto item = tree.displayedTopLevelItems().first();
+        item.title = QString::number(round) + item.title;
+        tree.updateMenuItem(item);
+        editor.designer().designerView().reloadItem(item);
+    };
+    measure("Rename", window, rename);
+    measure(
+        "Undo", window, [&](int) { editor.performEditCommand(EditCommand::Undo); },
+        [&] {
+            rename(1);
+            QApplication::processEvents();
+        });
+    const std::pair<const char*, ViewController*> searches[] {
+        { "One letter in the library", &editor.templates() },
+        { "One letter in the menu", &editor.designer() },
+    };
+    for (const auto& [name, pane] : searches) {
+        auto* field = pane->view()->findChild<SearchField*>();
+        measure(name, window, [&](int round) {
+            field->setText(round % 2 ? "a" : "ab");
+            clock.advance(std::chrono::seconds(1));
+        });
+        field->clear();
+        clock.advance(std::chrono::seconds(1));
+    }
+}
+
+}
+
+int main(int argumentCount, char** arguments)
+{
+    qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
+    if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
+        qputenv("QT_QPA_PLATFORM", "offscreen");
+    const TestContainer container;
+    const QApplication application(argumentCount, arguments);
+    Appearance::shared().install();
+    UserDefaults(Bundle::main().identifier()).setValue(OnboardingGuide::hasShownKey, true);
+
+    measureEditor();
+    QList<MenuItem> items;
+    while (items.size() < 1000)
+        items.append(MenuItem("Item " + QString::number(items.size()), ActionType::script));
+    MenuManager::shared().save(items);
+    measureEditor();
+    return 0;
+}

@@ -1,0 +1,266 @@
+#include "Common/Views/OutlineView.h"
+#include "Core/Actions/MenuBuilder.h"
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/MenuContext.h"
+#include "Core/Data/Notifications.h"
+#include "Core/Data/PreferencesManager.h"
+#include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
+#include "Features/MenuEditor/Controllers/OnboardingGuide.h"
+#include "Features/MenuEditor/ViewModels/MenuDataSource.h"
+#include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Session/UserDefaults.h"
+#include "Tests/Support/ManualClock.h"
+#include "Tests/Support/Patience.h"
+#include "Tests/Support/RecordingShell.h"
+#include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTest>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// Rows as they are compared: each write sets a new time.
+QList<MenuItem> withoutTimes(QList<MenuItem> items)
+{
+    for (auto& item : items)
+        item.updatedAt = 0;
+    std::ranges::sort(items, {}, [](const MenuItem& item) { return *item.id; });
+    return items;
+}
+
+/// The titles that the file manager's menu has for a text file.
+QStringList fileManagerMenu()
+{
+    const MenuContext context("/tmp", { "/tmp/notes.txt" });
+    const auto& menus = MenuManager::shared();
+    QStringList titles;
+    for (const auto& item : menus.fetchTopLevel(MenuLocation::context)) {
+        const MenuBuilder builder({ { *item.id, menus.fetchSubmenu(*item.id) } }, {}, {});
+        const auto entry = builder.buildMenuItem(item, &context);
+        if (!entry || !entry->submenu)
+            continue;
+        for (const auto& child : entry->submenu->entries)
+            titles << child.title;
+    }
+    return titles;
+}
+
+/// The editor of one menu, with a person in front of it.
+struct Editor {
+    explicit Editor(MenuDisplayType menu = MenuDisplayType::ContextMenu)
+        : controller(menu, clock)
+        , library(*controller.templates().view()->findChild<OutlineView*>())
+    {
+        controller.view()->resize(1000, 1400);
+        controller.view()->show();
+    }
+
+    OutlineView& outline() { return *controller.designer().view()->findChild<OutlineView*>(); }
+    MenuDataSource& tree() { return *controller.designer().dataSource(); }
+
+    static QModelIndex row(const OutlineView& outline, const QString& text)
+    {
+        const auto& model = *outline.model();
+        return model
+            .match(
+                model.index(0, 0), Qt::DisplayRole, text, 1, Qt::MatchExactly | Qt::MatchRecursive)
+            .value(0);
+    }
+    static void click(OutlineView& outline, const QModelIndex& row, int times = 1,
+        Qt::KeyboardModifiers modifiers = {})
+    {
+        outline.scrollTo(row);
+        const auto place = outline.visualRect(row).center();
+        QTest::mouseClick(outline.viewport(), Qt::LeftButton, modifiers, place);
+        if (times == 2) {
+            QTest::mouseDClick(outline.viewport(), Qt::LeftButton, {}, place);
+            QTest::mouseRelease(outline.viewport(), Qt::LeftButton, {}, place);
+        }
+    }
+
+    /// The field in the inspector that shows this text.
+    QLineEdit* field(const QString& text)
+    {
+        for (auto* field : controller.inspector().view()->findChildren<QLineEdit*>()) {
+            if (field->text() == text)
+                return field;
+        }
+        return nullptr;
+    }
+
+    QString undoTitle() const { return *controller.editCommandState(EditCommand::Undo)->title; }
+    /// Undoes or redoes all there is.
+    void repeat(EditCommand command)
+    {
+        while (controller.editCommandState(command)->isEnabled)
+            controller.performEditCommand(command);
+    }
+
+    ManualClock clock;
+    MenuEditorSplitViewController controller;
+    OutlineView& library;
+};
+
+}
+
+class MenuEditorTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void initTestCase()
+    {
+        m_container.emplace();
+        UserDefaults(Bundle::main().identifier()).setValue(OnboardingGuide::hasShownKey, true);
+        PreferencesManager::shared();
+    }
+
+    void init() { AppDatabase::shared().initializeDefaultMenuItems(); }
+
+    /// From the library over the form and the database into the file manager's menu.
+    void templateBecomesAnEntryOfTheMenu()
+    {
+        Editor editor;
+        const auto before = editor.tree().allMenuItems();
+        int changes = 0;
+        const DistributedNotificationObserver observer(
+            Notifications::settingDidChanged, [&](const Notification&) { ++changes; });
+
+        editor.click(editor.outline(), editor.row(editor.outline(), "新建文件"));
+        editor.click(editor.library, editor.row(editor.library, "Markdown 文档"), 2);
+        QCOMPARE(editor.undoTitle(), "撤销 添加菜单项");
+        QCOMPARE(editor.outline().selectedRows().value(0).data().toString(), "新建文件");
+
+        const auto group = editor.row(editor.outline(), "新建文件");
+        auto& rows = *editor.outline().model();
+        const auto added = rows.index(rows.rowCount(group) - 1, 0, group);
+        QCOMPARE(added.data().toString(), "Markdown 文档");
+        editor.click(editor.outline(), added);
+
+        auto* title = editor.field("Markdown 文档");
+        QVERIFY(title);
+        title->selectAll();
+        QTest::keyClicks(title, "Diary");
+        editor.clock.advance(50ms);
+        const auto row = editor.row(editor.outline(), "Diary");
+        QVERIFY(row.isValid());
+        QVERIFY(!fileManagerMenu().contains("Diary"));
+
+        editor.controller.commitPendingEdits();
+        QCOMPARE(editor.undoTitle(), "撤销 修改菜单项");
+        QVERIFY(fileManagerMenu().contains("Diary"));
+        QTRY_VERIFY(changes > 0);
+
+        const auto after = editor.tree().allMenuItems();
+        editor.repeat(EditCommand::Undo);
+        QCOMPARE(editor.undoTitle(), "撤销");
+        QCOMPARE(withoutTimes(editor.tree().allMenuItems()), withoutTimes(before));
+        editor.repeat(EditCommand::Redo);
+        QCOMPARE(withoutTimes(editor.tree().allMenuItems()), withoutTimes(after));
+    }
+
+    /// Those that don't fit are refused; the others keep their order and are one action.
+    void severalTemplatesKeepTheirOrder()
+    {
+        Editor editor;
+        auto misfit = std::make_shared<MenuTemplate>("Resident", ActionType::plugin, false, 0);
+        misfit->showInContextMenu = false;
+        const auto first = std::make_shared<MenuTemplate>("First", ActionType::script, false, 0);
+        const auto second = std::make_shared<MenuTemplate>("Second", ActionType::script, false, 0);
+        const auto reference
+            = editor.tree().addMenuItem(MenuItem("Reference", ActionType::separator));
+        editor.tree().addMenuItem(MenuItem("Last", ActionType::script));
+        editor.controller.designer().reloadAndExpandAll();
+        editor.controller.designer().selectMenuItem(*reference->id);
+        QTest::qWait(0);
+        const auto before = editor.tree().allMenuItems();
+
+        ScriptedAlerts alerts;
+        alerts.answerNext("好");
+        editor.controller.templates().viewModel().addTemplatesToEditor.send(
+            { first, misfit, second });
+        QTRY_COMPARE(alerts.lastMessage(), "无法添加到右键菜单");
+
+        QStringList titles;
+        for (const auto& item : editor.tree().displayedTopLevelItems())
+            titles << item.title;
+        QCOMPARE(titles.last(4), QStringList({ "Reference", "First", "Second", "Last" }));
+        editor.controller.performEditCommand(EditCommand::Undo);
+        QCOMPARE(withoutTimes(editor.tree().allMenuItems()), withoutTimes(before));
+    }
+
+    void restoredDefaultsReachBothEditors()
+    {
+        Editor context;
+        Editor statusBar(MenuDisplayType::StatusBarMenu);
+        context.tree().addMenuItem(MenuItem("Mine", ActionType::script));
+        const auto factoryItem = statusBar.tree().displayedTopLevelItems().value(0);
+        statusBar.tree().removeMenuItem(factoryItem);
+
+        ScriptedAlerts alerts;
+        alerts.answerNext("取消");
+        alerts.answerNext("恢复默认");
+        for (int round = 0; round < 2; ++round)
+            context.controller.designer().viewModel().restoreDefaultsTapped.send({});
+        QTRY_VERIFY(statusBar.row(statusBar.outline(), factoryItem.title).isValid());
+        QVERIFY(context.row(context.outline(), "Mine").isValid());
+        for (auto* editor : { &context, &statusBar })
+            QVERIFY(!editor->controller.editCommandState(EditCommand::Undo)->isEnabled);
+    }
+
+    /// Only what changes the menus from outside makes the history worthless.
+    void pluginChangesEmptyTheHistory_data()
+    {
+        QTest::addColumn<Value>("info");
+        QTest::addColumn<bool>("isKept");
+        const auto action = [](const QString& name) {
+            return Value::dictionary({ { PluginNotification::actionKey, name } });
+        };
+        QTest::newRow("enabled") << action(PluginNotification::enable) << true;
+        QTest::newRow("disabled") << action(PluginNotification::disable) << true;
+        QTest::newRow("installed") << action(PluginNotification::install) << false;
+        QTest::newRow("unknown") << Value() << false;
+    }
+
+    void pluginChangesEmptyTheHistory()
+    {
+        QFETCH(Value, info);
+        Editor editor;
+        editor.tree().addMenuItem(MenuItem("Mine", ActionType::script));
+        NotificationCenter::shared().post(Notifications::pluginDidChanged, info);
+        QTEST(editor.controller.editCommandState(EditCommand::Undo)->isEnabled, "isKept");
+        QVERIFY(editor.row(editor.outline(), "Mine").isValid());
+    }
+
+    void hintLeadsToThePreferences()
+    {
+        RecordingShell shell;
+        Editor context;
+        Editor statusBar(MenuDisplayType::StatusBarMenu);
+        const auto button = [](Editor& editor) {
+            for (auto* button : editor.controller.designer().view()->findChildren<QPushButton*>()) {
+                if (button->text() == "去开启" && button->isVisible())
+                    return button;
+            }
+            return static_cast<QPushButton*>(nullptr);
+        };
+        QVERIFY(!button(statusBar));
+        PreferencesManager::shared().setShowStatusBarIcon(false);
+        QTRY_VERIFY(button(statusBar));
+        QVERIFY(!button(context));
+        button(statusBar)->click();
+        QCOMPARE(shell.shown, QStringList("preferences"));
+        PreferencesManager::shared().setShowStatusBarIcon(true);
+        QTRY_VERIFY(!button(statusBar));
+    }
+
+private:
+    std::optional<TestContainer> m_container;
+};
+
+QTEST_MAIN(MenuEditorTest)
+#include "MenuEditorTest.moc"

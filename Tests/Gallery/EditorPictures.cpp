@@ -1,0 +1,109 @@
+#include "Tests/Gallery/EditorPictures.h"
+
+#include "App/MainWindowController.h"
+#include "Common/Views/OutlineView.h"
+#include "Common/Views/SearchField.h"
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/PreferencesManager.h"
+#include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
+#include "Features/MenuEditor/ViewModels/MenuDataSource.h"
+#include "Platform/Desktop/Alert.h"
+#include "Tests/Gallery/WindowPictures.h"
+
+#include <QApplication>
+#include <QElapsedTimer>
+#include <QMenu>
+#include <SQLiteCpp/Database.h>
+
+namespace {
+
+/// Searches begin after a pause in typing, and preferences travel over the bus.
+void waitForFollowers()
+{
+    QElapsedTimer timer;
+    timer.start();
+    while (!timer.hasExpired(400))
+        QApplication::processEvents(QEventLoop::AllEvents, 20);
+}
+
+/// Acts, takes the picture of the alert that this brings, and dismisses it.
+void saveAlert(const QString& path, const std::function<void()>& act)
+{
+    const auto earlier = QApplication::topLevelWidgets();
+    act();
+    for (auto* window : QApplication::topLevelWidgets()) {
+        if (window->objectName() != QLatin1String(Alert::windowName) || earlier.contains(window))
+            continue;
+        savePicture(*window, path);
+        window->close();
+    }
+    QApplication::processEvents();
+}
+
+class DiskFull {
+public:
+    DiskFull()
+    {
+        execute("CREATE TRIGGER refuse BEFORE UPDATE ON menu_items "
+                "BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+    }
+    ~DiskFull() { execute("DROP TRIGGER refuse"); }
+
+private:
+    static void execute(const char* statement)
+    {
+        AppDatabase::shared().write([=](SQLite::Database& database) { database.exec(statement); });
+    }
+};
+
+}
+
+void saveEditorPictures(const QString& prefix, MainWindowController& mainWindow)
+{
+    auto& window = mainWindow.window();
+    const auto normalSize = window.size();
+    window.resize(window.minimumSize());
+    savePicture(window, prefix + "editor-smallest.png");
+    window.resize(normalSize);
+
+    auto& editor = dynamic_cast<MenuEditorSplitViewController&>(
+        mainWindow.tabViewController().selectedController());
+    auto* library = editor.templates().view();
+    auto* search = library->findChild<SearchField*>();
+    for (const auto& [name, keyword] :
+        { std::pair("search", "py"), std::pair("no-match", "xyz") }) {
+        search->setText(keyword);
+        waitForFollowers();
+        savePicture(*library, prefix + "library-" + name + ".png");
+    }
+    search->clear();
+    waitForFollowers();
+
+    auto* outline = library->findChild<OutlineView*>();
+    auto* menu = editor.templates().makeContextMenu().release();
+    outline->popUp(menu, library->mapToGlobal(QPoint(60, 120)));
+    savePicture(*menu, prefix + "library-menu.png");
+    menu->close();
+
+    PreferencesManager::shared().setFinderSyncEnabled(false);
+    waitForFollowers();
+    savePicture(*editor.designer().view(), prefix + "editor-hint.png");
+    PreferencesManager::shared().setFinderSyncEnabled(true);
+    waitForFollowers();
+
+    saveAlert(prefix + "alert-restore.png",
+        [&] { editor.designer().viewModel().restoreDefaultsTapped.send({}); });
+    saveAlert(prefix + "alert-refused.png", [&] {
+        const auto resident
+            = std::make_shared<MenuTemplate>("Clipboard", ActionType::plugin, false, 0);
+        resident->showInContextMenu = false;
+        editor.templates().viewModel().addToEditorTapped.send(resident);
+    });
+    saveAlert(prefix + "alert-not-saved.png", [&] {
+        const DiskFull diskFull;
+        auto& tree = *editor.designer().dataSource();
+        auto item = tree.displayedTopLevelItems().first();
+        item.title += "!";
+        tree.updateMenuItem(item);
+    });
+}
