@@ -1,6 +1,5 @@
 // How long an edit in the menu editor takes, from the person's act to the drawn row.
 
-#include "Common/Views/SearchField.h"
 #include "Core/Data/AppDatabase.h"
 #include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
 #include "Features/MenuEditor/Controllers/OnboardingGuide.h"
@@ -15,6 +14,7 @@
 #include <cstdio>
 #include <QApplication>
 #include <QElapsedTimer>
+#include <QLineEdit>
 
 namespace {
 
@@ -67,7 +67,7 @@ void measureEditor()
         { "One letter in the menu", &editor.designer() },
     };
     for (const auto& [name, pane] : searches) {
-        auto* field = pane->view()->findChild<SearchField*>();
+        auto* field = pane->view()->findChild<QLineEdit*>();
         measure(name, window, [&](int round) {
             field->setText(round % 2 ? "a" : "ab");
             clock.advance(std::chrono::seconds(1));

@@ -13,6 +13,7 @@
 #include <QApplication>
 #include <QElapsedTimer>
 #include <QMenu>
+#include <QTest>
 #include <SQLiteCpp/Database.h>
 
 namespace {
@@ -40,6 +41,29 @@ void saveAlert(const QString& path, const std::function<void()>& act)
     QApplication::processEvents();
 }
 
+/// The menu of a template that the user has made.
+void saveLibraryMenu(const QString& prefix, MenuTemplateViewController& library)
+{
+    const QString title = "xyz";
+    MenuTemplate ownTemplate(title, ActionType::script, false, 0);
+    ownTemplate.category = rawValue(MenuGroup::customScripts);
+    AppDatabase::shared().write([&](SQLite::Database& database) { ownTemplate.insert(database); });
+    library.loadTemplates({ std::make_shared<MenuTemplate>(ownTemplate) });
+
+    auto* outline = library.view()->findChild<OutlineView*>();
+    const auto row = outline->model()->index(0, 0, outline->model()->index(0, 0));
+    const auto place = outline->visualRect(row).center();
+    QTest::mouseClick(outline->viewport(), Qt::RightButton, {}, place);
+    auto* menu = library.makeContextMenu().release();
+    outline->popUp(menu, outline->viewport()->mapToGlobal(place));
+    savePicture(*menu, prefix + "library-menu.png");
+    savePicture(*library.view(), prefix + "library-clicked.png");
+    menu->close();
+
+    MenuTemplateManager::shared().remove(*ownTemplate.id);
+    library.loadTemplates(MenuTemplateManager::shared().fetchAll());
+}
+
 class DiskFull {
 public:
     DiskFull()
@@ -62,6 +86,8 @@ void saveEditorPictures(const QString& prefix, MainWindowController& mainWindow)
 {
     auto& window = mainWindow.window();
     const auto normalSize = window.size();
+    // What a small screen leaves.
+    window.setMinimumSize(960, 540);
     window.resize(window.minimumSize());
     savePicture(window, prefix + "editor-smallest.png");
     window.resize(normalSize);
@@ -76,14 +102,9 @@ void saveEditorPictures(const QString& prefix, MainWindowController& mainWindow)
         waitForFollowers();
         savePicture(*library, prefix + "library-" + name + ".png");
     }
+    saveLibraryMenu(prefix, editor.templates());
     search->clear();
     waitForFollowers();
-
-    auto* outline = library->findChild<OutlineView*>();
-    auto* menu = editor.templates().makeContextMenu().release();
-    outline->popUp(menu, library->mapToGlobal(QPoint(60, 120)));
-    savePicture(*menu, prefix + "library-menu.png");
-    menu->close();
 
     PreferencesManager::shared().setFinderSyncEnabled(false);
     waitForFollowers();
