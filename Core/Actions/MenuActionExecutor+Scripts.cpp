@@ -3,7 +3,6 @@
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/ScriptExecutor.h"
-#include "Core/Actions/ScriptRun.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/ShellEnvironment.h"
@@ -14,6 +13,7 @@
 #include "Core/UI/RemoteProgressPanels.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/UniqueId.h"
@@ -56,7 +56,7 @@ public:
     {
         const ScriptInfo info { m_item.scriptType, m_item.scriptContent.value_or(QString()),
             m_item.scriptEnvPath };
-        m_run = ScriptExecutor::runCustomScript(info, m_context.currentDirectory,
+        m_process = ScriptExecutor::runCustomScript(info, m_context.currentDirectory,
             m_context.selectedItems, scriptExecuteBlock(m_item.execPrivilege),
             [self = shared_from_this()](qint64 status, const std::optional<QString>& output) {
                 // Root scripts report on a background queue.
@@ -68,7 +68,8 @@ public:
 private:
     void showPanel()
     {
-        if (m_isDecided)
+        // The script may have ended, and only its last words are waited for.
+        if (m_isDecided || (m_process && m_process->hasEnded()))
             return;
         auto& panels = RemoteProgressPanels::shared();
         panels.showRemoteProgress(
@@ -84,8 +85,8 @@ private:
     {
         if (std::exchange(m_isDecided, true))
             return;
-        if (m_run)
-            m_run->terminate();
+        if (m_process)
+            m_process->terminateGroup();
         RemoteProgressPanels::shared().closeRemoteProgress(m_progressId);
         m_completion(Outcome<void>::failure(MenuActionError(MenuActionError::Cancelled)));
     }
@@ -125,7 +126,7 @@ private:
     const MenuContext m_context;
     const ActionCompletion m_completion;
     const QString m_progressId = uniqueId();
-    std::shared_ptr<ScriptRun> m_run;
+    std::shared_ptr<Process> m_process;
     bool m_isDecided = false;
 };
 

@@ -1,25 +1,19 @@
 #include "Core/Actions/ScriptExecutionService.h"
 
-#include "Core/Actions/ScriptRun.h"
 #include "Core/Data/ShellEnvironment.h"
 #include "Core/Data/StoredTexts.h"
 #include "Core/IPC/XPCConnectionManager.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Processes/ChildProcess.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
+#include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "TevoltaHelper/Protocol/RootHelperProtocol.h"
 
 #include <atomic>
-#include <csignal>
 
 namespace {
-
-QString decoded(const QByteArray& bytes)
-{
-    return bytes.isValidUtf8() ? QString::fromUtf8(bytes) : QString();
-}
 
 /// The inherited environment with these values written over it.
 ScriptExecutionService::Environment childEnvironment(
@@ -33,9 +27,15 @@ ScriptExecutionService::Environment childEnvironment(
 
 QString directOutput(const ChildProcess::Result& result)
 {
-    auto output = decoded(result.output);
-    if (const auto errors = decoded(result.errors); !errors.isEmpty())
-        output += "\n[stderr]\n" + errors;
+    auto output = QString::fromUtf8(result.output);
+    if (!result.errors.isEmpty())
+        output += "\n[stderr]\n" + QString::fromUtf8(result.errors);
+    if (result.isOutputCut) {
+        constexpr auto bytesInMegabyte = 1024 * 1024;
+        output.prepend(localized("输出超过了 %d MB 的上限，其余部分没有接收。",
+                           ChildProcess::largestOutput / bytesInMegabyte)
+            + "\n\n");
+    }
     return output;
 }
 
@@ -60,7 +60,7 @@ ScriptExecutionService::Completion once(ScriptExecutionService::Completion compl
 
 }
 
-std::shared_ptr<ScriptRun> ScriptExecutionService::execute(const QString& launchPath,
+std::shared_ptr<Process> ScriptExecutionService::execute(const QString& launchPath,
     const std::optional<QString>& workingDirectory, const std::optional<QStringList>& arguments,
     Completion completion)
 {
@@ -74,7 +74,7 @@ DirectScriptExecutor& DirectScriptExecutor::shared()
     return *executor;
 }
 
-std::shared_ptr<ScriptRun> DirectScriptExecutor::execute(const QString& launchPath,
+std::shared_ptr<Process> DirectScriptExecutor::execute(const QString& launchPath,
     const std::optional<QString>& workingDirectory, const std::optional<QStringList>& arguments,
     const std::optional<Environment>& environment, const QString& privilege, Completion completion)
 {
@@ -85,33 +85,31 @@ std::shared_ptr<ScriptRun> DirectScriptExecutor::execute(const QString& launchPa
             launchPath, workingDirectory, arguments, environment, privilege, std::move(completion));
     }
 
-    ChildProcess::Options options;
-    options.program = launchPath;
-    options.arguments = arguments.value_or(QStringList());
-    options.workingDirectory = workingDirectory;
-    options.environment = childEnvironment(environment);
-    options.inheritsInput = true;
-    // A script that reads its input would otherwise be stopped by the terminal that started us.
-    options.leads = ChildProcess::Options::Leads::Session;
-
-    auto run = std::make_shared<ScriptRun>();
+    auto process = std::make_shared<Process>(ChildProcess::Options {
+        .program = launchPath,
+        .arguments = arguments.value_or(QStringList()),
+        .workingDirectory = workingDirectory,
+        .environment = childEnvironment(environment),
+        .inheritsInput = true,
+        // A script that reads its input would otherwise be stopped by the terminal that started us.
+        .leads = ChildProcess::Options::Leads::Session,
+        .endsWith = ChildProcess::Options::EndsWith::Process,
+    });
     const auto report = [completion = std::move(completion)](qint64 status, const QString& output) {
         MainQueue::post([completion, status, output] { completion(status, output); });
     };
-    GlobalQueue::post([run, options, report] {
-        const auto ended = [report](const ChildProcess::Result& result) {
-            Log::info("[DirectScriptExecutor] Execution completed: status=", result.exitCode);
-            report(result.exitCode, directOutput(result));
-        };
+    GlobalQueue::post([process, report] {
         try {
-            if (!run->launch([&] { return ChildProcess::start(options, ended); }))
-                report(SIGTERM, {});
+            process->start([report](const ChildProcess::Result& result) {
+                Log::info("[DirectScriptExecutor] Execution completed: status=", result.exitCode);
+                report(result.exitCode, directOutput(result));
+            });
         } catch (const std::exception& error) {
             Log::error("[DirectScriptExecutor] Execution error: ", error);
             report(-1, "Execution error: " + errorText(error));
         }
     });
-    return run;
+    return process;
 }
 
 XPCScriptExecutor& XPCScriptExecutor::shared()
@@ -120,7 +118,7 @@ XPCScriptExecutor& XPCScriptExecutor::shared()
     return *executor;
 }
 
-std::shared_ptr<ScriptRun> XPCScriptExecutor::execute(const QString& launchPath,
+std::shared_ptr<Process> XPCScriptExecutor::execute(const QString& launchPath,
     const std::optional<QString>& workingDirectory, const std::optional<QStringList>& arguments,
     const std::optional<Environment>&, const QString&, Completion completion)
 {
@@ -149,5 +147,5 @@ std::shared_ptr<ScriptRun> XPCScriptExecutor::execute(const QString& launchPath,
                     ShellEnvironment::buildEnvironment(), true, reply);
             }
         });
-    return std::make_shared<ScriptRun>();
+    return nullptr;
 }

@@ -1,6 +1,5 @@
 #include "Core/Actions/ScriptExecutor.h"
 
-#include "Core/Actions/ScriptRun.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/ShellEnvironment.h"
 #include "Platform/Base/Files/Files.h"
@@ -97,7 +96,7 @@ void removeFolder(const QString& folder)
 
 }
 
-std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& info,
+std::shared_ptr<Process> ScriptExecutor::runCustomScript(const ScriptInfo& info,
     const std::optional<QString>& targetedURL, const QStringList& selectedItemURLs,
     const ExecuteBlock& executeBlock, ScriptExecutionService::Completion completion)
 {

@@ -99,17 +99,17 @@ public:
         auto command = entry ? entry->command({}) : QStringList();
         if (command.isEmpty())
             return false;
-        ChildProcess::Options options;
-        options.program = QStandardPaths::findExecutable(command.takeFirst());
-        options.arguments = command;
-        options.workingDirectory = folder;
-        options.capturesOutput = false;
-        options.leads = ChildProcess::Options::Leads::Session;
+        const auto program = QStandardPaths::findExecutable(command.takeFirst());
         try {
-            ChildProcess::start(options, {});
+            ChildProcess::start({ .program = program,
+                                    .arguments = command,
+                                    .workingDirectory = folder,
+                                    .capturesOutput = false,
+                                    .leads = ChildProcess::Options::Leads::Session },
+                {});
             return true;
         } catch (const std::exception& error) {
-            Log::warning("[Workspace] Can't start ", options.program, ": ", error);
+            Log::warning("[Workspace] Can't start ", program, ": ", error);
             return false;
         }
     }

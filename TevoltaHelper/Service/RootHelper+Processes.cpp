@@ -27,26 +27,26 @@ void RootHelper::launchTaskWithTaskId(const QString& taskId, const QString& path
     std::optional<QString> workingDirectory, std::optional<QStringList> arguments,
     std::optional<TextDictionary> environment, bool echoOutput, LaunchReply reply)
 {
-    const auto process = std::make_shared<Process>(Process::Configuration {
+    const auto process = std::make_shared<Process>(ChildProcess::Options {
         .program = path,
         .arguments = arguments.value_or(QStringList()),
         .workingDirectory = workingDirectory,
         .environment = environment,
+        .capturesOutput = echoOutput,
     });
     {
         std::scoped_lock lock(m_tasks->taskLock);
         m_tasks->runningTasks.insert(taskId, process);
     }
-    startProcess(process, echoOutput,
-        [tasks = m_tasks, taskId, process, reply](const ProcessResult& result) {
-            {
-                std::scoped_lock lock(tasks->taskLock);
-                // A newer task with this id stays.
-                if (tasks->runningTasks.value(taskId) == process)
-                    tasks->runningTasks.remove(taskId);
-            }
-            reply(result.exitCode, result.stdout, result.stderr);
-        });
+    startProcess(process, [tasks = m_tasks, taskId, process, reply](const ProcessResult& result) {
+        {
+            std::scoped_lock lock(tasks->taskLock);
+            // A newer task with this id stays.
+            if (tasks->runningTasks.value(taskId) == process)
+                tasks->runningTasks.remove(taskId);
+        }
+        reply(result.exitCode, result.stdout, result.stderr);
+    });
 }
 
 void RootHelper::cancelTaskWithTaskId(const QString& taskId, Reply<> reply)

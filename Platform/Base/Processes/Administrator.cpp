@@ -24,7 +24,8 @@ ChildProcess::Result runToEnd(const QString& program, const QStringList& argumen
         { "LANG", "C.UTF-8" },
     };
     Answer<ChildProcess::Result> end;
-    ChildProcess::start(options, [end](const ChildProcess::Result& result) { end.give(result); });
+    ChildProcess::start(
+        std::move(options), [end](const ChildProcess::Result& result) { end.give(result); });
     return end.wait();
 }
 

@@ -1,24 +1,24 @@
 #include "Platform/Base/Processes/ChildProcess.h"
 
-#include "Platform/Base/Files/FileDescriptor.h"
+#include "Platform/Base/Processes/ChildOutput.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/SystemError.h"
 
-#include <array>
 #include <cerrno>
 #include <csignal>
 #include <fcntl.h>
 #include <mutex>
-#include <poll.h>
 #include <QFile>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <vector>
 
-namespace {
+extern "C" {
+// Doesn't say itself that its functions are of C.
+#include <sys/pidfd.h>
+}
 
-// A child that writes without end would fill the memory of this process.
-constexpr qsizetype largestOutput = 128 * 1024 * 1024;
+namespace {
 
 void check(int result)
 {
@@ -43,21 +43,6 @@ public:
 private:
     std::vector<QByteArray> m_texts;
     std::vector<char*> m_pointers;
-};
-
-struct Pipe {
-    FileDescriptor reading;
-    FileDescriptor writing;
-
-    void open()
-    {
-        std::array<int, 2> ends;
-        // No other child may inherit an end: it would hold the pipe open.
-        if (pipe2(ends.data(), O_CLOEXEC) != 0)
-            throw SystemError();
-        reading = FileDescriptor(ends[0]);
-        writing = FileDescriptor(ends[1]);
-    }
 };
 
 class SpawnActions {
@@ -94,17 +79,20 @@ private:
     posix_spawnattr_t m_attributes;
 };
 
-pid_t spawn(const ChildProcess::Options& options, const Pipe& output, const Pipe& errors)
+pid_t spawn(const ChildProcess::Options& options, const ChildOutput& output)
 {
     SpawnActions actions;
-    if (!options.inheritsInput)
+    if (options.input)
+        check(
+            posix_spawn_file_actions_adddup2(actions.get(), options.input.number(), STDIN_FILENO));
+    else if (!options.inheritsInput)
         check(posix_spawn_file_actions_addopen(
             actions.get(), STDIN_FILENO, "/dev/null", O_RDONLY, 0));
     if (options.capturesOutput) {
         check(posix_spawn_file_actions_adddup2(
-            actions.get(), output.writing.number(), STDOUT_FILENO));
+            actions.get(), output.writingEnd(STDOUT_FILENO), STDOUT_FILENO));
         check(posix_spawn_file_actions_adddup2(
-            actions.get(), errors.writing.number(), STDERR_FILENO));
+            actions.get(), output.writingEnd(STDERR_FILENO), STDERR_FILENO));
     }
     if (options.workingDirectory) {
         const auto folder = QFile::encodeName(*options.workingDirectory);
@@ -129,37 +117,6 @@ pid_t spawn(const ChildProcess::Options& options, const Pipe& output, const Pipe
     check(posix_spawn(&processId, program.constData(), actions.get(), attributes.get(),
         arguments.data(), options.environment ? environment.data() : environ));
     return processId;
-}
-
-/// Reads both pipes until everybody who can write to them has closed them. One that brings too much
-/// is closed here, and whoever writes on gets SIGPIPE.
-void readAll(Pipe& output, Pipe& errors, ChildProcess::Result& result)
-{
-    std::array<pollfd, 2> waiting {
-        pollfd { output.reading.number(), POLLIN, 0 },
-        pollfd { errors.reading.number(), POLLIN, 0 },
-    };
-    const std::array<FileDescriptor*, 2> sources { &output.reading, &errors.reading };
-    const std::array<QByteArray*, 2> targets { &result.output, &result.errors };
-    std::vector<char> buffer(64 * 1024);
-    // A negative number is skipped by poll.
-    while (waiting[0].fd >= 0 || waiting[1].fd >= 0) {
-        if (poll(waiting.data(), waiting.size(), -1) < 0)
-            continue;
-        for (size_t index = 0; index < waiting.size(); ++index) {
-            if (waiting[index].fd < 0 || waiting[index].revents == 0)
-                continue;
-            const auto count = read(waiting[index].fd, buffer.data(), buffer.size());
-            if (count > 0)
-                targets[index]->append(buffer.data(), count);
-            else if (count == 0 || errno != EINTR)
-                waiting[index].fd = -1;
-            if (targets[index]->size() > largestOutput) {
-                sources[index]->close();
-                waiting[index].fd = -1;
-            }
-        }
-    }
 }
 
 }
@@ -193,25 +150,18 @@ struct ChildProcess::State {
     }
 };
 
-std::shared_ptr<ChildProcess> ChildProcess::start(const Options& options, Completion completion)
+std::shared_ptr<ChildProcess> ChildProcess::start(Options options, Completion completion)
 {
-    struct Run {
-        Pipe output;
-        Pipe errors;
-    };
-    auto run = std::make_shared<Run>();
-    if (options.capturesOutput) {
-        run->output.open();
-        run->errors.open();
-    }
+    auto output = std::make_shared<ChildOutput>(options.capturesOutput);
     auto state = std::make_shared<State>();
-    state->processId = spawn(options, run->output, run->errors);
-    run->output.writing.close();
-    run->errors.writing.close();
+    state->processId = spawn(options, *output);
+    output->closeWritingEnds();
+    options.input.close();
+    if (options.endsWith == Options::EndsWith::Process)
+        output->readUntilEndOf(FileDescriptor(pidfd_open(state->processId, 0)));
 
-    GlobalQueue::post([run, state, completion = std::move(completion)] {
-        Result result;
-        readAll(run->output, run->errors, result);
+    GlobalQueue::post([output, state, completion = std::move(completion)] {
+        auto result = output->read();
         result.exitCode = state->collect();
         if (completion)
             completion(result);

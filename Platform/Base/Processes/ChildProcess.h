@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Base/AppError.h"
+#include "Platform/Base/Files/FileDescriptor.h"
 
 #include <functional>
 #include <memory>
@@ -19,22 +20,30 @@ public:
         /// Absent: the caller's; present: nothing else.
         std::optional<QMap<QString, QString>> environment {};
         bool capturesOutput = true;
-        /// Standard input is the null device unless it is inherited.
+        /// Becomes the standard input, and is closed here. Absent: the null device, unless the
+        /// caller's is inherited.
+        FileDescriptor input {};
         bool inheritsInput = false;
         enum class Leads { Group, Session } leads = Leads::Group;
+        /// With Process, what the child has left in the background may run on, and the child itself
+        /// when this program ends: writing never disturbs them.
+        enum class EndsWith { Outputs, Process } endsWith = EndsWith::Outputs;
     };
     struct Result {
         /// The exit status, or the number of the signal that ended the child.
         int exitCode = -1;
-        /// Complete, or a little more than 128 MiB, after which the child can't write any more.
-        QByteArray output;
-        QByteArray errors;
+        QByteArray output {};
+        QByteArray errors {};
+        /// It was more than the limit, after which the child couldn't write any more.
+        bool isOutputCut = false;
     };
-    /// Runs on a background thread, once, when the child has ended and its output is complete.
+    static constexpr qint64 largestOutput = 128 * 1024 * 1024;
+    /// Runs on a background thread, once, when the child has ended and its output is complete; what
+    /// comes half a second after the end of a run that ends with the process is lost.
     using Completion = std::function<void(const Result&)>;
 
     /// Throws when the program can't be started; the completion then never runs.
-    static std::shared_ptr<ChildProcess> start(const Options& options, Completion completion);
+    static std::shared_ptr<ChildProcess> start(Options options, Completion completion);
 
     qint64 processId() const;
     bool isRunning() const;

@@ -4,6 +4,7 @@
 #include "Platform/Base/Queues/GlobalQueue.h"
 
 #include <algorithm>
+#include <csignal>
 #include <QLocale>
 
 namespace {
@@ -43,6 +44,12 @@ bool Process::isRunning() const
     return m_child && m_child->isRunning();
 }
 
+bool Process::hasEnded() const
+{
+    std::scoped_lock lock(m_mutex);
+    return m_child && !m_child->isRunning();
+}
+
 void Process::terminate()
 {
     std::scoped_lock lock(m_mutex);
@@ -60,27 +67,21 @@ void Process::terminateGroup()
         m_child->terminateGroup();
 }
 
-void Process::start(bool capturesOutput, ChildProcess::Completion completion)
+void Process::start(ChildProcess::Completion completion)
 {
     std::scoped_lock lock(m_mutex);
-    m_child = ChildProcess::start(
-        {
-            .program = m_configuration.program,
-            .arguments = m_configuration.arguments,
-            .workingDirectory = m_configuration.workingDirectory,
-            .environment = m_configuration.environment,
-            .capturesOutput = capturesOutput,
-        },
-        std::move(completion));
-    if (m_isTerminated)
-        m_child->terminate();
+    if (!m_isTerminated) {
+        m_child = ChildProcess::start(std::move(m_options), std::move(completion));
+        return;
+    }
+    GlobalQueue::post(
+        [completion = std::move(completion)] { completion({ .exitCode = SIGTERM }); });
 }
 
-void startProcess(
-    const std::shared_ptr<Process>& process, bool echoOutput, ProcessCompletion completion)
+void startProcess(const std::shared_ptr<Process>& process, ProcessCompletion completion)
 {
     try {
-        process->start(echoOutput, [completion](const ChildProcess::Result& result) {
+        process->start([completion](const ChildProcess::Result& result) {
             if (completion)
                 completion({ result.exitCode, decoded(result.output), decoded(result.errors) });
         });
@@ -97,9 +98,14 @@ std::shared_ptr<Process> runProcess(const QString& program, const QStringList& a
     const std::optional<QMap<QString, QString>>& environment, bool echoOutput,
     ProcessCompletion completion)
 {
-    const auto process = std::make_shared<Process>(
-        Process::Configuration { program, arguments, workingDirectory, environment });
-    startProcess(process, echoOutput, std::move(completion));
+    const auto process = std::make_shared<Process>(ChildProcess::Options {
+        .program = program,
+        .arguments = arguments,
+        .workingDirectory = workingDirectory,
+        .environment = environment,
+        .capturesOutput = echoOutput,
+    });
+    startProcess(process, std::move(completion));
     return process;
 }
 

@@ -25,40 +25,32 @@ using ProcessCompletion = std::function<void(const ProcessResult&)>;
 /// A child process that is configured first and started later.
 class Process {
 public:
-    struct Configuration {
-        QString program;
-        QStringList arguments {};
-        /// Absent: the caller's.
-        std::optional<QString> workingDirectory {};
-        /// Absent: the caller's; present: nothing else.
-        std::optional<QMap<QString, QString>> environment {};
-    };
-
-    explicit Process(Configuration configuration)
-        : m_configuration(std::move(configuration))
+    explicit Process(ChildProcess::Options options)
+        : m_options(std::move(options))
     {
     }
 
+    /// Once. Throws when the program can't be started; the completion then never runs.
+    void start(ChildProcess::Completion completion);
+
     bool isRunning() const;
-    /// Sends SIGTERM to the process; one that hasn't started yet ends right after its start.
+    bool hasEnded() const;
+    /// Sends SIGTERM to the process; one that hasn't started yet never does, and reports the same.
     void terminate();
     /// The same to everything that it has started, while it runs itself.
     void terminateGroup();
 
 private:
-    friend void startProcess(const std::shared_ptr<Process>&, bool, ProcessCompletion);
-    void start(bool capturesOutput, ChildProcess::Completion completion);
-
-    const Configuration m_configuration;
+    ChildProcess::Options m_options;
     mutable std::mutex m_mutex;
     std::shared_ptr<ChildProcess> m_child;
     bool m_isTerminated = false;
 };
 
-/// Without `echoOutput` the child writes to this program's own outputs.
-void startProcess(
-    const std::shared_ptr<Process>& process, bool echoOutput, ProcessCompletion completion = {});
+/// Starts it; a failure is reported like a result.
+void startProcess(const std::shared_ptr<Process>& process, ProcessCompletion completion = {});
 
+/// Without `echoOutput` the child writes to this program's own outputs.
 std::shared_ptr<Process> runProcess(const QString& program, const QStringList& arguments = {},
     const std::optional<QString>& workingDirectory = {},
     const std::optional<QMap<QString, QString>>& environment = {}, bool echoOutput = true,

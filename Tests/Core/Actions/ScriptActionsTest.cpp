@@ -121,18 +121,26 @@ private Q_SLOTS:
         QCOMPARE(errorAs<MenuActionError>(outcome.error())->output->size(), 2000000 + 10);
     }
 
-    void cancelEndsTheScriptWithItsChildren_data()
+    void endsBeforeTheProgramThatItStarted()
     {
-        QTest::addColumn<QString>("end");
-        QTest::newRow("while the script runs") << "wait";
-        QTest::newRow("when only its child still writes") << "exit";
+        ActionRunner actions;
+        auto item = script("echo shown; (printf '\\xFF'; until [ -e go ]; do sleep 0.05; "
+                           "done; echo late && touch after) &");
+        item.notifyType = NotifyType::resultDialog;
+        QString shown;
+        actions.alerts.answerNext("好",
+            [&](QWidget& view) { shown = qobject_cast<QPlainTextEdit*>(&view)->toPlainText(); });
+        QVERIFY(actions.run(item));
+        QCOMPARE(shown, QString("shown\n") + QChar::ReplacementCharacter);
+        QVERIFY(actions.panels.titles().isEmpty());
+        actions.file("go");
+        QTRY_VERIFY(Files::exists(actions.path("after")));
     }
 
     void cancelEndsTheScriptWithItsChildren()
     {
-        QFETCH(QString, end);
         ActionRunner actions;
-        auto item = script("sleep 1000 & echo $! $$ > ids.part; mv ids.part ids; " + end);
+        auto item = script("sleep 1000 & echo $! $$ > ids.part; mv ids.part ids; wait");
         item.title = "Cancelled";
         actions.start(item);
         QTRY_VERIFY(Files::exists(actions.path("ids")));

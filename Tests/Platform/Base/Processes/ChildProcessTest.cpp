@@ -2,6 +2,8 @@
 #include "Platform/Base/Queues/Answer.h"
 
 #include <csignal>
+#include <fcntl.h>
+#include <QTemporaryFile>
 #include <QTest>
 
 using namespace std::chrono_literals;
@@ -12,7 +14,8 @@ class ChildProcessTest : public QObject {
     static ChildProcess::Result run(ChildProcess::Options options)
     {
         Answer<ChildProcess::Result> answer;
-        ChildProcess::start(options, [answer](const auto& result) { answer.give(result); });
+        ChildProcess::start(
+            std::move(options), [answer](const auto& result) { answer.give(result); });
         return answer.wait(60s).value_or(ChildProcess::Result { -2, {}, "no answer" });
     }
 
@@ -57,7 +60,17 @@ private Q_SLOTS:
 
     void endsAChildThatWritesWithoutEnd()
     {
-        QCOMPARE(run({ .program = "/usr/bin/yes" }).exitCode, SIGPIPE);
+        const auto result = run({ .program = "/usr/bin/yes" });
+        QCOMPARE(result.exitCode, SIGPIPE);
+        QVERIFY(result.isOutputCut);
+    }
+
+    void readsItsInput()
+    {
+        QTemporaryFile file;
+        QVERIFY(file.open() && file.write("given") == 5 && file.flush());
+        FileDescriptor input(open(qPrintable(file.fileName()), O_RDONLY | O_CLOEXEC));
+        QCOMPARE(run({ .program = "/bin/cat", .input = std::move(input) }).output, "given");
     }
 
     void usesFolderAndEnvironment()

@@ -109,10 +109,10 @@ private Q_SLOTS:
     void aProcessMayBeTerminatedBeforeItsStart()
     {
         const auto process = std::make_shared<Process>(
-            Process::Configuration { .program = "/bin/sleep", .arguments = { "1000" } });
+            ChildProcess::Options { .program = "/bin/sleep", .arguments = { "1000" } });
         process->terminate();
         Answer<qint64> answer;
-        startProcess(process, true, [answer](const auto& result) { answer.give(result.exitCode); });
+        startProcess(process, [answer](const auto& result) { answer.give(result.exitCode); });
         QCOMPARE(answer.wait(60s), std::optional<qint64>(SIGTERM));
     }
 };
