@@ -5,6 +5,7 @@
 #include "Platform/Desktop/Appearance.h"
 
 #include <cmath>
+#include <QApplication>
 #include <QEvent>
 #include <QGraphicsOpacityEffect>
 #include <QMouseEvent>
@@ -86,6 +87,8 @@ ProgressHUD::ProgressHUD(QWidget* hostView)
         resize(hostView->size());
         hostView->installEventFilter(this);
     }
+    connect(qApp, &QApplication::focusChanged, this,
+        [this](QWidget*, QWidget* view) { takeKeysFrom(view); });
     Appearance::shared()
         .schemes()
         .subscribe([this](ColorScheme) {
@@ -215,6 +218,51 @@ void ProgressHUD::setDetailsLabelColor(std::optional<QColor> color)
 void ProgressHUD::setUserInteractionEnabled(bool isEnabled)
 {
     setAttribute(Qt::WA_TransparentForMouseEvents, !isEnabled);
+    if (isEnabled)
+        takeKeysFrom(window()->focusWidget());
+    else
+        giveKeysBack();
+}
+
+bool ProgressHUD::isBelow(const QWidget* view) const
+{
+    const auto* host = parentWidget();
+    return host && view && view != this && !isAncestorOf(view)
+        && (view == host || host->isAncestorOf(view));
+}
+
+void ProgressHUD::takeKeysFrom(QWidget* view)
+{
+    const auto letsThrough = testAttribute(Qt::WA_TransparentForMouseEvents);
+    if (!m_coversKeys || letsThrough || !isBelow(view) || dynamic_cast<ProgressHUD*>(view))
+        return;
+    m_viewWithKeys = view;
+    setFocus(Qt::OtherFocusReason);
+}
+
+void ProgressHUD::giveKeysBack()
+{
+    const auto view = std::exchange(m_viewWithKeys, nullptr);
+    if (window()->focusWidget() != this)
+        return;
+    if (view)
+        view->setFocus(Qt::OtherFocusReason);
+    else
+        clearFocus();
+}
+
+bool ProgressHUD::focusNextPrevChild(bool next)
+{
+    auto* view = static_cast<QWidget*>(this);
+    do {
+        view = next ? view->nextInFocusChain() : view->previousInFocusChain();
+    } while (view != this
+        && (isBelow(view) || !(view->focusPolicy() & Qt::TabFocus) || !view->isEnabled()
+            || !view->isVisibleTo(window())));
+    if (view == this)
+        return false;
+    view->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+    return true;
 }
 
 void ProgressHUD::rebuildIndicator()
@@ -358,6 +406,8 @@ void ProgressHUD::beginShowing(bool animated)
     layOut();
     raise();
     setVisible(true);
+    m_coversKeys = true;
+    takeKeysFrom(window()->focusWidget());
     if (!animated) {
         m_animation.stop();
         m_scale = 1;
@@ -419,6 +469,8 @@ void ProgressHUD::finishHiding()
     m_isFinished = true;
     m_opacity->setEnabled(true);
     m_opacity->setOpacity(0);
+    m_coversKeys = false;
+    giveKeysBack();
     setVisible(false);
     if (removeFromSuperViewOnHide) {
         if (auto* host = parentWidget())

@@ -37,7 +37,8 @@ public:
     virtual void overlayWasClicked(ProgressHUD&) { }
 };
 
-/// Lies over a view and shows in its middle that work is under way.
+/// Lies over a view and shows in its middle that work is under way. Clicks and keys don't reach the
+/// view meanwhile.
 ///
 /// ```
 /// auto* overlay = ProgressHUD::showHUD(window, true);
@@ -76,7 +77,7 @@ public:
     /// White without one, and again after the desktop has changed its colours.
     void setLabelColor(std::optional<QColor> color);
     void setDetailsLabelColor(std::optional<QColor> color);
-    /// Without it, clicks reach the views below.
+    /// Without it, clicks and keys reach the views below.
     void setUserInteractionEnabled(bool isEnabled);
 
     // These take effect the next time the overlay is shown or laid out.
@@ -130,6 +131,10 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
+    void keyPressEvent(QKeyEvent*) override { }
+    void keyReleaseEvent(QKeyEvent*) override { }
+    /// Past all that lies below.
+    bool focusNextPrevChild(bool next) override;
 
 private:
     class Bezel;
@@ -142,11 +147,17 @@ private:
     void beginHiding(bool animated);
     void finishHiding();
     void animate(double opacity, double scale, std::function<void()> completion = {});
+    bool isBelow(const QWidget* view) const;
+    /// The view below that had the keys gets them back afterwards.
+    void takeKeysFrom(QWidget* view);
+    void giveKeysBack();
     void cancelDelayedHide() { ++m_delayedHides; }
 
     Bezel* m_bezelView;
     QPointer<QWidget> m_indicator;
     QPointer<QWidget> m_customView;
+    bool m_coversKeys = false;
+    QPointer<QWidget> m_viewWithKeys;
     ProgressHUDMode m_mode = ProgressHUDMode::Indeterminate;
     double m_progress = 0;
 

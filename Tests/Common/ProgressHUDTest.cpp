@@ -3,6 +3,7 @@
 #include "Tests/Support/Patience.h"
 
 #include <QElapsedTimer>
+#include <QLineEdit>
 #include <QSignalSpy>
 #include <QTest>
 
@@ -100,6 +101,36 @@ private Q_SLOTS:
         QCOMPARE(ProgressHUD::hideAllOverlays(m_host.get(), false), 2);
         QVERIFY(ProgressHUD::allOverlays(m_host.get()).isEmpty());
         Q_UNUSED(below);
+    }
+
+    void keepsTheKeysFromWhatLiesBelow()
+    {
+        QWidget window;
+        auto* outside = new QLineEdit(&window);
+        m_host->setParent(&window);
+        auto* first = new QLineEdit(m_host.get());
+        new QLineEdit(m_host.get());
+        window.show();
+        QVERIFY(QTest::qWaitForWindowActive(&window));
+        const auto press = [&](Qt::Key key) { QTest::keyClick(window.windowHandle(), key); };
+        first->setFocus();
+
+        auto* overlay = ProgressHUD::showHUD(m_host.get(), false);
+        press(Qt::Key_A);
+        press(Qt::Key_Tab);
+        press(Qt::Key_B);
+        QCOMPARE(outside->text(), "b");
+        first->setFocus();
+        press(Qt::Key_C);
+        QCOMPARE(first->text(), "");
+        overlay->setUserInteractionEnabled(false);
+        press(Qt::Key_D);
+        overlay->setUserInteractionEnabled(true);
+        press(Qt::Key_E);
+        overlay->hide(false);
+        press(Qt::Key_F);
+        QCOMPARE(first->text(), "df");
+        m_host->setParent(nullptr);
     }
 
     void staysItsLeastTime()
