@@ -29,6 +29,11 @@ PluginLogger& PluginLogger::shared()
     return *logger;
 }
 
+PluginLogger::PluginLogger()
+{
+    Log::debug("[PluginLogger] Initialized with directory: ", m_fileLogger.logsDirectory());
+}
+
 void PluginLogger::write(const QString& pluginId, PluginLogLevel level, const QString& message)
 {
     m_fileLogger.append(

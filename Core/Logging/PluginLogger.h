@@ -12,6 +12,8 @@ class PluginLogger {
 public:
     static PluginLogger& shared();
 
+    PluginLogger();
+
     void log(const QString& pluginId, PluginLogLevel level, const QString& message);
     /// Why the plugin or a part of it doesn't run, for its author. The application's log tells it
     /// in its own words.

@@ -1,5 +1,7 @@
 #include "Core/Lua/LuaArguments.h"
 
+#include "Platform/Base/Values/Flag.h"
+
 #include <algorithm>
 
 namespace {
@@ -18,11 +20,7 @@ bool hasTextKeysOnly(const Value& value)
 
 template <class Key> std::optional<bool> LuaValueReader<Key>::boolean(const Key& key) const
 {
-    const auto& given = value(key);
-    const auto number = given.wholeNumber();
-    if (number == 0 || number == 1)
-        return *number == 1;
-    return given.boolean();
+    return flagOf(value(key));
 }
 
 template <class Key>

@@ -80,6 +80,8 @@ PluginConfigCache& PluginConfigCache::shared()
     return *cache;
 }
 
+PluginConfigCache::PluginConfigCache() { Log::debug("[PluginConfigCache] Initialized"); }
+
 std::optional<PluginConfig> PluginConfigCache::config(const QString& pluginId)
 {
     {

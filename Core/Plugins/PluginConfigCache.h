@@ -37,6 +37,8 @@ class PluginConfigCache {
 public:
     static PluginConfigCache& shared();
 
+    PluginConfigCache();
+
     std::optional<PluginConfig> config(const QString& pluginId);
     /// Reads the manifest anew.
     std::optional<PluginConfig> loadConfig(const QString& pluginDirectory);

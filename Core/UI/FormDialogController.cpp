@@ -252,7 +252,7 @@ void FormDialogController::updateField(const QString& fieldId, const Value& prop
         auto* field = form.m_controlMap.value(fieldId);
         if (!field)
             return Log::warning("[FormDialogController] Field not found: ", fieldId);
-        if (const auto isLoading = properties["loading"].boolean())
+        if (const auto isLoading = flagOf(properties["loading"]))
             field->setLoading(*isLoading);
         if (const auto options = properties["options"].textList())
             field->setOptions(*options);
@@ -260,7 +260,7 @@ void FormDialogController::updateField(const QString& fieldId, const Value& prop
             field->setValue(*value);
         if (const auto text = properties["text"].text())
             field->setLabelText(*text);
-        if (const auto isEnabled = properties["enabled"].boolean())
+        if (const auto isEnabled = flagOf(properties["enabled"]))
             field->setControlEnabled(*isEnabled);
         form.updateSubmitButtonState();
     });

@@ -298,7 +298,7 @@ public:
     std::optional<Value> value() const override { return m_box->isChecked(); }
     void setValue(const Value& value) override
     {
-        if (const auto isOn = value.boolean())
+        if (const auto isOn = flagOf(value))
             m_box->setChecked(*isOn);
     }
     void setControlEnabled(bool isEnabled) override

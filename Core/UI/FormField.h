@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Values/Value.h"
+#include "Platform/Base/Values/Flag.h"
 
 #include <QWidget>
 
@@ -12,7 +12,7 @@ public:
     FormFieldDescription(const Value& properties, int controlWidth);
 
     std::optional<QString> text(const char* key) const { return m_properties[key].text(); }
-    std::optional<bool> boolean(const char* key) const { return m_properties[key].boolean(); }
+    std::optional<bool> boolean(const char* key) const { return flagOf(m_properties[key]); }
     /// Whole numbers count too, infinite ones don't.
     std::optional<double> number(const char* key) const;
     std::optional<QStringList> textList(const char* key) const

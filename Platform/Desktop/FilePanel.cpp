@@ -47,7 +47,7 @@ public:
         if (!panel.message.isEmpty())
             layout()->setMenuBar(makeMessage(panel.message));
         makeRoom();
-        setDirectory(panel.directory.isEmpty() ? QDir::homePath() : panel.directory);
+        setDirectory(QFileInfo(panel.directory).isDir() ? panel.directory : QDir::homePath());
 
         if (panel.kind != FilePanel::Kind::ChooseFolder)
             m_patterns = namePatterns(panel.allowedTypes);
