@@ -3,9 +3,15 @@
 #include "Common/Views/KeyboardShortcut.h"
 #include "Core/Data/IconLoader.h"
 #include "Core/Data/MenuItem.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
 
 namespace {
 
@@ -16,10 +22,10 @@ std::optional<KeyboardShortcut> shortcut(const MenuItem& item)
     return KeyboardShortcut::parse(item.shortcutKey.value_or(QString()));
 }
 
-QString localizedTitle(const MenuItem& item)
-{
-    return PluginTitleLocalizer::shared().localizedTitle(item, std::nullopt, {});
-}
+struct AskedTitle {
+    MenuItem item;
+    Answer<QString> answer {};
+};
 
 }
 
@@ -31,11 +37,48 @@ StatusBarMenuBuilder::StatusBarMenuBuilder(
 {
 }
 
+void StatusBarMenuBuilder::askPluginsForTitles(const QList<MenuItem>& topLevel)
+{
+    QMap<QString, QList<AskedTitle>> plugins;
+    auto menus = m_submenus.values();
+    menus.append(topLevel);
+    for (const auto& items : std::as_const(menus)) {
+        for (const auto& item : items) {
+            if (item.id && item.pluginId && item.isDynamic)
+                plugins[*item.pluginId].append({ item });
+        }
+    }
+    for (const auto& titles : plugins) {
+        GlobalQueue::post([titles] {
+            for (const auto& [item, answer] : titles)
+                answer.give(PluginTitleLocalizer::shared().localizedTitle(item, std::nullopt, {}));
+        });
+    }
+
+    m_pluginTitles.clear();
+    const auto end = steady_clock::now() + OperationTimeout::dynamicTitle;
+    for (const auto& titles : plugins) {
+        for (const auto& [item, answer] : titles) {
+            const auto timeLeft = std::max<steady_clock::duration>(end - steady_clock::now(), 0ms);
+            if (const auto title
+                = answer.wait(std::chrono::ceil<std::chrono::milliseconds>(timeLeft)))
+                m_pluginTitles.insert(*item.id, *title);
+        }
+    }
+}
+
+QString StatusBarMenuBuilder::title(const MenuItem& item) const
+{
+    const auto given = m_pluginTitles.constFind(item.id.value_or(0));
+    return given != m_pluginTitles.constEnd() ? *given
+                                              : PluginTitleLocalizer::shared().localizedTitle(item);
+}
+
 MenuEntry StatusBarMenuBuilder::buildMenuItem(const MenuItem& item) const
 {
     if (item.isSeparator())
         return { .kind = MenuEntry::Kind::Separator };
-    auto built = entry(item, localizedTitle(item));
+    auto built = entry(item, title(item));
     if (!item.isSubmenu())
         return built;
 
@@ -62,7 +105,7 @@ std::optional<MenuEntry> StatusBarMenuBuilder::buildAlternateForRoot(const MenuI
     }
     auto asRoot = item;
     asRoot.execPrivilege = ExecPrivilege::root;
-    auto built = entry(asRoot, localized("以管理员身份 %@", localizedTitle(item)));
+    auto built = entry(asRoot, localized("以管理员身份 %@", title(item)));
     built.isAlternate = true;
     built.modifiers = (keys ? keys->keyEquivalentModifierMask() : 0) | KeyCodes::Option;
     return built;

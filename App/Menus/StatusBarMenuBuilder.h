@@ -10,6 +10,10 @@ public:
     StatusBarMenuBuilder(
         SubmenuCache submenus, std::weak_ptr<void> target, MenuBuilder::Action action);
 
+    /// Asks the plugins what they call their entries now, for one opening of the menu. All plugins
+    /// answer at the same time; one that is late gets the stored titles.
+    void askPluginsForTitles(const QList<MenuItem>& topLevel);
+
     MenuEntry buildMenuItem(const MenuItem& item) const;
     /// The entry that stands in its place while Option is held and runs it as administrator.
     std::optional<MenuEntry> buildAlternateForRoot(const MenuItem& item) const;
@@ -17,9 +21,12 @@ public:
     static void clearIconCache();
 
 private:
+    QString title(const MenuItem& item) const;
     MenuEntry entry(const MenuItem& item, const QString& title) const;
 
     SubmenuCache m_submenus;
     std::weak_ptr<void> m_target;
     MenuBuilder::Action m_action;
+    /// By the ids of their items.
+    QHash<qint64, QString> m_pluginTitles;
 };

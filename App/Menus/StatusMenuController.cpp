@@ -186,6 +186,7 @@ void StatusMenuController::rebuildMenu()
     const auto insert = [this](MenuEntry entry) {
         m_menu.entries.insert(m_dynamicMenuItems++, std::move(entry));
     };
+    m_menuBuilder->askPluginsForTitles(m_cachedTopLevelMenuItems);
     for (const auto& item : m_cachedTopLevelMenuItems) {
         insert(m_menuBuilder->buildMenuItem(item));
         if (auto alternate = m_menuBuilder->buildAlternateForRoot(item))

@@ -2,6 +2,8 @@
 #include "App/Menus/StatusBarMenuActionExecutor.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Data/MenuManager.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/RecordingShell.h"
@@ -13,6 +15,9 @@
 
 #include <QDir>
 #include <QTest>
+#include <thread>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -102,6 +107,38 @@ private Q_SLOTS:
         QVERIFY(statements > 0);
         controller.currentMenu();
         QCOMPARE(m_statements.count(), statements);
+    }
+
+    void asksEachPluginForItsTitlesOnce()
+    {
+        constexpr int plugins = 5;
+        for (int number = 0; number < plugins; ++number) {
+            auto record = item("stored", ActionType::plugin);
+            record.pluginId = QString::number(number);
+            record.pluginMenuId = "menu";
+            record.isDynamic = true;
+            record.sortOrder = number;
+            MenuManager::shared().save(record);
+        }
+        std::atomic<int> waiting = 0;
+        PluginTitleLocalizer::shared().setPluginTitles({
+            .localizedString = {},
+            .dynamicTitle =
+                [&](const QString& pluginId, const QString&, const QString&,
+                    const std::optional<QString>&, const QStringList&) {
+                    // Each waits for the others, and nobody asks a second time.
+                    ++waiting;
+                    while (waiting < plugins)
+                        std::this_thread::sleep_for(1ms);
+                    return "own " + pluginId;
+                },
+        });
+        OperationTimeout::dynamicTitle = std::chrono::milliseconds(patience);
+        StatusMenuController controller;
+        const auto shown = titles(controller.currentMenu());
+        PluginTitleLocalizer::shared().setPluginTitles({});
+        QCOMPARE(waiting, plugins);
+        QCOMPARE(shown.first(3), QStringList({ "own 0", "以管理员身份 own 0", "own 1" }));
     }
 
     void answersClicks()
