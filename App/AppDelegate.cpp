@@ -27,6 +27,7 @@
 
 #include <QApplication>
 #include <QEventLoop>
+#include <QPointer>
 #include <QSessionManager>
 #include <QSysInfo>
 #include <QTimer>
@@ -37,6 +38,11 @@ AppDelegate::AppDelegate(QStringList arguments, std::optional<LaunchEvent> launc
 {
     qApp->installEventFilter(this);
     connect(qApp, &QApplication::commitDataRequest, this, &AppDelegate::commitPendingEdits,
+        Qt::DirectConnection);
+    // The login item starts the program, and without its window.
+    connect(
+        qApp, &QApplication::saveStateRequest, this,
+        [](QSessionManager& session) { session.setRestartHint(QSessionManager::RestartNever); },
         Qt::DirectConnection);
 }
 
@@ -99,7 +105,10 @@ void AppDelegate::applicationDidFinishLaunching()
 
     // A click that was waiting before this start runs when the start has ended: it is posted.
     Wormhole::shared().listenForMessage("menuExecute", [this](const Value& message) {
-        m_clicks.post([this, message] { handleMenuExecuteRequest(message); });
+        MainQueue::post([delegate = QPointer(this), message] {
+            if (delegate)
+                delegate->handleMenuExecuteRequest(message);
+        });
     });
     enterMainWindowController();
 }

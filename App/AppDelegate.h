@@ -3,7 +3,6 @@
 #include "App/WindowRules.h"
 #include "Core/UI/ApplicationShell.h"
 #include "Platform/Base/Queues/Disposable.h"
-#include "Platform/Base/Queues/MainSequence.h"
 #include "Platform/Base/Values/Value.h"
 #include "Platform/Desktop/DesktopWindows.h"
 
@@ -99,7 +98,5 @@ private:
     std::unique_ptr<QWidget> m_aboutPanel;
     QList<DesktopWindows::WindowId> m_minimizedOthers;
 
-    /// A click waits until the one before has been handed over, its questions included.
-    MainSequence m_clicks;
     DisposeBag m_disposeBag;
 };

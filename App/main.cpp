@@ -3,6 +3,7 @@
 #include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Base/Processes/InstanceLock.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Session/LoginItem.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Platform/Images/Pictures.h"
 
@@ -15,12 +16,12 @@ int runApplication(int argc, char** argv)
     const auto lock = InstanceLock::take(containerFolder() + "/instance.lock");
     if (!lock) {
         QCoreApplication application(argc, argv);
-        AppDelegate::activateRunningInstance();
+        if (!application.arguments().contains(QLatin1String(LoginItem::launchArgument)))
+            AppDelegate::activateRunningInstance();
         return 0;
     }
 
     QApplication application(argc, argv);
-    application.setApplicationDisplayName("Tevolta Pro");
     application.setDesktopFileName("net.brenlow.Tevolta.pro");
     application.setQuitOnLastWindowClosed(false);
     application.setWindowIcon(Pictures::icon("AppIcon"));

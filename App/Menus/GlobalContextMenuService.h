@@ -13,8 +13,7 @@
 class ClipboardLoan;
 
 /// Shows the user's menu items on a right or middle click over the file manager and the desktop.
-/// On the main thread, and never through a MainSequence: a question that an action asks there would
-/// hold the clicks back.
+/// On the main thread.
 class GlobalContextMenuService {
 public:
     enum class MenuTrigger { MiddleClick, RightClick };

@@ -14,6 +14,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/FileManagerProgram.h"
 #include "Platform/Desktop/Workspace.h"
 #include "Platform/Images/Pictures.h"
@@ -159,10 +160,12 @@ void StatusMenuController::statusBarButtonClicked(StatusIcon::Button button, con
     if (button == StatusIcon::Button::Left) {
         if (auto* shell = ApplicationShell::current())
             shell->showMainWindow();
+        Alert::bringOpenToFront();
         return;
     }
     if (std::exchange(m_isMenuOpen, true))
         return;
+    Alert::bringOpenToFront();
     // A copy: the records may change while it is open.
     const auto chosen = MenuView::shared().popUp(Menu(currentMenu()), point);
     m_isMenuOpen = false;

@@ -73,8 +73,8 @@ void removeFromMenu(const MenuItem& item, const QString& appName)
 
 }
 
-bool MenuActionExecutor::confirmExecution(
-    const MenuItem& item, const std::optional<MenuContext>& context)
+void MenuActionExecutor::confirmExecution(const MenuItem& item,
+    const std::optional<MenuContext>& context, std::function<void(bool isConfirmed)> completion)
 {
     auto detail = consequence(item, context ? context->selectedItems.size() : 0);
     if (item.execPrivilege == ExecPrivilege::root)
@@ -85,7 +85,8 @@ bool MenuActionExecutor::confirmExecution(
         .style = Alert::Style::Warning,
         .buttons = { localized("执行"), localized("取消") },
     };
-    return question.ask() == 0;
+    question.ask(
+        nullptr, [completion = std::move(completion)](int button) { completion(button == 0); });
 }
 
 bool MenuActionExecutor::askRetryAsAdministrator(const QString& title)
@@ -138,8 +139,10 @@ void MenuActionExecutor::showAppNotFoundDialog(const MenuItem& item, const QStri
             .style = Alert::Style::Warning,
             .buttons = { localized("从菜单中移除"), localized("保留") },
         };
-        if (question.ask() == 0 && item.id)
-            removeFromMenu(item, appName);
+        question.ask(nullptr, [item, appName](int button) {
+            if (button == 0 && item.id)
+                removeFromMenu(item, appName);
+        });
     });
 }
 
@@ -175,12 +178,15 @@ void MenuActionExecutor::showErrorDialog(const std::exception_ptr& error,
     if (output && !output->isEmpty())
         attachOutputView(alert, *output, localized("… 输出已截断，点击「查看日志」查看完整内容"));
     MainQueue::post([alert, logPath] {
-        if (alert.ask() == 1)
-            revealLog(logPath);
+        alert.ask(nullptr, [logPath](int button) {
+            if (button == 1)
+                revealLog(logPath);
+        });
     });
 }
 
-void MenuActionExecutor::showResultDialog(const QString& title, const QString& output)
+void MenuActionExecutor::showResultDialog(
+    const QString& title, const QString& output, std::function<void()> whenClosed)
 {
     const auto fullOutput = isOutputCut(output) ? writeFullOutput(output) : std::nullopt;
     Alert alert {
@@ -195,8 +201,11 @@ void MenuActionExecutor::showResultDialog(const QString& title, const QString& o
             fullOutput ? localized("… 输出过长，点击「查看完整输出」查看全部")
                        : localized("… 输出过长，仅显示开头部分"));
     }
-    if (alert.ask() == 1)
-        Workspace::shared().open(*fullOutput);
+    alert.ask(nullptr, [fullOutput, whenClosed = std::move(whenClosed)](int button) {
+        if (button == 1)
+            Workspace::shared().open(*fullOutput);
+        whenClosed();
+    });
 }
 
 void MenuActionExecutor::playSound(const std::optional<QString>& soundPath)

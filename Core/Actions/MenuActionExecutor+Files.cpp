@@ -220,8 +220,7 @@ void showTotalSizeResult(
         .message = localized("选中项总大小"),
         .detail = localized("%d 个项目，共 %@", count, sizeText),
     }
-        .ask();
-    completion({});
+        .ask(nullptr, [completion](int) { completion({}); });
 }
 
 }

@@ -105,8 +105,10 @@ private:
         ActionLogger::shared().logSuccess(
             m_item.title, scriptType(m_item), m_context.selectedItems);
         if (m_item.notifyType == NotifyType::resultDialog) {
-            MenuActionExecutor::shared().showResultDialog(
-                displayTitle(m_item), output.value_or(QString()));
+            MenuActionExecutor::shared().showResultDialog(displayTitle(m_item),
+                output.value_or(QString()),
+                [self = shared_from_this()] { self->m_completion({}); });
+            return;
         }
         m_completion({});
     }

@@ -21,19 +21,27 @@ bool mayWaitForHelper(const QString& operation)
         || operation == BuiltinOperation::toggleHidden;
 }
 
-/// Nothing when the user calls the action off.
-std::optional<QString> askPrivilege(const MenuItem& item)
+/// Answers nothing when the user calls the action off.
+void askPrivilege(
+    const MenuItem& item, std::function<void(const std::optional<QString>& privilege)> completion)
 {
     const Alert question {
         .message = localized("以什么身份执行「%@」？", displayTitle(item)),
         .style = Alert::Style::Warning,
         .buttons = { localized("普通用户"), localized("管理员"), localized("取消") },
     };
-    switch (question.ask()) {
-    case 0: return ExecPrivilege::user;
-    case 1: return ExecPrivilege::root;
-    default: return std::nullopt;
-    }
+    question.ask(nullptr, [completion = std::move(completion)](int button) {
+        switch (button) {
+        case 0: return completion(ExecPrivilege::user);
+        case 1: return completion(ExecPrivilege::root);
+        default: return completion(std::nullopt);
+        }
+    });
+}
+
+Outcome<void> cancelled()
+{
+    return Outcome<void>::failure(MenuActionError(MenuActionError::Cancelled));
 }
 
 bool isReportedByInstaller(const std::exception_ptr& error)
@@ -57,26 +65,29 @@ void MenuActionExecutor::executeMenuItem(
         "[MenuActionExecutor] Executing menu item: ", item.title, ", actionType=", item.actionType);
     Analytics::signal(Analytics::Event::menuExecuted, { { "action_type", item.actionType } });
 
-    const auto cancel = [&] {
-        Log::debug("[MenuActionExecutor] Cancelled by user: ", item.title);
-        if (completion)
-            completion({});
-    };
-    if (item.requireConfirm && !confirmExecution(item, context))
-        return cancel();
-
-    auto resolved = item;
-    if (item.execPrivilege == ExecPrivilege::ask) {
-        const auto privilege = askPrivilege(item);
+    const auto runAs = [=, this](const std::optional<QString>& privilege) {
+        const ActionCompletion finish = [=, this](const Outcome<void>& outcome) {
+            finishExecution(item, outcome, completion);
+        };
         if (!privilege)
-            return cancel();
+            return finish(cancelled());
+        auto resolved = item;
         resolved.execPrivilege = *privilege;
-    } else if (item.execPrivilege != ExecPrivilege::root) {
-        resolved.execPrivilege = ExecPrivilege::user;
-    }
-    executeAction(resolved, context.value_or(MenuContext()),
-        [this, item, completion = std::move(completion)](
-            const Outcome<void>& outcome) { finishExecution(item, outcome, completion); });
+        executeAction(resolved, context.value_or(MenuContext()), finish);
+    };
+    const auto run = [=](bool isConfirmed) {
+        if (!isConfirmed)
+            runAs(std::nullopt);
+        else if (item.execPrivilege == ExecPrivilege::ask)
+            askPrivilege(item, runAs);
+        else
+            runAs(item.execPrivilege == ExecPrivilege::root ? ExecPrivilege::root
+                                                            : ExecPrivilege::user);
+    };
+    if (item.requireConfirm)
+        confirmExecution(item, context, run);
+    else
+        run(true);
 }
 
 void MenuActionExecutor::executeAction(

@@ -17,8 +17,8 @@ class MenuActionExecutor {
 public:
     static MenuActionExecutor& shared();
 
-    /// Asks what has to be asked, then runs the item. On the main thread; a cancellation counts as
-    /// success for the caller.
+    /// Asks what has to be asked, then runs the item; others may start meanwhile. On the main
+    /// thread; a cancellation counts as success for the caller.
     void executeMenuItem(const MenuItem& item, const std::optional<MenuContext>& context,
         ActionCompletion completion = {});
 
@@ -58,13 +58,16 @@ public:
         const MenuItem& item, const MenuContext& context, ActionCompletion completion);
 
     // Questions, dialogs and sound: MenuActionExecutor+Dialogs.cpp
-    bool confirmExecution(const MenuItem& item, const std::optional<MenuContext>& context);
+    void confirmExecution(const MenuItem& item, const std::optional<MenuContext>& context,
+        std::function<void(bool isConfirmed)> completion);
+    /// Waits for the answer; never on the main thread.
     bool askRetryAsAdministrator(const QString& title);
     void showAppNotFoundDialog(const MenuItem& item, const QString& appName);
     void presentError(const std::exception_ptr& error, const MenuItem& item);
     void showErrorDialog(const std::exception_ptr& error, const std::optional<QString>& output,
         const std::optional<QString>& logPath);
-    void showResultDialog(const QString& title, const QString& output);
+    void showResultDialog(
+        const QString& title, const QString& output, std::function<void()> whenClosed);
     void playSound(const std::optional<QString>& name);
 
     /// Calls the helper and finishes with its reply.

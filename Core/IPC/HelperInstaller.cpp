@@ -75,6 +75,6 @@ void HelperInstaller::presentInstallFailure(const QString& message)
             .style = Alert::Style::Critical,
             .buttons = { localized("好") },
         }
-            .ask();
+            .ask(nullptr);
     });
 }

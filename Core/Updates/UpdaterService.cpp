@@ -151,7 +151,7 @@ void UpdaterService::finishCheck(Asker asker, const Outcome<std::optional<Appcas
     else
         Alert { .message = localized("已是最新版本"),
             .detail = localized("正在运行的是 %@。", m_settings.runningVersion) }
-            .ask();
+            .ask(nullptr);
 }
 
 void UpdaterService::announceScheduled(const AppcastItem& item)
@@ -242,7 +242,7 @@ void UpdaterService::finishInstallation(const Outcome<bool>& isInstalled)
 void UpdaterService::showFailure(const QString& reason)
 {
     Alert { .message = localized("更新失败"), .detail = reason, .style = Alert::Style::Warning }
-        .ask();
+        .ask(nullptr);
 }
 
 UpdateWindow& UpdaterService::window()

@@ -1,11 +1,13 @@
 #include "Platform/Desktop/Alert.h"
 
+#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/DesktopWindows.h"
 #include "Platform/Desktop/IconView.h"
 #include "Platform/Desktop/PlainText.h"
 
+#include <algorithm>
 #include <cmath>
 #include <QApplication>
 #include <QDialog>
@@ -15,6 +17,9 @@
 #include <QStyle>
 #include <QTextEdit>
 #include <QVBoxLayout>
+#include <QWindow>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -74,7 +79,7 @@ public:
         , m_answer(dismissingButton().value_or(int(m_titles.size()) - 1))
     {
         setObjectName(Alert::windowName);
-        setWindowTitle(QApplication::applicationDisplayName());
+        setWindowTitle(Bundle::main().setting("CFBundleName").value_or(QString()));
         if (!dismissingButton())
             setWindowFlags(Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint);
 
@@ -161,6 +166,27 @@ private:
     QWidget* m_defaultButton = nullptr;
 };
 
+bool isAnyWindowOpening()
+{
+    return std::ranges::any_of(QGuiApplication::topLevelWindows(), [](const QWindow* window) {
+        return window->isVisible() && !window->isExposed()
+            && window->windowState() != Qt::WindowMinimized;
+    });
+}
+
+/// A window that is only opening takes the keys as soon as it stands there, so that is waited for.
+void bringToFront(int waits)
+{
+    if (waits > 0 && isAnyWindowOpening()) {
+        MainQueue::postAfter(50ms, [waits] { bringToFront(waits - 1); });
+        return;
+    }
+    for (auto* window : QApplication::topLevelWidgets()) {
+        if (window->isVisible() && window->objectName() == QLatin1String(Alert::windowName))
+            DesktopWindows::activate(*window);
+    }
+}
+
 class WindowPresenter : public AlertPresenter {
 public:
     void present(const Alert& alert, QWidget* owner, Alert::Completion completion) override
@@ -196,9 +222,11 @@ int Alert::ask() const { return AlertPresenter::shared().ask(*this); }
 void Alert::ask(QWidget* owner, Completion completion) const
 {
     if (!completion)
-        completion = [](int) { };
+        completion = [](int) {};
     AlertPresenter::shared().present(*this, owner, std::move(completion));
 }
+
+void Alert::bringOpenToFront() { bringToFront(20); }
 
 void AlertPresenter::present(const Alert& alert, QWidget* owner, Alert::Completion completion)
 {

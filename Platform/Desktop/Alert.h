@@ -31,6 +31,9 @@ struct Alert {
     /// The same for another thread, which waits for the index of the button. On the main thread it
     /// holds up the caller and blocks all windows: only for a start that can't go on.
     int ask() const;
+
+    /// For questions that have got lost behind other windows.
+    static void bringOpenToFront();
 };
 
 /// Shows alerts. A test answers in its place.

@@ -46,7 +46,6 @@ int main(int argumentCount, char** arguments)
         qputenv("QT_QPA_PLATFORM", "offscreen");
     const TestContainer container;
     QApplication application(argumentCount, arguments);
-    application.setApplicationDisplayName("Tevolta Pro");
     if (application.arguments().value(1) == "--windows") {
         saveWindowPictures(application.arguments().value(2));
         return 0;

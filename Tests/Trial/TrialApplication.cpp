@@ -5,7 +5,7 @@
 #include "Core/IPC/Wormhole.h"
 #include "Core/Logging/LogManager.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Queues/MainSequence.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Appearance.h"
 
 #include <QApplication>
@@ -20,9 +20,8 @@ int main(int argc, char** argv)
     Appearance::shared().install();
     LogManager::shared().setup();
 
-    MainSequence clicks;
-    Wormhole::shared().listenForMessage("menuExecute", [&clicks](const Value& message) {
-        clicks.post([message] {
+    Wormhole::shared().listenForMessage("menuExecute", [](const Value& message) {
+        MainQueue::post([message] {
             const auto item = MenuManager::shared().fetch(message["itemId"].integer().value_or(0));
             if (!item) {
                 Log::warning("[TrialApplication] No such item");

@@ -88,8 +88,12 @@ private Q_SLOTS:
         QVERIFY(Files::exists(
             m_container->path("config/autostart/net.brenlow.Tevolta.pro.LoginHelper.desktop")));
 
-        Program second(*m_container);
-        QCOMPARE(second.exitCode(), 0);
+        QCOMPARE(Program(*m_container, { "--launched-at-login" }).exitCode(), 0);
+        // It would be on the screen by the time that this click has run.
+        click("echo third >> clicks");
+        QTRY_COMPARE(clicks(), "first\nsecond\nthird\n");
+        QVERIFY(!program.showsWindow());
+        QCOMPARE(Program(*m_container).exitCode(), 0);
         QTRY_VERIFY(program.showsWindow());
     }
 
@@ -166,7 +170,8 @@ private Q_SLOTS:
     void startsAgainWhileItsScriptRunsOn()
     {
         QFETCH(int, signal);
-        click("echo $$ > script; exec sleep 600");
+        click("echo $$ > script; until [ -e ended ]; do sleep 0.05; done\n"
+              "echo late; echo late >&2; echo on > after; exec sleep 600");
         Program ended(*m_container, { "--launched-at-login" });
         const auto script = m_container->path("script");
         QTRY_VERIFY(Files::exists(script) && Files::contents(script).endsWith('\n'));
@@ -175,6 +180,10 @@ private Q_SLOTS:
 
         Program program(*m_container);
         QTRY_VERIFY(program.showsWindow());
+        if (signal == SIGTERM) {
+            Files::replaceContents(m_container->path("ended"), "");
+            QTRY_VERIFY(Files::exists(m_container->path("after")));
+        }
         QCOMPARE(::kill(processId, SIGTERM), 0);
     }
 

@@ -114,17 +114,31 @@ private Q_SLOTS:
         service().closeRemoteProgress("other");
     }
 
-    void runningScriptsCanBeCancelled()
+    void questionsAndScriptsEndInAnyOrder()
     {
-        MenuItem item("Sleep", ActionType::script);
-        item.scriptContent = "sleep 60";
-        item.notifyType = NotifyType::none;
-        std::optional<Outcome<void>> result;
-        whenOpen("Sleep", [](QDialog& panel) { press(panel, "取消"); });
-        MenuActionExecutor::shared().executeMenuItem(
-            item, {}, [&](const Outcome<void>& outcome) { result = outcome; });
-        QTRY_VERIFY(result);
+        const Substitute<AlertPresenter> realWindows { AlertPresenter::real() };
+        QStringList ended;
+        const auto start = [&](const QString& title, const QString& script, bool asks) {
+            MenuItem item(title, ActionType::script);
+            item.scriptContent = script;
+            item.notifyType = NotifyType::none;
+            item.requireConfirm = asks;
+            MenuActionExecutor::shared().executeMenuItem(
+                item, {}, [&ended, title](const Outcome<void>&) { ended << title; });
+        };
+        const auto question
+            = [](const QString& title) { return openAlert("确定要执行「" + title + "」吗？"); };
+        start("First", "true", true);
+        start("Second", "true", true);
+        start("Sleep", "sleep 60", false);
+        press(*question("First"), "执行");
+        QTRY_COMPARE(ended, QStringList { "First" });
+        QTRY_VERIFY(openDialog("Sleep"));
+        press(*openDialog("Sleep"), "取消");
+        QTRY_COMPARE(ended.last(), "Sleep");
         QVERIFY(!openDialog("Sleep"));
+        press(*question("Second"), "取消");
+        QTRY_COMPARE(ended.last(), "Second");
     }
 
     void notificationsReplyOnce_data()
