@@ -1,7 +1,137 @@
 #include "Features/MenuEditor/Controllers/OnboardingGuide.h"
 
-void OnboardingGuide::start(
-    QWidget*, const Panes&, MenuDisplayType, bool, std::function<void()> completion)
+#include "Core/UI/ApplicationShell.h"
+#include "Features/MenuEditor/Views/Onboarding/OnboardingBubble.h"
+#include "Features/MenuEditor/Views/Onboarding/OnboardingMask.h"
+#include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Session/DesktopEntries.h"
+#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Workspace.h"
+
+#include <QTimer>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto pauseBetweenSteps = 150ms;
+
+/// The menu needs a library that the file manager loads, and only this one can.
+bool fileManagerShowsMenu() { return DesktopEntries::withId("thunar").has_value(); }
+
+}
+
+OnboardingGuide::~OnboardingGuide()
 {
+    if (m_mask)
+        m_mask->deleteLater();
+}
+
+void OnboardingGuide::start(QWidget* editor, const Panes& panes, MenuDisplayType menuType,
+    bool endsWithGetStarted, std::function<void()> completion)
+{
+    m_editor = editor;
+    m_panes = panes;
+    m_steps = stepsFor(menuType);
+    m_endsWithGetStarted = endsWithGetStarted && menuType == MenuDisplayType::ContextMenu;
     m_completion = std::move(completion);
+
+    m_currentStep = 0;
+    m_mask = new OnboardingMask(editor);
+    m_mask->setFocus();
+    showCurrentStep();
+}
+
+std::array<OnboardingGuide::Step, 3> OnboardingGuide::stepsFor(MenuDisplayType menuType)
+{
+    const Step menu = menuType == MenuDisplayType::ContextMenu
+        ? Step { localized("右键菜单"),
+              localized("这里是 Finder 右键菜单的实际内容\n"
+                        "拖拽排序、右键添加新项\n"
+                        "将菜单项拖出窗口即可删除"),
+              Qt::BottomEdge }
+        : Step { localized("状态栏菜单"),
+              localized("这里是状态栏菜单的实际内容\n"
+                        "拖拽排序、右键添加新项\n"
+                        "将菜单项拖出窗口即可删除"),
+              Qt::BottomEdge };
+    return { {
+        { localized("模板库"),
+            localized("这里是所有可添加的菜单项和脚本\n双击或拖拽到右侧即可添加到菜单"),
+            Qt::RightEdge },
+        menu,
+        { localized("属性面板"),
+            localized("选中菜单项后在此编辑详细设置\n包括标题、图标、匹配规则、脚本等"),
+            Qt::LeftEdge },
+    } };
+}
+
+void OnboardingGuide::showCurrentStep()
+{
+    auto* pane = m_panes[m_currentStep].data();
+    if (!m_mask || !pane)
+        return finish();
+
+    const auto& step = m_steps[m_currentStep];
+    const auto isLast = m_currentStep == m_steps.size() - 1;
+    auto* bubble = new OnboardingBubble(
+        { .title = step.title,
+            .body = step.body,
+            .counter = QStringLiteral("%1 / %2").arg(m_currentStep + 1).arg(m_steps.size()),
+            .nextTitle = isLast && !m_endsWithGetStarted ? localized("完成") : localized("下一步"),
+            .canSkip = !isLast },
+        step.side, m_mask);
+    connect(bubble, &OnboardingBubble::nextTapped, this, &OnboardingGuide::nextStep);
+    connect(bubble, &OnboardingBubble::skipTapped, this, &OnboardingGuide::finish);
+    m_mask->showStep(pane, bubble);
+}
+
+void OnboardingGuide::nextStep()
+{
+    if (++m_currentStep == m_steps.size())
+        return finish();
+    if (m_mask)
+        m_mask->closeBubble();
+    QTimer::singleShot(pauseBetweenSteps, this, &OnboardingGuide::showCurrentStep);
+}
+
+void OnboardingGuide::finish()
+{
+    if (m_mask) {
+        m_mask->hide();
+        m_mask->deleteLater();
+        m_mask = nullptr;
+    }
+    if (m_endsWithGetStarted)
+        showGetStartedAlert();
+    else if (const auto completion = std::exchange(m_completion, {}))
+        completion();
+}
+
+void OnboardingGuide::showGetStartedAlert()
+{
+    enum Answer { OpenFileManager, OpenSettings, Close };
+    QList<Answer> answers { OpenFileManager, Close };
+    Alert alert {
+        .message = localized("开始使用 Tevolta Pro"),
+        .detail
+        = localized("在 Finder 里右键一个文件，或者窗口的空白处，就能看到 Tevolta Pro 的菜单。"),
+        .buttons = { localized("打开 Finder 试试"), localized("好") },
+    };
+    if (!fileManagerShowsMenu()) {
+        alert.detail = localized("这个文件管理器还不能显示 Tevolta Pro 的菜单。"
+                                 "要在其中使用，请到「设置 → 高级」打开「覆盖系统右键菜单」功能。");
+        alert.buttons.insert(1, localized("打开高级设置"));
+        answers.insert(1, OpenSettings);
+    }
+    alert.ask(m_editor, [answers, completion = std::exchange(m_completion, {})](int button) {
+        if (answers[button] == OpenFileManager)
+            Workspace::shared().open(standardFolder(StandardFolder::Downloads));
+        else if (auto* shell = ApplicationShell::current();
+                 shell && answers[button] == OpenSettings)
+            shell->showAdvancedPreferences();
+        if (completion)
+            completion();
+    });
 }

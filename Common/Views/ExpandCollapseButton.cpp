@@ -1,0 +1,34 @@
+#include "Common/Views/ExpandCollapseButton.h"
+
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/SymbolIcon.h"
+
+#include <QTreeView>
+
+ExpandCollapseButton::ExpandCollapseButton(QTreeView& outline)
+    : m_outline(outline)
+{
+    setFixedSize(28, 22);
+    setAutoRaise(true);
+    showState();
+    connect(this, &QToolButton::clicked, this, &ExpandCollapseButton::toggle);
+}
+
+void ExpandCollapseButton::toggle()
+{
+    m_isAllExpanded = !m_isAllExpanded;
+    if (m_isAllExpanded)
+        m_outline.expandAll();
+    else
+        m_outline.collapseAll();
+    showState();
+}
+
+void ExpandCollapseButton::showState()
+{
+    const auto* symbol = m_isAllExpanded ? "chevron.down.circle" : "chevron.right.circle";
+    const auto title = m_isAllExpanded ? localized("收起全部") : localized("展开全部");
+    setIcon(symbolIcon(symbol, SystemColor::Label, Symbols::Weight::Light));
+    setToolTip(title);
+    setAccessibleName(title);
+}

@@ -1,0 +1,32 @@
+#include "Features/MenuEditor/Views/Designer/MenuTemplateCells.h"
+
+#include "Core/Actions/MenuBuilder.h"
+#include "Core/Plugins/PluginTitleLocalizer.h"
+#include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Desktop/SymbolIcon.h"
+
+OutlineCell outlineCell(MenuGroup group)
+{
+    return { .title = displayName(group).toUpper(), .titleX = 8 };
+}
+
+OutlineCell outlineCell(const PluginSubGroup& plugin)
+{
+    const QPixmap picture(expandingTilde(plugin.iconPath.value_or(QString())));
+    return {
+        .title = plugin.pluginName,
+        .titleX = 25,
+        .icon = picture.isNull() ? symbolIcon("puzzlepiece.extension") : QIcon(picture),
+        .iconX = 4,
+    };
+}
+
+OutlineCell outlineCell(const MenuTemplate& menuTemplate)
+{
+    return {
+        .title = PluginTitleLocalizer::localizedTitle(menuTemplate.title, menuTemplate.pluginId),
+        .titleX = 30,
+        .icon = QPixmap::fromImage(MenuBuilder::icon(menuTemplate).value_or(QImage())),
+        .iconX = 8,
+    };
+}
