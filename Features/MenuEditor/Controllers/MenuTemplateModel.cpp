@@ -1,12 +1,9 @@
 #include "Features/MenuEditor/Controllers/MenuTemplateModel.h"
 
-#include "Core/Data/IconLoader.h"
-#include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Features/MenuEditor/ViewModels/MenuTemplateViewModel.h"
+#include "Features/MenuEditor/Views/Designer/MenuTemplateCells.h"
 #include "Features/MenuEditor/Views/DragPayload.h"
-#include "Platform/Desktop/SymbolIcon.h"
 
-#include <QIcon>
 #include <QMimeData>
 
 namespace {
@@ -14,25 +11,8 @@ namespace {
 using Record = MenuTemplateModel::Record;
 using Template = MenuTemplateModel::Template;
 
-QString text(std::monostate) { return {}; }
-QString text(MenuGroup group) { return displayName(group).toUpper(); }
-QString text(const PluginSubGroup& plugin) { return plugin.pluginName; }
-QString text(const Template& menuTemplate)
-{
-    return PluginTitleLocalizer::localizedTitle(menuTemplate->title, menuTemplate->pluginId);
-}
-
-QIcon icon(std::monostate) { return {}; }
-QIcon icon(MenuGroup) { return {}; }
-QIcon icon(const PluginSubGroup& plugin)
-{
-    const QPixmap picture(plugin.iconPath.value_or(QString()));
-    return picture.isNull() ? symbolIcon("puzzlepiece.extension") : QIcon(picture);
-}
-QIcon icon(const Template& menuTemplate)
-{
-    return QPixmap::fromImage(IconLoader::loadIcon(*menuTemplate, 16).value_or(QImage()));
-}
+OutlineCell outlineCell(std::monostate) { return {}; }
+OutlineCell outlineCell(const Template& menuTemplate) { return ::outlineCell(*menuTemplate); }
 
 int height(std::monostate) { return 0; }
 int height(MenuGroup) { return 28; }
@@ -56,13 +36,6 @@ std::optional<QString> dragLine(const Record& record)
     return menuTemplate && (*menuTemplate)->id
         ? std::optional(DragPayload::ofTemplate(*(*menuTemplate)->id))
         : std::nullopt;
-}
-
-MenuTemplateManager::Templates fitting(
-    MenuTemplateManager::Templates templates, MenuDisplayType menu)
-{
-    templates.removeIf([&](const Template& menuTemplate) { return !fits(*menuTemplate, menu); });
-    return templates;
 }
 
 }
@@ -151,8 +124,8 @@ QVariant MenuTemplateModel::data(const QModelIndex& row, int role) const
     return std::visit(
         [role](const auto& record) -> QVariant {
             switch (role) {
-            case Qt::DisplayRole: return text(record);
-            case Qt::DecorationRole: return icon(record);
+            case Qt::DisplayRole: return outlineCell(record).title;
+            case OutlineCell::role: return QVariant::fromValue(outlineCell(record));
             case Qt::SizeHintRole: return QSize(0, height(record));
             default: return {};
             }

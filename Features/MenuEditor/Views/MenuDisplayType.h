@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/Data/MenuTemplate.h"
+#include "Core/Data/MenuTemplateManager.h"
 
 /// The menu that an editor works on: the file manager's, or that of the icon in the panel.
 enum class MenuDisplayType { ContextMenu, StatusBarMenu };
@@ -16,4 +16,11 @@ inline bool fits(const MenuTemplate& menuTemplate, MenuDisplayType menu)
 {
     return menu == MenuDisplayType::ContextMenu ? menuTemplate.showInContextMenu
                                                 : menuTemplate.showInStatusBar;
+}
+
+inline MenuTemplateManager::Templates fitting(
+    MenuTemplateManager::Templates templates, MenuDisplayType menu)
+{
+    templates.removeIf([menu](const auto& menuTemplate) { return !fits(*menuTemplate, menu); });
+    return templates;
 }

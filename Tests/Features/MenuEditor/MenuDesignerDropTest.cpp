@@ -1,4 +1,9 @@
+#include "Core/Data/AppDatabase.h"
+#include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
 #include "Features/MenuEditor/Views/Designer/MenuDropResolver.h"
+#include "Features/MenuEditor/Views/DragPayload.h"
+#include "Tests/Support/LetteredMenu.h"
+#include "Tests/Support/TestContainer.h"
 
 #include <QTest>
 
@@ -43,6 +48,8 @@ QByteArray orderAfter(const MenuDropResolver::Target& target, const QByteArray& 
 class MenuDesignerDropTest : public QObject {
     Q_OBJECT
 
+    TestContainer m_container;
+
 private Q_SLOTS:
     void rowsLandInTheGap_data()
     {
@@ -75,6 +82,96 @@ private Q_SLOTS:
         const auto target
             = MenuDropResolver::resolve(menu(), proposed, gap, { dragged.begin(), dragged.end() });
         QTEST(orderAfter(target, dragged), "order");
+    }
+
+    void dropsChangeTheMenu_data()
+    {
+        QTest::addColumn<QString>("before");
+        QTest::addColumn<QString>("dragged");
+        QTest::addColumn<QString>("target");
+        QTest::addColumn<int>("gap");
+        QTest::addColumn<QString>("after");
+
+        constexpr int onIt = MenuDesignerView::onTheRow;
+        // clang-format off
+        QTest::newRow("down among siblings") << "G(ab)cd" << "c" << "" << 3 << "G(ab)dc";
+        QTest::newRow("onto a group") << "G(ab)cd" << "c" << "G" << onIt << "G(abc)d";
+        QTest::newRow("onto an empty group") << "Gc" << "c" << "G" << onIt << "G(c)";
+        QTest::newRow("out of a group") << "G(ab)cd" << "a" << "" << 1 << "G(b)acd";
+        QTest::newRow("several, in their order") << "G(ab)cd" << "cd" << "G" << 1 << "G(acdb)";
+        QTest::newRow("a group with one of its own") << "G(ab)cd" << "Ga" << "" << 3 << "cdG(ab)";
+        QTest::newRow("a group into itself") << "G(ab)c" << "G" << "G" << 1 << "G(ab)c";
+        QTest::newRow("a group into its own group") << "G(H(a))c" << "G" << "H" << onIt << "G(H(a))c";
+        QTest::newRow("onto a plain item") << "abc" << "a" << "c" << onIt << "abc";
+        // clang-format on
+    }
+    void dropsChangeTheMenu()
+    {
+        QFETCH(QString, before);
+        QFETCH(QString, dragged);
+        QFETCH(QString, target);
+        QFETCH(int, gap);
+        QFETCH(QString, after);
+        for (const auto menuType :
+            { MenuDisplayType::ContextMenu, MenuDisplayType::StatusBarMenu }) {
+            const LetteredMenu menu(before, menuType);
+            MenuDesignerView designer(menuType);
+            designer.setDataSource(menu.source);
+            QStringList lines;
+            for (const auto letter : dragged)
+                lines.append(DragPayload::ofItem(*menu.item(letter)->id, menuType));
+
+            const auto isAccepted = designer.acceptDrop(lines, menu.item(target), gap);
+            QCOMPARE(menu.letters(), after);
+            QCOMPARE(isAccepted, before != after);
+            if (!isAccepted)
+                continue;
+            QCOMPARE(designer.selectedMenuItems().first().title, dragged.first(1));
+            menu.source->undoManager().undo();
+            QCOMPARE(menu.letters(), before);
+        }
+    }
+
+    void foreignTextsAreRefused()
+    {
+        const LetteredMenu menu("ab", MenuDisplayType::ContextMenu);
+        MenuDesignerView designer(MenuDisplayType::ContextMenu);
+        designer.setDataSource(menu.source);
+        const auto id = QString::number(*menu.item("b")->id);
+        for (const auto& line : { "statusbar:" + id, ' ' + id, id + '0', id + 'x', QString(),
+                 QString("group:nothing"), QString("template:0"), "99999999999999999999" + id })
+            QVERIFY2(!designer.acceptDrop({ line }, {}, 0), qPrintable(line));
+        QCOMPARE(menu.letters(), "ab");
+    }
+
+    void theLibraryBringsNewItems()
+    {
+        const LetteredMenu menu("G(a)b", MenuDisplayType::StatusBarMenu);
+        MenuDesignerView designer(MenuDisplayType::StatusBarMenu);
+        designer.setDataSource(menu.source);
+
+        QStringList templates;
+        for (const auto& [title, fits] : { std::pair("x", true), { "y", false }, { "z", true } }) {
+            MenuTemplate menuTemplate(title, ActionType::script, false, 0);
+            menuTemplate.category = rawValue(MenuGroup::customScripts);
+            menuTemplate.showInStatusBar = fits;
+            AppDatabase::shared().write([&](auto& database) { menuTemplate.insert(database); });
+            templates.append(DragPayload::ofTemplate(*menuTemplate.id));
+        }
+        QVERIFY(designer.acceptDrop(templates, menu.item("G"), 0));
+        QCOMPARE(menu.letters(), "G(xza)b");
+        QCOMPARE(designer.selectedMenuItems().size(), 2);
+        QVERIFY(!designer.acceptDrop({ templates[1] }, {}, 0));
+        menu.source->undoManager().undo();
+
+        const auto group = DragPayload::ofGroup(MenuGroup::customScripts);
+        QVERIFY(designer.acceptDrop({ group, templates[0] }, {}, 1));
+        const auto submenu = designer.selectedMenuItem();
+        QCOMPARE(submenu->title, displayName(MenuGroup::customScripts));
+        const auto children = menu.letters(submenu->id);
+        QVERIFY(children.contains("xz") && !children.contains('y'));
+        menu.source->undoManager().undo();
+        QCOMPARE(menu.letters(), "G(a)b");
     }
 
     void aSearchHidesRowsButKeepsPlaces_data()

@@ -1,6 +1,22 @@
 #include "Features/MenuEditor/Views/Designer/MenuDesignerModel.h"
 
 #include "Features/MenuEditor/ViewModels/MenuDataSource.h"
+#include "Features/MenuEditor/Views/Designer/MenuDesignerCell.h"
+#include "Features/MenuEditor/Views/DragPayload.h"
+
+#include <QMimeData>
+
+namespace {
+
+constexpr int rowHeight = 28;
+
+}
+
+MenuDesignerModel::MenuDesignerModel(MenuDisplayType menuType, QObject* parent)
+    : QAbstractItemModel(parent)
+    , m_menuType(menuType)
+{
+}
 
 void MenuDesignerModel::setDataSource(std::shared_ptr<MenuDataSource> dataSource)
 {
@@ -12,7 +28,6 @@ void MenuDesignerModel::reload()
     beginResetModel();
     m_rows.clear();
     m_children.clear();
-    m_previews.clear();
     m_cells.clear();
     if (m_dataSource)
         add(m_dataSource->displayedTopLevelItems(), root);
@@ -21,23 +36,37 @@ void MenuDesignerModel::reload()
 
 void MenuDesignerModel::add(const QList<MenuItem>& items, qint64 parentId)
 {
+    QList<qint64> ids;
     for (const auto& item : items) {
-        auto& siblings = m_children[parentId];
-        m_rows.insert(*item.id, { parentId, int(siblings.size()) });
-        siblings.append(*item.id);
-        add(m_dataSource->displayedChildren(*item.id), *item.id);
+        m_rows.insert(*item.id, { parentId, int(ids.size()) });
+        ids.append(*item.id);
+        if (item.isSubmenu())
+            add(m_dataSource->displayedChildren(*item.id), *item.id);
     }
+    m_children.insert(parentId, ids);
 }
 
 void MenuDesignerModel::showRecord(const MenuItem& item)
 {
     const auto row = this->row(item.id.value_or(root));
-    const auto stored = menuItem(row);
-    if (!stored)
+    if (!row.isValid())
         return;
-    m_previews.insert(*item.id, { *stored, item });
-    m_cells.remove(*item.id);
+    m_cells.insert(*item.id, makeCell(item));
     Q_EMIT dataChanged(row, row);
+    redrawBelow(row);
+}
+
+void MenuDesignerModel::redrawBelow(const QModelIndex& parent)
+{
+    const auto count = rowCount(parent);
+    if (count == 0)
+        return;
+    for (int position = 0; position < count; ++position) {
+        const auto row = index(position, 0, parent);
+        m_cells.remove(row.internalId());
+        redrawBelow(row);
+    }
+    Q_EMIT dataChanged(index(0, 0, parent), index(count - 1, 0, parent));
 }
 
 QModelIndex MenuDesignerModel::row(qint64 itemId) const
@@ -70,23 +99,42 @@ int MenuDesignerModel::rowCount(const QModelIndex& parent) const
 
 QVariant MenuDesignerModel::data(const QModelIndex& row, int role) const
 {
-    auto item = menuItem(row);
+    if (role == Qt::SizeHintRole)
+        return QSize(0, rowHeight);
+    const auto isAboutItem = role == Qt::DisplayRole || role == OutlineCell::role;
+    const auto item = isAboutItem ? menuItem(row) : std::nullopt;
     if (!item)
         return {};
-    if (const auto preview = m_previews.constFind(*item->id);
-        preview != m_previews.constEnd() && preview->stored == *item)
-        item = preview->shown;
-    switch (role) {
-    case Qt::DisplayRole: return cell(*item).title;
-    case Qt::DecorationRole: return QVariant::fromValue(cell(*item).icon().value_or(QImage()));
-    default: return {};
-    }
+    return role == Qt::DisplayRole ? QVariant(cell(*item).title)
+                                   : QVariant::fromValue(outlineCell(cell(*item)));
 }
 
 const MenuDesignerCellViewModel& MenuDesignerModel::cell(const MenuItem& item) const
 {
-    auto cell = m_cells.find(*item.id);
-    if (cell == m_cells.end())
-        cell = m_cells.insert(*item.id, MenuDesignerCellViewModel(item, true, false));
+    auto cell = m_cells.constFind(*item.id);
+    if (cell == m_cells.constEnd())
+        cell = m_cells.insert(*item.id, makeCell(item));
     return *cell;
+}
+
+MenuDesignerCellViewModel MenuDesignerModel::makeCell(const MenuItem& item) const
+{
+    auto parent = m_dataSource->parent(item);
+    while (parent && parent->enabled)
+        parent = m_dataSource->parent(*parent);
+    return { item, !parent, false };
+}
+
+Qt::ItemFlags MenuDesignerModel::flags(const QModelIndex& row) const
+{
+    return row.isValid() ? Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsDragEnabled
+                         : Qt::NoItemFlags;
+}
+
+QMimeData* MenuDesignerModel::mimeData(const QModelIndexList& rows) const
+{
+    QStringList lines;
+    for (const auto& row : rows)
+        lines.append(DragPayload::ofItem(row.internalId(), m_menuType));
+    return DragPayload::mimeData(lines);
 }

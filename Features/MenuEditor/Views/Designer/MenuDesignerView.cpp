@@ -1,22 +1,57 @@
 #include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
 
-#include "Common/Views/OutlineView.h"
+#include "Common/Views/ExpandCollapseButton.h"
+#include "Common/Views/SearchField.h"
+#include "Core/Data/Notifications.h"
 #include "Features/MenuEditor/ViewModels/MenuDataSource.h"
+#include "Features/MenuEditor/Views/Designer/MenuDesignerEmptyState.h"
 #include "Features/MenuEditor/Views/Designer/MenuDesignerModel.h"
+#include "Features/MenuEditor/Views/Designer/MenuDesignerOutline.h"
+#include "Features/MenuEditor/Views/Designer/OutlineCell.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Desktop/Alert.h"
 
 #include <QKeyEvent>
-#include <QLineEdit>
+#include <QMenu>
 #include <QPushButton>
+#include <QScopedValueRollback>
 #include <QScrollBar>
 #include <QVBoxLayout>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto typingPause = 200ms;
+
+bool isShown(const QTreeView& outline, QModelIndex row)
+{
+    const auto isRow = row.isValid();
+    while ((row = row.parent()).isValid()) {
+        if (!outline.isExpanded(row))
+            return false;
+    }
+    return isRow;
+}
+
+QList<qint64> idsOf(const QList<MenuItem>& items)
+{
+    QList<qint64> ids;
+    for (const auto& item : items)
+        ids.append(item.id.value());
+    return ids;
+}
+
+}
 
 MenuDesignerView::MenuDesignerView(MenuDisplayType menuType, QWidget* parent)
     : BaseView(parent)
     , m_menuType(menuType)
-    , m_model(new MenuDesignerModel(this))
-    , m_outline(new OutlineView)
-    , m_searchField(makeTextField(localized("搜索菜单..."), 13))
+    , m_model(new MenuDesignerModel(menuType, this))
+    , m_outline(new MenuDesignerOutline(*this))
+    , m_emptyState(new MenuDesignerEmptyState)
+    , m_searchField(new SearchField(localized("搜索菜单...")))
     , m_restoreDefaultsButton(makeButton(localized("恢复默认"), Bezel::Rounded, 13))
 {
     setupUI();
@@ -25,33 +60,72 @@ MenuDesignerView::MenuDesignerView(MenuDisplayType menuType, QWidget* parent)
 
 void MenuDesignerView::setupUI()
 {
-    auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(0, 8, 0, 12);
-    layout->setSpacing(8);
     m_outline->setModel(m_model);
-    layout->addWidget(m_searchField);
+    m_outline->setItemDelegate(new OutlineCellDelegate(m_outline));
+    m_outline->setUniformRowHeights(true);
+    m_outline->setAccessibleName(localized("菜单项"));
+    auto* overlay = new QVBoxLayout(m_outline);
+    overlay->setContentsMargins(0, 0, 0, 0);
+    overlay->addWidget(m_emptyState);
+
+    auto* search = new QHBoxLayout;
+    search->setContentsMargins(8, 8, 8, 8);
+    search->setSpacing(6);
+    search->addWidget(m_searchField);
+    search->addWidget(new ExpandCollapseButton(*m_outline));
+    auto* toolbar = new QHBoxLayout;
+    toolbar->setContentsMargins(16, 12, 16, 12);
+    toolbar->addStretch();
+    toolbar->addWidget(m_restoreDefaultsButton);
+
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addLayout(search);
     layout->addWidget(m_outline);
-    layout->addWidget(m_restoreDefaultsButton, 0, Qt::AlignRight);
+    layout->addLayout(toolbar);
 }
 
 void MenuDesignerView::setupBindings()
 {
-    m_viewModel.reload.subscribe([this](auto) { reloadAndExpandAll(); }).disposedBy(disposeBag);
     connect(m_restoreDefaultsButton, &QPushButton::clicked, this,
         [this] { m_viewModel.restoreDefaultsTapped.send({}); });
-    connect(m_searchField, &QLineEdit::textChanged, this,
-        [this](const QString& text) { m_viewModel.searchTextInput.send(text); });
+    m_searchField->keywords(typingPause)
+        .subscribe([this](const QString& text) { m_viewModel.searchTextInput.send(text); })
+        .disposedBy(disposeBag);
+
+    m_viewModel.clearInspectorForDeletion.subscribe([this](auto) { m_isInspectorEmptied = true; })
+        .disposedBy(disposeBag);
+    m_viewModel.reload.subscribe([this](auto) { reloadAndExpandAll(); }).disposedBy(disposeBag);
+    m_viewModel.error
+        .subscribe([this](const QString& text) {
+            const Alert alert {
+                .message = localized("错误"), .detail = text, .style = Alert::Style::Critical
+            };
+            alert.ask(this);
+            if (std::exchange(m_isInspectorEmptied, false))
+                sendSelection();
+        })
+        .disposedBy(disposeBag);
+    // An imported icon may replace one that other rows show as well.
+    distributedNotificationStream(Notifications::settingDidChanged)
+        .bind([this](const Notification&) { m_outline->viewport()->update(); })
+        .disposedBy(disposeBag);
+
     connect(m_outline->selectionModel(), &QItemSelectionModel::selectionChanged, this, [this] {
-        const auto items = selectedMenuItems();
-        m_viewModel.itemSelected.send(
-            items.size() == 1 ? std::optional(items.first()) : std::nullopt);
+        if (!m_isReloading)
+            sendSelection();
     });
     connect(m_outline, &QTreeView::expanded, this, [this](const QModelIndex& row) {
-        if (m_model->rowCount(row) > 0)
+        // Leaves count as open, too. A new group would open by itself with its first child.
+        if (m_model->hasChildren(row))
             m_expandedIds.insert(row.internalId());
     });
     connect(m_outline, &QTreeView::collapsed, this,
         [this](const QModelIndex& row) { m_expandedIds.remove(row.internalId()); });
+    connect(m_outline, &OutlineView::menuRequested, this, [this](const QPoint& position) {
+        m_outline->popUp(makeContextMenu().release(), position);
+    });
 }
 
 void MenuDesignerView::setDataSource(std::shared_ptr<MenuDataSource> dataSource)
@@ -61,17 +135,22 @@ void MenuDesignerView::setDataSource(std::shared_ptr<MenuDataSource> dataSource)
     reloadAndExpandAll();
 }
 
+std::optional<MenuItem> MenuDesignerView::menuItem(const QModelIndex& row) const
+{
+    return m_model->menuItem(row);
+}
+
 std::optional<MenuItem> MenuDesignerView::selectedMenuItem() const
 {
-    const auto row = m_outline->currentIndex();
-    return m_outline->isSelected(row) ? m_model->menuItem(row) : std::nullopt;
+    const auto current = m_outline->currentIndex();
+    return menuItem(m_outline->isSelected(current) ? current : m_outline->selectedRows().value(0));
 }
 
 QList<MenuItem> MenuDesignerView::selectedMenuItems() const
 {
     QList<MenuItem> items;
     for (const auto& row : m_outline->selectedRows()) {
-        if (const auto item = m_model->menuItem(row))
+        if (const auto item = menuItem(row))
             items.append(*item);
     }
     return items;
@@ -79,58 +158,170 @@ QList<MenuItem> MenuDesignerView::selectedMenuItems() const
 
 void MenuDesignerView::selectAndReveal(const MenuItem& item)
 {
-    const auto row = m_model->row(item.id.value_or(0));
-    if (m_outline->visualRect(row).isEmpty())
-        return;
-    m_outline->setCurrentIndex(row);
-    m_outline->scrollTo(row);
+    if (item.id && select({ *item.id }))
+        m_outline->scrollTo(m_outline->currentIndex());
 }
 
-void MenuDesignerView::reloadAndExpandAll()
-{
-    m_model->reload();
-    m_outline->expandAll();
-}
+void MenuDesignerView::reloadAndExpandAll() { reload(Groups::AllOpen); }
 
-void MenuDesignerView::reloadRestoringExpansion()
-{
-    m_model->reload();
-    restoreExpansion();
-}
-
-void MenuDesignerView::reloadItem(const MenuItem& item) { m_model->showRecord(item); }
+void MenuDesignerView::reloadRestoringExpansion() { reload(Groups::AsBefore); }
 
 void MenuDesignerView::reloadDataSource()
 {
     if (dataSource())
         dataSource()->loadAllMenus();
+    m_outline->clearSelection();
     reloadAndExpandAll();
 }
 
 void MenuDesignerView::reloadPreservingSelection()
 {
-    if (!dataSource())
-        return;
-    const auto selected = selectedMenuItem();
-    const auto position = m_outline->verticalScrollBar()->value();
-    dataSource()->loadAllMenus();
+    if (dataSource())
+        dataSource()->loadAllMenus();
     reloadRestoringExpansion();
-    if (selected)
-        selectAndReveal(*selected);
-    m_outline->verticalScrollBar()->setValue(position);
 }
 
-void MenuDesignerView::keyPressEvent(QKeyEvent* event)
+void MenuDesignerView::reloadItem(const MenuItem& item)
+{
+    if (!item.id || !m_model->row(*item.id).isValid()) {
+        Log::warning("[MenuDesignerView] reloadItem: no row shows item ", item.id.value_or(0));
+        return;
+    }
+    m_model->showRecord(item);
+}
+
+void MenuDesignerView::reload(Groups groups, const QList<MenuItem>& placedItems)
+{
+    const auto selectedBefore = selectedIds();
+    const auto keyboardIds = this->keyboardIds();
+    const auto position = m_outline->verticalScrollBar()->value();
+    {
+        // With the new rows all groups are closed and nothing is selected.
+        const QScopedValueRollback reloading(m_isReloading, true);
+        m_model->reload();
+        if (groups == Groups::AllOpen)
+            m_outline->expandAll();
+        else
+            restoreExpansion({});
+        if (!select(idsOf(placedItems)) && !select(selectedBefore))
+            takeKeyboardTo(keyboardIds);
+    }
+    m_outline->verticalScrollBar()->setValue(position);
+    updateEmptyState();
+
+    const auto isInspectorOld
+        = std::exchange(m_isInspectorEmptied, false) || !placedItems.isEmpty();
+    if (isInspectorOld || selectedIds() != selectedBefore)
+        sendSelection();
+}
+
+void MenuDesignerView::restoreExpansion(const QModelIndex& parent)
+{
+    for (int position = 0; position < m_model->rowCount(parent); ++position) {
+        const auto row = m_model->index(position, 0, parent);
+        if (m_expandedIds.contains(row.internalId())) {
+            m_outline->expand(row);
+            restoreExpansion(row);
+        }
+    }
+}
+
+void MenuDesignerView::updateEmptyState()
+{
+    if (m_model->rowCount() > 0)
+        m_emptyState->hide();
+    else if (dataSource() && dataSource()->isFiltering())
+        m_emptyState->showNoMatch();
+    else
+        m_emptyState->showEmptyMenu();
+}
+
+QList<qint64> MenuDesignerView::selectedIds() const
+{
+    QList<qint64> ids;
+    for (const auto& row : m_outline->selectedRows())
+        ids.append(row.internalId());
+    return ids;
+}
+
+bool MenuDesignerView::select(const QList<qint64>& ids)
+{
+    QItemSelection selection;
+    for (const auto id : ids) {
+        if (const auto row = m_model->row(id); isShown(*m_outline, row))
+            selection.select(row, row);
+    }
+    if (selection.isEmpty())
+        return false;
+    auto* rows = m_outline->selectionModel();
+    rows->setCurrentIndex(selection.first().topLeft(), QItemSelectionModel::NoUpdate);
+    rows->select(selection, QItemSelectionModel::ClearAndSelect);
+    return true;
+}
+
+QList<qint64> MenuDesignerView::keyboardIds() const
+{
+    auto above = m_outline->currentIndex();
+    const qint64 current = above.internalId();
+    while (m_outline->isSelected(above))
+        above = m_outline->indexAbove(above);
+    return { current, qint64(above.internalId()) };
+}
+
+void MenuDesignerView::takeKeyboardTo(const QList<qint64>& ids)
+{
+    for (const auto id : ids) {
+        if (const auto row = m_model->row(id); isShown(*m_outline, row)) {
+            m_outline->selectionModel()->setCurrentIndex(row, QItemSelectionModel::NoUpdate);
+            return;
+        }
+    }
+}
+
+void MenuDesignerView::sendSelection()
 {
     const auto items = selectedMenuItems();
-    if ((event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace) && !items.isEmpty())
-        m_viewModel.removeMenuItems.send(items);
-    else
-        BaseView::keyPressEvent(event);
+    m_viewModel.itemSelected.send(items.size() == 1 ? std::optional(items.first()) : std::nullopt);
 }
 
-void MenuDesignerView::restoreExpansion()
+bool MenuDesignerView::handleKey(const QKeyEvent& event)
 {
-    for (const auto id : QSet(m_expandedIds))
-        m_outline->expand(m_model->row(id));
+    const auto item = selectedMenuItem();
+    if (!item)
+        return false;
+    if (event.key() == Qt::Key_Delete || event.key() == Qt::Key_Backspace)
+        removeSelection();
+    else if (event.key() == Qt::Key_D && event.modifiers() == Qt::ControlModifier)
+        toggleEnabled(*item);
+    else
+        return false;
+    return true;
+}
+
+void MenuDesignerView::removeSelection() { m_viewModel.removeMenuItems.send(selectedMenuItems()); }
+
+void MenuDesignerView::toggleEnabled(MenuItem item)
+{
+    item.enabled = !item.enabled;
+    if (!dataSource()->updateMenuItem(item))
+        return;
+    reloadItem(item);
+    // The inspector would switch it back with its old copy.
+    sendSelection();
+    Log::info(
+        "[MenuDesignerView] Toggled enabled to ", int(item.enabled), " for '", item.title, "'");
+}
+
+std::optional<EditCommandTarget::State> MenuDesignerView::editCommandState(
+    EditCommand command) const
+{
+    if (command != EditCommand::Delete)
+        return std::nullopt;
+    return State { .isEnabled = !selectedIds().isEmpty() };
+}
+
+void MenuDesignerView::performEditCommand(EditCommand command)
+{
+    if (command == EditCommand::Delete)
+        removeSelection();
 }

@@ -1,16 +1,23 @@
 #pragma once
 
 #include "Common/Views/BaseView.h"
+#include "Common/Views/EditCommand.h"
+#include "Core/Data/MenuTemplateManager.h"
 #include "Features/MenuEditor/ViewModels/MenuDesignerViewModel.h"
 #include "Features/MenuEditor/Views/MenuDisplayType.h"
 
 #include <QSet>
 
+class MenuDesignerEmptyState;
 class MenuDesignerModel;
-class OutlineView;
+class MenuDesignerOutline;
+class QKeyEvent;
+class QMenu;
+class QModelIndex;
+class SearchField;
 
-/// The menu that is being edited, as an outline.
-class MenuDesignerView : public BaseView {
+/// The menu that is being edited, as an outline: searched, arranged, switched on and off.
+class MenuDesignerView : public BaseView, public EditCommandTarget {
     Q_OBJECT
 public:
     explicit MenuDesignerView(MenuDisplayType menuType, QWidget* parent = nullptr);
@@ -19,37 +26,105 @@ public:
     const std::shared_ptr<MenuDataSource>& dataSource() const { return m_viewModel.dataSource(); }
     void setDataSource(std::shared_ptr<MenuDataSource> dataSource);
 
-    /// Of the current row.
+    /// Of the current row when several are selected.
     std::optional<MenuItem> selectedMenuItem() const;
     QList<MenuItem> selectedMenuItems() const;
     /// Does nothing when the item lies in a closed group.
     void selectAndReveal(const MenuItem& item);
 
-    // These show what the tree holds now.
+    // These show what the tree holds now. Selected rows stay selected, and the list stays in place.
     void reloadAndExpandAll();
     /// Leaves closed groups closed.
     void reloadRestoringExpansion();
-    /// Draws one row from this record until the stored one changes.
+    /// Draws the row from this record until the next reload.
     void reloadItem(const MenuItem& item);
 
     // These read the menu from the database first.
+    /// Afterwards nothing is selected.
     void reloadDataSource();
-    /// Keeps the selection, the open groups and the place that is in view.
     void reloadPreservingSelection();
+
+    std::optional<State> editCommandState(EditCommand command) const override;
+    void performEditCommand(EditCommand command) override;
+
+    // What the outline asks while it is used.
+    std::optional<MenuItem> menuItem(const QModelIndex& row) const;
+    /// False for a key that means nothing here.
+    bool handleKey(const QKeyEvent& event);
+
+    // Context menu and new items: MenuDesignerView+ContextMenu.cpp
+    /// For the clicked row.
+    std::unique_ptr<QMenu> makeContextMenu();
+    /// A new item of this action type: at the end of the selected group, else after the selected
+    /// item.
+    void createMenuItem(const QString& actionType);
+
+    // Drag and drop: MenuDesignerView+DragAndDrop.cpp
+    // The lines are those of DragPayload. They land between the target's children, at the top level
+    // without a target.
+    /// The index that stands for the target's row itself.
+    static constexpr int onTheRow = -1;
+    /// What a drop would do; Qt::IgnoreAction when it is refused.
+    Qt::DropAction validateDrop(
+        const QStringList& lines, const std::optional<MenuItem>& target, int childIndex) const;
+    /// False when nothing came of it.
+    bool acceptDrop(
+        const QStringList& lines, const std::optional<MenuItem>& target, int childIndex);
+    /// Removes the items that were dragged out of the outline; false when there are none.
+    bool removeDraggedOut(const QStringList& lines);
 
 protected:
     void setupUI() override;
     void setupBindings() override;
-    void keyPressEvent(QKeyEvent* event) override;
 
 private:
-    void restoreExpansion();
+    enum class Groups { AllOpen, AsBefore };
+    void reload(Groups groups, const QList<MenuItem>& placedItems = {});
+    void restoreExpansion(const QModelIndex& parent);
+    void updateEmptyState();
+
+    QList<qint64> selectedIds() const;
+    /// False when no row shows any of them; the selection is left alone then.
+    bool select(const QList<qint64>& ids);
+    /// The row that the arrow keys start from, and the one to take when it is removed.
+    QList<qint64> keyboardIds() const;
+    void takeKeyboardTo(const QList<qint64>& ids);
+    void sendSelection();
+    void removeSelection();
+    void toggleEnabled(MenuItem item);
+
+    MenuItem defaultMenuItem(const QString& actionType) const;
+    /// With all selected ones when it is one of them.
+    void remove(const MenuItem& item);
+    void confirmReset(const MenuItem& item);
+
+    /// Opens the group that an edit has put these items into, selects them and shows them to the
+    /// inspector.
+    void showPlaced(const QList<MenuItem>& items, const std::optional<MenuItem>& parent);
+
+    /// Where a drop puts its rows.
+    struct Landing {
+        std::optional<MenuItem> parent;
+        /// Among all children of the parent, those being moved not counted.
+        int index;
+    };
+    Landing landing(const std::optional<MenuItem>& target, int childIndex,
+        const QList<MenuItem>& movedItems = {}) const;
+    QList<MenuItem> draggedItems(const QStringList& lines) const;
+    void moveItems(const QList<MenuItem>& items, const Landing& landing);
+    bool insertGroup(
+        MenuGroup group, const MenuTemplateManager::Templates& templates, const Landing& landing);
+    void insertTemplates(const MenuTemplateManager::Templates& templates, const Landing& landing);
 
     const MenuDisplayType m_menuType;
     MenuDesignerViewModel m_viewModel;
     MenuDesignerModel* m_model;
-    OutlineView* m_outline;
-    QLineEdit* m_searchField;
+    MenuDesignerOutline* m_outline;
+    MenuDesignerEmptyState* m_emptyState;
+    SearchField* m_searchField;
     QPushButton* m_restoreDefaultsButton;
     QSet<qint64> m_expandedIds;
+    bool m_isReloading = false;
+    /// A removal or a reset has emptied the inspector.
+    bool m_isInspectorEmptied = false;
 };

@@ -1,0 +1,123 @@
+#include "Core/Plugins/PluginTitleLocalizer.h"
+#include "Features/MenuEditor/ViewModels/MenuDataSource.h"
+#include "Features/MenuEditor/Views/Designer/MenuDesignerOutline.h"
+#include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Desktop/Alert.h"
+
+#include <QMenu>
+
+namespace {
+
+/// What a menu can be given without the library.
+struct NewItem {
+    QString actionType;
+    QString command;
+    QString title;
+    QString picture;
+};
+
+QList<NewItem> newItems()
+{
+    const auto asCalled = [](const QString& actionType, const QString& title, const char* picture) {
+        return NewItem { actionType, title, title, picture };
+    };
+    return {
+        asCalled(ActionType::newFile, localized("新建文件"), "NewFile"),
+        asCalled(ActionType::copyTo, localized("复制到..."), "CopyTo"),
+        asCalled(ActionType::moveTo, localized("移动到..."), "MoveTo"),
+        asCalled(ActionType::openFolder, localized("打开文件夹"), "FavoriteFolder"),
+        asCalled(ActionType::openWith, localized("打开方式..."), "OpenWith"),
+        // The library's group has the same name, but in English it is a plural.
+        { ActionType::script, localized("designer.脚本"), localized("自定义脚本"), "CustomScript" },
+        { ActionType::submenu, localized("子菜单"), localized("菜单分组"), "Folder" },
+        { ActionType::separator, localized("分隔线"), "---", {} },
+    };
+}
+
+}
+
+std::unique_ptr<QMenu> MenuDesignerView::makeContextMenu()
+{
+    const auto clicked = menuItem(m_outline->clickedRow());
+    auto menu = std::make_unique<QMenu>(this);
+    auto* additions = menu->addMenu(localized("添加"));
+    for (const auto& item : newItems()) {
+        additions->addAction(item.command, this, [this, clicked, type = item.actionType] {
+            if (clicked)
+                select({ *clicked->id });
+            createMenuItem(type);
+        });
+    }
+    menu->addSeparator();
+    menu->addAction(localized("移除"), this, [this, clicked] { remove(*clicked); })
+        ->setEnabled(clicked.has_value());
+    menu->addSeparator();
+    menu->addAction(localized("重置"), this, [this, clicked] { confirmReset(*clicked); })
+        ->setEnabled(clicked && clicked->templateId);
+    return menu;
+}
+
+void MenuDesignerView::remove(const MenuItem& item)
+{
+    if (selectedIds().contains(*item.id))
+        removeSelection();
+    else
+        m_viewModel.removeMenuItem.send(item);
+}
+
+void MenuDesignerView::confirmReset(const MenuItem& item)
+{
+    const Alert question {
+        .message = localized("重置为默认设置？"),
+        .detail = localized(
+            "将「%@」恢复为默认配置，你对它做的修改会被覆盖（在菜单中的位置和启用状态保留）。",
+            PluginTitleLocalizer::shared().localizedTitle(item)),
+        .style = Alert::Style::Warning,
+        .buttons = { localized("重置"), localized("取消") },
+    };
+    question.ask(this, [this, id = *item.id](int button) {
+        const auto item = dataSource()->menuItem(id);
+        if (button == 0 && item)
+            m_viewModel.resetMenuItemToDefault.send(*item);
+    });
+}
+
+void MenuDesignerView::createMenuItem(const QString& actionType)
+{
+    if (!dataSource())
+        return;
+    const auto item = defaultMenuItem(actionType);
+    const auto selected = selectedMenuItem();
+    const auto isInGroup = selected && selected->isSubmenu();
+    const auto parent = isInGroup || !selected ? selected : dataSource()->parent(*selected);
+    const auto stored = isInGroup || !selected ? dataSource()->addMenuItem(item, parent)
+                                               : dataSource()->insertMenuItemAfter(item, *selected);
+    if (!stored)
+        return;
+    showPlaced({ *stored }, parent);
+    m_outline->scrollTo(m_outline->currentIndex());
+    Log::info("[MenuDesignerView] Created menu item of type '", actionType, "': ", item.title);
+}
+
+MenuItem MenuDesignerView::defaultMenuItem(const QString& actionType) const
+{
+    const auto all = newItems();
+    const auto kind = std::ranges::find(all, actionType, &NewItem::actionType);
+    Q_ASSERT(kind != all.end());
+    MenuItem item(kind->title, actionType, menuLocation(m_menuType));
+    if (!kind->picture.isEmpty()) {
+        item.iconType = IconType::builtin;
+        item.iconPath = kind->picture;
+    }
+    return item;
+}
+
+void MenuDesignerView::showPlaced(
+    const QList<MenuItem>& items, const std::optional<MenuItem>& parent)
+{
+    if (parent)
+        m_expandedIds.insert(*parent->id);
+    reload(Groups::AsBefore, items);
+}

@@ -1,0 +1,111 @@
+#include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
+#include "Platform/Desktop/Appearance.h"
+#include "Tests/Support/LetteredMenu.h"
+#include "Tests/Support/Patience.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QHBoxLayout>
+#include <QLineEdit>
+#include <QProcess>
+#include <QTest>
+#include <QTreeView>
+
+/// Rows of the designer under a real pointer.
+class MenuDesignerDragTest : public QObject {
+    Q_OBJECT
+
+    TestContainer m_container;
+
+private Q_SLOTS:
+    void initTestCase() { Appearance::shared().install(); }
+
+    void rowsGoWhereTheyAreReleased_data()
+    {
+        QTest::addColumn<QString>("row");
+        QTest::addColumn<QString>("place");
+        QTest::addColumn<QString>("after");
+
+        QTest::newRow("below another row") << "a"
+                                           << "below c"
+                                           << "G(xy)bcad";
+        QTest::newRow("onto a closed group") << "b"
+                                             << "onto G"
+                                             << "G(xyb)acd";
+        QTest::newRow("onto a plain row") << "b"
+                                          << "onto d"
+                                          << "G(xy)abcd";
+        QTest::newRow("over a text field") << "G"
+                                           << "field"
+                                           << "abcd";
+        QTest::newRow("to the desktop") << "c"
+                                        << "desktop"
+                                        << "G(xy)abd";
+        QTest::newRow("to the desktop, with Escape") << "c"
+                                                     << "desktop, Escape"
+                                                     << "G(xy)abcd";
+    }
+    void rowsGoWhereTheyAreReleased()
+    {
+        QFETCH(QString, row);
+        QFETCH(QString, place);
+        const LetteredMenu menu("G(xy)abcd", MenuDisplayType::ContextMenu);
+        QWidget window;
+        auto* designer = new MenuDesignerView(MenuDisplayType::ContextMenu);
+        auto* field = new QLineEdit("title");
+        auto* layout = new QHBoxLayout(&window);
+        layout->addWidget(designer);
+        layout->addWidget(field);
+        designer->setDataSource(menu.source);
+        auto* outline = designer->findChild<QTreeView*>();
+        outline->collapseAll();
+        window.setGeometry(200, 200, 600, 400);
+        window.show();
+        QVERIFY(QTest::qWaitForWindowActive(&window, patience));
+
+        const auto rowPlace = [&](const QString& title, double depth) {
+            const auto found = outline->model()->match(
+                outline->model()->index(0, 0), Qt::DisplayRole, title, 1, Qt::MatchExactly);
+            const auto rect = outline->visualRect(found.value(0));
+            return outline->viewport()->mapToGlobal(
+                QPoint(60, int(rect.top() + depth * rect.height())));
+        };
+        const auto target = place.startsWith("below") ? rowPlace(place.last(1), 0.95)
+            : place.startsWith("onto")                ? rowPlace(place.last(1), 0.5)
+            : place == "field"                        ? field->mapToGlobal(field->rect().center())
+                                                      : QPoint(60, 60);
+        drag(rowPlace(row, 0.5), target, place.endsWith("Escape"));
+        QTEST(menu.letters(), "after");
+        QCOMPARE(field->text(), "title");
+    }
+
+private:
+    /// The user's hand, which goes on while the program drags.
+    static void drag(const QPoint& from, const QPoint& to, bool isCancelled)
+    {
+        QStringList acts;
+        const auto moveTo = [&](const QPointF& point) {
+            acts << "mousemove" << QString::number(qRound(point.x()))
+                 << QString::number(qRound(point.y())) << "sleep"
+                 << "0.05";
+        };
+        moveTo(from);
+        acts << "mousedown"
+             << "1";
+        for (const auto way : { 0.1, 0.2, 0.5, 0.9, 1.0, 1.0 })
+            moveTo(from + way * QPointF(to - from));
+        if (isCancelled)
+            acts << "key"
+                 << "Escape"
+                 << "sleep"
+                 << "0.1";
+        acts << "mouseup"
+             << "1";
+        QProcess hand;
+        hand.start("xdotool", acts);
+        // Checked again when the drag is over, since that has an event loop of its own.
+        QTRY_COMPARE(hand.state(), QProcess::NotRunning);
+    }
+};
+
+QTEST_MAIN(MenuDesignerDragTest)
+#include "MenuDesignerDragTest.moc"
