@@ -1,17 +1,17 @@
 #include "Features/MenuEditor/Controllers/MenuTemplateViewController.h"
 
+#include "Common/Views/ExpandCollapseButton.h"
 #include "Common/Views/Label.h"
 #include "Common/Views/OutlineView.h"
 #include "Common/Views/SearchField.h"
 #include "Features/MenuEditor/Controllers/MenuTemplateModel.h"
+#include "Features/MenuEditor/Views/Designer/OutlineCell.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Desktop/Alert.h"
-#include "Platform/Desktop/SymbolIcon.h"
 
 #include <QMenu>
 #include <QPushButton>
-#include <QToolButton>
 #include <QVBoxLayout>
 
 using namespace std::chrono_literals;
@@ -58,12 +58,9 @@ void MenuTemplateViewController::setupUI()
     m_model = new MenuTemplateModel(this);
     m_searchField = new SearchField(localized("搜索菜单..."));
 
-    m_expandCollapseButton = new QToolButton;
-    m_expandCollapseButton->setFixedSize(28, 22);
-    m_expandCollapseButton->setAutoRaise(true);
-
     m_outline = new OutlineView;
     m_outline->setModel(m_model);
+    m_outline->setItemDelegate(new OutlineCellDelegate(m_outline));
     m_outline->setIndentation(16);
     m_outline->setDragDropMode(QAbstractItemView::DragOnly);
     m_outline->setAccessibleName(localized("模板库"));
@@ -82,7 +79,7 @@ void MenuTemplateViewController::setupUI()
     search->setContentsMargins(8, 8, 8, 8);
     search->setSpacing(6);
     search->addWidget(m_searchField);
-    search->addWidget(m_expandCollapseButton);
+    search->addWidget(new ExpandCollapseButton(*m_outline));
     auto* toolbar = new QHBoxLayout;
     toolbar->setContentsMargins(16, 12, 16, 12);
     toolbar->addWidget(m_refreshButton);
@@ -94,7 +91,6 @@ void MenuTemplateViewController::setupUI()
     layout->addLayout(search);
     layout->addWidget(m_outline);
     layout->addLayout(toolbar);
-    updateExpandCollapseButton();
     updateEmptyState();
 }
 
@@ -108,8 +104,6 @@ void MenuTemplateViewController::setupBindings()
 
     connect(m_refreshButton, &QPushButton::clicked, this,
         [this] { m_viewModel.refreshTapped.send({}); });
-    connect(m_expandCollapseButton, &QToolButton::clicked, this,
-        &MenuTemplateViewController::toggleExpandCollapseAll);
     connect(m_outline, &OutlineView::rowDoubleClicked, this, [this] {
         if (const auto templates = selectedTemplates(); !templates.isEmpty())
             m_viewModel.addTemplatesToEditor.send(templates);
@@ -125,25 +119,6 @@ void MenuTemplateViewController::reloadAndExpandAll()
     m_model->reload(m_viewModel, m_menuType);
     m_outline->expandAll();
     updateEmptyState();
-}
-
-void MenuTemplateViewController::toggleExpandCollapseAll()
-{
-    m_isAllExpanded = !m_isAllExpanded;
-    if (m_isAllExpanded)
-        m_outline->expandAll();
-    else
-        m_outline->collapseAll();
-    updateExpandCollapseButton();
-}
-
-void MenuTemplateViewController::updateExpandCollapseButton()
-{
-    const auto symbol = m_isAllExpanded ? "chevron.down.circle" : "chevron.right.circle";
-    const auto title = m_isAllExpanded ? localized("收起全部") : localized("展开全部");
-    m_expandCollapseButton->setIcon(symbolIcon(symbol, SystemColor::Label, Symbols::Weight::Light));
-    m_expandCollapseButton->setToolTip(title);
-    m_expandCollapseButton->setAccessibleName(title);
 }
 
 void MenuTemplateViewController::updateEmptyState()

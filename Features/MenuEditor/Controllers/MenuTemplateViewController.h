@@ -9,7 +9,6 @@ class MenuTemplateModel;
 class OutlineView;
 class QMenu;
 class QPushButton;
-class QToolButton;
 class SearchField;
 
 /// The template library beside a menu: searches it and puts its entries into the menu.
@@ -33,8 +32,6 @@ private:
     void setupUI();
     void setupBindings();
     void reloadAndExpandAll();
-    void toggleExpandCollapseAll();
-    void updateExpandCollapseButton();
     void updateEmptyState();
 
     /// What a command on the clicked row is about: all selected ones when it is one of them.
@@ -46,11 +43,9 @@ private:
     Clock& m_clock;
     MenuTemplateViewModel m_viewModel;
     MenuDisplayType m_menuType = MenuDisplayType::ContextMenu;
-    bool m_isAllExpanded = true;
 
     MenuTemplateModel* m_model = nullptr;
     SearchField* m_searchField = nullptr;
-    QToolButton* m_expandCollapseButton = nullptr;
     OutlineView* m_outline = nullptr;
     Label* m_emptyStateLabel = nullptr;
     QPushButton* m_refreshButton = nullptr;
