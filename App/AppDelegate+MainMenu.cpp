@@ -55,9 +55,7 @@ void AppDelegate::setupMainMenu()
     help->addSeparator();
     addPage(localized("插件开发"), "quickstart");
     help->addSeparator();
-    // The tour comes with the menu editor.
-    help->addAction(localized("重新观看引导"), this, &AppDelegate::replayOnboarding)
-        ->setEnabled(false);
+    help->addAction(localized("重新观看引导"), this, &AppDelegate::replayOnboarding);
     help->addSeparator();
     help->addAction(localized("问题反馈"), this, &AppDelegate::openFeedbackPage)
         ->setEnabled(WebsiteURL::isConfigured(WebsiteURL::issues()));

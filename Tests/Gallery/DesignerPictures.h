@@ -2,5 +2,7 @@
 
 #include <QString>
 
-/// The editor of both menus: searched, empty, partly switched off, with a drag over it.
-void saveDesignerPictures(const QString& prefix);
+class MainWindowController;
+
+/// The menu in its editor: partly switched off, searched, empty, with a drag over it, and the tour.
+void saveDesignerPictures(const QString& prefix, MainWindowController& mainWindow);

@@ -3,12 +3,15 @@
 #include "App/AppDelegate.h"
 #include "App/MainWindowController.h"
 #include "Core/Updates/UpdateWindow.h"
+#include "Features/MenuEditor/Controllers/OnboardingGuide.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/Appearance.h"
+#include "Tests/Gallery/DesignerPictures.h"
 #include "Tests/Gallery/DialogPictures.h"
 #include "Tests/Gallery/EditorPictures.h"
 #include "Tests/Gallery/FormPictures.h"
@@ -29,6 +32,8 @@ void savePicture(QWidget& window, const QString& path)
 void saveWindowPictures(const QString& prefix)
 {
     Appearance::shared().install();
+    // The tour would lie over all pictures.
+    UserDefaults(Bundle::main().identifier()).setValue(OnboardingGuide::hasShownKey, true);
     AppDelegate delegate({});
     delegate.setupMainMenu();
     auto& mainWindow = delegate.mainWindowController();
@@ -62,6 +67,7 @@ void saveWindowPictures(const QString& prefix)
             savePicture(mainWindow.window(), name + "main-" + QString::number(tab) + ".png");
         }
         saveEditorPictures(name, mainWindow);
+        saveDesignerPictures(name, mainWindow);
         preferences.showGeneralPane();
         savePicture(preferences.window(), name + "preferences.png");
         preferences.showAboutPane();

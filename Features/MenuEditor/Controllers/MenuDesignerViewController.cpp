@@ -24,8 +24,9 @@ const char* name(MenuDisplayType menu)
 
 }
 
-MenuDesignerViewController::MenuDesignerViewController(MenuDisplayType menuType)
+MenuDesignerViewController::MenuDesignerViewController(MenuDisplayType menuType, Clock& clock)
     : m_menuType(menuType)
+    , m_clock(clock)
 {
 }
 
@@ -70,7 +71,7 @@ void MenuDesignerViewController::setupUI()
     hint->addWidget(m_hintLabel, 1);
     hint->addWidget(button);
 
-    m_designerView = new MenuDesignerView(m_menuType);
+    m_designerView = new MenuDesignerView(m_menuType, m_clock);
     auto* layout = new QVBoxLayout(view());
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);

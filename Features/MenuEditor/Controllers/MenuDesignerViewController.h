@@ -14,7 +14,7 @@ class TintedBackgroundView;
 class MenuDesignerViewController : public ViewController {
     Q_OBJECT
 public:
-    explicit MenuDesignerViewController(MenuDisplayType menuType);
+    explicit MenuDesignerViewController(MenuDisplayType menuType, Clock& clock = Clock::system());
 
     // These three need the view and load it.
     MenuDesignerView& designerView();
@@ -40,6 +40,7 @@ private:
     void showSaveFailure(const QString& actionName, const std::exception_ptr& error);
 
     const MenuDisplayType m_menuType;
+    Clock& m_clock;
     MenuDesignerView* m_designerView = nullptr;
     TintedBackgroundView* m_hintBar = nullptr;
     Label* m_hintLabel = nullptr;

@@ -14,6 +14,8 @@
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Desktop/Alert.h"
 
+#include <QVBoxLayout>
+
 namespace {
 
 constexpr PaneWidths minimumWidths { 250, 400, 280 };
@@ -38,7 +40,7 @@ QString actionName(const Notification& pluginNotification)
 MenuEditorSplitViewController::MenuEditorSplitViewController(MenuDisplayType menuType, Clock& clock)
     : m_menuType(menuType)
     , m_templates(clock)
-    , m_designer(menuType)
+    , m_designer(menuType, clock)
     , m_inspector(clock)
 {
 }
@@ -48,7 +50,12 @@ MenuEditorSplitViewController::~MenuEditorSplitViewController() = default;
 QWidget* MenuEditorSplitViewController::makeView()
 {
     m_splitter = new PaneSplitter("MenuEditorSplitView." + menuLocation(m_menuType), minimumWidths);
-    return m_splitter;
+    // A splitter would take the mask of the tour for one more pane.
+    auto* view = new QWidget;
+    auto* layout = new QVBoxLayout(view);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addWidget(m_splitter);
+    return view;
 }
 
 void MenuEditorSplitViewController::viewDidLoad()

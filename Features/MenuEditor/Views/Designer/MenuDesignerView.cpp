@@ -45,9 +45,9 @@ QList<qint64> idsOf(const QList<MenuItem>& items)
 
 }
 
-MenuDesignerView::MenuDesignerView(MenuDisplayType menuType, QWidget* parent)
-    : BaseView(parent)
-    , m_menuType(menuType)
+MenuDesignerView::MenuDesignerView(MenuDisplayType menuType, Clock& clock)
+    : m_menuType(menuType)
+    , m_clock(clock)
     , m_model(new MenuDesignerModel(menuType, this))
     , m_outline(new MenuDesignerOutline(*this))
     , m_emptyState(new MenuDesignerEmptyState)
@@ -90,7 +90,7 @@ void MenuDesignerView::setupBindings()
 {
     connect(m_restoreDefaultsButton, &QPushButton::clicked, this,
         [this] { m_viewModel.restoreDefaultsTapped.send({}); });
-    m_searchField->keywords(typingPause)
+    m_searchField->keywords(typingPause, m_clock)
         .subscribe([this](const QString& text) { m_viewModel.searchTextInput.send(text); })
         .disposedBy(disposeBag);
 

@@ -20,7 +20,7 @@ class SearchField;
 class MenuDesignerView : public BaseView, public EditCommandTarget {
     Q_OBJECT
 public:
-    explicit MenuDesignerView(MenuDisplayType menuType, QWidget* parent = nullptr);
+    explicit MenuDesignerView(MenuDisplayType menuType, Clock& clock = Clock::system());
 
     MenuDesignerViewModel& viewModel() { return m_viewModel; }
     const std::shared_ptr<MenuDataSource>& dataSource() const { return m_viewModel.dataSource(); }
@@ -117,6 +117,7 @@ private:
     void insertTemplates(const MenuTemplateManager::Templates& templates, const Landing& landing);
 
     const MenuDisplayType m_menuType;
+    Clock& m_clock;
     MenuDesignerViewModel m_viewModel;
     MenuDesignerModel* m_model;
     MenuDesignerOutline* m_outline;
