@@ -5,6 +5,7 @@
 #include "Features/MenuEditor/Controllers/OnboardingGuide.h"
 #include "Features/MenuEditor/ViewModels/MenuDataSource.h"
 #include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
+#include "Features/MenuEditor/Views/DragPayload.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Desktop/Appearance.h"
@@ -13,8 +14,12 @@
 
 #include <cstdio>
 #include <QApplication>
+#include <QDragMoveEvent>
 #include <QElapsedTimer>
 #include <QLineEdit>
+#include <QMimeData>
+#include <QTest>
+#include <QTreeView>
 
 namespace {
 
@@ -75,6 +80,21 @@ void measureEditor()
         field->clear();
         clock.advance(std::chrono::seconds(1));
     }
+
+    auto* outline = editor.designer().view()->findChild<QTreeView*>();
+    const auto place = [&](int round) {
+        return outline->visualRect(outline->model()->index(round % 5, 0)).center();
+    };
+    outline->collapseAll();
+    measure("From a click to the form", window, [&](int round) {
+        QTest::mouseClick(outline->viewport(), Qt::LeftButton, {}, place(round));
+    });
+    const std::unique_ptr<QMimeData> dragged(DragPayload::mimeData(
+        { DragPayload::ofItem(*tree.allMenuItems().last().id, MenuDisplayType::ContextMenu) }));
+    measure("One step of a drag", window, [&](int round) {
+        QDragMoveEvent step(place(round), Qt::MoveAction, dragged.get(), Qt::LeftButton, {});
+        QApplication::sendEvent(outline->viewport(), &step);
+    });
 }
 
 }
@@ -90,10 +110,12 @@ int main(int argumentCount, char** arguments)
     UserDefaults(Bundle::main().identifier()).setValue(OnboardingGuide::hasShownKey, true);
 
     measureEditor();
-    QList<MenuItem> items;
-    while (items.size() < 1000)
-        items.append(MenuItem("Item " + QString::number(items.size()), ActionType::script));
-    MenuManager::shared().save(items);
-    measureEditor();
+    for (int round = 0; round < 2; ++round) {
+        QList<MenuItem> items;
+        while (items.size() < 500)
+            items.append(MenuItem("Item " + QString::number(items.size()), ActionType::script));
+        MenuManager::shared().save(items);
+        measureEditor();
+    }
     return 0;
 }

@@ -8,6 +8,7 @@
 #include "Features/MenuEditor/Controllers/OnboardingGuide.h"
 #include "Features/MenuEditor/ViewModels/MenuDataSource.h"
 #include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
+#include "Features/MenuEditor/Views/DragPayload.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Tests/Support/ManualClock.h"
@@ -86,8 +87,10 @@ struct Editor {
     /// The field in the inspector that shows this text.
     QLineEdit* field(const QString& text)
     {
+        // Forms appear and go when control is back in the event loop.
+        QApplication::processEvents();
         for (auto* field : controller.inspector().view()->findChildren<QLineEdit*>()) {
-            if (field->text() == text)
+            if (field->isVisible() && field->text() == text)
                 return field;
         }
         return nullptr;
@@ -161,6 +164,32 @@ private Q_SLOTS:
         QCOMPARE(withoutTimes(editor.tree().allMenuItems()), withoutTimes(before));
         editor.repeat(EditCommand::Redo);
         QCOMPARE(withoutTimes(editor.tree().allMenuItems()), withoutTimes(after));
+    }
+
+    /// The form was made before, and must not bring back the old state or place.
+    void formsFollowTheirItem()
+    {
+        Editor editor;
+        auto& designer = editor.controller.designer().designerView();
+        const auto rename = [&](const QString& from, const QString& to) {
+            auto* title = editor.field(from);
+            QVERIFY(title);
+            title->selectAll();
+            QTest::keyClicks(title, to);
+            editor.controller.commitPendingEdits();
+        };
+        editor.click(editor.outline(), editor.row(editor.outline(), "文本文件"));
+        const auto id = *designer.selectedMenuItem()->id;
+        QTest::keyClick(&editor.outline(), Qt::Key_D, Qt::ControlModifier);
+        rename("文本文件", "Off");
+        QVERIFY(!editor.tree().menuItem(id)->enabled);
+
+        const auto group = editor.tree().displayedTopLevelItems().at(1);
+        QVERIFY(designer.acceptDrop({ DragPayload::ofItem(id, MenuDisplayType::ContextMenu) },
+            group, MenuDesignerView::onTheRow));
+        rename("Off", "Moved");
+        QCOMPARE(editor.tree().menuItem(id)->title, "Moved");
+        QCOMPARE(editor.tree().menuItem(id)->parentMenuId, group.id);
     }
 
     /// Those that don't fit are refused; the others keep their order and are one action.

@@ -30,7 +30,8 @@ QList<NewItem> newItems()
         asCalled(ActionType::openFolder, localized("打开文件夹"), "FavoriteFolder"),
         asCalled(ActionType::openWith, localized("打开方式..."), "OpenWith"),
         // The library's group has the same name, but in English it is a plural.
-        { ActionType::script, localized("designer.脚本"), localized("自定义脚本"), "CustomScript" },
+        { ActionType::script, localized(QString("inspector.脚本"), Fallback { "脚本" }),
+            localized("自定义脚本"), "CustomScript" },
         { ActionType::submenu, localized("子菜单"), localized("菜单分组"), "Folder" },
         { ActionType::separator, localized("分隔线"), "---", {} },
     };

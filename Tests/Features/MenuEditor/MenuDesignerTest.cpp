@@ -1,11 +1,13 @@
 #include "Core/Data/AppDatabase.h"
 #include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
 #include "Features/MenuEditor/Views/Designer/MenuDropResolver.h"
+#include "Features/MenuEditor/Views/Designer/OutlineCell.h"
 #include "Features/MenuEditor/Views/DragPayload.h"
 #include "Tests/Support/LetteredMenu.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QTest>
+#include <QTreeView>
 
 namespace {
 
@@ -44,8 +46,8 @@ QByteArray orderAfter(const MenuDropResolver::Target& target, const QByteArray& 
 
 }
 
-/// Where rows land that are dropped into the outline of a menu.
-class MenuDesignerDropTest : public QObject {
+/// The outline of a menu: keys, selection, open groups, and where dropped rows land.
+class MenuDesignerTest : public QObject {
     Q_OBJECT
 
     TestContainer m_container;
@@ -174,6 +176,108 @@ private Q_SLOTS:
         QCOMPARE(menu.letters(), "G(a)b");
     }
 
+    void keysWorkOnTheSelection_data()
+    {
+        QTest::addColumn<QStringList>("keys");
+        QTest::addColumn<QString>("after");
+        QTest::addColumn<QString>("selected");
+        QTest::addColumn<QString>("faint");
+
+        // clang-format off
+        QTest::newRow("Delete takes a group with all in it") << QStringList { "Delete" } << "cd" << "" << "";
+        QTest::newRow("Backspace takes several") << QStringList { "Down", "Shift+Down", "Backspace" } << "Gcd" << "" << "";
+        QTest::newRow("the arrows go on where something was removed") << QStringList { "Down", "Down", "Down", "Delete", "Down" } << "G(ab)d" << "d" << "";
+        QTest::newRow("off, with all in it") << QStringList { "Ctrl+D" } << "G(ab)cd" << "G" << "Gab";
+        QTest::newRow("on again") << QStringList { "Ctrl+D", "Ctrl+D" } << "G(ab)cd" << "G" << "";
+        QTest::newRow("another shortcut") << QStringList { "Ctrl+Shift+D" } << "G(ab)cd" << "G" << "";
+        // clang-format on
+    }
+    void keysWorkOnTheSelection()
+    {
+        QFETCH(QStringList, keys);
+        const LetteredMenu menu("G(ab)cd", MenuDisplayType::ContextMenu);
+        MenuDesignerView designer(MenuDisplayType::ContextMenu);
+        designer.setDataSource(menu.source);
+        designer.selectAndReveal(*menu.item("G"));
+        std::optional<MenuItem> inInspector;
+        const auto subscription = designer.viewModel().itemSelected.subscribe(
+            [&](const auto& item) { inInspector = item; });
+
+        auto& outline = *designer.findChild<QTreeView*>();
+        for (const auto& key : keys) {
+            const auto combination = QKeySequence(key)[0];
+            QTest::keyClick(&outline, combination.key(), combination.keyboardModifiers());
+        }
+        QTEST(menu.letters(), "after");
+        QString selected;
+        for (const auto& item : designer.selectedMenuItems())
+            selected += item.title;
+        QTEST(selected, "selected");
+        if (selected.size() == 1)
+            QCOMPARE(inInspector.value_or(*menu.item(selected)), *menu.item(selected));
+
+        QString faint;
+        for (auto row = outline.model()->index(0, 0); row.isValid();
+             row = outline.indexBelow(row)) {
+            const auto cell = row.data(OutlineCell::role).value<OutlineCell>();
+            faint += cell.isFaint ? cell.title : QString();
+        }
+        QTEST(faint, "faint");
+    }
+
+    void reloadsKeepWhatThePersonHasArranged()
+    {
+        const LetteredMenu menu("G(ab)H(c)Id", MenuDisplayType::ContextMenu);
+        MenuDesignerView designer(MenuDisplayType::ContextMenu);
+        designer.setDataSource(menu.source);
+        auto& outline = *designer.findChild<QTreeView*>();
+        const auto row = [&](int position) { return outline.model()->index(position, 0); };
+        outline.collapse(row(0));
+        designer.selectAndReveal(*menu.item("c"));
+        int sent = 0;
+        const auto subscription
+            = designer.viewModel().itemSelected.subscribe([&](const auto&) { ++sent; });
+
+        // Somebody else fills the empty group.
+        auto added = MenuItem("e", ActionType::script);
+        added.parentMenuId = menu.item("I")->id;
+        MenuManager::shared().save(added);
+        designer.reloadPreservingSelection();
+        QVERIFY(!outline.isExpanded(row(0)) && outline.isExpanded(row(1)));
+        QVERIFY(outline.model()->hasChildren(row(2)) && !outline.isExpanded(row(2)));
+        QCOMPARE(designer.selectedMenuItem()->title, "c");
+        QCOMPARE(sent, 0);
+
+        MenuManager::shared().remove(*menu.item("c")->id);
+        designer.reloadPreservingSelection();
+        QVERIFY(!designer.selectedMenuItem());
+        QCOMPARE(sent, 1);
+    }
+
+    void newItemsAppearBesideTheSelectedOne_data()
+    {
+        QTest::addColumn<QString>("selected");
+        QTest::addColumn<QString>("after");
+        QTest::newRow("nothing") << ""
+                                 << "G(ab)c*";
+        QTest::newRow("a group") << "G"
+                                 << "G(ab*)c";
+        QTest::newRow("an item in a group") << "a"
+                                            << "G(a*b)c";
+    }
+    void newItemsAppearBesideTheSelectedOne()
+    {
+        QFETCH(QString, selected);
+        const LetteredMenu menu("G(ab)c", MenuDisplayType::StatusBarMenu);
+        MenuDesignerView designer(MenuDisplayType::StatusBarMenu);
+        designer.setDataSource(menu.source);
+        if (const auto item = menu.item(selected))
+            designer.selectAndReveal(*item);
+        designer.createMenuItem(ActionType::separator);
+        QCOMPARE(designer.selectedMenuItem()->menuLocation, MenuLocation::statusBar);
+        QTEST(menu.letters().replace("---", "*"), "after");
+    }
+
     void aSearchHidesRowsButKeepsPlaces_data()
     {
         QTest::addColumn<QByteArray>("shown");
@@ -194,5 +298,5 @@ private Q_SLOTS:
     }
 };
 
-QTEST_MAIN(MenuDesignerDropTest)
-#include "MenuDesignerDropTest.moc"
+QTEST_MAIN(MenuDesignerTest)
+#include "MenuDesignerTest.moc"
