@@ -1,10 +1,11 @@
 #include "Core/Lua/LuaValues.h"
 
+#include "Platform/Base/Values/Utf8.h"
+
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <luajit-2.1/lua.hpp>
-#include <QStringDecoder>
 
 namespace {
 
@@ -63,9 +64,7 @@ private:
             luaL_error(m_state, "value has more than %d bytes of text", int(maximumTextSize));
         if (!view.isValidUtf8())
             return {};
-        // Keeps a leading byte-order mark as the character that it is.
-        QStringDecoder decode(QStringDecoder::Utf8, QStringDecoder::Flag::ConvertInitialBom);
-        return QString(decode(view));
+        return textFromUtf8(view);
     }
 
     Value function(int index) const

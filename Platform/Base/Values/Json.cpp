@@ -1,6 +1,7 @@
 #include "Platform/Base/Values/Json.h"
 
 #include "Platform/Base/AppError.h"
+#include "Platform/Base/Values/Utf8.h"
 
 #include <charconv>
 #include <cmath>
@@ -122,7 +123,7 @@ private:
     {
         QString text;
         const char* begin = ++m_position;
-        const auto takeRun = [&] { text += QString::fromUtf8(begin, m_position - begin); };
+        const auto takeRun = [&] { text += textFromUtf8({ begin, m_position }); };
         while (true) {
             if (m_position == m_end)
                 fail("a text doesn't end");

@@ -1,6 +1,7 @@
 #include "Platform/Base/Values/PropertyList.h"
 
 #include "Platform/Base/AppError.h"
+#include "Platform/Base/Values/Utf8.h"
 
 #include <cstdlib>
 #include <limits>
@@ -13,8 +14,10 @@ namespace {
 
 // The library frees nested data by recursion, and deep nesting would overflow its stack.
 constexpr int mostLevels = 512;
-// Binary lists may name one object often; such a file can unfold to any size.
-constexpr int mostVisits = 10'000'000;
+// Binary lists may name one object often, and a small file can unfold to any size. Real ones stay
+// far below this: no object is named more often than the file has bytes.
+constexpr qint64 sizeOfObject = 64;
+constexpr qint64 mostUnfolded = 16 * 1024 * 1024;
 
 constexpr qint64 secondsTo2001 = 978'307'200;
 
@@ -32,6 +35,7 @@ class BinaryCheck {
 public:
     explicit BinaryCheck(const QByteArray& bytes)
         : m_bytes(bytes)
+        , m_unfolding(mostUnfolded + bytes.size() * sizeOfObject)
     {
         constexpr qsizetype trailer = 32;
         if (bytes.size() < 8 + trailer)
@@ -79,18 +83,19 @@ private:
             count = number(position, size);
             position += size;
         }
+        if (count > static_cast<quint64>(m_bytes.size()))
+            fail("it is damaged");
         return { marker >> 4, count, position };
     }
 
     void visit(quint64 index, int level)
     {
-        if (level > mostLevels || ++m_visits > mostVisits)
+        if (level > mostLevels)
             fail("it is nested too deeply");
         const auto container = object(index);
+        unfold(container);
         if (container.kind != Array && container.kind != Dictionary)
             return;
-        if (container.count > static_cast<quint64>(m_bytes.size()))
-            fail("it is damaged");
         auto position = container.position;
         const auto next = [&] {
             return number(std::exchange(position, position + m_referenceSize), m_referenceSize);
@@ -103,13 +108,21 @@ private:
             visit(next(), level + 1);
     }
 
+    void unfold(const Object& object)
+    {
+        m_unfolding -= sizeOfObject + static_cast<qint64>(object.count);
+        if (m_unfolding < 0)
+            fail("it unfolds to too much");
+    }
+
     void checkKey(quint64 index)
     {
+        const auto key = object(index);
+        unfold(key);
         // Dictionaries share their keys.
         if (m_checkedKeys.contains(index))
             return;
         m_checkedKeys.insert(index);
-        const auto key = object(index);
         const int width = key.kind == Utf16 ? 2 : 1;
         for (quint64 character = 0; character < key.count; ++character) {
             if (number(key.position + character * width, width) == 0)
@@ -118,10 +131,11 @@ private:
     }
 
     const QByteArray& m_bytes;
+    /// What is left.
+    qint64 m_unfolding;
     int m_offsetSize;
     int m_referenceSize;
     quint64 m_offsets;
-    int m_visits = 0;
     QSet<quint64> m_checkedKeys;
 };
 
@@ -155,7 +169,7 @@ QString textOf(plist_t node)
 {
     uint64_t length = 0;
     const char* text = plist_get_string_ptr(node, &length);
-    return QString::fromUtf8(text, static_cast<qsizetype>(length));
+    return textFromUtf8({ text, static_cast<qsizetype>(length) });
 }
 
 Value read(plist_t node)

@@ -1,6 +1,20 @@
 #include "Platform/Base/Values/Value.h"
 
+#include <algorithm>
 #include <cmath>
+
+namespace {
+
+template <class T, class Data> std::weak_ordering orderOf(const Data& left, const Data& right)
+{
+    const auto& value = std::get<T>(left);
+    const auto& other = std::get<T>(right);
+    return value < other ? std::weak_ordering::less
+        : other < value  ? std::weak_ordering::greater
+                         : std::weak_ordering::equivalent;
+}
+
+}
 
 Value::Value() = default;
 Value::Value(const Value& other) = default;
@@ -187,28 +201,34 @@ bool Value::isSameObject(const Value& other) const
     return false;
 }
 
-bool Value::operator<(const Value& other) const
+std::weak_ordering Value::operator<=>(const Value& other) const
 {
     if (kind() != other.kind())
-        return kind() < other.kind();
+        return kind() <=> other.kind();
     switch (kind()) {
-    case Kind::Null: return false;
-    case Kind::Boolean: return *boolean() < *other.boolean();
-    case Kind::Integer: return *integer() < *other.integer();
-    case Kind::Real: return std::get<double>(m_data) < std::get<double>(other.m_data);
-    case Kind::Text: return std::get<QString>(m_data) < std::get<QString>(other.m_data);
-    case Kind::Bytes: return std::get<QByteArray>(m_data) < std::get<QByteArray>(other.m_data);
-    case Kind::Date: return std::get<QDateTime>(m_data) < std::get<QDateTime>(other.m_data);
+    case Kind::Null: return std::weak_ordering::equivalent;
+    case Kind::Boolean: return *boolean() <=> *other.boolean();
+    case Kind::Integer: return *integer() <=> *other.integer();
+    case Kind::Real: return std::weak_order(*number(), *other.number());
+    case Kind::Text: return orderOf<QString>(m_data, other.m_data);
+    case Kind::Bytes: return orderOf<QByteArray>(m_data, other.m_data);
+    case Kind::Date: return orderOf<QDateTime>(m_data, other.m_data);
+    // Each element is looked at once. With `<` both ways the time would double with each level.
     case Kind::List: {
         const auto& left = *std::get<ListData>(m_data);
         const auto& right = *std::get<ListData>(other.m_data);
-        return std::lexicographical_compare(left.begin(), left.end(), right.begin(), right.end());
+        return std::lexicographical_compare_three_way(
+            left.begin(), left.end(), right.begin(), right.end());
     }
     case Kind::Dictionary: {
         const auto& left = *std::get<DictionaryData>(m_data);
         const auto& right = *std::get<DictionaryData>(other.m_data);
-        return std::lexicographical_compare(left.constKeyValueBegin(), left.constKeyValueEnd(),
-            right.constKeyValueBegin(), right.constKeyValueEnd());
+        return std::lexicographical_compare_three_way(left.constKeyValueBegin(),
+            left.constKeyValueEnd(), right.constKeyValueBegin(), right.constKeyValueEnd(),
+            [](const auto& entry, const auto& otherEntry) {
+                const auto order = entry.first <=> otherEntry.first;
+                return order != 0 ? order : entry.second <=> otherEntry.second;
+            });
     }
     }
     Q_UNREACHABLE();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <compare>
 #include <concepts>
 #include <initializer_list>
 #include <optional>
@@ -93,7 +94,7 @@ public:
     /// The very same list or dictionary, passed on or copied, not one with equal contents.
     bool isSameObject(const Value& other) const;
     /// An order over all kinds, for dictionary keys.
-    bool operator<(const Value& other) const;
+    std::weak_ordering operator<=>(const Value& other) const;
 
 private:
     // All that touches the variant stands in the source file: it is slow to compile, and nearly

@@ -30,6 +30,7 @@ private Q_SLOTS:
         row("largest integer", std::numeric_limits<qint64>::max(), "9223372036854775807");
         row("texts", "a/b \"\\\n\u0001 中😀", "\"a\\/b \\\"\\\\\\n\\u0001 中😀\"", false);
         row("emoji", "中😀 <&>", "\"中😀 <&>\"");
+        row("byte-order marks in a text", QStringLiteral("\uFEFFa\uFEFF"), "\"\uFEFFa\uFEFF\"");
         row("null", {}, "null", false);
         row("null in a list", Value::list({ {} }), "[null]", false);
         row("nested",
@@ -108,12 +109,38 @@ private Q_SLOTS:
             nested = Value::list({ nested });
         QVERIFY_THROWS_EXCEPTION(AppError, Json::text(nested));
         QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::bytes(nested, PropertyList::Form::Binary));
+    }
 
-        // One list that holds itself.
-        QByteArray endless("bplist00\xA1\x00\x08", 11);
-        endless += QByteArray(6, '\0') + "\x01\x01" + QByteArray(7, '\0') + '\x01'
-            + QByteArray(8, '\0') + QByteArray(7, '\0') + '\x0A';
-        QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::parse(endless));
+    void refusesListsWithoutEnd()
+    {
+        // Lists of ten items that are all the next list; the last one is that with this number.
+        const auto nestedLists = [](char last) {
+            QByteArray list = "bplist00";
+            QByteArray offsets;
+            for (char index = 0; index < 8; ++index) {
+                offsets += char(list.size());
+                list += '\xAA' + QByteArray(10, index == 7 ? last : char(index + 1));
+            }
+            offsets += char(list.size());
+            list += '\x08';
+            const auto place = char(list.size());
+            return list + offsets + QByteArray(6, '\0') + "\x01\x01" + QByteArray(7, '\0') + '\x09'
+                + QByteArray(8, '\0') + QByteArray(7, '\0') + place;
+        };
+        for (const char last : { 0, 8 })
+            QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::parse(nestedLists(last)));
+    }
+
+    void comparesNestedValuesOnce()
+    {
+        const auto nested = [](int innermost) {
+            Value value = innermost;
+            for (int level = 0; level < 100; ++level)
+                value = level % 2 ? Value::list({ value }) : Value::dictionary({ { 1, value } });
+            return value;
+        };
+        QVERIFY(nested(1) < nested(2));
+        QVERIFY(!(nested(2) < nested(1)) && !(nested(1) < nested(1)));
     }
 
     void refusesDamagedPropertyLists()

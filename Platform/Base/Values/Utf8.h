@@ -1,0 +1,13 @@
+#pragma once
+
+#include <QByteArrayView>
+#include <QString>
+#include <QStringDecoder>
+
+/// The text of these bytes, in which a U+FEFF at the beginning stays. `QString::fromUtf8` would
+/// take it for a byte-order mark.
+inline QString textFromUtf8(QByteArrayView bytes)
+{
+    QStringDecoder decode(QStringDecoder::Utf8, QStringDecoder::Flag::ConvertInitialBom);
+    return decode(bytes);
+}
