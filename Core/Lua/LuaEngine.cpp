@@ -42,10 +42,31 @@ QByteArrayView messageOfTable(lua_State* state)
     return message;
 }
 
+/// Lua puts dots into the name of a long chunk, perhaps in the middle of a character.
+QByteArray withoutCutCharacters(QByteArray message)
+{
+    const auto continues = [&](qsizetype index) { return (message.at(index) & 0xC0) == 0x80; };
+    for (qsizetype dots = 0; (dots = message.indexOf("...", dots)) >= 0; dots += 3) {
+        while (dots + 3 < message.size() && continues(dots + 3))
+            message.remove(dots + 3, 1);
+        auto begin = dots - 1;
+        while (begin > 0 && continues(begin))
+            --begin;
+        if (begin >= 0 && !QByteArrayView(message).sliced(begin, dots - begin).isValidUtf8()) {
+            message.remove(begin, dots - begin);
+            dots = begin;
+        }
+    }
+    return message;
+}
+
 /// Takes the error value from the top of the stack.
 QString luaPopErrorMessage(lua_State* state)
 {
     auto message = lua_istable(state, -1) ? messageOfTable(state) : stringAtTop(state);
+    QByteArray whole;
+    if (!message.isValidUtf8())
+        message = whole = withoutCutCharacters(message.toByteArray());
     if (message.isNull() || !message.isValidUtf8())
         message = "Unknown error";
     if (message.size() > longestMessage) {

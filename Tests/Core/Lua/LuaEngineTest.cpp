@@ -73,6 +73,12 @@ private Q_SLOTS:
                                         << "Empty script";
         QTest::newRow("string error") << "error('x')"
                                       << "[string \"error('x')\"]:1: x";
+        // Both names are cut in the middle of a character.
+        QTest::newRow("long path") << "loadstring('error(\"x\")', '@' .. ('é'):rep(60) .. 'a')()"
+                                   << "..." + QString("é").repeated(27) + "a:1: x";
+        QTest::newRow("long first line")
+            << "loadstring('--' .. ('é'):rep(60) .. '\\nerror(\"x\")')()"
+            << "[string \"--" + QString("é").repeated(21) + "...\"]:2: x";
         QTest::newRow("table error") << "error({})"
                                      << "Unknown error";
         QTest::newRow("long error is cut at a character")
