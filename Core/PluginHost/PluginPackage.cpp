@@ -81,7 +81,7 @@ void PluginPackage::unzipPlugin(const QString& archive)
             if (entry.split('/').contains(".."))
                 refuse(entry);
         }
-        Archive::extract(archive, m_own.path, {}, Archive::Owners::Caller, format);
+        Archive::extract(archive, m_own.path, {}, Archive::Owners::Caller, format, limits);
     } catch (const ArchiveError& error) {
         throw PluginManager::makeError("Failed to unzip plugin: " + error.text());
     } catch (const FileError& error) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Base/Files/Archive.h"
+
 #include <QString>
 
 /// A plugin that is to be installed: a folder that somebody has chosen, or the contents of an
@@ -10,6 +12,9 @@ public:
     PluginPackage(const QString& path, const QString& invalidFormat);
     PluginPackage(const PluginPackage&) = delete;
     PluginPackage& operator=(const PluginPackage&) = delete;
+
+    /// Far more than real plugins need. A test can lower it.
+    inline static ArchiveLimits limits { .bytes = 1'000'000'000, .entries = 100'000 };
 
     const QString& folder() const { return m_folder; }
     /// Makes the folder one that can be moved to the target: a chosen one is copied, unless it is

@@ -304,11 +304,20 @@ QStringList Archive::list(
 }
 
 void Archive::extract(const QString& archive, const QString& folder, const QString& password,
-    Owners owners, std::optional<Format> format)
+    Owners owners, std::optional<Format> format, const ArchiveLimits& limits)
 {
     Reader reader(archive, password, format.value_or(formatOf(archive)));
     ExtractionFolder target(folder, owners);
+    auto left = limits;
+    const auto checkLimits = [&] {
+        if (left.bytes < 0 || left.entries < 0)
+            throw ArchiveError(QStringLiteral("It unpacks to more than %1 MB or %2 files")
+                                   .arg(limits.bytes / 1'000'000)
+                                   .arg(limits.entries));
+    };
     while (auto* entry = reader.next()) {
+        --left.entries;
+        checkLimits();
         const auto item = itemOf(entry, owners);
         if (const char* existing = archive_entry_hardlink(entry)) {
             target.addHardLink(item, existing);
@@ -317,8 +326,12 @@ void Archive::extract(const QString& archive, const QString& folder, const QStri
         switch (archive_entry_filetype(entry)) {
         case AE_IFDIR: target.addFolder(item); break;
         case AE_IFREG:
-            target.addFile(
-                item, [&](char* buffer, size_t size) { return reader.read(buffer, size); });
+            target.addFile(item, [&](char* buffer, size_t size) {
+                const auto count = reader.read(buffer, size);
+                left.bytes -= static_cast<qint64>(count);
+                checkLimits();
+                return count;
+            });
             break;
         case AE_IFLNK: target.addLink(item, archive_entry_symlink(entry)); break;
         default:

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/AppError.h"
 
+#include <limits>
 #include <optional>
 #include <QStringList>
 
@@ -12,6 +13,12 @@ public:
         : AppError("Archive", 1, text)
     {
     }
+};
+
+/// What an archive may unpack to.
+struct ArchiveLimits {
+    qint64 bytes = std::numeric_limits<qint64>::max();
+    qint64 entries = std::numeric_limits<qint64>::max();
 };
 
 /// Packs and unpacks zip, tar and 7z. Failures are an ArchiveError or a FileError.
@@ -29,7 +36,8 @@ public:
     /// Unpacks into the folder, which is made when missing. Existing files are replaced, each by a
     /// complete one. An entry that leads out of the folder ends it with an error.
     static void extract(const QString& archive, const QString& folder, const QString& password = {},
-        Owners owners = Owners::Caller, std::optional<Format> format = {});
+        Owners owners = Owners::Caller, std::optional<Format> format = {},
+        const ArchiveLimits& limits = {});
 
     /// Only zip can, and only under that name.
     static bool canHavePassword(const QString& archive);

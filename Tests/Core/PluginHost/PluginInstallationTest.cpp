@@ -2,6 +2,7 @@
 #include "Core/Data/Sql.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
+#include "Core/PluginHost/PluginPackage.h"
 #include "Core/PluginHost/PluginStoreService.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Archive.h"
@@ -97,6 +98,7 @@ private Q_SLOTS:
 
     void cleanup()
     {
+        PluginPackage::limits = { .bytes = 1'000'000'000, .entries = 100'000 };
         PluginSignatureVerifier::shared().setAllowUnsignedPlugins(false);
         if (m_plugins.getPlugin(toolId))
             uninstall();
@@ -237,6 +239,19 @@ return Tool
             Files::replaceContents(archive, contents.left(contents.size() / 2));
             return archive;
         });
+        row("unpacks to too much",
+            "Failed to unzip plugin: It unpacks to more than 1 MB or 100000 files",
+            [](PluginSource& source) {
+                PluginPackage::limits.bytes = 1'000'000;
+                source.write("data", QByteArray(2'000'000, '\0'));
+                return source.packed();
+            });
+        row("unpacks to too many files",
+            "Failed to unzip plugin: It unpacks to more than 1000 MB or 2 files",
+            [](PluginSource& source) {
+                PluginPackage::limits.entries = 2;
+                return source.packed();
+            });
         row("no main script", "Missing main script: src/a.lua", withManifest("main", "src/a.lua"));
         row("main script outside", "Missing main script: ../b.lua", [](PluginSource& source) {
             source.write("../b.lua", "return {}");
