@@ -2,6 +2,7 @@
 #include "Core/Updates/SignedUpdate.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Archive.h"
+#include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Values/Digest.h"
 #include "Platform/Base/Values/UniqueId.h"
@@ -9,10 +10,12 @@
 
 #include <clocale>
 #include <cstdio>
+#include <fcntl.h>
 #include <filesystem>
 #include <QCoreApplication>
 #include <QFile>
 #include <QFileInfo>
+#include <sys/file.h>
 
 namespace fs = std::filesystem;
 
@@ -27,26 +30,47 @@ public:
     }
 };
 
-/// A folder of our own beside the bundle, gone at the end with all it holds.
+/// A folder of our own beside the bundle, gone at the end with all it holds. One that is left from
+/// an installation that was killed goes first.
 class PrivateFolder {
 public:
     explicit PrivateFolder(const QString& neighbour)
         : path(neighbour + "/.update-" + uniqueId())
     {
-        Files::makeFolder(path, 0700);
-    }
-    ~PrivateFolder()
-    {
-        try {
-            Files::remove(path);
-        } catch (const FileError& error) {
-            std::fprintf(stderr, "%s\n", qUtf8Printable(error.text()));
+        for (const auto& name : Files::list(neighbour)) {
+            const auto folder = neighbour + '/' + name;
+            if (name.startsWith(".update-") && lock(folder))
+                remove(folder);
         }
+        Files::makeFolder(path, 0700);
+        m_lock = lock(path);
     }
+    ~PrivateFolder() { remove(path); }
     PrivateFolder(const PrivateFolder&) = delete;
     PrivateFolder& operator=(const PrivateFolder&) = delete;
 
     const QString path;
+
+private:
+    /// Nothing while another installation holds it.
+    static FileDescriptor lock(const QString& folder)
+    {
+        FileDescriptor descriptor(open(QFile::encodeName(folder).constData(),
+            O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        return descriptor && flock(descriptor.number(), LOCK_EX | LOCK_NB) == 0
+            ? std::move(descriptor)
+            : FileDescriptor();
+    }
+    static void remove(const QString& folder)
+    {
+        try {
+            Files::remove(folder);
+        } catch (const FileError& error) {
+            std::fprintf(stderr, "%s\n", qUtf8Printable(error.text()));
+        }
+    }
+
+    FileDescriptor m_lock;
 };
 
 void requireSignature(const QString& archive, const QStringList& arguments, const Bundle& running)

@@ -110,6 +110,8 @@ private Q_SLOTS:
             item.signature = publish("other", "21", "21").signature;
         }
 
+        // What an installation that was killed has left.
+        Files::makeFolder(running + "/.update-killed/unpacked");
         const auto status = QProcess::execute(contents + "/Library/LaunchServices/install-update",
             { archive, item.update.version, item.update.build, item.signature });
         QCOMPARE(status, isInstalled ? 0 : SignedUpdate::refusalStatus);
