@@ -4,6 +4,7 @@
 #include "App/Menus/GlobalContextMenuService.h"
 #include "App/Menus/StatusMenuController.h"
 #include "Core/Actions/MenuBuilder.h"
+#include "Core/Data/MenuManager.h"
 #include "Core/Data/PreferencesManager.h"
 #include "Core/IPC/HelperVersion.h"
 #include "Core/PluginHost/LuaPluginManager.h"
@@ -41,6 +42,8 @@ void AppDelegate::enterMainWindowController()
     } catch (const std::exception& error) {
         Log::error("[AppDelegate] Plugin sync failed: ", error);
     }
+    // After a crash right behind a change the file manager still has the old menu.
+    MenuManager::shared().notifyChange();
 
     const auto hasArgument = m_arguments.contains(QLatin1String(LoginItem::launchArgument));
     const auto hasEvent = isLoginItemLaunch();
