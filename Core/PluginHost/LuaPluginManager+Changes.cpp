@@ -56,11 +56,13 @@ void LuaPluginManager::unloadPluginEnvironment(const QString& pluginId)
 {
     std::shared_ptr<PluginEnvironment> unloaded;
     std::shared_ptr<Load> running;
+    std::shared_ptr<LuaPluginAPI> loading;
     {
         std::scoped_lock lock(m_stateLock);
         if (const auto load = m_loads.find(pluginId); load != m_loads.end()) {
             running = load->second;
             running->isVoid = true;
+            loading = running->api;
             m_loads.erase(load);
         }
         if (const auto live = m_pluginEnvironments.find(pluginId);
@@ -69,8 +71,13 @@ void LuaPluginManager::unloadPluginEnvironment(const QString& pluginId)
             m_pluginEnvironments.erase(live);
         }
     }
-    if (running)
+    if (running) {
         running->isLoaded.give(false);
+        if (loading)
+            loading->engine().forbidOverrun();
+        if (!running->hasEnded.wait(PluginHostLimits::lifecycle))
+            PluginEnvironment::tellThatItRunsOn(running->plugin);
+    }
     if (unloaded)
         unloaded->unloadAndWait();
 }

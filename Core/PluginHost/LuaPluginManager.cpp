@@ -231,9 +231,16 @@ void LuaPluginManager::runLoad(const std::shared_ptr<Load>& load)
     const auto queue = LuaEngine::makeQueue("net.brenlow.Tevolta.lua." + load->plugin.id);
     queue->post([this, load, queue] {
         const auto& plugin = load->plugin;
+        const auto api = PluginEnvironment::makeAPI(queue, load->metadata);
+        std::unique_lock stateLock(m_stateLock);
+        load->api = api;
+        const bool isWanted = !load->isVoid;
+        stateLock.unlock();
+
         std::shared_ptr<PluginEnvironment> loaded;
         try {
-            loaded = PluginEnvironment::load(queue, plugin, load->metadata);
+            if (isWanted)
+                loaded = PluginEnvironment::load(api, plugin, load->metadata);
         } catch (const std::exception& error) {
             Log::error("[LuaPluginManager] Failed to load plugin ", plugin.id, " (v",
                 plugin.version, ", script: ", load->metadata.mainScript(), "): ", error);
@@ -243,6 +250,7 @@ void LuaPluginManager::runLoad(const std::shared_ptr<Load>& load)
         bool isStored = false;
         {
             std::scoped_lock lock(m_stateLock);
+            load->api = nullptr;
             if (!load->isVoid) {
                 m_loads.erase(plugin.id);
                 if (loaded)
@@ -253,6 +261,7 @@ void LuaPluginManager::runLoad(const std::shared_ptr<Load>& load)
         if (loaded && !isStored)
             loaded->api().runCleanupHandlers();
         load->isLoaded.give(isStored);
+        load->hasEnded.give(true);
     });
 }
 

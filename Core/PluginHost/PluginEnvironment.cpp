@@ -7,6 +7,8 @@
 #include "Core/PluginHost/PluginHostLimits.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
+#include "Core/UI/MainAppService.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 
 PluginEnvironment::PluginEnvironment(Plugin plugin, std::shared_ptr<LuaPluginAPI> api)
@@ -15,11 +17,16 @@ PluginEnvironment::PluginEnvironment(Plugin plugin, std::shared_ptr<LuaPluginAPI
 {
 }
 
-std::shared_ptr<PluginEnvironment> PluginEnvironment::load(
-    std::shared_ptr<SerialQueue> queue, const Plugin& plugin, const PluginMetadata& metadata)
+std::shared_ptr<LuaPluginAPI> PluginEnvironment::makeAPI(
+    std::shared_ptr<SerialQueue> queue, const PluginMetadata& metadata)
 {
-    const auto api = LuaPluginAPI::create(
+    return LuaPluginAPI::create(
         std::move(queue), PluginPermissionRegistry::restrictedModules(metadata.permissions));
+}
+
+std::shared_ptr<PluginEnvironment> PluginEnvironment::load(
+    std::shared_ptr<LuaPluginAPI> api, const Plugin& plugin, const PluginMetadata& metadata)
+{
     api->setCurrentPlugin(plugin);
     if (PluginLocalization::exists(plugin.installPath)) {
         api->setLocalization(
@@ -129,9 +136,18 @@ void PluginEnvironment::unloadAndWait()
         Log::info("[LuaPluginManager] Plugin environment cleanup complete: ", id);
     };
     m_api->engine().forbidOverrun();
-    if (!postAndWait(PluginHostLimits::lifecycle, unload))
+    if (!postAndWait(PluginHostLimits::lifecycle, unload)) {
         Log::error("[LuaPluginManager] Plugin ", m_plugin.id, " unload timed out after 5s");
+        tellThatItRunsOn(m_plugin);
+    }
     Log::info("[LuaPluginManager] Plugin environment unloaded: ", m_plugin.id);
+}
+
+void PluginEnvironment::tellThatItRunsOn(const Plugin& plugin)
+{
+    MainAppService::shared().showNotification(
+        localized("插件「%@」仍在运行", plugin.localizedName()),
+        localized("如果电脑因此变慢，请重新启动 Tevolta Pro。"));
 }
 
 void PluginEnvironment::cleanUpAndWait()

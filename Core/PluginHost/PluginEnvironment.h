@@ -11,9 +11,13 @@
 /// Whoever calls it doesn't wait, unless the name says so; nobody waits on the plugin's own queue.
 class PluginEnvironment : public std::enable_shared_from_this<PluginEnvironment> {
 public:
+    static std::shared_ptr<LuaPluginAPI> makeAPI(
+        std::shared_ptr<SerialQueue> queue, const PluginMetadata& metadata);
     /// On the plugin's queue: prepares its Lua and runs its main script. Throws what fails.
     static std::shared_ptr<PluginEnvironment> load(
-        std::shared_ptr<SerialQueue> queue, const Plugin& plugin, const PluginMetadata& metadata);
+        std::shared_ptr<LuaPluginAPI> api, const Plugin& plugin, const PluginMetadata& metadata);
+    /// Nothing stops a search for a pattern, say, or a finalizer, but the end of the application.
+    static void tellThatItRunsOn(const Plugin& plugin);
 
     const Plugin& plugin() const { return m_plugin; }
     const QList<LuaPluginMenuItem>& menuItems() const { return m_menuItems; }

@@ -14,6 +14,7 @@
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QElapsedTimer>
@@ -323,6 +324,31 @@ private Q_SLOTS:
         inBackground([&] { host.unloadPluginEnvironment("test.endless"); });
         QVERIFY(end.wait().contains("exceeded instruction limit"));
         QTRY_VERIFY(plugin.notes().contains("unload"));
+    }
+
+    void unloadingEndsAMainScriptThatCatchesItsErrors()
+    {
+        const InstalledPlugin plugin(
+            "test.endless", "note('go') while true do pcall(function() while true do end end) end");
+        LuaPluginManager host;
+        RecordingNotifications notifications;
+        GlobalQueue::post([&host] { host.ensurePluginLoaded("test.endless"); });
+        QTRY_VERIFY(plugin.notes().contains("go"));
+        inBackground([&] { host.unloadPluginEnvironment("test.endless"); });
+        QVERIFY(notifications.posted().isEmpty());
+    }
+
+    void namesAPluginThatNothingStops()
+    {
+        const InstalledPlugin plugin("test.busy", "note('go') os.execute('sleep 1')");
+        LuaPluginManager host;
+        RecordingNotifications notifications;
+        const auto limit = std::exchange(PluginHostLimits::lifecycle, 100ms);
+        GlobalQueue::post([&host] { host.ensurePluginLoaded("test.busy"); });
+        QTRY_VERIFY(plugin.notes().contains("go"));
+        inBackground([&] { host.unloadPluginEnvironment("test.busy"); });
+        PluginHostLimits::lifecycle = limit;
+        QCOMPARE(notifications.posted().value(0).title, "插件「Test」仍在运行");
     }
 
     void authorsFindTheirErrorsInThePluginsLog()
