@@ -1,12 +1,15 @@
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/PreferencesManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Tests/Support/Patience.h"
+#include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/ScriptedVolumes.h"
 #include "Tests/Support/TestContainer.h"
 #include "Tevolta_Plugin/FileManagerObject.h"
 
+#include <QDir>
 #include <QFile>
 #include <QTest>
 
@@ -228,6 +231,20 @@ private Q_SLOTS:
             Value::dictionary(
                 { { "itemId", 7 }, { "currentDirectory", "" }, { "files", QStringList() } }));
         QCOMPARE(applications.opened.size(), 1);
+    }
+
+    void aLostClickIsTold()
+    {
+        const ScriptedApplications applications;
+        RecordingNotifications notifications;
+        Extension extension;
+        const auto place = sessionFolder() + "/Preferences";
+        QDir(place).removeRecursively();
+        Files::makeFolder(sessionFolder());
+        Files::replaceContents(place, "no folder");
+        extension.object.Click(7, "", {});
+        Files::remove(place);
+        QCOMPARE(notifications.posted().size(), 1);
     }
 
 private:

@@ -93,8 +93,9 @@ private:
     /// For what anybody may make where the disk can hold it: other rights wouldn't help.
     static void checkHeld(const Place& destination, int result)
     {
+        const bool isHeld = errno != EPERM && errno != ENOSYS;
         if (result != 0)
-            destination.fail(Access::Writing, errno == EPERM ? EOPNOTSUPP : errno);
+            destination.fail(Access::Writing, isHeld ? errno : EOPNOTSUPP);
     }
 
     static void copyNode(const Place& destination, const struct stat& info)
@@ -112,7 +113,8 @@ private:
         while (const auto name = from.next())
             children.push_back(*name);
         // Its own mode, which may forbid writing, comes when all is in it.
-        check(destination, mkdirat(destination.folder, destination.name.constData(), 0700));
+        const mode_t mode = 0700 | (info.st_mode & 0777);
+        check(destination, mkdirat(destination.folder, destination.name.constData(), mode));
         const auto to = destination.open(O_RDONLY | O_DIRECTORY, Access::Writing);
         for (const auto& name : children)
             copy(source.child(from.number(), name), destination.child(to.number(), name));
@@ -128,7 +130,8 @@ private:
             source.fail(Access::Reading);
         if (!S_ISREG(info.st_mode))
             source.fail(Access::Reading, EINVAL);
-        const auto to = destination.open(O_WRONLY | O_CREAT | O_EXCL, Access::Writing, 0600);
+        const auto to
+            = destination.open(O_WRONLY | O_CREAT | O_EXCL, Access::Writing, info.st_mode & 0777);
         copyContents(source, from.number(), destination, to);
         finish(from.number(), to.number(), info);
     }
