@@ -1,5 +1,6 @@
 #include "Platform/Base/Processes/ChildProcess.h"
 
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Processes/ChildOutput.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/SystemError.h"
@@ -8,7 +9,6 @@
 #include <csignal>
 #include <fcntl.h>
 #include <mutex>
-#include <QFile>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <vector>
@@ -29,7 +29,12 @@ void check(int result)
 /// A list of texts in the form that the system takes.
 class TextArray {
 public:
-    void append(const QByteArray& text) { m_texts.push_back(text); }
+    void append(const QByteArray& text)
+    {
+        // The program would read only what stands before the null.
+        check(text.contains('\0') ? EINVAL : 0);
+        m_texts.push_back(text);
+    }
 
     char** data()
     {
@@ -95,7 +100,7 @@ pid_t spawn(const ChildProcess::Options& options, const ChildOutput& output)
             actions.get(), output.writingEnd(STDERR_FILENO), STDERR_FILENO));
     }
     if (options.workingDirectory) {
-        const auto folder = QFile::encodeName(*options.workingDirectory);
+        const auto folder = pathBytes(*options.workingDirectory);
         check(posix_spawn_file_actions_addchdir_np(actions.get(), folder.constData()));
     }
     check(posix_spawn_file_actions_addclosefrom_np(actions.get(), STDERR_FILENO + 1));

@@ -101,9 +101,12 @@ private Q_SLOTS:
         child->terminate();
     }
 
-    void throwsWhenTheProgramIsMissing()
+    void throwsWhenItCannotStart()
     {
         QVERIFY_THROWS_EXCEPTION(AppError, run({ .program = "/nowhere/program" }));
+        const auto behindNull = QString("/a") + QChar() + "/b";
+        QVERIFY_THROWS_EXCEPTION(
+            AppError, run({ .program = "/bin/ls", .arguments = { behindNull } }));
     }
 };
 
