@@ -21,6 +21,9 @@ InspectorViewModel::InspectorViewModel(
 QString InspectorViewModel::actionTypeDisplayName() const
 {
     const auto type = actionType();
+    // The library's group has the same name, but holds several.
+    if (isScript())
+        return localized(QStringLiteral("inspector.脚本"), Fallback { "脚本" });
     const auto name = actionTypeNames().value(type);
     return name.isEmpty() ? type : localized(name);
 }
@@ -57,6 +60,17 @@ void InspectorViewModel::saveFormData()
         return;
     menuItemChanged.send(dataSource->menuItem(*item->id).value_or(*item));
     Log::debug("[InspectorViewModel] Saved '", form.title, "'");
+}
+
+void InspectorViewModel::announcePicture(const QString& iconPath) const
+{
+    if (const auto dataSource = m_dataSource.lock()) {
+        for (const auto& item : dataSource->allMenuItems()) {
+            if (item.iconType == IconType::user && item.iconPath == iconPath)
+                menuItemChanged.send(item);
+        }
+    }
+    MenuManager::shared().notifyChange();
 }
 
 void InspectorViewModel::close() { m_isClosed = true; }

@@ -50,6 +50,8 @@ public:
     }
     /// Stores what has been changed since the last time. A failed change is tried again next time.
     void saveFormData();
+    /// A picture was imported, maybe over an older one: all that show it are to draw it anew.
+    void announcePicture(const QString& iconPath) const;
     /// The stored item with the unsaved changes on it; nothing when it has gone.
     std::optional<MenuItem> currentMenuItem() const;
     /// Nothing is stored from now on, whatever the form still reports.

@@ -49,7 +49,6 @@ const InspectorViewModel::ActionTypeNames& MenuInspectorViewModel::actionTypeNam
         { ActionType::copyTo, "复制到" },
         { ActionType::moveTo, "移动到" },
         { ActionType::openWith, "打开方式" },
-        { ActionType::script, "脚本" },
         { ActionType::plugin, "插件菜单" },
         { ActionType::builtin, "内置功能" },
         { ActionType::submenu, "子菜单" },

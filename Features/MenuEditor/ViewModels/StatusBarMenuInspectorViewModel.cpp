@@ -4,7 +4,6 @@ const InspectorViewModel::ActionTypeNames& StatusBarMenuInspectorViewModel::acti
 {
     static const ActionTypeNames names {
         { ActionType::openFolder, "打开文件夹" },
-        { ActionType::script, "脚本" },
         { ActionType::plugin, "插件菜单" },
         { ActionType::submenu, "子菜单" },
         { ActionType::separator, "分隔符" },

@@ -537,6 +537,7 @@ private Q_SLOTS:
         ScriptedAlerts alerts;
         ScriptedFilePanels panels;
         auto& inspector = open(MenuItem("Item", ActionType::script));
+        openTab(inspector, "基本");
         const auto picture = m_container->path("Logo.png");
         Files::replaceContents(picture, "no picture");
         const auto import = [&] {
@@ -557,6 +558,17 @@ private Q_SLOTS:
         import();
         QCOMPARE(stored("icon_type"), IconType::user);
         QCOMPARE(stored("icon_path"), "icons/Logo.png");
+
+        // Under a name that the item has already, too: the picture is another.
+        QList<qint64> redrawn;
+        const auto following
+            = m_forms.menuItemChanged.subscribe([&](const MenuItem& item) { redrawn << *item.id; });
+        const auto before = inspector.grab().toImage();
+        QVERIFY(makePicture(picture, Qt::blue));
+        import();
+        QCOMPARE(redrawn, QList { *m_item.id });
+        QVERIFY(inspector.grab().toImage() != before);
+        following.dispose();
     }
 
     void iconPickerAnswersOnce_data()
@@ -686,10 +698,10 @@ private Q_SLOTS:
     }
 
 private:
-    static bool makePicture(const QString& file)
+    static bool makePicture(const QString& file, const QColor& color = Qt::red)
     {
         QImage picture(32, 32, QImage::Format_RGB32);
-        picture.fill(Qt::red);
+        picture.fill(color);
         return picture.save(file);
     }
 

@@ -44,6 +44,12 @@ void BaseInspectorView::updateIconPreview()
     m_iconPreview->setIcon(image ? QPixmap::fromImage(*image) : QPixmap());
 }
 
+void BaseInspectorView::showImportedPicture(const QString& iconPath)
+{
+    updateIconPreview();
+    m_viewModel->announcePicture(iconPath);
+}
+
 void BaseInspectorView::showIconMenu()
 {
     auto* menu = new QMenu(m_iconButton);
@@ -75,7 +81,7 @@ void BaseInspectorView::importIconFile()
             const auto path = IconLoader::importIcon(files.first());
             m_viewModel->update(&MenuItem::iconType, IconType::user);
             m_viewModel->updateAndSave(&MenuItem::iconPath, path);
-            updateIconPreview();
+            showImportedPicture(path);
         } catch (const std::exception& error) {
             Alert { .message = localized("图标导入失败"),
                 .detail = errorText(error),

@@ -20,13 +20,14 @@ protected:
     void addGeneralRows(InspectorPage& page);
     void addTargetFolderRows(InspectorPage& page);
     void addPluginRows(InspectorPage& page);
+    /// After an import, which may have replaced a picture that others show.
+    void showImportedPicture(const QString& iconPath);
 
     // Script and execution: BaseInspectorView+Pages.cpp
     void addScriptPage();
     InspectorPage& addExecutionPage();
 
 private:
-    void rememberTab(int index);
     QWidget* makeTitleField();
     QCheckBox* makeEnabledSwitch(InspectorPage& page);
     void chooseTargetFolder();

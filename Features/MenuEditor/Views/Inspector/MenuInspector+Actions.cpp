@@ -125,6 +125,8 @@ void MenuInspector::openWith(const QString& desktopFile)
             QFileInfo(desktopFile).fileName(), ": ", error);
     }
     m_viewModel->applyOpenWithApp(std::nullopt, target, iconPath);
+    if (iconPath)
+        showImportedPicture(*iconPath);
 }
 
 void MenuInspector::addActionSwitch(InspectorPage& page)
