@@ -11,14 +11,13 @@
 
 namespace {
 
-void showMessage(const QString& title, const QString& text)
+void showMessage(QWidget* owner, const QString& title, const QString& text)
 {
-    Alert {
-        .message = title,
+    const Alert message { .message = title,
         .detail = text,
         .style = Alert::Style::Warning,
-        .buttons = { localized("确定") }
-    }.ask();
+        .buttons = { localized("确定") } };
+    message.ask(owner);
 }
 
 }
@@ -32,12 +31,13 @@ void MenuInspectorViewModel::loadTemplateList()
 void MenuInspectorViewModel::importTemplate(QWidget* owner)
 {
     const FilePanel panel { .message = localized("选择要作为模板的文件") };
-    panel.choose(owner, [weak = weak_from_this()](const QStringList& paths) {
+    panel.choose(owner, [weak = weak_from_this(), owner](const QStringList& paths) {
         const auto form = weak.lock();
         if (!form || paths.isEmpty())
             return;
         if (!FileTemplateManager::shared().addTemplate(paths.first())) {
-            showMessage(localized("导入失败"), localized("导入模板失败。该文件可能已存在。"));
+            showMessage(
+                owner, localized("导入失败"), localized("导入模板失败。该文件可能已存在。"));
             return;
         }
         form->loadTemplateList();
@@ -51,26 +51,29 @@ void MenuInspectorViewModel::showTemplatesFolder() const
     Workspace::shared().open(AppPaths::templatesDirectory());
 }
 
-void MenuInspectorViewModel::deleteTemplate(int index, QWidget*)
+void MenuInspectorViewModel::deleteTemplate(int index, QWidget* owner)
 {
     const auto path = availableTemplates.value().value(index);
     if (path.isEmpty())
         return;
     const auto name = QFileInfo(path).fileName();
     if (FileTemplateManager::shared().isBuiltinTemplate(path)) {
-        showMessage(localized("无法删除"), localized("「%@」是内置模板，无法删除。", name));
+        showMessage(owner, localized("无法删除"), localized("「%@」是内置模板，无法删除。", name));
         return;
     }
     const Alert question { .message = localized("删除模板"),
         .detail = localized("确定要删除「%@」吗？", name),
         .style = Alert::Style::Warning,
         .buttons = { localized("删除"), localized("取消") } };
-    if (question.ask() != 0)
-        return;
-    if (!FileTemplateManager::shared().deleteTemplate(path)) {
-        showMessage(localized("删除失败"), localized("删除模板文件失败。"));
-        return;
-    }
-    loadTemplateList();
-    Log::info("[MenuInspectorViewModel] Deleted template: ", name);
+    question.ask(owner, [weak = weak_from_this(), owner, path](int button) {
+        const auto form = weak.lock();
+        if (!form || button != 0)
+            return;
+        if (!FileTemplateManager::shared().deleteTemplate(path)) {
+            showMessage(owner, localized("删除失败"), localized("删除模板文件失败。"));
+            return;
+        }
+        form->loadTemplateList();
+        Log::info("[MenuInspectorViewModel] Deleted template: ", QFileInfo(path).fileName());
+    });
 }

@@ -43,7 +43,6 @@ const InspectorViewModel::ActionTypeNames& MenuInspectorViewModel::actionTypeNam
 {
     static const ActionTypeNames names {
         { ActionType::newFile, "新建文件" },
-        // Stored by early versions.
         { "new_folder", "新建文件夹" },
         { ActionType::openFolder, "打开文件夹" },
         { ActionType::copyTo, "复制到" },

@@ -76,6 +76,26 @@ private Q_SLOTS:
         QVERIFY(probe != saved);
     }
 
+    void aTemplateBecomesAnItem()
+    {
+        MenuTemplate source("Title", ActionType::script, false, 0);
+        MenuRecordColumns::forEach<MenuTemplate>(
+            [&](const char* column, auto field) { Changed()(column, source.*field); });
+        source.id = 7;
+        const auto item = source.makeMenuItem();
+
+        MenuItem expected("Title", ActionType::script);
+        MenuRecordColumns::forEachShared(
+            [&](const char* column, auto field) { Changed()(column, expected.*field); });
+        expected.templateId = 7;
+        expected.builtin = false;
+        expected.description.reset();
+        expected.parentMenuId.reset();
+        expected.createdAt = expected.updatedAt = item.createdAt;
+        QCOMPARE(item, expected);
+        QVERIFY(item.createdAt != source.createdAt);
+    }
+
     void patterns()
     {
         MenuItem item("Title", ActionType::script);

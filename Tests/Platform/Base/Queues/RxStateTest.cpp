@@ -90,6 +90,19 @@ private Q_SLOTS:
         QCOMPARE(seen, QList<int>({ 2 }));
     }
 
+    void skipsThePresentValueAndRepetitions()
+    {
+        RxState<int> state(1);
+        QList<int> seen;
+        const auto subscription
+            = state.projection().asObservable().skip(1).distinct().subscribe([&](int value) {
+                  seen.append(value);
+              });
+        for (const auto value : { 1, 1, 2, 2, 1 })
+            state.setValue(value);
+        QCOMPARE(seen, QList<int>({ 1, 2, 1 }));
+    }
+
     void bindKeepsTheOrderAcrossThreads()
     {
         Subject<int> values;
