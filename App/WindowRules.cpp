@@ -72,10 +72,7 @@ bool WindowRules::eventFilter(QObject* watched, QEvent* event)
         updateActivationPolicyForKeyWindow(*window);
     } else if (!event->spontaneous()) {
         // Looks at the windows when this one has gone.
-        MainQueue::post([rules = QPointer(this)] {
-            if (rules)
-                rules->updateActivationPolicyAfterWindowClose();
-        });
+        MainQueue::post(this, [this] { updateActivationPolicyAfterWindowClose(); });
     }
     return false;
 }

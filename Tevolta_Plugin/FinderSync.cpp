@@ -103,7 +103,7 @@ void FinderSync::loadMenuCache()
     buildSubmenuCacheRecursive(topLevel, submenus, visited);
 
     MenuBuilder builder(
-        submenus, m_presence, [this](const MenuEntry& entry) { executeMenuItem(entry.tag); });
+        submenus, this, [this](const MenuEntry& entry) { executeMenuItem(entry.tag); });
     // A request must not wait for the database or the disk, so every entry is built once now.
     m_pictures.clear();
     for (const auto& item : topLevel) {

@@ -9,12 +9,13 @@
 #include "Tevolta_Plugin/MenuPictures.h"
 
 #include <optional>
+#include <QObject>
 #include <QSet>
 
 /// Answers the file manager: which folders have a menu, what the menu holds, and who carries out a
 /// chosen entry. Requests work on a copy of the stored menu, never on the database. Belongs to the
 /// main thread.
-class FinderSync {
+class FinderSync : public QObject {
 public:
     FinderSync(FileManagerHost& host, MenuPictures& pictures);
 
@@ -51,8 +52,6 @@ private:
 
     FileManagerHost& m_host;
     MenuPictures& m_pictures;
-    /// Lives as long as this object; menu entries look at it before they call back.
-    const std::shared_ptr<void> m_presence = std::make_shared<char>();
     QSet<QString> m_directoryURLs;
     std::optional<MenuCache> m_cache;
     DisposeBag m_disposeBag;

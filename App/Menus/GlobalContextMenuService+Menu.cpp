@@ -42,7 +42,7 @@ Menu GlobalContextMenuService::buildMenu(const MenuContext& context, MenuTrigger
     QSet<qint64> visited;
     buildSubmenuCacheRecursive(items, submenus, visited);
     const MenuBuilder builder(
-        submenus, m_self, [this](const MenuEntry& entry) { executeMenuItem(entry); });
+        submenus, this, [this](const MenuEntry& entry) { executeMenuItem(entry); });
     int added = 0;
     for (const auto& item : items) {
         if (auto entry = builder.buildMenuItem(item, &context)) {
@@ -119,16 +119,13 @@ void GlobalContextMenuService::showSystemContextMenu()
 
 void GlobalContextMenuService::replayRightClick(const QPoint& point)
 {
-    MainQueue::postAfter(closingTime, [self = std::weak_ptr(m_self), point] {
+    MainQueue::postAfter(this, closingTime, [this, point] {
         using Kind = InputPoster::Record::Kind;
         constexpr int rightButton = 3;
-        const auto service = self.lock();
-        if (!service)
-            return;
         auto& input = InputPoster::shared();
         // After a long press, as on a touchpad, the button may still be down.
         if (input.isHeld(rightButton)) {
-            service->replayRightClick(point);
+            replayRightClick(point);
             return;
         }
         const bool isPosted = input.post({
@@ -138,7 +135,7 @@ void GlobalContextMenuService::replayRightClick(const QPoint& point)
         if (!isPosted)
             return;
         // The tap asks about the press later, on this thread.
-        service->m_ignoreNextEvent = service->m_isEnabled && service->m_settings.overrideRightClick;
+        m_ignoreNextEvent = m_isEnabled && m_settings.overrideRightClick;
         Log::debug("[GlobalContextMenu] System context menu triggered");
     });
 }

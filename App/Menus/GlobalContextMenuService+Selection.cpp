@@ -32,12 +32,9 @@ void GlobalContextMenuService::showMenu(const QPoint& point, MenuTrigger trigger
     const bool takesCommand = target && place.activeWindow().value_or(*target) == *target;
     if (takesCommand && !FileManagerProgram::shared().copySelection())
         Log::error("[GlobalContextMenu] Failed to create CGEvent for Cmd+Option+C");
-    const auto show = [self = std::weak_ptr(m_self), point, trigger] {
-        if (const auto service = self.lock())
-            service->showMenuForCopiedPaths(point, trigger);
-    };
+    const auto show = [=, this] { showMenuForCopiedPaths(point, trigger); };
     // An answer that arrived while this thread was busy is heard first.
-    MainQueue::postAfter(copyTime, [show] { MainQueue::post(show); });
+    MainQueue::postAfter(this, copyTime, [this, show] { MainQueue::post(this, show); });
 }
 
 void GlobalContextMenuService::showMenuForCopiedPaths(const QPoint& point, MenuTrigger trigger)

@@ -172,16 +172,13 @@ PointerTap::Answer GlobalContextMenuService::handleEvent(const PointerTap::Event
         " button clicked (inWindow=", inWindow, ", onDesktop=", onDesktop, ")");
     m_isMenuShowing = true;
     const auto trigger = isMiddle ? MenuTrigger::MiddleClick : MenuTrigger::RightClick;
-    const auto show = [self = std::weak_ptr(m_self), point = event.point, trigger] {
-        if (const auto service = self.lock())
-            service->showMenu(point, trigger);
-    };
+    const auto show = [this, point = event.point, trigger] { showMenu(point, trigger); };
     // The copy command goes to the active window: it has to be the one that was pointed at.
     if (const auto target = place.target(); target && place.activeWindow() != target) {
         DesktopWindows::shared().activate(*target);
-        MainQueue::postAfter(activationTime, show);
+        MainQueue::postAfter(this, activationTime, show);
     } else {
-        MainQueue::post(show);
+        MainQueue::post(this, show);
     }
     return Answer::Swallow;
 }

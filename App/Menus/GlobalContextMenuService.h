@@ -8,13 +8,14 @@
 #include <chrono>
 #include <memory>
 #include <optional>
+#include <QObject>
 #include <QSet>
 
 class ClipboardLoan;
 
 /// Shows the user's menu items on a right or middle click over the file manager and the desktop.
 /// On the main thread.
-class GlobalContextMenuService {
+class GlobalContextMenuService : public QObject {
 public:
     enum class MenuTrigger { MiddleClick, RightClick };
     /// Where the entry for the file manager's own menu stands.
@@ -35,9 +36,7 @@ public:
     static GlobalContextMenuService& shared();
 
     GlobalContextMenuService();
-    ~GlobalContextMenuService();
-    GlobalContextMenuService(const GlobalContextMenuService&) = delete;
-    GlobalContextMenuService& operator=(const GlobalContextMenuService&) = delete;
+    ~GlobalContextMenuService() override;
 
     const Settings& settings() const { return m_settings; }
     /// Keeps the settings and works by them from now on.
@@ -84,6 +83,4 @@ private:
     std::optional<QPoint> m_lastMouseLocation;
     std::optional<MenuContext> m_cachedMenuContext;
     std::unique_ptr<ClipboardLoan> m_clipboardLoan;
-    /// Planned work and menu entries look at it first.
-    std::shared_ptr<GlobalContextMenuService> m_self { this, [](auto*) {} };
 };

@@ -30,9 +30,9 @@ struct AskedTitle {
 }
 
 StatusBarMenuBuilder::StatusBarMenuBuilder(
-    SubmenuCache submenus, std::weak_ptr<void> target, MenuBuilder::Action action)
+    SubmenuCache submenus, const QObject* target, MenuBuilder::Action action)
     : m_submenus(std::move(submenus))
-    , m_target(std::move(target))
+    , m_target(target)
     , m_action(std::move(action))
 {
 }
@@ -120,7 +120,7 @@ MenuEntry StatusBarMenuBuilder::entry(const MenuItem& item, const QString& title
         .enabled = item.enabled,
         .action =
             [target = m_target, action = m_action](const MenuEntry& chosen) {
-                if (const auto living = target.lock())
+                if (target)
                     action(chosen);
             },
         .item = std::make_shared<const MenuItem>(item),

@@ -7,8 +7,7 @@
 class StatusBarMenuBuilder {
 public:
     /// `target` only proves that the receiver of the action lives.
-    StatusBarMenuBuilder(
-        SubmenuCache submenus, std::weak_ptr<void> target, MenuBuilder::Action action);
+    StatusBarMenuBuilder(SubmenuCache submenus, const QObject* target, MenuBuilder::Action action);
 
     /// Asks the plugins what they call their entries now, for one opening of the menu. All plugins
     /// answer at the same time; one that is late gets the stored titles.
@@ -25,7 +24,7 @@ private:
     MenuEntry entry(const MenuItem& item, const QString& title) const;
 
     SubmenuCache m_submenus;
-    std::weak_ptr<void> m_target;
+    QPointer<const QObject> m_target;
     MenuBuilder::Action m_action;
     /// By the ids of their items.
     QHash<qint64, QString> m_pluginTitles;

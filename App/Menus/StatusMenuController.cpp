@@ -78,8 +78,8 @@ void StatusMenuController::loadMenuCache()
     m_cachedSubmenuItems.clear();
     QSet<qint64> visited;
     buildSubmenuCache(m_cachedTopLevelMenuItems, visited);
-    m_menuBuilder.emplace(m_cachedSubmenuItems, m_self,
-        [this](const MenuEntry& chosen) { onMenuItemAction(chosen); });
+    m_menuBuilder.emplace(
+        m_cachedSubmenuItems, this, [this](const MenuEntry& chosen) { onMenuItemAction(chosen); });
     Log::info("[StatusMenu] Menu cache loaded: ", m_cachedTopLevelMenuItems.size(),
         " top-level items, ", m_cachedSubmenuItems.size(), " submenu groups");
 }
@@ -146,10 +146,7 @@ void StatusMenuController::showStatusItem()
     m_statusItem = StatusIcon::shared().show(Pictures::icon("StatusBar"), "Tevolta Pro",
         [this](StatusIcon::Button button, const QPoint& point) {
             // The panel waits until this call returns, so the menu opens after it.
-            MainQueue::post([self = std::weak_ptr(m_self), button, point] {
-                if (const auto controller = self.lock())
-                    controller->statusBarButtonClicked(button, point);
-            });
+            MainQueue::post(this, [this, button, point] { statusBarButtonClicked(button, point); });
         });
 }
 

@@ -6,16 +6,15 @@
 
 #include <memory>
 #include <optional>
+#include <QObject>
 #include <QSet>
 
 /// The application's icon in the panel. A left click opens the main window, a right click a menu
 /// with the user's own items above the entries of the program. On the main thread.
-class StatusMenuController {
+class StatusMenuController : public QObject {
 public:
     StatusMenuController();
-    ~StatusMenuController();
-    StatusMenuController(const StatusMenuController&) = delete;
-    StatusMenuController& operator=(const StatusMenuController&) = delete;
+    ~StatusMenuController() override;
 
     void showStatusItem();
     void removeStatusItem();
@@ -43,8 +42,5 @@ private:
     qsizetype m_dynamicMenuItems = 0;
     bool m_isMenuOpen = false;
     std::unique_ptr<StatusIcon::Item> m_statusItem;
-
-    /// Menu entries and planned work look at it first.
-    std::shared_ptr<StatusMenuController> m_self { this, [](auto*) {} };
     DisposeBag m_disposeBag;
 };

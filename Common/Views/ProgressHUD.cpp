@@ -525,16 +525,17 @@ void ProgressHUD::runTaskWhileShown(bool animated, std::function<void()> task,
 {
     taskInProgress = true;
     completionBlock = std::move(completion);
-    queue([overlay = QPointer(this), task = std::move(task)] {
+    queue([this, sender = MainQueue::Sender(this), task = std::move(task)] {
         task();
-        MainQueue::post([overlay] {
-            if (!overlay)
-                return;
-            overlay->taskInProgress = false;
-            overlay->hide(overlay->m_useAnimation);
-        });
+        MainQueue::post(sender, [this] { endTask(); });
     });
     show(animated);
+}
+
+void ProgressHUD::endTask()
+{
+    taskInProgress = false;
+    hide(m_useAnimation);
 }
 
 bool ProgressHUD::eventFilter(QObject* watched, QEvent* event)
@@ -568,12 +569,7 @@ void ProgressHUD::mousePressEvent(QMouseEvent* event)
         return event->ignore();
     if (!dismissible)
         return;
-    MainQueue::post([overlay = QPointer(this)] {
-        if (!overlay)
-            return;
-        overlay->taskInProgress = false;
-        overlay->hide(overlay->m_useAnimation);
-    });
+    MainQueue::post(this, [this] { endTask(); });
     if (const auto listener = delegate.lock())
         listener->overlayWasClicked(*this);
 }

@@ -146,6 +146,7 @@ private:
     void beginShowing(bool animated);
     void beginHiding(bool animated);
     void finishHiding();
+    void endTask();
     void animate(double opacity, double scale, std::function<void()> completion = {});
     bool isBelow(const QWidget* view) const;
     /// The view below that had the keys gets them back afterwards.

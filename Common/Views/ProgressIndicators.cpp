@@ -6,7 +6,6 @@
 #include <QEvent>
 #include <QPainter>
 #include <QPainterPath>
-#include <QPointer>
 
 using namespace std::chrono_literals;
 
@@ -17,15 +16,15 @@ constexpr double fading = 0.85;
 constexpr double stoppedAlpha = 0.15;
 
 /// Calls on the main thread in steady time, and skips a call while the one before still waits.
-std::jthread startBeat(std::function<void()> step)
+std::jthread startBeat(const MainQueue::Sender& view, std::function<void()> step)
 {
-    return std::jthread([step = std::move(step)](const std::stop_token& stopped) {
+    return std::jthread([view, step = std::move(step)](const std::stop_token& stopped) {
         const auto isWaiting = std::make_shared<std::atomic<bool>>(false);
         std::mutex mutex;
         std::condition_variable_any pause;
         while (!stopped.stop_requested()) {
             if (!isWaiting->exchange(true)) {
-                MainQueue::post([step, isWaiting] {
+                MainQueue::post(view, [step, isWaiting] {
                     *isWaiting = false;
                     step();
                 });
@@ -233,9 +232,9 @@ void SpinningProgressView::runWhileVisible()
         return;
     if (!m_usesThreadedAnimation)
         return m_animationTimer.start();
-    m_animationThread = startBeat([view = QPointer(this)] {
-        if (view && view->m_isAnimating)
-            view->updateFrame();
+    m_animationThread = startBeat(this, [this] {
+        if (m_isAnimating)
+            updateFrame();
     });
 }
 

@@ -32,9 +32,9 @@ bool isSeparator(const MenuEntry& entry) { return entry.kind == MenuEntry::Kind:
 
 }
 
-MenuBuilder::MenuBuilder(SubmenuCache submenus, std::weak_ptr<void> target, Action action)
+MenuBuilder::MenuBuilder(SubmenuCache submenus, const QObject* target, Action action)
     : m_submenus(std::move(submenus))
-    , m_target(std::move(target))
+    , m_target(target)
     , m_action(std::move(action))
 {
     Log::debug("[MenuBuilder] Initialized");
@@ -59,7 +59,7 @@ std::optional<MenuEntry> MenuBuilder::build(
 
     auto built = entry(MenuEntry::Kind::Action, item);
     built.action = [target = m_target, action = m_action](const MenuEntry& chosen) {
-        if (const auto living = target.lock())
+        if (target)
             action(chosen);
     };
     return built;

@@ -3,10 +3,10 @@
 #include "Core/UI/Menu.h"
 
 #include <functional>
-#include <memory>
 #include <optional>
 #include <QHash>
 #include <QList>
+#include <QPointer>
 
 class MenuContext;
 class MenuItem;
@@ -23,7 +23,7 @@ public:
 
     /// `target` only proves that the receiver of the action lives; without it an entry does
     /// nothing when it is chosen.
-    MenuBuilder(SubmenuCache submenus, std::weak_ptr<void> target, Action action);
+    MenuBuilder(SubmenuCache submenus, const QObject* target, Action action);
 
     /// Nothing when the item isn't meant for this selection. Without a context no rule is tested.
     std::optional<MenuEntry> buildMenuItem(const MenuItem& item, const MenuContext* context) const;
@@ -44,6 +44,6 @@ private:
     bool isShown(const MenuItem& item, const MenuContext* context) const;
 
     SubmenuCache m_submenus;
-    std::weak_ptr<void> m_target;
+    QPointer<const QObject> m_target;
     Action m_action;
 };

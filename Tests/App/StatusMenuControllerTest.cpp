@@ -70,7 +70,7 @@ private Q_SLOTS:
         record.execPrivilege = privilege;
         record.shortcutKey = shortcut;
         LogRecorder log;
-        const StatusBarMenuBuilder builder({}, m_living, {});
+        const StatusBarMenuBuilder builder({}, this, {});
         const auto entry = builder.buildMenuItem(record);
         const auto alternate = builder.buildAlternateForRoot(record);
         QCOMPARE(alternate.has_value(), hasAlternate);
@@ -223,7 +223,6 @@ private Q_SLOTS:
 private:
     TestContainer m_container;
     StatementCounter m_statements;
-    std::shared_ptr<int> m_living = std::make_shared<int>();
 };
 
 QTEST_MAIN(StatusMenuControllerTest)

@@ -63,9 +63,19 @@ private:
     std::deque<MainQueue::Task> m_tasks;
 };
 
+MainQueue::Task unlessGone(const MainQueue::Sender& sender, MainQueue::Task task)
+{
+    return [sender, task = std::move(task)] {
+        if (sender)
+            task();
+    };
+}
+
 }
 
 void MainQueue::post(Task task) { Receiver::shared().post(std::move(task)); }
+
+void MainQueue::post(const Sender& sender, Task task) { post(unlessGone(sender, std::move(task))); }
 
 Disposable MainQueue::postAfter(std::chrono::milliseconds delay, Task task)
 {
@@ -77,6 +87,11 @@ Disposable MainQueue::postAfter(std::chrono::milliseconds delay, Task task)
         });
     });
     return Disposable([cancelled] { *cancelled = true; });
+}
+
+Disposable MainQueue::postAfter(const Sender& sender, std::chrono::milliseconds delay, Task task)
+{
+    return postAfter(delay, unlessGone(sender, std::move(task)));
 }
 
 bool MainQueue::isCurrent()

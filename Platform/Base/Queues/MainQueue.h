@@ -6,6 +6,7 @@
 
 #include <chrono>
 #include <functional>
+#include <QPointer>
 
 /// Work for the main thread, the one that the application object lives on.
 ///
@@ -18,6 +19,12 @@ public:
 
     static void post(Task task);
     static Disposable postAfter(std::chrono::milliseconds delay, Task task);
+
+    /// An object of the main thread whose work is dropped when it has gone.
+    using Sender = QPointer<const QObject>;
+    static void post(const Sender& sender, Task task);
+    static Disposable postAfter(const Sender& sender, std::chrono::milliseconds delay, Task task);
+
     static bool isCurrent();
 
     /// Runs the work on the main thread, at once when already there, else while the caller waits.

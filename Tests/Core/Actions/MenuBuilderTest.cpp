@@ -70,9 +70,10 @@ private Q_SLOTS:
     void entriesAskForTheirReceiver()
     {
         const TestContainer container;
-        auto target = std::make_shared<int>(0);
+        auto target = std::make_unique<QObject>();
         qint64 chosen = 0;
-        const MenuBuilder builder({}, target, [&](const MenuEntry& entry) { chosen = entry.tag; });
+        const MenuBuilder builder(
+            {}, target.get(), [&](const MenuEntry& entry) { chosen = entry.tag; });
         const auto entry = builder.buildMenuItem(item(12), nullptr);
         entry->action(*entry);
         QCOMPARE(chosen, 12);

@@ -36,6 +36,20 @@ private Q_SLOTS:
         QTRY_COMPARE(steps, QStringList({ "opened", "second", "third", "closed" }));
     }
 
+    void workEndsWithItsSender()
+    {
+        QStringList steps;
+        auto sender = std::make_unique<QObject>();
+        MainQueue::post(sender.get(), [&] {
+            steps.append("living");
+            sender.reset();
+        });
+        MainQueue::post(sender.get(), [&] { steps.append("gone"); });
+        MainQueue::postAfter(sender.get(), 0ms, [&] { steps.append("gone, later"); });
+        MainQueue::postAfter(1ms, [&] { steps.append("end"); });
+        QTRY_COMPARE(steps, QStringList({ "living", "end" }));
+    }
+
     void aDialogHoldsBackItsOwnSequenceOnly()
     {
         QStringList steps;
