@@ -3,6 +3,7 @@
 #include "Core/Data/AppPaths.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Log.h"
 
 #include <QDir>
@@ -74,5 +75,5 @@ bool FileTemplateManager::deleteTemplate(const QString& path)
 bool FileTemplateManager::isBuiltinTemplate(const QString& path) const
 {
     const auto builtin = Bundle::main().resource("Templates");
-    return builtin && path.startsWith(*builtin + '/');
+    return builtin && isInside(path, *builtin);
 }

@@ -12,6 +12,7 @@
 #include "Core/UI/RemoteProgressPanels.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
+#include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -102,26 +103,17 @@ QString transferFolder(const MenuItem& item)
     return folder;
 }
 
-/// With links resolved; a path that doesn't exist stays as it is.
-QString resolved(const QString& path)
-{
-    const auto canonical = QFileInfo(path).canonicalFilePath();
-    return canonical.isEmpty() ? path : canonical;
-}
-
 /// Would the item end up inside itself? A link contains nothing.
 bool contains(const QString& item, const QString& folder)
 {
-    if (QFileInfo(item).isSymLink())
-        return false;
-    const auto outer = resolved(item);
-    const auto inner = resolved(folder);
-    return inner == outer || inner.startsWith(outer + '/');
+    return !QFileInfo(item).isSymLink() && isInside(folder, item);
 }
 
+/// Directly, not in a folder within it.
 bool liesIn(const QString& item, const QString& folder)
 {
-    return resolved(QFileInfo(item).path()) == resolved(folder);
+    const auto parent = QFileInfo(item).path();
+    return isInside(parent, folder) && isInside(folder, parent);
 }
 
 void transferItemsWithHelper(

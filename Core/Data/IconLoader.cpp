@@ -4,6 +4,7 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/Sql.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Images/ApplicationIcon.h"
@@ -60,7 +61,7 @@ QString pluginFolder(const QString& pluginId)
     } catch (const std::exception& error) {
         Log::error("[IconLoader] Failed to find the folder of plugin ", pluginId, ": ", error);
     }
-    if (!folder.isEmpty())
+    if (!folder.isEmpty() || pluginId.isEmpty())
         return folder;
     return IconLoader::fileInside(AppPaths::pluginsDirectory(), pluginId).value_or(QString());
 }
@@ -164,21 +165,6 @@ QString IconLoader::ImportError::text() const
     Q_UNREACHABLE();
 }
 
-std::optional<QString> IconLoader::fileInside(const QString& folder, const QString& path)
-{
-    const auto root = QFileInfo(folder).canonicalFilePath();
-    if (root.isEmpty())
-        return std::nullopt;
-    // What is missing leads nowhere by itself; the nearest thing that exists decides.
-    const auto file = QDir::cleanPath(root + '/' + path);
-    QFileInfo existing(file);
-    while (!existing.exists() && !existing.isSymLink())
-        existing.setFile(existing.path());
-    const auto place = existing.canonicalFilePath();
-    const bool isInside = file.startsWith(root + '/') && (place + '/').startsWith(root + '/');
-    return isInside ? std::optional(file) : std::nullopt;
-}
-
 std::optional<QImage> IconLoader::load(const Source& source, int size)
 {
     const QStringList key { source.iconType.value_or(IconType::defaultIcon),
@@ -241,6 +227,12 @@ std::optional<QImage> IconLoader::fallbackIcon(const QString& actionType, int si
     if (name == names.constEnd())
         return std::nullopt;
     return unlessNull(Pictures::image(*name, size, pixelRatio()));
+}
+
+std::optional<QString> IconLoader::fileInside(const QString& folder, const QString& path)
+{
+    const auto file = folder + '/' + path;
+    return isInside(file, folder) ? std::optional(file) : std::nullopt;
 }
 
 void IconLoader::clearCache()

@@ -60,10 +60,11 @@ public:
         const QString& title, int size = drawingSize);
     static std::optional<QImage> fallbackIcon(const QString& actionType, int size = drawingSize);
 
-    static void clearCache();
-
-    /// The file below the folder, also when it is missing. Nothing when links or ".." lead out.
+    /// The path below the folder, whether or not a file is there. Nothing when links or ".." lead
+    /// out of it.
     static std::optional<QString> fileInside(const QString& folder, const QString& path);
+
+    static void clearCache();
 
     /// Keeps a copy of the picture; answers its icon path for the icon type "user".
     static QString importIcon(const QString& file);

@@ -5,6 +5,7 @@
 #include "Core/Plugins/PluginFolder.h"
 #include "Platform/Base/Files/Archive.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/UniqueId.h"
 
@@ -15,32 +16,12 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// Where the link leads, whether or not something is there; nothing when it leads in a circle.
-std::optional<fs::path> resolved(const fs::path& link)
-{
-    std::error_code error;
-    const auto target = fs::read_symlink(link, error);
-    if (error)
-        return std::nullopt;
-    const auto path = fs::weakly_canonical(link.parent_path() / target, error);
-    return error ? std::nullopt : std::optional(path);
-}
-
-bool isInside(const fs::path& path, const fs::path& folder)
-{
-    return std::mismatch(folder.begin(), folder.end(), path.begin(), path.end()).first
-        == folder.end();
-}
-
 /// The first link that leads out of the folder.
 std::optional<QString> linkToOutside(const QString& folder)
 {
-    const auto top = fs::canonical(QFile::encodeName(folder).toStdString());
+    const fs::path top(QFile::encodeName(folder).toStdString());
     for (const auto& item : fs::recursive_directory_iterator(top)) {
-        if (!item.is_symlink())
-            continue;
-        const auto target = resolved(item.path());
-        if (!target || !isInside(*target, top))
+        if (item.is_symlink() && !isInside(item.path(), top))
             return QFile::decodeName(item.path().lexically_relative(top).c_str());
     }
     return std::nullopt;

@@ -1,14 +1,11 @@
 #include "Core/PluginHost/PluginScript.h"
 
 #include "Core/Plugins/PluginMetadata.h"
-
-#include <QFileInfo>
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/InsideFolder.h"
 
 std::optional<QString> mainScriptPath(const QString& pluginFolder, const PluginMetadata& metadata)
 {
     const auto path = pluginFolder + '/' + metadata.mainScript();
-    const auto folder = QFileInfo(pluginFolder).canonicalFilePath();
-    const auto script = QFileInfo(path).canonicalFilePath();
-    const bool isInside = !folder.isEmpty() && script.startsWith(folder + '/');
-    return isInside ? std::optional(path) : std::nullopt;
+    return Files::exists(path) && isInside(path, pluginFolder) ? std::optional(path) : std::nullopt;
 }

@@ -4,6 +4,7 @@
 #include "Core/Plugins/PluginMetadata.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Base64.h"
@@ -34,12 +35,14 @@ bool isExcluded(const fs::path& name)
     return name == ".DS_Store" || name == ".git" || name == "plugin.sig";
 }
 
+fs::path systemPath(const QString& path) { return QFile::encodeName(path).toStdString(); }
+
 /// Calls `visit(entry, relativePath)` for everything below the folder; linked folders aren't
 /// entered.
 template <class Visit>
 void walk(const QString& folder, fs::directory_options options, const Visit& visit)
 {
-    const fs::path root(QFile::encodeName(folder).toStdString());
+    const auto root = systemPath(folder);
     std::error_code error;
     fs::recursive_directory_iterator entry(root, options, error);
     while (!error && entry != fs::recursive_directory_iterator()) {
@@ -91,13 +94,6 @@ QString mainScript(const QString& folder)
     }
 }
 
-bool leadsOutside(const fs::directory_entry& link, const QString& folder)
-{
-    const auto target = QFileInfo(QFile::decodeName(link.path().c_str())).canonicalFilePath();
-    const auto root = QFileInfo(folder).canonicalFilePath();
-    return target != root && !target.startsWith(root + '/');
-}
-
 /// A file or folder that could bring code past the signature.
 std::optional<QByteArray> uncoveredPart(const QString& folder, const QList<QByteArray>& files)
 {
@@ -110,7 +106,7 @@ std::optional<QByteArray> uncoveredPart(const QString& folder, const QList<QByte
     walk(folder, fs::directory_options::none, [&](const auto& entry, const QByteArray& path) {
         std::error_code error;
         const bool isUncovered = entry.is_directory(error)
-            ? entry.is_symlink(error) && leadsOutside(entry, folder)
+            ? entry.is_symlink(error) && !isInside(entry.path(), systemPath(folder))
             : path.endsWith(".lua") && !files.contains(path);
         if (isUncovered)
             uncovered = path;

@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/FolderReader.h"
+#include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/TreeCopy.h"
@@ -11,7 +12,6 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <filesystem>
-#include <QFileInfo>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 
@@ -61,9 +61,7 @@ void refuseCopyIntoItself(const QString& source, const QString& destination)
     const auto attributes = Files::attributes(source);
     if (!attributes || attributes->type != FileAttributes::Type::Folder)
         return;
-    const auto folder = QFileInfo(source).canonicalFilePath();
-    const auto target = QFileInfo(parentOf(destination)).canonicalFilePath();
-    if ((target + '/').startsWith(folder == "/" ? folder : folder + '/'))
+    if (isInside(parentOf(destination), source))
         fail(Access::Writing, destination, EINVAL);
 }
 

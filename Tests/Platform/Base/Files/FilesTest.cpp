@@ -1,4 +1,5 @@
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/InsideFolder.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <csignal>
@@ -96,6 +97,41 @@ private Q_SLOTS:
         QCOMPARE(Files::list(at + "folder/inner"), QStringList());
         QCOMPARE(Files::contents(at + "file"), "file");
         QCOMPARE(Files::contents(at + "other"), "other");
+    }
+
+    void pathsInsideAFolder_data()
+    {
+        QTest::addColumn<QString>("path");
+        QTest::addColumn<bool>("inside");
+        // clang-format off
+        QTest::newRow("file") << "folder/file" << true;
+        QTest::newRow("the folder itself") << "folder/" << true;
+        QTest::newRow("missing") << "folder/new/file" << true;
+        QTest::newRow("back again") << "folder/../folder/file" << true;
+        QTest::newRow("by a link from elsewhere") << "entrance/file" << true;
+        QTest::newRow("parent") << "." << false;
+        QTest::newRow("same beginning") << "folder 2/file" << false;
+        QTest::newRow("dots") << "folder/../file" << false;
+        QTest::newRow("link to outside") << "folder/exit/file" << false;
+        QTest::newRow("dots behind a link") << "folder/home/../file" << false;
+        QTest::newRow("link to something missing outside") << "folder/dangling" << false;
+        QTest::newRow("circle") << "folder/circle/file" << false;
+        // clang-format on
+    }
+    void pathsInsideAFolder()
+    {
+        QFETCH(QString, path);
+        const TestContainer container;
+        const auto folder = container.path("folder");
+        Files::makeFolder(folder);
+        QFile::link("folder", container.path("entrance"));
+        QFile::link("..", folder + "/exit");
+        QFile::link(".", folder + "/home");
+        QFile::link("exit/nowhere", folder + "/dangling");
+        QFile::link("circle", folder + "/circle");
+        QTEST(isInside(container.path(path), folder), "inside");
+        QVERIFY(!isInside(QString(), folder));
+        QVERIFY(!isInside(folder, QString()));
     }
 
     void copiesAndMovesAFolder_data()
