@@ -2,6 +2,8 @@
 
 #include <QStringList>
 
-/// The disk space of these items with all they hold. Asks now and then whether the progress panel
-/// was cancelled, and then answers what it has so far. Entries that can't be read don't count.
-qint64 allocatedSize(const QStringList& paths, const QString& progressId);
+class ProgressPanel;
+
+/// The disk space of these items with all they hold. Entries that can't be read don't count. Once
+/// the panel is cancelled it answers what it has so far.
+qint64 allocatedSize(const QStringList& paths, const ProgressPanel& panel);

@@ -9,16 +9,14 @@
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Logging/ActionLogger.h"
-#include "Core/UI/RemoteProgressPanels.h"
+#include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/Workspace.h"
 #include "TevoltaHelper/Protocol/RootHelperProtocol.h"
@@ -27,6 +25,8 @@
 #include <QFileInfo>
 #include <QLocale>
 #include <unistd.h>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -275,24 +275,20 @@ void MenuActionExecutor::executeTotalSizeAction(
     if (context.selectedItems.isEmpty())
         return completion(Outcome<void>::of([] { missing("selected items"); }));
 
-    const auto progressId = uniqueId();
-    RemoteProgressPanels::shared().showRemoteProgress(
-        progressId, displayTitle(item), localized("正在计算大小…"), true, true);
-
-    GlobalQueue::post([=, items = context.selectedItems, completion = std::move(completion)] {
-        auto& panels = RemoteProgressPanels::shared();
-        const auto size = allocatedSize(items, progressId);
-        // Asked before closing: a closed panel counts as cancelled.
-        const bool isCancelled = panels.isRemoteProgressCancelled(progressId);
-        panels.closeRemoteProgress(progressId);
-        MainQueue::post([=] {
-            if (isCancelled) {
-                completion(Outcome<void>::failure(MenuActionError(MenuActionError::Cancelled)));
-                return;
-            }
-            ActionLogger::shared().logSuccess(item.title, BuiltinOperation::totalSize, items);
-            showTotalSizeResult(items.size(),
-                QLocale().formattedDataSize(size, 1, QLocale::DataSizeSIFormat), completion);
+    const auto size = std::make_shared<qint64>();
+    const auto count = [item, size, items = context.selectedItems] {
+        const ProgressPanel panel(displayTitle(item), localized("正在计算大小…"), 300ms);
+        *size = allocatedSize(items, panel);
+        if (panel.isCancelled())
+            throw MenuActionError(MenuActionError::Cancelled);
+        ActionLogger::shared().logSuccess(item.title, BuiltinOperation::totalSize, items);
+    };
+    runInBackground(count,
+        [size, count = context.selectedItems.size(), completion = std::move(completion)](
+            const Outcome<void>& outcome) {
+            if (!outcome)
+                return completion(outcome);
+            showTotalSizeResult(count,
+                QLocale().formattedDataSize(*size, 1, QLocale::DataSizeSIFormat), completion);
         });
-    });
 }

@@ -10,20 +10,16 @@
 #include "Core/Logging/ActionLogger.h"
 #include "Core/Logging/ScriptLogger.h"
 #include "Core/PluginHost/LuaPluginManager.h"
-#include "Core/UI/RemoteProgressPanels.h"
+#include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Base/Values/UniqueId.h"
 
 using namespace std::chrono_literals;
 
 namespace {
-
-// Most scripts end at once. A panel that only flashed up would take the keys from the file manager.
-constexpr auto panelDelay = 300ms;
 
 QString scriptType(const MenuItem& item)
 {
@@ -62,7 +58,9 @@ public:
                 // Root scripts report on a background queue.
                 MainQueue::post([self, status, output] { self->ended(status, output); });
             });
-        MainQueue::postAfter(panelDelay, [self = shared_from_this()] { self->showPanel(); });
+        // Most scripts end at once. A panel that only flashed up would take the keys from the file
+        // manager.
+        MainQueue::postAfter(300ms, [self = shared_from_this()] { self->showPanel(); });
     }
 
 private:
@@ -71,14 +69,8 @@ private:
         // The script may have ended, and only its last words are waited for.
         if (m_isDecided || (m_process && m_process->hasEnded()))
             return;
-        auto& panels = RemoteProgressPanels::shared();
-        panels.showRemoteProgress(
-            m_progressId, displayTitle(m_item), localized("正在执行…"), true, true);
-        panels.setRemoteProgressCancelHandler(
-            m_progressId, [self = shared_from_this()](bool cancelled) {
-                if (cancelled)
-                    self->cancelled();
-            });
+        m_panel.emplace(displayTitle(m_item), localized("正在执行…"), 0ms,
+            [self = shared_from_this()] { self->cancelled(); });
     }
 
     void cancelled()
@@ -87,7 +79,7 @@ private:
             return;
         if (m_process)
             m_process->terminateGroup();
-        RemoteProgressPanels::shared().closeRemoteProgress(m_progressId);
+        m_panel.reset();
         m_completion(Outcome<void>::failure(MenuActionError(MenuActionError::Cancelled)));
     }
 
@@ -95,7 +87,7 @@ private:
     {
         if (std::exchange(m_isDecided, true))
             return;
-        RemoteProgressPanels::shared().closeRemoteProgress(m_progressId);
+        m_panel.reset();
         writeScriptLog(status, output);
         if (status != 0) {
             m_completion(
@@ -127,7 +119,7 @@ private:
     const MenuItem m_item;
     const MenuContext m_context;
     const ActionCompletion m_completion;
-    const QString m_progressId = uniqueId();
+    std::optional<ProgressPanel> m_panel;
     std::shared_ptr<Process> m_process;
     bool m_isDecided = false;
 };

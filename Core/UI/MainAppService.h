@@ -84,9 +84,10 @@ public:
         bool indeterminate, bool cancellable) override;
     void updateRemoteProgress(const QString& progressId, double value,
         const std::optional<QString>& message = {}) override;
-    void updateRemoteProgressMessage(const QString& progressId, const QString& message) override;
+    void updateRemoteProgressMessage(const QString& progressId, const QString& message);
     void closeRemoteProgress(const QString& progressId) override;
-    bool isRemoteProgressCancelled(const QString& progressId) override;
+    /// True also when no panel has this id.
+    bool isRemoteProgressCancelled(const QString& progressId);
     void setRemoteProgressCancelHandler(const QString& progressId, CancelHandler handler) override;
     /// Instead of a handler: returns when the panel has ended, true after a cancel. Never on the
     /// main thread.

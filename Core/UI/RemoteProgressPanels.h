@@ -6,7 +6,8 @@
 #include <optional>
 #include <QString>
 
-/// Progress panels for code off the main thread, each addressed by an id that its caller chose.
+/// The windows behind ProgressPanel, each addressed by an id that its caller chose. From any
+/// thread.
 class RemoteProgressPanels : public Service<RemoteProgressPanels> {
 public:
     using CancelHandler = std::function<void(bool isCancelled)>;
@@ -17,10 +18,7 @@ public:
     virtual void updateRemoteProgress(
         const QString& progressId, double value, const std::optional<QString>& message)
         = 0;
-    virtual void updateRemoteProgressMessage(const QString& progressId, const QString& message) = 0;
     virtual void closeRemoteProgress(const QString& progressId) = 0;
-    /// True also when no panel has this id.
-    virtual bool isRemoteProgressCancelled(const QString& progressId) = 0;
     /// Called once on the main thread: with true after a cancel, with false after a close.
     virtual void setRemoteProgressCancelHandler(const QString& progressId, CancelHandler handler)
         = 0;

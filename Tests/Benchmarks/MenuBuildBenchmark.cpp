@@ -4,6 +4,7 @@
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/MenuManager.h"
+#include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/Files.h"
 #include "Tests/Support/ScriptedProgressPanels.h"
 #include "Tests/Support/TestContainer.h"
@@ -40,21 +41,19 @@ void printMenuTimes(const QTemporaryDir& folder)
     }
 }
 
-/// A walk whose panel is gone stops at its first question.
-void printCancelledWalk()
+void printSizeWalk()
 {
     constexpr int count = 100'000;
     const QTemporaryDir folder;
     for (int number = 0; number < count; ++number)
         Files::createFile(folder.filePath(QString::number(number)), "x");
-    const auto sizeOfOne = Files::attributes(folder.filePath("0"))->allocatedSize;
 
     const ScriptedProgressPanels panels;
+    const ProgressPanel panel("Counting", {});
     QElapsedTimer timer;
     timer.start();
-    const auto size = allocatedSize({ folder.path() }, "none");
-    std::printf("Cancelled size walk: %lld of %d files visited, %.2f ms\n", size / sizeOfOne, count,
-        double(timer.nsecsElapsed()) / 1e6);
+    allocatedSize({ folder.path() }, panel);
+    std::printf("Size of %d files: %.2f ms\n", count, double(timer.nsecsElapsed()) / 1e6);
 }
 
 }
@@ -68,6 +67,6 @@ int main(int argc, char** argv)
     for (int number = 0; number < 1000; ++number)
         Files::createFile(folder.filePath(QString::number(number)), {});
     printMenuTimes(folder);
-    printCancelledWalk();
+    printSizeWalk();
     return 0;
 }

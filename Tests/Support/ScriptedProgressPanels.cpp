@@ -17,20 +17,12 @@ void ScriptedProgressPanels::closeRemoteProgress(const QString& progressId)
     m_panels.remove(progressId);
 }
 
-bool ScriptedProgressPanels::isRemoteProgressCancelled(const QString& progressId)
-{
-    std::scoped_lock lock(m_mutex);
-    ++m_questions;
-    const auto panel = m_panels.constFind(progressId);
-    return panel == m_panels.constEnd() || panel->isCancelled;
-}
-
 void ScriptedProgressPanels::setRemoteProgressCancelHandler(
     const QString& progressId, CancelHandler handler)
 {
     std::scoped_lock lock(m_mutex);
     if (const auto panel = m_panels.find(progressId); panel != m_panels.end())
-        panel->handler = std::move(handler);
+        *panel = std::move(handler);
 }
 
 void ScriptedProgressPanels::cancel()
@@ -38,10 +30,8 @@ void ScriptedProgressPanels::cancel()
     QList<CancelHandler> handlers;
     {
         std::scoped_lock lock(m_mutex);
-        for (auto& panel : m_panels) {
-            panel.isCancelled = true;
-            handlers.append(std::exchange(panel.handler, {}));
-        }
+        for (auto& handler : m_panels)
+            handlers.append(std::exchange(handler, {}));
     }
     for (const auto& handler : handlers) {
         if (handler)
@@ -59,10 +49,4 @@ int ScriptedProgressPanels::openPanels() const
 {
     std::scoped_lock lock(m_mutex);
     return static_cast<int>(m_panels.size());
-}
-
-int ScriptedProgressPanels::questions() const
-{
-    std::scoped_lock lock(m_mutex);
-    return m_questions;
 }

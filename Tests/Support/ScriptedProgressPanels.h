@@ -12,9 +12,7 @@ public:
     bool showRemoteProgress(const QString& progressId, const QString& title, const QString& message,
         bool indeterminate, bool cancellable) override;
     void updateRemoteProgress(const QString&, double, const std::optional<QString>&) override { }
-    void updateRemoteProgressMessage(const QString&, const QString&) override { }
     void closeRemoteProgress(const QString& progressId) override;
-    bool isRemoteProgressCancelled(const QString& progressId) override;
     void setRemoteProgressCancelHandler(const QString& progressId, CancelHandler handler) override;
 
     /// Presses the button of every open panel.
@@ -22,18 +20,10 @@ public:
 
     QStringList titles() const;
     int openPanels() const;
-    /// How often somebody asked whether a panel was cancelled.
-    int questions() const;
 
 private:
-    struct Panel {
-        bool isCancelled = false;
-        CancelHandler handler;
-    };
-
     mutable std::mutex m_mutex;
-    QHash<QString, Panel> m_panels;
+    QHash<QString, CancelHandler> m_panels;
     QStringList m_titles;
-    int m_questions = 0;
     Substitute<RemoteProgressPanels> m_substitute { *this };
 };

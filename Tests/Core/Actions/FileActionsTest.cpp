@@ -1,4 +1,6 @@
+#include "Core/Actions/AllocatedSize.h"
 #include "Core/Actions/MenuActionError.h"
+#include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Tests/Support/ActionRunner.h"
@@ -225,22 +227,19 @@ private Q_SLOTS:
     void theTotalSizeCanBeCancelled()
     {
         ActionRunner actions;
-        for (int number = 0; number < 1500; ++number)
-            actions.file("many/" + QString::number(number));
+        actions.file("many/file");
         const auto totalSize = builtin(BuiltinOperation::totalSize);
         actions.alerts.answerNext("好");
         QVERIFY(actions.run(totalSize, { actions.path("many") }));
         QCOMPARE(actions.alerts.lastMessage(), "选中项总大小");
-        const auto questions = actions.panels.questions();
-        QVERIFY(questions >= 2);
+        // It took too short a time for a panel.
+        QVERIFY(actions.panels.titles().isEmpty());
 
-        const auto alerts = actions.alerts.asked().size();
-        actions.start(totalSize, { actions.path("many") });
+        const ProgressPanel panel("Counting", {});
+        QVERIFY(allocatedSize({ actions.path("many") }, panel) > 0);
+        QTRY_COMPARE(actions.panels.openPanels(), 1);
         actions.panels.cancel();
-        QVERIFY(actions.waitForOutcome());
-        QVERIFY(*actions.outcome);
-        QCOMPARE(actions.alerts.asked().size(), alerts);
-        QVERIFY(actions.panels.questions() <= questions + 2);
+        QCOMPARE(allocatedSize({ actions.path("many") }, panel), 0);
     }
 };
 

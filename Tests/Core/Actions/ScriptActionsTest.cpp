@@ -149,6 +149,7 @@ private Q_SLOTS:
         actions.panels.cancel();
         QVERIFY(actions.waitForOutcome());
         QVERIFY(*actions.outcome);
+        QCOMPARE(actions.panels.openPanels(), 0);
         for (const auto& id : ids)
             QTRY_VERIFY(hasEnded(id.toLongLong()));
         QVERIFY(actions.actionLog().isEmpty());

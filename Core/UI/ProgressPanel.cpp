@@ -1,0 +1,86 @@
+#include "Core/UI/ProgressPanel.h"
+
+#include "Core/UI/RemoteProgressPanels.h"
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Values/UniqueId.h"
+
+#include <atomic>
+
+/// The window's side, on the main thread. It may still be due when the panel object has gone.
+struct ProgressPanel::State : std::enable_shared_from_this<State> {
+    State(QString title, QString message, OnCancel onCancel)
+        : title(std::move(title))
+        , message(std::move(message))
+        , onCancel(std::move(onCancel))
+    {
+    }
+
+    void show()
+    {
+        if (isClosed)
+            return;
+        isShown = true;
+        auto& panels = RemoteProgressPanels::shared();
+        panels.showRemoteProgress(id, title, message, true, true);
+        panels.setRemoteProgressCancelHandler(id, [self = shared_from_this()](bool cancelled) {
+            if (cancelled)
+                self->cancel();
+        });
+        showPart();
+    }
+
+    void cancel()
+    {
+        isCancelled = true;
+        if (const auto handler = std::exchange(onCancel, {}))
+            handler();
+    }
+
+    void showPart()
+    {
+        if (isShown && !isClosed && percent >= 0)
+            RemoteProgressPanels::shared().updateRemoteProgress(id, percent, {});
+    }
+
+    void close()
+    {
+        isClosed = true;
+        onCancel = {};
+        if (isShown)
+            RemoteProgressPanels::shared().closeRemoteProgress(id);
+    }
+
+    const QString id = uniqueId();
+    const QString title;
+    const QString message;
+    OnCancel onCancel;
+    bool isShown = false;
+    bool isClosed = false;
+    std::atomic<bool> isCancelled = false;
+    /// Below 0 nobody knows.
+    std::atomic<int> percent = -1;
+};
+
+ProgressPanel::ProgressPanel(const QString& title, const QString& message,
+    std::chrono::milliseconds delay, OnCancel onCancel)
+    : m_state(std::make_shared<State>(title, message, std::move(onCancel)))
+{
+    MainQueue::postAfter(delay, [state = m_state] { state->show(); });
+}
+
+ProgressPanel::~ProgressPanel()
+{
+    if (MainQueue::isCurrent())
+        m_state->close();
+    else
+        MainQueue::post([state = m_state] { state->close(); });
+}
+
+bool ProgressPanel::isCancelled() const { return m_state->isCancelled; }
+
+void ProgressPanel::setPart(double part)
+{
+    const int percent = int(part * 100);
+    if (m_state->percent.exchange(percent) != percent)
+        MainQueue::post([state = m_state] { state->showPart(); });
+}
