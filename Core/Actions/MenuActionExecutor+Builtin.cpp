@@ -2,23 +2,30 @@
 
 #include "Core/Actions/ActionFolder.h"
 #include "Core/Actions/AdministratorRule.h"
+#include "Core/Actions/AllocatedSize.h"
+#include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Logging/ActionLogger.h"
+#include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/Pasteboard.h"
 #include "Platform/Desktop/Workspace.h"
 #include "TevoltaHelper/Protocol/RootHelperProtocol.h"
 
 #include <cerrno>
 #include <QBuffer>
+#include <QLocale>
 #include <unistd.h>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -37,23 +44,26 @@ QStringList selectedOrCurrent(const MenuContext& context)
     return context.selectedItems;
 }
 
-void copyPaths(const MenuContext& context)
+QString copyPaths(const MenuItem&, const MenuContext& context)
 {
     Pasteboard::shared().setText(selectedOrCurrent(context).join('\n'));
+    return {};
 }
 
-void copyFileNames(const MenuContext& context)
+QString copyFileNames(const MenuItem&, const MenuContext& context)
 {
     QStringList names;
     for (const auto& path : selectedOrCurrent(context))
         names.append(path.section('/', -1, -1, QString::SectionSkipEmpty));
     Pasteboard::shared().setText(names.join('\n'));
+    return {};
 }
 
-void cutFiles(const MenuContext& context)
+QString cutFiles(const MenuItem&, const MenuContext& context)
 {
     requireSelection(context);
     Pasteboard::shared().setCutFiles(context.selectedItems);
+    return {};
 }
 
 QString makeNewFolder(const MenuItem& item, const MenuContext& context)
@@ -72,7 +82,7 @@ QString makeNewFolder(const MenuItem& item, const MenuContext& context)
     return path;
 }
 
-QString pasteImage(const MenuContext& context)
+QString pasteImage(const MenuItem&, const MenuContext& context)
 {
     const auto folder = actionFolder(context);
     const auto image = Pasteboard::shared().image();
@@ -96,7 +106,7 @@ void removeAsRoot(const QString& path)
         });
 }
 
-void deletePermanently(const MenuItem& item, const MenuContext& context)
+QString deletePermanently(const MenuItem& item, const MenuContext& context)
 {
     requireSelection(context);
     // What has gone meanwhile is as good as deleted.
@@ -112,6 +122,7 @@ void deletePermanently(const MenuItem& item, const MenuContext& context)
     };
     performWithRights(item, context.selectedItems, unlessGone(Files::remove),
         [&](const QStringList& paths) { forEachAsRoot(paths, unlessGone(removeAsRoot)); });
+    return {};
 }
 
 /// Hides or shows the item as root, by the small program that lies beside the helper.
@@ -133,37 +144,78 @@ void toggleHiddenAsRoot(const QString& path)
     });
 }
 
-void toggleHidden(const MenuItem& item, const MenuContext& context)
+QString toggleHidden(const MenuItem& item, const MenuContext& context)
 {
     requireSelection(context);
     performWithRights(
         item, context.selectedItems,
         [](const QString& path) { setHiddenItem(path, !isHiddenItem(path)); },
         [](const QStringList& paths) { forEachAsRoot(paths, toggleHiddenAsRoot); });
+    return {};
 }
 
-}
-
-void MenuActionExecutor::executeBuiltinAction(const MenuItem& item, const MenuContext& context)
+QString showTotalSize(const MenuItem& item, const MenuContext& context)
 {
-    const auto operation = item.actionTarget.value_or(QString());
-    auto& log = ActionLogger::shared();
-    if (operation == BuiltinOperation::newFolder)
-        return log.logSuccess(item.title, makeNewFolder(item, context), {});
-    if (operation == BuiltinOperation::pasteImageAsPng)
-        return log.logSuccess(item.title, pasteImage(context), {});
+    requireSelection(context);
+    const auto& items = context.selectedItems;
+    qint64 size = 0;
+    {
+        const ProgressPanel panel(displayTitle(item), localized("正在计算大小…"), 300ms);
+        size = allocatedSize(items, panel);
+        if (panel.isCancelled())
+            throw MenuActionError(MenuActionError::Cancelled);
+    }
+    const auto sizeText = QLocale().formattedDataSize(size, 1, QLocale::DataSizeSIFormat);
+    Alert {
+        .message = localized("选中项总大小"),
+        .detail = localized("%d 个项目，共 %@", items.size(), sizeText),
+    }
+        .ask();
+    return {};
+}
 
-    if (operation == BuiltinOperation::copyPath)
-        copyPaths(context);
-    else if (operation == BuiltinOperation::copyFilename)
-        copyFileNames(context);
-    else if (operation == BuiltinOperation::cutFile)
-        cutFiles(context);
-    else if (operation == BuiltinOperation::deletePermanently)
-        deletePermanently(item, context);
-    else if (operation == BuiltinOperation::toggleHidden)
-        toggleHidden(item, context);
+/// What may wait for the disk, the helper or the user would hold up the main thread.
+enum class Runs { OnMainThread, InBackground };
+
+struct Operation {
+    QString name;
+    Runs runs;
+    /// Answers the path of what it has made, if it makes something.
+    QString (*run)(const MenuItem& item, const MenuContext& context);
+};
+
+const Operation operations[] {
+    { BuiltinOperation::copyPath, Runs::OnMainThread, copyPaths },
+    { BuiltinOperation::copyFilename, Runs::OnMainThread, copyFileNames },
+    { BuiltinOperation::cutFile, Runs::OnMainThread, cutFiles },
+    { BuiltinOperation::newFolder, Runs::InBackground, makeNewFolder },
+    { BuiltinOperation::pasteImageAsPng, Runs::OnMainThread, pasteImage },
+    { BuiltinOperation::deletePermanently, Runs::InBackground, deletePermanently },
+    { BuiltinOperation::toggleHidden, Runs::InBackground, toggleHidden },
+    { BuiltinOperation::totalSize, Runs::InBackground, showTotalSize },
+};
+
+}
+
+void MenuActionExecutor::executeBuiltinAction(
+    const MenuItem& item, const MenuContext& context, ActionCompletion completion)
+{
+    const auto* operation
+        = std::ranges::find(operations, item.actionTarget.value_or(QString()), &Operation::name);
+    if (operation == std::end(operations)) {
+        return completion(Outcome<void>::failure(
+            MenuActionError(MenuActionError::MissingParameter, "action_target")));
+    }
+    const auto run = [=] {
+        const auto made = operation->run(item, context);
+        auto& log = ActionLogger::shared();
+        if (made.isEmpty())
+            log.logSuccess(item.title, operation->name, context.selectedItems);
+        else
+            log.logSuccess(item.title, made, {});
+    };
+    if (operation->runs == Runs::InBackground)
+        runInBackground(run, std::move(completion));
     else
-        throw MenuActionError(MenuActionError::MissingParameter, "action_target");
-    log.logSuccess(item.title, operation, context.selectedItems);
+        completion(Outcome<void>::of(run));
 }

@@ -2,14 +2,11 @@
 
 #include "Core/Actions/ActionFolder.h"
 #include "Core/Actions/AdministratorRule.h"
-#include "Core/Actions/AllocatedSize.h"
-#include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/FileTemplateManager.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Logging/ActionLogger.h"
-#include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/InsideFolder.h"
@@ -17,16 +14,12 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/Workspace.h"
 #include "TevoltaHelper/Protocol/RootHelperProtocol.h"
 
 #include <QDir>
 #include <QFileInfo>
-#include <QLocale>
 #include <unistd.h>
-
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -205,16 +198,6 @@ void startTransfer(const MenuItem& item, const MenuContext& context, Transfer tr
         completion);
 }
 
-void showTotalSizeResult(
-    qsizetype count, const QString& sizeText, const ActionCompletion& completion)
-{
-    Alert {
-        .message = localized("选中项总大小"),
-        .detail = localized("%d 个项目，共 %@", count, sizeText),
-    }
-        .ask(nullptr, [completion](int) { completion({}); });
-}
-
 }
 
 void MenuActionExecutor::executeNewFileAction(
@@ -267,28 +250,4 @@ void MenuActionExecutor::executeMoveToAction(
     const MenuItem& item, const MenuContext& context, ActionCompletion completion)
 {
     startTransfer(item, context, Transfer::Move, completion);
-}
-
-void MenuActionExecutor::executeTotalSizeAction(
-    const MenuItem& item, const MenuContext& context, ActionCompletion completion)
-{
-    if (context.selectedItems.isEmpty())
-        return completion(Outcome<void>::of([] { missing("selected items"); }));
-
-    const auto size = std::make_shared<qint64>();
-    const auto count = [item, size, items = context.selectedItems] {
-        const ProgressPanel panel(displayTitle(item), localized("正在计算大小…"), 300ms);
-        *size = allocatedSize(items, panel);
-        if (panel.isCancelled())
-            throw MenuActionError(MenuActionError::Cancelled);
-        ActionLogger::shared().logSuccess(item.title, BuiltinOperation::totalSize, items);
-    };
-    runInBackground(count,
-        [size, count = context.selectedItems.size(), completion = std::move(completion)](
-            const Outcome<void>& outcome) {
-            if (!outcome)
-                return completion(outcome);
-            showTotalSizeResult(count,
-                QLocale().formattedDataSize(*size, 1, QLocale::DataSizeSIFormat), completion);
-        });
 }

@@ -14,13 +14,6 @@
 
 namespace {
 
-bool mayWaitForHelper(const QString& operation)
-{
-    return operation == BuiltinOperation::newFolder
-        || operation == BuiltinOperation::deletePermanently
-        || operation == BuiltinOperation::toggleHidden;
-}
-
 /// Answers nothing when the user calls the action off.
 void askPrivilege(
     const MenuItem& item, std::function<void(const std::optional<QString>& privilege)> completion)
@@ -94,8 +87,6 @@ void MenuActionExecutor::executeAction(
     const MenuItem& item, const MenuContext& context, ActionCompletion completion)
 {
     const auto& type = item.actionType;
-    const auto target = item.actionTarget.value_or(QString());
-
     if (type == ActionType::newFile) {
         executeNewFileAction(item, context, std::move(completion));
     } else if (type == ActionType::openFolder) {
@@ -108,12 +99,8 @@ void MenuActionExecutor::executeAction(
         executeScriptAction(item, context, std::move(completion));
     } else if (type == ActionType::plugin) {
         executePluginAction(item, context, std::move(completion));
-    } else if (type == ActionType::builtin && target == BuiltinOperation::totalSize) {
-        executeTotalSizeAction(item, context, std::move(completion));
-    } else if (type == ActionType::builtin && mayWaitForHelper(target)) {
-        runInBackground([=, this] { executeBuiltinAction(item, context); }, std::move(completion));
     } else if (type == ActionType::builtin) {
-        completion(Outcome<void>::of([&] { executeBuiltinAction(item, context); }));
+        executeBuiltinAction(item, context, std::move(completion));
     } else if (type == ActionType::openWith) {
         executeOpenWithAction(item, context, std::move(completion));
     } else {

@@ -43,11 +43,10 @@ public:
         const MenuItem& item, const MenuContext& context, ActionCompletion completion);
     void executeMoveToAction(
         const MenuItem& item, const MenuContext& context, ActionCompletion completion);
-    void executeTotalSizeAction(
-        const MenuItem& item, const MenuContext& context, ActionCompletion completion);
 
     // Built-in operations: MenuActionExecutor+Builtin.cpp
-    void executeBuiltinAction(const MenuItem& item, const MenuContext& context);
+    void executeBuiltinAction(
+        const MenuItem& item, const MenuContext& context, ActionCompletion completion);
 
     // Scripts and plugins: MenuActionExecutor+Scripts.cpp
     void executeScriptAction(
