@@ -5,7 +5,7 @@
 #include "App/Menus/StatusMenuController.h"
 #include "Core/Actions/MenuBuilder.h"
 #include "Core/Data/MenuManager.h"
-#include "Core/Data/PreferencesManager.h"
+#include "Core/Data/Preferences.h"
 #include "Core/IPC/HelperVersion.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
@@ -50,14 +50,14 @@ void AppDelegate::enterMainWindowController()
     const auto isLoginLaunch = hasArgument || hasEvent;
     Log::info("[AppDelegate] App launched at login: ", isLoginLaunch, " (arg=", hasArgument,
         ", appleEvent=", hasEvent, ")");
-    LoginItem::setEnabled(PreferencesManager::shared().launchAtLogin());
+    LoginItem::setEnabled(Preferences::launchAtLogin.value());
     if (auto& menu = GlobalContextMenuService::shared(); menu.hasAccessibilityPermission())
         menu.setup();
     LuaPluginManager::shared().reloadAllPluginsAsync();
     syncFinderSyncExtensionState();
     logHelperVersions();
     MainAppService::shared().requestNotificationPermission();
-    if (PreferencesManager::shared().showStatusBarIcon())
+    if (Preferences::showStatusBarIcon.value())
         setStatusBarIconVisible(true);
 
     if (!isLoginLaunch) {

@@ -1,6 +1,6 @@
 #include "App/FinderExtensionRegistration.h"
 
-#include "Core/Data/PreferencesManager.h"
+#include "Core/Data/Preferences.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
@@ -55,7 +55,7 @@ void FinderExtensionRegistration::sync()
 
     const auto registration = ExtensionRegistry::registration(extensionIdentifier);
     const bool isEnabled = registration && registration->isInUse;
-    const bool shallBeEnabled = PreferencesManager::shared().finderSyncEnabled();
+    const bool shallBeEnabled = Preferences::finderSyncEnabled.value();
     if (shallBeEnabled == isEnabled)
         return;
     const auto result

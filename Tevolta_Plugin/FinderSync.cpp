@@ -5,7 +5,7 @@
 #include "Core/Data/IconLoader.h"
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/Notifications.h"
-#include "Core/Data/PreferencesManager.h"
+#include "Core/Data/Preferences.h"
 #include "Core/Logging/LogManager.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -110,8 +110,7 @@ void FinderSync::loadMenuCache()
         if (const auto entry = builder.buildMenuItem(item, nullptr))
             writePictures(*entry);
     }
-    m_cache.emplace(
-        topLevel, submenus, std::move(builder), PreferencesManager::shared().finderSyncEnabled());
+    m_cache.emplace(topLevel, submenus, std::move(builder), Preferences::finderSyncEnabled.value());
     Log::info("[FinderSync] Menu cache loaded: ", topLevel.size(), " top-level items, ",
         submenus.size(), " submenu groups");
 }
@@ -151,7 +150,7 @@ void FinderSync::handleAppSettingChanged()
     // A picture may have been replaced under its old name.
     IconLoader::clearCache();
     loadMenuCache();
-    Log::setLevels(PreferencesManager::shared().logLevel());
+    Log::setLevels(mask(Preferences::logLevel.value()));
 
     for (const auto& volume : MountedVolumes::shared().folders()) {
         if (isServed(volume)) {
@@ -189,7 +188,7 @@ void FinderSync::handleDiskDidUnmount(const QString& folder)
 
 bool FinderSync::isServed(const QString& volume) const
 {
-    if (PreferencesManager::shared().externalDevicesEnabled())
+    if (Preferences::externalDevicesEnabled.value())
         return true;
     // Only what is known to be external stays out; of a network share nobody knows it.
     const auto description = MountedVolumes::shared().description(volume);

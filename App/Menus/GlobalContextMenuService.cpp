@@ -2,7 +2,7 @@
 
 #include "App/Menus/ClickedPlace.h"
 #include "App/Menus/ClipboardLoan.h"
-#include "Core/Data/PreferencesManager.h"
+#include "Core/Data/Preferences.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/PrivacyState.h"
@@ -20,30 +20,6 @@ constexpr int rightButton = 3;
 
 /// A window that was just activated needs a moment before it takes a command.
 constexpr auto activationTime = 150ms;
-
-const QString middleButtonKey = QStringLiteral("accessibility.middleButton.enabled");
-const QString rightClickKey = QStringLiteral("accessibility.rightClick.override");
-const QString positionKey = QStringLiteral("accessibility.systemMenu.position");
-
-using Position = GlobalContextMenuService::SystemMenuPosition;
-const std::array storedPositions { std::pair(Position::None, "none"),
-    std::pair(Position::Top, "top"), std::pair(Position::Bottom, "bottom") };
-
-QString stored(Position position)
-{
-    const auto* found
-        = std::ranges::find(storedPositions, position, &std::pair<Position, const char*>::first);
-    return found->second;
-}
-
-std::optional<Position> position(const std::optional<QString>& text)
-{
-    for (const auto& [position, name] : storedPositions) {
-        if (text == QLatin1StringView(name))
-            return position;
-    }
-    return std::nullopt;
-}
 
 }
 
@@ -73,24 +49,20 @@ GlobalContextMenuService::~GlobalContextMenuService() { teardown(); }
 
 void GlobalContextMenuService::loadSettings()
 {
-    auto& preferences = PreferencesManager::shared();
-    m_settings.enableMiddleButton = preferences.getBool(middleButtonKey);
-    m_settings.overrideRightClick = preferences.getBool(rightClickKey);
-    if (const auto known = position(preferences.getString(positionKey)))
-        m_settings.systemMenuPosition = *known;
+    m_settings = { Preferences::middleButtonMenu.value(), Preferences::overrideRightClick.value(),
+        Preferences::systemMenuPosition.value() };
     Log::info("[GlobalContextMenu] Settings loaded - middleButton: ", m_settings.enableMiddleButton,
-        ", rightClick: ", m_settings.overrideRightClick,
-        ", systemMenuPosition: ", stored(m_settings.systemMenuPosition));
+        ", rightClick: ", m_settings.overrideRightClick, ", systemMenuPosition: ",
+        Preference<SystemMenuPosition>::stored(m_settings.systemMenuPosition));
 }
 
 void GlobalContextMenuService::updateSettings(
     bool enableMiddleButton, bool overrideRightClick, SystemMenuPosition systemMenuPosition)
 {
     m_settings = { enableMiddleButton, overrideRightClick, systemMenuPosition };
-    auto& preferences = PreferencesManager::shared();
-    preferences.setBool(middleButtonKey, enableMiddleButton);
-    preferences.setBool(rightClickKey, overrideRightClick);
-    preferences.setString(positionKey, stored(systemMenuPosition));
+    Preferences::middleButtonMenu.setValue(enableMiddleButton);
+    Preferences::overrideRightClick.setValue(overrideRightClick);
+    Preferences::systemMenuPosition.setValue(systemMenuPosition);
     Log::info("[GlobalContextMenu] Settings updated");
 
     teardown();

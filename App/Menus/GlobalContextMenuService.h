@@ -2,6 +2,7 @@
 
 #include "Core/Actions/MenuBuilder.h"
 #include "Core/Data/MenuContext.h"
+#include "Core/Data/Preferences.h"
 #include "Core/UI/Menu.h"
 #include "Platform/Desktop/PointerTap.h"
 
@@ -18,8 +19,6 @@ class ClipboardLoan;
 class GlobalContextMenuService : public QObject {
 public:
     enum class MenuTrigger { MiddleClick, RightClick };
-    /// Where the entry for the file manager's own menu stands.
-    enum class SystemMenuPosition { None, Top, Bottom };
 
     struct Settings {
         bool enableMiddleButton = false;

@@ -5,21 +5,6 @@
 #include "Core/Data/Sql.h"
 #include "Platform/Base/Log.h"
 
-namespace {
-
-const QString finderSyncKey = QStringLiteral("finder.syncEnabled");
-const QString externalDevicesKey = QStringLiteral("devices.external.enabled");
-const QString launchAtLoginKey = QStringLiteral("app.launchAtLogin");
-const QString statusBarIconKey = QStringLiteral("app.showStatusBarIcon");
-const QString logLevelKey = QStringLiteral("logging.level");
-
-/// The place of errors, warnings and information in `logLevels`.
-constexpr int defaultLogLevel = 3;
-
-QString stored(bool value) { return value ? QStringLiteral("1") : QStringLiteral("0"); }
-
-}
-
 PreferencesManager& PreferencesManager::shared()
 {
     static auto* preferences = new PreferencesManager(AppDatabase::shared());
@@ -38,12 +23,6 @@ PreferencesManager::PreferencesManager(AppDatabase& database)
 }
 
 PreferencesManager::~PreferencesManager() { m_observation.dispose(); }
-
-bool PreferencesManager::getBool(const QString& key, bool defaultValue)
-{
-    const auto text = getString(key);
-    return text ? *text == "1" || text->compare("true", Qt::CaseInsensitive) == 0 : defaultValue;
-}
 
 std::optional<QString> PreferencesManager::getString(const QString& key)
 {
@@ -73,8 +52,6 @@ std::optional<QString> PreferencesManager::getString(const QString& key)
         m_cache.insert(key, value);
     return value;
 }
-
-void PreferencesManager::setBool(const QString& key, bool value) { setString(key, stored(value)); }
 
 void PreferencesManager::setString(const QString& key, const QString& value)
 {
@@ -106,53 +83,6 @@ void PreferencesManager::remove(const QString& key)
     } catch (const std::exception& error) {
         Log::error("[PreferencesManager] Failed to remove '", key, "': ", error);
     }
-}
-
-void PreferencesManager::setAndPost(const QString& key, const QString& value)
-{
-    setString(key, value);
-    postSettingDidChanged();
-}
-
-bool PreferencesManager::finderSyncEnabled() { return getBool(finderSyncKey, true); }
-void PreferencesManager::setFinderSyncEnabled(bool enabled)
-{
-    setAndPost(finderSyncKey, stored(enabled));
-}
-
-bool PreferencesManager::externalDevicesEnabled() { return getBool(externalDevicesKey, false); }
-void PreferencesManager::setExternalDevicesEnabled(bool enabled)
-{
-    setAndPost(externalDevicesKey, stored(enabled));
-}
-
-bool PreferencesManager::launchAtLogin() { return getBool(launchAtLoginKey, true); }
-void PreferencesManager::setLaunchAtLogin(bool enabled)
-{
-    setAndPost(launchAtLoginKey, stored(enabled));
-}
-
-bool PreferencesManager::showStatusBarIcon() { return getBool(statusBarIconKey, true); }
-void PreferencesManager::setShowStatusBarIcon(bool shown)
-{
-    setAndPost(statusBarIconKey, stored(shown));
-}
-
-int PreferencesManager::logLevel()
-{
-    const auto text = getString(logLevelKey).value_or(QString());
-    for (int index = 0; index < int(logLevels.size()); ++index) {
-        if (text == QString::number(index))
-            return logLevels[index];
-    }
-    return logLevels[defaultLogLevel];
-}
-
-void PreferencesManager::setLogLevel(int mask)
-{
-    const auto level = std::find(logLevels.begin(), logLevels.end(), mask);
-    const auto index = level == logLevels.end() ? defaultLogLevel : int(level - logLevels.begin());
-    setAndPost(logLevelKey, QString::number(index));
 }
 
 void PreferencesManager::postSettingDidChanged()

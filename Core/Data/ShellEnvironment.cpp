@@ -1,6 +1,6 @@
 #include "Core/Data/ShellEnvironment.h"
 
-#include "Core/Data/PreferencesManager.h"
+#include "Core/Data/Preferences.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 
 #include <QDir>
@@ -46,8 +46,7 @@ private:
 QList<std::pair<QString, QString>> preferredVariables()
 {
     QList<std::pair<QString, QString>> variables;
-    const auto text = PreferencesManager::shared().getString("shell.environment");
-    for (const auto& rawLine : text.value_or(QString()).split('\n')) {
+    for (const auto& rawLine : Preferences::shellEnvironment.value().split('\n')) {
         const auto line = rawLine.trimmed();
         const auto name = line.section('=', 0, 0).trimmed();
         if (!line.startsWith('#') && line.contains('=') && !name.isEmpty())

@@ -1,7 +1,7 @@
 #include "Core/Logging/LogManager.h"
 
 #include "Core/Data/AppPaths.h"
-#include "Core/Data/PreferencesManager.h"
+#include "Core/Data/Preferences.h"
 #include "Platform/Base/Files/RollingLogFile.h"
 
 #include <QCoreApplication>
@@ -45,7 +45,7 @@ void LogManager::setup()
     }
     // Only now: the first look at the preferences opens the database, and a failure there must
     // reach the file.
-    Log::setLevels(PreferencesManager::shared().logLevel());
+    Log::setLevels(mask(Preferences::logLevel.value()));
 }
 
 std::optional<QString> LogManager::currentLogFilePath() const

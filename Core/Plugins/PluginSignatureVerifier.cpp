@@ -1,6 +1,6 @@
 #include "Core/Plugins/PluginSignatureVerifier.h"
 
-#include "Core/Data/PreferencesManager.h"
+#include "Core/Data/Preferences.h"
 #include "Core/Plugins/PluginMetadata.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
@@ -26,7 +26,6 @@ namespace fs = std::filesystem;
 
 constexpr int supportedSignatureVersion = 1;
 const auto algorithm = QStringLiteral("Ed25519");
-const auto allowUnsignedKey = QStringLiteral("allow_unsigned_plugins");
 
 QString signatureFile(const QString& folder) { return folder + "/plugin.sig"; }
 
@@ -192,12 +191,12 @@ void PluginSignatureVerifier::clearCache()
 
 bool PluginSignatureVerifier::allowUnsignedPlugins() const
 {
-    return m_preferences.getBool(allowUnsignedKey);
+    return Preferences::allowUnsignedPlugins.value(m_preferences);
 }
 
 void PluginSignatureVerifier::setAllowUnsignedPlugins(bool allowed)
 {
-    m_preferences.setBool(allowUnsignedKey, allowed);
+    Preferences::allowUnsignedPlugins.setValue(allowed, m_preferences);
     Log::info("[PluginSignatureVerifier] Allow unsigned plugins set to: ", allowed);
 }
 

@@ -13,7 +13,7 @@
 #include <QUrl>
 
 using namespace std::chrono_literals;
-using Position = GlobalContextMenuService::SystemMenuPosition;
+using Position = SystemMenuPosition;
 using Kind = DesktopWindows::Window::Kind;
 
 namespace {

@@ -42,7 +42,7 @@ int main(int argumentCount, char** arguments)
         { editor, Kind::Ordinary, { 600, 0, 600, 700 }, 2, "editor.desktop" } };
     desktop.selections[folder] = { { { "text/uri-list", QUrl::fromLocalFile("/").toEncoded() } } };
     GlobalContextMenuService service;
-    service.updateSettings(false, true, GlobalContextMenuService::SystemMenuPosition::Bottom);
+    service.updateSettings(false, true, SystemMenuPosition::Bottom);
 
     const auto measure = [&](const char* name, quint32 active, int wait) {
         qint64 longestAnswer = 0;

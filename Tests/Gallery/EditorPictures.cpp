@@ -4,7 +4,7 @@
 #include "Common/Views/OutlineView.h"
 #include "Common/Views/SearchField.h"
 #include "Core/Data/AppDatabase.h"
-#include "Core/Data/PreferencesManager.h"
+#include "Core/Data/Preferences.h"
 #include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
 #include "Features/MenuEditor/ViewModels/MenuDataSource.h"
 #include "Platform/Desktop/Alert.h"
@@ -106,10 +106,10 @@ void saveEditorPictures(const QString& prefix, MainWindowController& mainWindow)
     search->clear();
     waitForFollowers();
 
-    PreferencesManager::shared().setFinderSyncEnabled(false);
+    Preferences::finderSyncEnabled.setValue(false);
     waitForFollowers();
     savePicture(*editor.designer().view(), prefix + "editor-hint.png");
-    PreferencesManager::shared().setFinderSyncEnabled(true);
+    Preferences::finderSyncEnabled.setValue(true);
     waitForFollowers();
 
     saveAlert(prefix + "alert-restore.png",

@@ -62,7 +62,7 @@ void saveMenuPictures(const QString& prefix)
         files += QUrl::fromLocalFile(path).toEncoded() + '\n';
     desktop.selections[folder] = { { { "text/uri-list", files } } };
     GlobalContextMenuService service;
-    service.updateSettings(false, true, GlobalContextMenuService::SystemMenuPosition::Bottom);
+    service.updateSettings(false, true, SystemMenuPosition::Bottom);
     menus.shown.clear();
     menus.whileOpen = [&] { saveOpenMenu(prefix + "context-menu.png"); };
     desktop.press(3, point);

@@ -1,5 +1,5 @@
 #include "Core/Data/MenuManager.h"
-#include "Core/Data/PreferencesManager.h"
+#include "Core/Data/Preferences.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Base/Session/UserDefaults.h"
@@ -72,8 +72,8 @@ private Q_SLOTS:
     void init()
     {
         TestContainer::emptyMenus();
-        PreferencesManager::shared().setFinderSyncEnabled(true);
-        PreferencesManager::shared().setExternalDevicesEnabled(false);
+        Preferences::finderSyncEnabled.setValue(true);
+        Preferences::externalDevicesEnabled.setValue(false);
     }
 
     void menuKeepsItsShapeInTheList()
@@ -157,7 +157,7 @@ private Q_SLOTS:
         const auto after = extension.object.Menu("items", "file:///tmp", {}).value(0);
         QCOMPARE(QImage(after.icon).pixelColor(8, 8), QColor(Qt::blue));
 
-        PreferencesManager::shared().setFinderSyncEnabled(false);
+        Preferences::finderSyncEnabled.setValue(false);
         QTRY_COMPARE(extension.menu(), QStringList());
     }
 
@@ -186,7 +186,7 @@ private Q_SLOTS:
         QFETCH(bool, isAllowed);
         QFETCH(std::optional<VolumeDescription>, description);
         add("Entry");
-        PreferencesManager::shared().setExternalDevicesEnabled(isAllowed);
+        Preferences::externalDevicesEnabled.setValue(isAllowed);
 
         ScriptedVolumes volumes;
         volumes.put(disk, description);
@@ -204,9 +204,9 @@ private Q_SLOTS:
         QTEST(isServed(), "mountedLater");
 
         // A change of settings looks at all volumes again.
-        PreferencesManager::shared().setExternalDevicesEnabled(true);
+        Preferences::externalDevicesEnabled.setValue(true);
         QTRY_VERIFY(isServed());
-        PreferencesManager::shared().setExternalDevicesEnabled(false);
+        Preferences::externalDevicesEnabled.setValue(false);
         QTRY_COMPARE(isServed(), !description || description->isInternal.value_or(true));
     }
 

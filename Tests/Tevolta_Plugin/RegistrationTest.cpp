@@ -1,5 +1,5 @@
 #include "App/FinderExtensionRegistration.h"
-#include "Core/Data/PreferencesManager.h"
+#include "Core/Data/Preferences.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Session/ExtensionRegistry.h"
 #include "Platform/Base/Session/SessionService.h"
@@ -85,7 +85,7 @@ private Q_SLOTS:
         if (before == "other")
             QVERIFY(answeringProgram().startsWith(m_other));
 
-        PreferencesManager::shared().setFinderSyncEnabled(isWanted);
+        Preferences::finderSyncEnabled.setValue(isWanted);
         const LogRecorder log;
         m_registration.syncFinderSyncExtensionState();
         m_registration.waitUntilDone();
@@ -102,7 +102,7 @@ private Q_SLOTS:
     {
         forgetRegistration();
         for (const bool isWanted : { true, false, true }) {
-            PreferencesManager::shared().setFinderSyncEnabled(isWanted);
+            Preferences::finderSyncEnabled.setValue(isWanted);
             m_registration.syncFinderSyncExtensionState();
         }
         m_registration.waitUntilDone();

@@ -3,7 +3,7 @@
 #include "Common/Views/Label.h"
 #include "Common/Views/TintedBackgroundView.h"
 #include "Core/Data/Notifications.h"
-#include "Core/Data/PreferencesManager.h"
+#include "Core/Data/Preferences.h"
 #include "Core/UI/ApplicationShell.h"
 #include "Features/MenuEditor/ViewModels/MenuDataSource.h"
 #include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
@@ -94,13 +94,12 @@ void MenuDesignerViewController::setupDataSource()
 
 void MenuDesignerViewController::updateDisabledHint()
 {
-    auto& preferences = PreferencesManager::shared();
     const bool isContextMenu = m_menuType == MenuDisplayType::ContextMenu;
     m_hintLabel->setText(isContextMenu
             ? localized("Finder 右键菜单已关闭，这里的改动暂时不会生效。")
             : localized("状态栏图标已隐藏，这些菜单暂时没有入口。"));
-    m_hintBar->setHidden(
-        isContextMenu ? preferences.finderSyncEnabled() : preferences.showStatusBarIcon());
+    m_hintBar->setHidden(isContextMenu ? Preferences::finderSyncEnabled.value()
+                                       : Preferences::showStatusBarIcon.value());
 }
 
 void MenuDesignerViewController::addTemplates(const MenuTemplateManager::Templates& templates)

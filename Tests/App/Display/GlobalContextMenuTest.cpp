@@ -246,7 +246,7 @@ private:
     void takeClicks(std::chrono::milliseconds longestAnswer)
     {
         PointerTap::longestAnswer = longestAnswer;
-        m_service.updateSettings(false, true, GlobalContextMenuService::SystemMenuPosition::Bottom);
+        m_service.updateSettings(false, true, SystemMenuPosition::Bottom);
     }
 
     TestContainer m_container;

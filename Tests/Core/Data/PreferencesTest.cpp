@@ -1,6 +1,6 @@
+#include "Core/Data/Preferences.h"
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/Notifications.h"
-#include "Core/Data/PreferencesManager.h"
 #include "Core/Data/ShellEnvironment.h"
 #include "Core/Data/Sql.h"
 #include "Core/Data/VersionComparator.h"
@@ -35,22 +35,22 @@ private Q_SLOTS:
         };
 
         PreferencesManager unset(database);
-        QVERIFY(unset.finderSyncEnabled() && unset.launchAtLogin() && unset.showStatusBarIcon());
-        QVERIFY(!unset.externalDevicesEnabled());
-        QVERIFY(unset.getBool("other", true) && !unset.getBool("another"));
-        QCOMPARE(unset.logLevel(), 7);
+        const Preference<bool> on { "key", true };
+        const Preference<bool> off { "key", false };
+        QVERIFY(on.value(unset) && !off.value(unset));
+        QVERIFY(off.value(*fresh("key", "1")));
+        QVERIFY(off.value(*fresh("key", "TRUE")));
+        QVERIFY(!on.value(*fresh("key", "yes")));
 
-        QVERIFY(fresh("key", "1")->getBool("key"));
-        QVERIFY(fresh("key", "TRUE")->getBool("key"));
-        QVERIFY(!fresh("key", "yes")->getBool("key", true));
-        QCOMPARE(fresh("logging.level", "0")->logLevel(), 0);
-        QCOMPARE(fresh("logging.level", "5")->logLevel(), 31);
-        QCOMPARE(fresh("logging.level", "6")->logLevel(), 7);
-        QCOMPARE(fresh("logging.level", "all")->logLevel(), 7);
-        unset.setLogLevel(15);
-        QCOMPARE(*PreferencesManager(database).getString("logging.level"), "4");
-        unset.setLogLevel(2);
-        QCOMPARE(*PreferencesManager(database).getString("logging.level"), "3");
+        const auto level = [&](const QString& text) {
+            return mask(Preferences::logLevel.value(*fresh("logging.level", text)));
+        };
+        QCOMPARE(level("0"), 0);
+        QCOMPARE(level("5"), 31);
+        QCOMPARE(level("6"), 7);
+        QCOMPARE(level("all"), 7);
+        Preferences::logLevel.setValue(LogLevel::Debug, unset);
+        QCOMPARE(level(*unset.getString("logging.level")), 15);
     }
 
     void newsFromAnotherProcess()
@@ -72,15 +72,14 @@ private Q_SLOTS:
         DistributedNotificationCenter::shared().post(Notifications::settingDidChanged);
         QTRY_COMPARE(heard, QStringList("new"));
 
-        // Only the named settings tell the others.
-        preferences.setBool("key", true);
+        // Only some settings tell the others.
         preferences.setString("key", "later");
-        preferences.setFinderSyncEnabled(false);
+        Preferences::finderSyncEnabled.setValue(false, preferences);
         QTRY_COMPARE(heard, QStringList({ "new", "later" }));
         preferences.remove("key");
         preferences.postSettingDidChanged();
         QTRY_COMPARE(heard, QStringList({ "new", "later", "nothing" }));
-        QVERIFY(!preferences.finderSyncEnabled());
+        QVERIFY(!Preferences::finderSyncEnabled.value(preferences));
 
         // A failure is logged without the value, and the value holds for this process.
         database.close();
@@ -107,7 +106,7 @@ private Q_SLOTS:
 
         ProcessEnvironment::setValue("PATH", "/mine:/usr/local/bin");
         ProcessEnvironment::setValue("TEVOLTA_TEST", "of the process");
-        PreferencesManager::shared().setString("shell.environment",
+        Preferences::shellEnvironment.setValue(
             "# TEVOLTA_TEST=comment\n\n  NAME = first = part \nNAME=second\nno value\n=no name\n"
             "PATH=/more:/mine::/opt/local/bin\n");
         const auto environment = ShellEnvironment::buildEnvironment(

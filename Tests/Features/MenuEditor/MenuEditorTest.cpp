@@ -3,7 +3,7 @@
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/Notifications.h"
-#include "Core/Data/PreferencesManager.h"
+#include "Core/Data/Preferences.h"
 #include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
 #include "Features/MenuEditor/Controllers/OnboardingGuide.h"
 #include "Features/MenuEditor/ViewModels/MenuDataSource.h"
@@ -278,12 +278,12 @@ private Q_SLOTS:
             return static_cast<QPushButton*>(nullptr);
         };
         QVERIFY(!button(statusBar));
-        PreferencesManager::shared().setShowStatusBarIcon(false);
+        Preferences::showStatusBarIcon.setValue(false);
         QTRY_VERIFY(button(statusBar));
         QVERIFY(!button(context));
         button(statusBar)->click();
         QCOMPARE(shell.shown, QStringList("preferences"));
-        PreferencesManager::shared().setShowStatusBarIcon(true);
+        Preferences::showStatusBarIcon.setValue(true);
         QTRY_VERIFY(!button(statusBar));
     }
 
