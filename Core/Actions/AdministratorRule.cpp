@@ -1,12 +1,13 @@
 #include "Core/Actions/AdministratorRule.h"
 
 #include "Core/Actions/DisplayTitle.h"
+#include "Core/Actions/HelperCall.h"
 #include "Core/Actions/MenuActionError.h"
-#include "Core/Actions/MenuActionExecutor.h"
 #include "Core/Data/MenuItem.h"
-#include "Core/IPC/HelperInstaller.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/Outcome.h"
+#include "Platform/Desktop/Alert.h"
 
 #include <cerrno>
 
@@ -14,15 +15,15 @@ namespace {
 
 bool isRefusal(int systemError) { return systemError == EACCES || systemError == EPERM; }
 
-bool isHelperMissing(const std::exception_ptr& error)
+bool askRetryAsAdministrator(const QString& title)
 {
-    if (errorAs<HelperInstaller::InstallError>(error))
-        return true;
-    if (const auto actionError = errorAs<MenuActionError>(error))
-        return actionError->reason == MenuActionError::Cancelled
-            || actionError->reason == MenuActionError::HelperUnavailable;
-    const auto appError = errorAs<AppError>(error);
-    return appError && appError->domain() == "XPCConnectionManager";
+    const Alert question {
+        .message = localized("「%@」需要管理员权限", title),
+        .detail = localized("当前操作因权限不足失败，是否以管理员身份重试？"),
+        .style = Alert::Style::Warning,
+        .buttons = { localized("以管理员身份重试"), localized("取消") },
+    };
+    return question.ask() == 0;
 }
 
 }
@@ -64,8 +65,7 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
         }
     }
     if (!refused.isEmpty()) {
-        const auto title = displayTitle(item);
-        if (MenuActionExecutor::shared().askRetryAsAdministrator(title))
+        if (askRetryAsAdministrator(displayTitle(item)))
             asRoot(refused);
         else if (!failure)
             throw MenuActionError(MenuActionError::Cancelled);

@@ -4,6 +4,7 @@
 #include "Core/Actions/AdministratorRule.h"
 #include "Core/Actions/AllocatedSize.h"
 #include "Core/Actions/DisplayTitle.h"
+#include "Core/Actions/HelperCall.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
@@ -18,7 +19,6 @@
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/Pasteboard.h"
 #include "Platform/Desktop/Workspace.h"
-#include "TevoltaHelper/Protocol/RootHelperProtocol.h"
 
 #include <cerrno>
 #include <QBuffer>
@@ -73,10 +73,7 @@ QString makeNewFolder(const MenuItem& item, const MenuContext& context)
     performWithRights(
         item, { path }, [](const QString& path) { Files::makeSingleFolder(path); },
         [&](const QStringList&) {
-            MenuActionExecutor::shared().runHelperOperationSync(
-                [&](RootHelperProtocol& helper, const ActionCompletion& finish) {
-                    helper.createDirectoryAtPath(path, true, getuid(), getgid(), finish);
-                });
+            askHelper<&RootHelperProtocol::createDirectoryAtPath>(path, true, getuid(), getgid());
         });
     MainQueue::post([path] { Workspace::shared().reveal({ path }); });
     return path;
@@ -98,13 +95,7 @@ QString pasteImage(const MenuItem&, const MenuContext& context)
     return path;
 }
 
-void removeAsRoot(const QString& path)
-{
-    MenuActionExecutor::shared().runHelperOperationSync(
-        [&](RootHelperProtocol& helper, const ActionCompletion& finish) {
-            helper.removeItemAtPath(path, finish);
-        });
-}
+void removeAsRoot(const QString& path) { askHelper<&RootHelperProtocol::removeItemAtPath>(path); }
 
 QString deletePermanently(const MenuItem& item, const MenuContext& context)
 {
@@ -130,18 +121,12 @@ void toggleHiddenAsRoot(const QString& path)
 {
     const auto program = Bundle::main().helperPrograms() + "/chflags";
     const auto flag = isHiddenItem(path) ? QStringLiteral("nohidden") : QStringLiteral("hidden");
-    MenuActionExecutor::shared().runHelperOperationSync([&](RootHelperProtocol& helper,
-                                                            const ActionCompletion& finish) {
-        const auto reply = [finish](qint64 status, const std::optional<QString>&,
-                               const std::optional<QString>& errors) {
-            if (status == 0)
-                return finish({});
-            const auto text = errors.value_or("chflags exit " + QString::number(status));
-            finish(Outcome<void>::failure(MenuActionError(MenuActionError::OperationFailed, text)));
-        };
-        helper.launchAtPath(
-            program, std::nullopt, QStringList { flag, path }, std::nullopt, true, reply);
-    });
+    const auto [status, output, errors] = askHelper<&RootHelperProtocol::launchAtPath>(
+        program, std::nullopt, QStringList { flag, path }, std::nullopt, true);
+    if (status != 0) {
+        throw MenuActionError(MenuActionError::OperationFailed,
+            errors.value_or("chflags exit " + QString::number(status)));
+    }
 }
 
 QString toggleHidden(const MenuItem& item, const MenuContext& context)

@@ -8,8 +8,6 @@
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/Notifications.h"
-#include "Core/IPC/HelperInstaller.h"
-#include "Core/IPC/XPCConnectionManager.h"
 #include "Core/Logging/LogManager.h"
 #include "Core/Logging/PluginLogger.h"
 #include "Core/Logging/ScriptLogger.h"
@@ -18,13 +16,11 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/NotificationCenter.h"
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/SoundPlayer.h"
 #include "Platform/Desktop/Workspace.h"
-#include "TevoltaHelper/Protocol/RootHelperProtocol.h"
 
 namespace {
 
@@ -87,45 +83,6 @@ void MenuActionExecutor::confirmExecution(const MenuItem& item,
     };
     question.ask(
         nullptr, [completion = std::move(completion)](int button) { completion(button == 0); });
-}
-
-bool MenuActionExecutor::askRetryAsAdministrator(const QString& title)
-{
-    const Alert question {
-        .message = localized("「%@」需要管理员权限", title),
-        .detail = localized("当前操作因权限不足失败，是否以管理员身份重试？"),
-        .style = Alert::Style::Warning,
-        .buttons = { localized("以管理员身份重试"), localized("取消") },
-    };
-    return question.ask() == 0;
-}
-
-void MenuActionExecutor::runHelperOperationSync(const HelperOperation& operation)
-{
-    // Reply, error handler and missing proxy may race: the first answer counts, and it may come
-    // after this call has returned.
-    const Answer<Outcome<void>> result;
-    const ActionCompletion finish
-        = [result](const Outcome<void>& outcome) { result.give(outcome); };
-    XPCConnectionManager::shared().getHelperProxy(
-        finish, [=](const Outcome<std::shared_ptr<RootHelperProtocol>>& proxy) {
-            if (proxy && proxy.value())
-                operation(*proxy.value(), finish);
-            else
-                finish(withoutHelper(proxy.error()));
-        });
-    result.wait().value();
-}
-
-std::exception_ptr MenuActionExecutor::withoutHelper(const std::exception_ptr& error)
-{
-    using InstallError = HelperInstaller::InstallError;
-    if (!error)
-        return std::make_exception_ptr(MenuActionError(MenuActionError::HelperUnavailable));
-    const auto installError = errorAs<InstallError>(error);
-    if (installError && installError->reason == InstallError::Cancelled)
-        return std::make_exception_ptr(MenuActionError(MenuActionError::Cancelled));
-    return error;
 }
 
 void MenuActionExecutor::showAppNotFoundDialog(const MenuItem& item, const QString& appName)

@@ -3,6 +3,7 @@
 #include "Core/Actions/ActionFolder.h"
 #include "Core/Actions/AdministratorRule.h"
 #include "Core/Actions/FileTemplateManager.h"
+#include "Core/Actions/HelperCall.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
@@ -15,7 +16,6 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Workspace.h"
-#include "TevoltaHelper/Protocol/RootHelperProtocol.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -113,13 +113,10 @@ void transferItemsWithHelper(
     const QStringList& paths, const QString& folder, Transfer transfer, QStringList& created)
 {
     const auto planned = plannedDestinations(paths, folder);
-    MenuActionExecutor::shared().runHelperOperationSync(
-        [&](RootHelperProtocol& helper, const ActionCompletion& finish) {
-            if (transfer == Transfer::Copy)
-                helper.copyItemsAtPaths(paths, folder, getuid(), getgid(), finish);
-            else
-                helper.moveItemsAtPaths(paths, folder, getuid(), getgid(), finish);
-        });
+    if (transfer == Transfer::Copy)
+        askHelper<&RootHelperProtocol::copyItemsAtPaths>(paths, folder, getuid(), getgid());
+    else
+        askHelper<&RootHelperProtocol::moveItemsAtPaths>(paths, folder, getuid(), getgid());
     for (const auto& path : planned) {
         if (Files::isTaken(path))
             created.append(path);
@@ -223,11 +220,8 @@ void MenuActionExecutor::executeNewFileAction(
             item, { *path },
             [&](const QString& path) { createFromTemplate(file.templatePath, path); },
             [&](const QStringList&) {
-                MenuActionExecutor::shared().runHelperOperationSync(
-                    [&](RootHelperProtocol& helper, const ActionCompletion& finish) {
-                        helper.copyItemAtPath(
-                            file.templatePath, *path, true, getuid(), getgid(), finish);
-                    });
+                askHelper<&RootHelperProtocol::copyItemAtPath>(
+                    file.templatePath, *path, true, getuid(), getgid());
             });
         Log::debug("[MenuActionExecutor] Created file: ", QFileInfo(*path).fileName());
         ActionLogger::shared().logSuccess(item.title, *path, {});

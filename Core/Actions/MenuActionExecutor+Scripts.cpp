@@ -1,6 +1,7 @@
 #include "Core/Actions/MenuActionExecutor.h"
 
 #include "Core/Actions/DisplayTitle.h"
+#include "Core/Actions/HelperCall.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/ScriptExecutor.h"
 #include "Core/Data/MenuContext.h"

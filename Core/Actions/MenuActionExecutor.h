@@ -9,7 +9,6 @@
 
 class MenuItem;
 class MenuContext;
-class RootHelperProtocol;
 
 /// Runs the menu items that the user chooses. Each run ends with exactly one outcome, which is
 /// logged, shown and heard as the item wants it. Keeps no state between runs.
@@ -59,8 +58,6 @@ public:
     // Questions, dialogs and sound: MenuActionExecutor+Dialogs.cpp
     void confirmExecution(const MenuItem& item, const std::optional<MenuContext>& context,
         std::function<void(bool isConfirmed)> completion);
-    /// Waits for the answer; never on the main thread.
-    bool askRetryAsAdministrator(const QString& title);
     void showAppNotFoundDialog(const MenuItem& item, const QString& appName);
     void presentError(const std::exception_ptr& error, const MenuItem& item);
     void showErrorDialog(const std::exception_ptr& error, const std::optional<QString>& output,
@@ -68,13 +65,4 @@ public:
     void showResultDialog(
         const QString& title, const QString& output, std::function<void()> whenClosed);
     void playSound(const std::optional<QString>& name);
-
-    /// Calls the helper and finishes with its reply.
-    using HelperOperation
-        = std::function<void(RootHelperProtocol&, const ActionCompletion& finish)>;
-    /// Waits for the privileged helper; never on the main thread. Throws what the operation
-    /// finished with.
-    void runHelperOperationSync(const HelperOperation& operation);
-    /// How an action ends that asked for the helper and got this error, or neither.
-    static std::exception_ptr withoutHelper(const std::exception_ptr& error);
 };

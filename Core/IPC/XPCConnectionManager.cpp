@@ -14,11 +14,6 @@ namespace {
 
 using Connection = std::shared_ptr<HelperConnection>;
 
-AppError managerError(int code, const QString& text)
-{
-    return AppError("XPCConnectionManager", code, text);
-}
-
 /// Keeps one connection. Its state belongs to one queue, on which all callbacks run; a second queue
 /// waits for installations.
 class RealConnectionManager : public XPCConnectionManager {
@@ -98,11 +93,11 @@ private:
         auto proxy = connection.remoteObject([onError](const std::exception_ptr& error) {
             Log::error("[XPCConnectionManager] Helper proxy error: ", error);
             if (onError)
-                onError(std::make_exception_ptr(managerError(
+                onError(std::make_exception_ptr(HelperLinkError(
                     -2, localized("无法连接到 Root 权限助手。请到「设置 → 诊断」重新安装。"))));
         });
         if (!proxy)
-            return std::make_exception_ptr(managerError(-1, "Failed to get helper proxy"));
+            return std::make_exception_ptr(HelperLinkError(-1, "Failed to get helper proxy"));
         return proxy;
     }
 

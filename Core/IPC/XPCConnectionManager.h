@@ -9,6 +9,15 @@
 class HelperConnection;
 class RootHelperProtocol;
 
+/// There is no link to the helper, or it broke before the reply.
+class HelperLinkError : public AppError {
+public:
+    HelperLinkError(int code, const QString& text)
+        : AppError("XPCConnectionManager", code, text)
+    {
+    }
+};
+
 /// The application's way to the privileged helper, which is installed on first use. All answers
 /// arrive on a background queue and must not block it.
 class XPCConnectionManager : public Service<XPCConnectionManager> {

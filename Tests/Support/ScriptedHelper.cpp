@@ -70,8 +70,7 @@ private:
             reply(Outcome<void>::failure(AppError("RootHelper", 1, "The helper says no")));
             return false;
         case Behaviour::LinkBreaks:
-            m_onError(
-                std::make_exception_ptr(AppError("XPCConnectionManager", -2, "The link broke")));
+            m_onError(std::make_exception_ptr(HelperLinkError(-2, "The link broke")));
             return false;
         default:
             if (m_script.prepare)

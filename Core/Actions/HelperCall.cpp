@@ -1,0 +1,37 @@
+#include "Core/Actions/HelperCall.h"
+
+#include "Core/Actions/MenuActionError.h"
+#include "Core/IPC/HelperInstaller.h"
+#include "Core/IPC/XPCConnectionManager.h"
+
+using InstallError = HelperInstaller::InstallError;
+
+void withHelper(std::function<void(RootHelperProtocol& helper)> work,
+    std::function<void(const std::exception_ptr& error)> fail)
+{
+    XPCConnectionManager::shared().getHelperProxy(
+        fail, [=](const Outcome<std::shared_ptr<RootHelperProtocol>>& proxy) {
+            if (proxy && proxy.value())
+                work(*proxy.value());
+            else
+                fail(withoutHelper(proxy.error()));
+        });
+}
+
+std::exception_ptr withoutHelper(const std::exception_ptr& error)
+{
+    if (!error)
+        return std::make_exception_ptr(MenuActionError(MenuActionError::HelperUnavailable));
+    const auto installError = errorAs<InstallError>(error);
+    if (installError && installError->reason == InstallError::Cancelled)
+        return std::make_exception_ptr(MenuActionError(MenuActionError::Cancelled));
+    return error;
+}
+
+bool isHelperMissing(const std::exception_ptr& error)
+{
+    if (const auto actionError = errorAs<MenuActionError>(error))
+        return actionError->reason == MenuActionError::Cancelled
+            || actionError->reason == MenuActionError::HelperUnavailable;
+    return errorAs<InstallError>(error) || errorAs<HelperLinkError>(error);
+}
