@@ -7,13 +7,12 @@
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Values/ReadCache.h"
 #include "Platform/Images/ApplicationIcon.h"
 #include "Platform/Images/Pictures.h"
 #include "Platform/Images/Symbols.h"
 
 #include <QBuffer>
-#include <QCache>
-#include <QDir>
 #include <QFileInfo>
 #include <QGuiApplication>
 #include <QIcon>
@@ -28,18 +27,11 @@ constexpr int importedSize = 256;
 /// Readable on light and on dark menus: one image serves both.
 const QColor symbolColor(0x6f, 0x7a, 0x8a);
 
-struct Cache {
-    std::mutex mutex;
-    QCache<QString, QImage> images { cachedImages };
-    /// Counts how often it was cleared, so that an image loaded before isn't kept.
-    int clearings = 0;
-
-    static Cache& shared()
-    {
-        static auto* cache = new Cache;
-        return *cache;
-    }
-};
+ReadCache<QString, QImage>& cache()
+{
+    static auto* cache = new ReadCache<QString, QImage>(cachedImages);
+    return *cache;
+}
 
 /// The extension has no screen. The file manager scales its pictures, and needs them large enough
 /// for a dense one.
@@ -171,27 +163,13 @@ std::optional<QImage> IconLoader::load(const Source& source, int size)
         source.iconType == IconType::plugin ? source.pluginId.value_or(QString()) : QString(),
         source.iconPath.value_or(QString()), source.actionType.value_or(QString()),
         QString::number(size) };
-    auto& cache = Cache::shared();
-    int clearingsBefore;
-    {
-        std::scoped_lock lock(cache.mutex);
-        if (const auto* image = cache.images.object(key.join(':')))
-            return *image;
-        clearingsBefore = cache.clearings;
-    }
-
-    auto image
-        = loadIconByType(source.iconType, source.iconPath, source.pluginId, source.title, size);
-    if (!image)
-        image = fallbackIcon(source.actionType.value_or(QString()), size);
-    if (!image)
-        return std::nullopt;
-
-    image = squared(*image, size);
-    std::scoped_lock lock(cache.mutex);
-    if (cache.clearings == clearingsBefore)
-        cache.images.insert(key.join(':'), new QImage(*image));
-    return image;
+    return cache().value(key.join(':'), [&]() -> std::optional<QImage> {
+        auto image
+            = loadIconByType(source.iconType, source.iconPath, source.pluginId, source.title, size);
+        if (!image)
+            image = fallbackIcon(source.actionType.value_or(QString()), size);
+        return image ? std::optional(squared(*image, size)) : std::nullopt;
+    });
 }
 
 std::optional<QImage> IconLoader::loadIconByType(const std::optional<QString>& iconType,
@@ -237,12 +215,7 @@ std::optional<QString> IconLoader::fileInside(const QString& folder, const QStri
 
 void IconLoader::clearCache()
 {
-    auto& cache = Cache::shared();
-    {
-        std::scoped_lock lock(cache.mutex);
-        cache.images.clear();
-        ++cache.clearings;
-    }
+    cache().clear();
     Log::info("[IconLoader] Cache cleared");
 }
 

@@ -1,10 +1,9 @@
 #pragma once
 
 #include "Platform/Base/Queues/Disposable.h"
+#include "Platform/Base/Values/ReadCache.h"
 
-#include <mutex>
 #include <optional>
-#include <QHash>
 #include <QString>
 
 class AppDatabase;
@@ -30,10 +29,7 @@ public:
 
 private:
     AppDatabase& m_database;
-    std::mutex m_mutex;
     /// Also remembers that a key has no value.
-    QHash<QString, std::optional<QString>> m_cache;
-    /// Counts the changes, so that a value read before one of them isn't kept.
-    quint64 m_changes = 0;
+    ReadCache<QString, std::optional<QString>> m_cache;
     Disposable m_observation;
 };

@@ -63,6 +63,7 @@ std::optional<PluginConfig> readConfig(const QString& folder)
             = std::make_shared<const PluginLocalization>(folder, config.metadata.locale);
     }
     config.installPath = folder;
+    Log::debug("[PluginConfigCache] Loaded config for plugin: ", config.metadata.id);
     return config;
 }
 
@@ -84,53 +85,30 @@ PluginConfigCache::PluginConfigCache() { Log::debug("[PluginConfigCache] Initial
 
 std::optional<PluginConfig> PluginConfigCache::config(const QString& pluginId)
 {
-    {
-        std::scoped_lock lock(m_mutex);
-        if (const auto known = m_configs.find(pluginId); known != m_configs.end())
-            return known->second;
-    }
-    const auto plugin = Plugin::installed(pluginId);
-    return plugin ? loadConfig(plugin->installPath) : std::nullopt;
-}
-
-std::optional<PluginConfig> PluginConfigCache::loadConfig(const QString& pluginDirectory)
-{
-    std::unique_lock lock(m_mutex);
-    const int changes = m_changes;
-    lock.unlock();
-    const auto config = readConfig(pluginDirectory);
-    if (config) {
-        lock.lock();
-        if (changes == m_changes)
-            m_configs.insert_or_assign(config->metadata.id, *config);
-        lock.unlock();
-        Log::debug("[PluginConfigCache] Loaded config for plugin: ", config->metadata.id);
-    }
-    return config;
+    return m_configs.value(pluginId, [&] {
+        const auto plugin = Plugin::installed(pluginId);
+        return plugin ? readConfig(plugin->installPath) : std::nullopt;
+    });
 }
 
 void PluginConfigCache::preload(const QList<Plugin>& plugins)
 {
     for (const auto& plugin : plugins)
-        loadConfig(plugin.installPath);
+        m_configs.value(plugin.id, [&] { return readConfig(plugin.installPath); });
     Log::info("[PluginConfigCache] Preloaded ", plugins.size(), " plugins");
 }
 
 void PluginConfigCache::invalidate(const QString& pluginId)
 {
-    std::scoped_lock lock(m_mutex);
-    ++m_changes;
-    if (m_configs.erase(pluginId) > 0)
+    if (m_configs.contains(pluginId))
         Log::info("[PluginConfigCache] Invalidated cache for plugin: ", pluginId);
+    m_configs.remove(pluginId);
 }
 
 void PluginConfigCache::invalidateAll()
 {
-    std::scoped_lock lock(m_mutex);
-    ++m_changes;
-    const auto count = m_configs.size();
+    Log::info("[PluginConfigCache] Invalidated all caches (", m_configs.size(), " plugins)");
     m_configs.clear();
-    Log::info("[PluginConfigCache] Invalidated all caches (", count, " plugins)");
 }
 
 bool PluginConfigCache::hasSettings(const QString& pluginId)

@@ -2,9 +2,7 @@
 
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginMetadata.h"
-
-#include <map>
-#include <mutex>
+#include "Platform/Base/Values/ReadCache.h"
 
 class Plugin;
 
@@ -40,8 +38,6 @@ public:
     PluginConfigCache();
 
     std::optional<PluginConfig> config(const QString& pluginId);
-    /// Reads the manifest anew.
-    std::optional<PluginConfig> loadConfig(const QString& pluginDirectory);
     void preload(const QList<Plugin>& plugins);
     void invalidate(const QString& pluginId);
     void invalidateAll();
@@ -52,8 +48,5 @@ public:
     std::optional<Value> localizedSettingsConfig(const QString& pluginId);
 
 private:
-    std::mutex m_mutex;
-    std::map<QString, PluginConfig> m_configs;
-    /// Counts the changes, so that a manifest read before one isn't kept after it.
-    int m_changes = 0;
+    ReadCache<QString, PluginConfig> m_configs;
 };

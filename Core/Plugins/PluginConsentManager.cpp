@@ -13,40 +13,33 @@ PluginConsentManager& PluginConsentManager::shared()
     return *manager;
 }
 
-bool PluginConsentManager::Answers::isRevoked(const QString& permission) const
+bool PluginConsentManager::isRevoked(const Question& question) const
 {
-    return !known.contains(permission) && (areAllRevoked || revoked.contains(permission));
+    if (m_answers.contains(question))
+        return false;
+    std::scoped_lock lock(m_mutex);
+    return m_revoked.contains(question) || m_revoked.contains({ question.first, {} });
 }
 
 std::optional<bool> PluginConsentManager::consent(
     const QString& pluginId, const QString& permission)
 {
-    std::unique_lock lock(m_mutex);
-    const auto& answers = m_answers[pluginId];
-    if (const auto known = answers.known.find(permission); known != answers.known.end())
-        return known->second;
-    if (answers.isRevoked(permission))
-        return std::nullopt;
-    const int changes = m_changes;
-    lock.unlock();
-
-    std::optional<bool> allowed;
-    try {
-        m_database.read([&](SQLite::Database& database) {
+    const Question question(pluginId, permission);
+    const auto read = [&]() -> std::optional<bool> {
+        if (isRevoked(question))
+            return std::nullopt;
+        return m_database.read([&](SQLite::Database& database) -> std::optional<bool> {
             auto row = Sql::statement(database,
                 "SELECT allowed FROM plugin_consent WHERE pluginId = ? AND permission = ?",
                 pluginId, permission);
-            if (row.executeStep())
-                allowed = Sql::value<bool>(row, 0);
+            return row.executeStep() ? std::optional(Sql::value<bool>(row, 0)) : std::nullopt;
         });
+    };
+    try {
+        return m_answers.value(question, read);
     } catch (const AppError&) {
         return std::nullopt;
     }
-
-    lock.lock();
-    if (allowed && changes == m_changes)
-        m_answers[pluginId].known[permission] = *allowed;
-    return allowed;
 }
 
 void PluginConsentManager::setConsent(
@@ -62,9 +55,13 @@ void PluginConsentManager::setConsent(
     } catch (const AppError&) {
         // The answer still holds until the program ends.
     }
+    m_answers.setValue({ pluginId, permission }, allowed);
+}
+
+void PluginConsentManager::keepRevoked(const Question& question)
+{
     std::scoped_lock lock(m_mutex);
-    ++m_changes;
-    m_answers[pluginId].known[permission] = allowed;
+    m_revoked.insert(question);
 }
 
 bool PluginConsentManager::deleteRows(const char* sql, const auto&... values)
@@ -83,23 +80,17 @@ void PluginConsentManager::revoke(const QString& pluginId, const QString& permis
 {
     const bool isDeleted = deleteRows(
         "DELETE FROM plugin_consent WHERE pluginId = ? AND permission = ?", pluginId, permission);
-    std::scoped_lock lock(m_mutex);
-    ++m_changes;
-    auto& answers = m_answers[pluginId];
-    answers.known.erase(permission);
     if (!isDeleted)
-        answers.revoked.insert(permission);
+        keepRevoked({ pluginId, permission });
+    m_answers.remove({ pluginId, permission });
 }
 
 void PluginConsentManager::revokeAll(const QString& pluginId)
 {
     const bool isDeleted = deleteRows("DELETE FROM plugin_consent WHERE pluginId = ?", pluginId);
-    std::scoped_lock lock(m_mutex);
-    ++m_changes;
-    auto& answers = m_answers[pluginId];
-    answers.known.clear();
     if (!isDeleted)
-        answers.areAllRevoked = true;
+        keepRevoked({ pluginId, {} });
+    clearCache(pluginId);
 }
 
 QList<PluginConsent> PluginConsentManager::consents(const QString& pluginId)
@@ -118,16 +109,13 @@ QList<PluginConsent> PluginConsentManager::consents(const QString& pluginId)
     } catch (const AppError&) {
         return {};
     }
-    std::scoped_lock lock(m_mutex);
-    const auto& answers = m_answers[pluginId];
-    consents.removeIf(
-        [&](const PluginConsent& consent) { return answers.isRevoked(consent.permission); });
+    consents.removeIf([&](const PluginConsent& consent) {
+        return isRevoked({ pluginId, consent.permission });
+    });
     return consents;
 }
 
 void PluginConsentManager::clearCache(const QString& pluginId)
 {
-    std::scoped_lock lock(m_mutex);
-    ++m_changes;
-    m_answers[pluginId].known.clear();
+    m_answers.removeIf([&](const Question& question) { return question.first == pluginId; });
 }

@@ -1,6 +1,7 @@
 #pragma once
 
-#include <map>
+#include "Platform/Base/Values/ReadCache.h"
+
 #include <mutex>
 #include <optional>
 #include <QList>
@@ -39,21 +40,18 @@ public:
     void clearCache(const QString& pluginId);
 
 private:
-    /// The answers of one plugin by permission.
-    struct Answers {
-        std::map<QString, bool> known;
-        // Rows that couldn't be deleted: their answers no longer count.
-        std::set<QString> revoked;
-        bool areAllRevoked = false;
+    /// Plugin and permission.
+    using Question = std::pair<QString, QString>;
 
-        bool isRevoked(const QString& permission) const;
-    };
+    bool isRevoked(const Question& question) const;
+    void keepRevoked(const Question& question);
     /// Answers whether the rows are gone.
     bool deleteRows(const char* sql, const auto&... values);
 
     AppDatabase& m_database;
-    std::mutex m_mutex;
-    std::map<QString, Answers> m_answers;
-    /// Counts the changes, so that an answer read before one isn't kept after it.
-    int m_changes = 0;
+    ReadCache<Question, bool> m_answers;
+    mutable std::mutex m_mutex;
+    /// Rows that couldn't be deleted: their answers no longer count. Without a permission, all of
+    /// the plugin.
+    std::set<Question> m_revoked;
 };

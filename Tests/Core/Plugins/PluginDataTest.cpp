@@ -132,7 +132,7 @@ private Q_SLOTS:
         QFETCH(QString, message);
         write("plugin.json", manifest);
         const LogRecorder log;
-        QVERIFY(!PluginConfigCache::shared().loadConfig(m_folder));
+        PluginConfigCache::shared().preload({ Plugin(PluginMetadata { .id = "x" }, m_folder) });
         QVERIFY(log.contains(message));
         QCOMPARE(Plugin(PluginMetadata { .id = "x" }, m_folder).localizedName(), "x");
     }
