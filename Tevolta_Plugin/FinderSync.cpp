@@ -97,41 +97,19 @@ std::optional<Menu> FinderSync::buildMenu() const
 
 void FinderSync::loadMenuCache()
 {
-    const auto topLevel = MenuManager::shared().fetchTopLevel("context");
-    SubmenuCache submenus;
-    QSet<qint64> visited;
-    buildSubmenuCacheRecursive(topLevel, submenus, visited);
-
+    auto menu = MenuManager::shared().fetchTree(MenuLocation::context);
     MenuBuilder builder(
-        submenus, this, [this](const MenuEntry& entry) { executeMenuItem(entry.tag); });
+        menu.submenus, this, [this](const MenuEntry& entry) { executeMenuItem(entry.tag); });
     // A request must not wait for the database or the disk, so every entry is built once now.
     m_pictures.clear();
-    for (const auto& item : topLevel) {
+    for (const auto& item : menu.topLevel) {
         if (const auto entry = builder.buildMenuItem(item, nullptr))
             writePictures(*entry);
     }
-    m_cache.emplace(topLevel, submenus, std::move(builder), Preferences::finderSyncEnabled.value());
-    Log::info("[FinderSync] Menu cache loaded: ", topLevel.size(), " top-level items, ",
-        submenus.size(), " submenu groups");
-}
-
-void FinderSync::buildSubmenuCacheRecursive(
-    const QList<MenuItem>& items, SubmenuCache& submenus, QSet<qint64>& visited)
-{
-    for (const auto& item : items) {
-        if (item.actionType != "submenu" || !item.id)
-            continue;
-        const auto id = *item.id;
-        if (visited.contains(id)) {
-            Log::error(
-                "[FinderSync] Circular submenu reference detected at id: ", id, ", skipping");
-            continue;
-        }
-        visited.insert(id);
-        const auto children = MenuManager::shared().fetchSubmenu(id);
-        submenus.insert(id, children);
-        buildSubmenuCacheRecursive(children, submenus, visited);
-    }
+    Log::info("[FinderSync] Menu cache loaded: ", menu.topLevel.size(), " top-level items, ",
+        menu.submenus.size(), " submenu groups");
+    m_cache.emplace(
+        std::move(menu.topLevel), std::move(builder), Preferences::finderSyncEnabled.value());
 }
 
 void FinderSync::writePictures(const MenuEntry& entry)

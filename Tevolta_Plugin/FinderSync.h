@@ -30,14 +30,11 @@ public:
 private:
     struct MenuCache {
         QList<MenuItem> topLevel;
-        SubmenuCache submenus;
         MenuBuilder builder;
         bool isEnabled;
     };
 
     void loadMenuCache();
-    void buildSubmenuCacheRecursive(
-        const QList<MenuItem>& items, SubmenuCache& submenus, QSet<qint64>& visited);
     void writePictures(const MenuEntry& entry);
     std::optional<Menu> buildMenu() const;
 

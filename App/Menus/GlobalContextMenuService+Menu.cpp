@@ -37,10 +37,7 @@ Menu GlobalContextMenuService::buildMenu(const MenuContext& context, MenuTrigger
     if (isRightClick && position == SystemMenuPosition::Top)
         menu.entries << makeSystemMenuItem() << separator;
 
-    const auto items = MenuManager::shared().fetchTopLevel(MenuLocation::context);
-    SubmenuCache submenus;
-    QSet<qint64> visited;
-    buildSubmenuCacheRecursive(items, submenus, visited);
+    const auto [items, submenus] = MenuManager::shared().fetchTree(MenuLocation::context);
     const MenuBuilder builder(
         submenus, this, [this](const MenuEntry& entry) { executeMenuItem(entry); });
     int added = 0;
@@ -77,24 +74,6 @@ void GlobalContextMenuService::addHeaderItems(Menu& menu, const MenuContext& con
     }
     menu.entries.append({ .title = title, .enabled = false, .isHeader = true });
     menu.entries.append({ .kind = MenuEntry::Kind::Separator });
-}
-
-void GlobalContextMenuService::buildSubmenuCacheRecursive(
-    const QList<MenuItem>& items, SubmenuCache& cache, QSet<qint64>& visited)
-{
-    for (const auto& item : items) {
-        if (!item.isSubmenu() || !item.id)
-            continue;
-        if (visited.contains(*item.id)) {
-            Log::error("[GlobalContextMenu] Circular submenu reference detected at id: ", *item.id,
-                ", skipping");
-            continue;
-        }
-        visited.insert(*item.id);
-        const auto children = MenuManager::shared().fetchSubmenu(*item.id);
-        cache.insert(*item.id, children);
-        buildSubmenuCacheRecursive(children, cache, visited);
-    }
 }
 
 MenuEntry GlobalContextMenuService::makeSystemMenuItem()

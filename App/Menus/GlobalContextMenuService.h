@@ -10,7 +10,6 @@
 #include <memory>
 #include <optional>
 #include <QObject>
-#include <QSet>
 
 class ClipboardLoan;
 
@@ -65,8 +64,6 @@ private:
     // The menu: GlobalContextMenuService+Menu.cpp
     Menu buildMenu(const MenuContext& context, MenuTrigger trigger);
     static void addHeaderItems(Menu& menu, const MenuContext& context);
-    static void buildSubmenuCacheRecursive(
-        const QList<MenuItem>& items, SubmenuCache& cache, QSet<qint64>& visited);
     MenuEntry makeSystemMenuItem();
     void showSystemContextMenu();
     /// Once the user has let go of the button.

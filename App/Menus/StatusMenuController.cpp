@@ -25,6 +25,15 @@ namespace {
 
 constexpr int iconSize = 16;
 
+/// The folder of a plugin's icon is in the database, which an opening menu doesn't read.
+void preloadIcons(const QList<MenuItem>& items)
+{
+    for (const auto& item : items) {
+        if (item.showIcon)
+            IconLoader::loadIcon(item, iconSize);
+    }
+}
+
 MenuEntry separator() { return { .kind = MenuEntry::Kind::Separator }; }
 
 MenuEntry entry(const QString& title, std::function<void()> action, const QString& key = {})
@@ -74,38 +83,15 @@ StatusMenuController::~StatusMenuController() { removeStatusItem(); }
 
 void StatusMenuController::loadMenuCache()
 {
-    m_cachedTopLevelMenuItems = MenuManager::shared().fetchTopLevel(MenuLocation::statusBar);
-    m_cachedSubmenuItems.clear();
-    QSet<qint64> visited;
-    buildSubmenuCache(m_cachedTopLevelMenuItems, visited);
+    auto menu = MenuManager::shared().fetchTree(MenuLocation::statusBar);
+    preloadIcons(menu.topLevel);
+    for (const auto& items : menu.submenus)
+        preloadIcons(items);
     m_menuBuilder.emplace(
-        m_cachedSubmenuItems, this, [this](const MenuEntry& chosen) { onMenuItemAction(chosen); });
-    Log::info("[StatusMenu] Menu cache loaded: ", m_cachedTopLevelMenuItems.size(),
-        " top-level items, ", m_cachedSubmenuItems.size(), " submenu groups");
-}
-
-void StatusMenuController::buildSubmenuCache(const QList<MenuItem>& items, QSet<qint64>& visited)
-{
-    for (const auto& item : items) {
-        Log::debug("[StatusMenu] Checking item '", item.title, "': actionType=", item.actionType,
-            ", isSubmenu=", item.isSubmenu());
-        // The folder of a plugin's icon is in the database, which an opening menu doesn't read.
-        if (item.showIcon)
-            IconLoader::loadIcon(item, iconSize);
-        if (!item.isSubmenu() || !item.id)
-            continue;
-        if (visited.contains(*item.id)) {
-            Log::error(
-                "[StatusMenu] Circular submenu reference detected at id: ", *item.id, ", skipping");
-            continue;
-        }
-        visited.insert(*item.id);
-        const auto children = MenuManager::shared().fetchSubmenu(*item.id);
-        m_cachedSubmenuItems.insert(*item.id, children);
-        Log::info("[StatusMenu] Loaded ", children.size(), " children for '", item.title,
-            "' (id=", *item.id, ")");
-        buildSubmenuCache(children, visited);
-    }
+        menu.submenus, this, [this](const MenuEntry& chosen) { onMenuItemAction(chosen); });
+    Log::info("[StatusMenu] Menu cache loaded: ", menu.topLevel.size(), " top-level items, ",
+        menu.submenus.size(), " submenu groups");
+    m_cachedTopLevelMenuItems = std::move(menu.topLevel);
 }
 
 void StatusMenuController::setupMenu()

@@ -7,7 +7,6 @@
 #include <memory>
 #include <optional>
 #include <QObject>
-#include <QSet>
 
 /// The application's icon in the panel. A left click opens the main window, a right click a menu
 /// with the user's own items above the entries of the program. On the main thread.
@@ -24,7 +23,6 @@ public:
 
 private:
     void loadMenuCache();
-    void buildSubmenuCache(const QList<MenuItem>& items, QSet<qint64>& visited);
     void setupMenu();
     void rebuildMenu();
     void removeDynamicMenuItems();
@@ -34,7 +32,6 @@ private:
     void onRestartFinder();
 
     QList<MenuItem> m_cachedTopLevelMenuItems;
-    SubmenuCache m_cachedSubmenuItems;
     std::optional<StatusBarMenuBuilder> m_menuBuilder;
 
     Menu m_menu;

@@ -1,19 +1,14 @@
 #pragma once
 
+#include "Core/Data/MenuTree.h"
 #include "Core/UI/Menu.h"
 
 #include <functional>
 #include <optional>
-#include <QHash>
-#include <QList>
 #include <QPointer>
 
 class MenuContext;
-class MenuItem;
 class MenuTemplate;
-
-/// The enabled children of each submenu item, by its id.
-using SubmenuCache = QHash<qint64, QList<MenuItem>>;
 
 /// Turns stored menu items into menu entries for one selection. Never changes after its
 /// construction, so several threads may use one.

@@ -114,6 +114,37 @@ std::optional<MenuItem> MenuManager::fetch(qint64 id) const
     }
 }
 
+MenuTree MenuManager::fetchTree(const QString& location) const
+{
+    QList<MenuItem> items;
+    try {
+        items = m_database.read([](SQLite::Database& database) {
+            return Sql::records<MenuItem>(SQLite::Statement(
+                database, "SELECT * FROM menu_items WHERE enabled = 1 ORDER BY sort_order, id"));
+        });
+    } catch (const std::exception& error) {
+        Log::error("[MenuManager] Failed to fetch the menu: ", error);
+    }
+
+    MenuTree tree;
+    SubmenuCache children;
+    for (const auto& item : items) {
+        if (item.parentMenuId)
+            children[*item.parentMenuId].append(item);
+        else if (item.menuLocation == location)
+            tree.topLevel.append(item);
+    }
+    // What hangs on a disabled item, or in the other menu, stays out.
+    for (auto open = tree.topLevel; !open.isEmpty();) {
+        const auto item = open.takeLast();
+        if (!item.isSubmenu() || !item.id)
+            continue;
+        tree.submenus.insert(*item.id, children.value(*item.id));
+        open += children.value(*item.id);
+    }
+    return tree;
+}
+
 QList<MenuItem> MenuManager::fetchTopLevel(const QString& location) const
 {
     try {

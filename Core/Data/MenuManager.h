@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/Data/MenuItem.h"
+#include "Core/Data/MenuTree.h"
 
 #include <memory>
 #include <utility>
@@ -17,6 +17,8 @@ public:
     ~MenuManager();
 
     std::optional<MenuItem> fetch(qint64 id) const;
+    /// All that is enabled in a menu, by one query.
+    MenuTree fetchTree(const QString& location) const;
     /// The enabled items without a parent.
     QList<MenuItem> fetchTopLevel(const QString& location) const;
     /// The enabled items of a submenu.

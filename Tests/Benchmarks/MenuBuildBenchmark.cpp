@@ -18,10 +18,7 @@ namespace {
 
 void printMenuTimes(const QTemporaryDir& folder)
 {
-    const auto items = MenuManager::shared().fetchTopLevel(MenuLocation::context);
-    SubmenuCache submenus;
-    for (const auto& item : items)
-        submenus.insert(*item.id, MenuManager::shared().fetchSubmenu(*item.id));
+    const auto [items, submenus] = MenuManager::shared().fetchTree(MenuLocation::context);
     const MenuBuilder builder(submenus, {}, {});
 
     for (const int count : { 1, 100, 1000 }) {

@@ -11,19 +11,6 @@
 
 namespace {
 
-SubmenuCache submenus(const QList<MenuItem>& items)
-{
-    SubmenuCache cache;
-    for (const auto& item : items) {
-        if (!item.isSubmenu() || cache.contains(*item.id))
-            continue;
-        const auto children = MenuManager::shared().fetchSubmenu(*item.id);
-        cache.insert(*item.id, children);
-        cache.insert(submenus(children));
-    }
-    return cache;
-}
-
 void print(const MenuEntry& entry, int depth)
 {
     const auto indent = QString(depth * 4, ' ');
@@ -68,8 +55,8 @@ int main(int argc, char** argv)
         return 0;
     }
 
-    const auto items = MenuManager::shared().fetchTopLevel(MenuLocation::context);
-    const MenuBuilder builder(submenus(items), {}, {});
+    const auto [items, submenus] = MenuManager::shared().fetchTree(MenuLocation::context);
+    const MenuBuilder builder(submenus, {}, {});
     const MenuContext context(folder, paths);
     Menu menu;
     for (const auto& item : items) {

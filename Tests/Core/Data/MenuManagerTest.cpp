@@ -134,6 +134,29 @@ private Q_SLOTS:
         QCOMPARE(menus.fetchSubmenu(*group.id), QList<MenuItem>({ child }));
     }
 
+    void aTreeHoldsWhatIsEnabled()
+    {
+        TestContainer container;
+        container.database().write(
+            [](SQLite::Database& database) { database.exec("DELETE FROM menu_items"); });
+        MenuManager menus(container.database());
+        const auto add = [&](const QString& title, const std::optional<MenuItem>& parent = {}) {
+            MenuItem item(title, ActionType::submenu);
+            item.enabled = title != "Off";
+            item.parentMenuId = parent ? parent->id : std::nullopt;
+            return menus.save(item);
+        };
+        const auto group = add("Group");
+        const auto inner = add("Inner", group);
+        const auto leaf = add("Leaf", inner);
+        add("Hidden", add("Off"));
+        const auto tree = menus.fetchTree(MenuLocation::context);
+        QCOMPARE(tree.topLevel, QList<MenuItem>({ group }));
+        QCOMPARE(tree.submenus,
+            SubmenuCache({ { *group.id, { inner } }, { *inner.id, { leaf } }, { *leaf.id, {} } }));
+        QVERIFY(menus.fetchTree(MenuLocation::statusBar).topLevel.isEmpty());
+    }
+
     void announcements()
     {
         TestContainer container;
