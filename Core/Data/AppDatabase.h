@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Data/MenuTemplate.h"
+#include "Platform/Base/Log.h"
 
 #include <atomic>
 #include <functional>
@@ -31,7 +32,20 @@ public:
     /// Runs `block(SQLite::Database&)`, whose statements all see one state of the data. Answers
     /// what the block returns; failures of SQLite arrive as AppError of the domain "SQLite".
     template <class Block> auto read(Block&& block) { return run(Access::Read, block); }
-    /// The same for a block that writes: all of it or, when something is thrown, nothing.
+    /// For readers that could do nothing about a failure: it is logged with this message, and the
+    /// fallback is the answer.
+    template <class Block, class Result = std::invoke_result_t<Block&, SQLite::Database&>>
+    Result readOr(
+        const std::type_identity_t<Result>& fallback, const QString& message, Block&& block)
+    {
+        try {
+            return read(block);
+        } catch (const std::exception& error) {
+            Log::error(message, ": ", error);
+            return fallback;
+        }
+    }
+    /// Like `read`, for a block that writes: all of it or, when something is thrown, nothing.
     template <class Block> auto write(Block&& block) { return run(Access::Write, block); }
 
     /// Throws nothing: without success the store stays closed, and the failure handler hears why.

@@ -29,14 +29,14 @@ QString joined(const QList<qint64>& ids)
 
 std::optional<MenuItem> itemWithId(SQLite::Database& database, qint64 id)
 {
-    auto row = Sql::statement(database, "SELECT * FROM menu_items WHERE id = ?", id);
-    return row.executeStep() ? std::optional(MenuItem::fromRow(row)) : std::nullopt;
+    return Sql::first<MenuItem>(
+        Sql::statement(database, "SELECT * FROM menu_items WHERE id = ?", id));
 }
 
 std::shared_ptr<MenuTemplate> templateWithId(SQLite::Database& database, qint64 id)
 {
-    auto row = Sql::statement(database, "SELECT * FROM menu_templates WHERE id = ?", id);
-    return row.executeStep() ? MenuTemplate::fromRow(row) : nullptr;
+    return Sql::first<MenuTemplate>(
+        Sql::statement(database, "SELECT * FROM menu_templates WHERE id = ?", id));
 }
 
 AppError failure(const QString& text) { return AppError("MenuManager", -1, text); }
@@ -105,26 +105,17 @@ MenuManager::~MenuManager()
 
 std::optional<MenuItem> MenuManager::fetch(qint64 id) const
 {
-    try {
-        return m_database.read(
-            [&](SQLite::Database& database) { return itemWithId(database, id); });
-    } catch (const std::exception& error) {
-        Log::error("[MenuManager] Failed to fetch menu item ", id, ": ", error);
-        return std::nullopt;
-    }
+    return m_database.readOr({}, "[MenuManager] Failed to fetch menu item " + QString::number(id),
+        [&](SQLite::Database& database) { return itemWithId(database, id); });
 }
 
 MenuTree MenuManager::fetchTree(const QString& location) const
 {
-    QList<MenuItem> items;
-    try {
-        items = m_database.read([](SQLite::Database& database) {
+    const auto items = m_database.readOr(
+        {}, "[MenuManager] Failed to fetch the menu", [](SQLite::Database& database) {
             return Sql::records<MenuItem>(SQLite::Statement(
                 database, "SELECT * FROM menu_items WHERE enabled = 1 ORDER BY sort_order, id"));
         });
-    } catch (const std::exception& error) {
-        Log::error("[MenuManager] Failed to fetch the menu: ", error);
-    }
 
     MenuTree tree;
     SubmenuCache children;
@@ -147,63 +138,45 @@ MenuTree MenuManager::fetchTree(const QString& location) const
 
 QList<MenuItem> MenuManager::fetchTopLevel(const QString& location) const
 {
-    try {
-        return m_database.read([&](SQLite::Database& database) {
+    return m_database.readOr(
+        {}, "[MenuManager] Failed to fetch top-level menu items", [&](SQLite::Database& database) {
             return Sql::records<MenuItem>(Sql::statement(database,
                 "SELECT * FROM menu_items WHERE menu_location = ? AND parent_menu_id IS NULL "
                 "AND enabled = 1 ORDER BY sort_order, id",
                 location));
         });
-    } catch (const std::exception& error) {
-        Log::error("[MenuManager] Failed to fetch top-level menu items: ", error);
-        return {};
-    }
 }
 
 QList<MenuItem> MenuManager::fetchSubmenu(qint64 parentId) const
 {
-    try {
-        return m_database.read([&](SQLite::Database& database) {
+    return m_database.readOr({},
+        "[MenuManager] Failed to fetch submenu items for parent " + QString::number(parentId),
+        [&](SQLite::Database& database) {
             return Sql::records<MenuItem>(Sql::statement(database,
                 "SELECT * FROM menu_items WHERE parent_menu_id = ? AND enabled = 1 "
                 "ORDER BY sort_order, id",
                 parentId));
         });
-    } catch (const std::exception& error) {
-        Log::error(
-            "[MenuManager] Failed to fetch submenu items for parent ", parentId, ": ", error);
-        return {};
-    }
 }
 
 QList<MenuItem> MenuManager::fetchAll(const std::optional<QString>& location) const
 {
-    try {
-        return m_database.read([&](SQLite::Database& database) {
+    return m_database.readOr(
+        {}, "[MenuManager] Failed to fetch all menu items", [&](SQLite::Database& database) {
             return Sql::records<MenuItem>(Sql::statement(database,
                 "SELECT * FROM menu_items WHERE menu_location = ifnull(?, menu_location) "
                 "ORDER BY sort_order, id",
                 location));
         });
-    } catch (const std::exception& error) {
-        Log::error("[MenuManager] Failed to fetch all menu items: ", error);
-        return {};
-    }
 }
 
 int MenuManager::countPluginMenuItems(const QString& pluginId) const
 {
-    try {
-        return m_database.read([&](SQLite::Database& database) {
-            auto row = Sql::statement(
-                database, "SELECT COUNT(*) FROM menu_items WHERE plugin_id = ?", pluginId);
-            row.executeStep();
-            return Sql::value<int>(row, 0);
+    return m_database.readOr(
+        0, "[MenuManager] Failed to count plugin menu items", [&](SQLite::Database& database) {
+            return *Sql::firstValue<int>(Sql::statement(
+                database, "SELECT COUNT(*) FROM menu_items WHERE plugin_id = ?", pluginId));
         });
-    } catch (const std::exception& error) {
-        Log::error("[MenuManager] Failed to count plugin menu items: ", error);
-        return 0;
-    }
 }
 
 MenuItem MenuManager::save(MenuItem item) { return save(QList { std::move(item) }).first(); }

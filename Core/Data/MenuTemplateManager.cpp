@@ -17,59 +17,43 @@ MenuTemplateManager::MenuTemplateManager(AppDatabase& database)
 
 MenuTemplateManager::Templates MenuTemplateManager::fetchAll() const
 {
-    try {
-        return m_database.read([](SQLite::Database& database) {
+    return m_database.readOr(
+        {}, "[MenuTemplateManager] Failed to fetch all templates", [](SQLite::Database& database) {
             return Sql::records<MenuTemplate>(SQLite::Statement(
                 database, "SELECT * FROM menu_templates ORDER BY category, sort_order, id"));
         });
-    } catch (const std::exception& error) {
-        Log::error("[MenuTemplateManager] Failed to fetch all templates: ", error);
-        return {};
-    }
 }
 
 std::shared_ptr<MenuTemplate> MenuTemplateManager::fetch(qint64 id) const
 {
-    try {
-        return m_database.read([&](SQLite::Database& database) {
-            return Sql::records<MenuTemplate>(
-                Sql::statement(database, "SELECT * FROM menu_templates WHERE id = ?", id))
-                .value(0);
+    return m_database.readOr({},
+        "[MenuTemplateManager] Failed to fetch template " + QString::number(id),
+        [&](SQLite::Database& database) {
+            return Sql::first<MenuTemplate>(
+                Sql::statement(database, "SELECT * FROM menu_templates WHERE id = ?", id));
         });
-    } catch (const std::exception& error) {
-        Log::error("[MenuTemplateManager] Failed to fetch template ", id, ": ", error);
-        return nullptr;
-    }
 }
 
 MenuTemplateManager::Templates MenuTemplateManager::fetch(const QString& category) const
 {
-    try {
-        return m_database.read([&](SQLite::Database& database) {
+    return m_database.readOr({},
+        "[MenuTemplateManager] Failed to fetch templates of category '" + category + '\'',
+        [&](SQLite::Database& database) {
             return Sql::records<MenuTemplate>(Sql::statement(database,
                 "SELECT * FROM menu_templates WHERE category = ? ORDER BY sort_order, id",
                 category));
         });
-    } catch (const std::exception& error) {
-        Log::error("[MenuTemplateManager] Failed to fetch templates of category '", category,
-            "': ", error);
-        return {};
-    }
 }
 
 MenuTemplateManager::Templates MenuTemplateManager::fetchPlugin(const QString& pluginId) const
 {
-    try {
-        return m_database.read([&](SQLite::Database& database) {
+    return m_database.readOr({},
+        "[MenuTemplateManager] Failed to fetch plugin templates for '" + pluginId + '\'',
+        [&](SQLite::Database& database) {
             return Sql::records<MenuTemplate>(Sql::statement(database,
                 "SELECT * FROM menu_templates WHERE plugin_id = ? ORDER BY sort_order, id",
                 pluginId));
         });
-    } catch (const std::exception& error) {
-        Log::error(
-            "[MenuTemplateManager] Failed to fetch plugin templates for '", pluginId, "': ", error);
-        return {};
-    }
 }
 
 void MenuTemplateManager::replacePluginTemplates(

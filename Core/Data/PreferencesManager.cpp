@@ -23,9 +23,9 @@ PreferencesManager::~PreferencesManager() { m_observation.dispose(); }
 std::optional<QString> PreferencesManager::getString(const QString& key)
 {
     const auto read = [&] {
-        return m_database.read([&](SQLite::Database& database) -> std::optional<QString> {
-            auto row = Sql::statement(database, "SELECT value FROM preferences WHERE key = ?", key);
-            return row.executeStep() ? std::optional(Sql::value<QString>(row, 0)) : std::nullopt;
+        return m_database.read([&](SQLite::Database& database) {
+            return Sql::firstValue<QString>(
+                Sql::statement(database, "SELECT value FROM preferences WHERE key = ?", key));
         });
     };
     try {

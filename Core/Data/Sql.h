@@ -85,12 +85,26 @@ template <class Record> auto records(SQLite::Statement statement)
     return records;
 }
 
+/// The first row as a record, or nothing.
+template <class Record> auto first(SQLite::Statement statement)
+{
+    using Found = decltype(Record::fromRow(statement));
+    using Result = std::conditional_t<std::is_same_v<Found, Record>, std::optional<Record>, Found>;
+    return statement.executeStep() ? Result(Record::fromRow(statement)) : Result();
+}
+
 /// A column of the present row: `Sql::value<QString>(statement, "title")`.
 template <class T, class Column> T value(SQLite::Statement& statement, Column column)
 {
     T value {};
     read(statement.getColumn(column), value);
     return value;
+}
+
+/// The first column of the first row, or nothing.
+template <class T> std::optional<T> firstValue(SQLite::Statement statement)
+{
+    return statement.executeStep() ? std::optional(value<T>(statement, 0)) : std::nullopt;
 }
 
 }

@@ -28,11 +28,10 @@ std::optional<bool> PluginConsentManager::consent(
     const auto read = [&]() -> std::optional<bool> {
         if (isRevoked(question))
             return std::nullopt;
-        return m_database.read([&](SQLite::Database& database) -> std::optional<bool> {
-            auto row = Sql::statement(database,
+        return m_database.read([&](SQLite::Database& database) {
+            return Sql::firstValue<bool>(Sql::statement(database,
                 "SELECT allowed FROM plugin_consent WHERE pluginId = ? AND permission = ?",
-                pluginId, permission);
-            return row.executeStep() ? std::optional(Sql::value<bool>(row, 0)) : std::nullopt;
+                pluginId, permission));
         });
     };
     try {
