@@ -18,7 +18,7 @@ namespace {
 
 constexpr int rowHeight = 32;
 constexpr int pathRole = Qt::UserRole;
-/// All that a search looks through.
+/// What a search looks through: the name, and the one that others may know.
 constexpr int namesRole = Qt::UserRole + 1;
 
 QList<DesktopEntry> shownEntries()
@@ -49,8 +49,7 @@ public:
                 entry.localizedName, this);
             item->setSizeHint({ 0, rowHeight });
             item->setData(pathRole, entry.path);
-            item->setData(namesRole,
-                QStringList { entry.localizedName, entry.name, entry.shortId() }.join(u'\n'));
+            item->setData(namesRole, entry.localizedName + '\n' + entry.name);
         }
     }
 };

@@ -3,6 +3,8 @@
 #include "Common/Views/BadgeView.h"
 #include "Common/Views/SegmentedControl.h"
 #include "Core/Plugins/PluginTitleLocalizer.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Platform/Desktop/FilePanel.h"
@@ -160,10 +162,12 @@ void BaseInspectorView::addTargetFolderRows(InspectorPage& page)
 
 void BaseInspectorView::chooseTargetFolder()
 {
+    const auto present
+        = expandingTilde(m_viewModel->formData.value().targetPath.value_or(QString()));
     FilePanel {
         .kind = FilePanel::Kind::ChooseFolder,
         .message = localized("选择目标文件夹"),
-        .directory = m_viewModel->formData.value().targetPath.value_or(QString()),
+        .directory = Files::exists(present) ? present : QString(),
     }
         .choose(this, [this](const QStringList& paths) {
             if (!paths.isEmpty())
