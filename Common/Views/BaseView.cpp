@@ -2,6 +2,7 @@
 
 #include "Common/Views/HelpButton.h"
 #include "Common/Views/Label.h"
+#include "Common/Views/SeparatorLine.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Platform/Desktop/PlainText.h"
 
@@ -42,13 +43,7 @@ QPushButton* BaseView::makeButton(const QString& title, Bezel bezel, double font
     return button;
 }
 
-QFrame* BaseView::makeSeparator()
-{
-    auto* separator = new QFrame;
-    separator->setFrameShape(QFrame::HLine);
-    separator->setFixedHeight(1);
-    return separator;
-}
+SeparatorLine* BaseView::makeSeparator() { return new SeparatorLine; }
 
 HelpButton* BaseView::makeHelpButton(const QString& message) { return new HelpButton(message); }
 

@@ -7,9 +7,9 @@
 class HelpButton;
 class Label;
 class QCheckBox;
-class QFrame;
 class QLineEdit;
 class QPushButton;
+class SeparatorLine;
 
 /// Base of the editors' views, with a factory for each control they use. A subclass's own
 /// constructor calls `setupUI()` and then `setupBindings()`.
@@ -30,7 +30,7 @@ protected:
     virtual QCheckBox* makeCheckbox(const QString& title, double fontSize = 12);
     virtual QPushButton* makeButton(
         const QString& title, Bezel bezel = Bezel::Rounded, double fontSize = 12);
-    virtual QFrame* makeSeparator();
+    virtual SeparatorLine* makeSeparator();
     virtual HelpButton* makeHelpButton(const QString& message);
     virtual Label* makeSectionHeader(const QString& text);
 

@@ -216,8 +216,3 @@ void ColorWell::paintEvent(QPaintEvent*)
     box(painter, rect().adjusted(5, 5, -5, -5), isEnabled() ? m_color : tint(option, 0.2),
         QPen(tint(option, 0.2), 1), 3);
 }
-
-void SeparatorLine::paintEvent(QPaintEvent*)
-{
-    QPainter(this).fillRect(rect(), SystemColor(SystemColor::Separator).color());
-}

@@ -95,11 +95,3 @@ protected:
 private:
     QColor m_color = Qt::black;
 };
-
-class SeparatorLine : public QWidget {
-public:
-    SeparatorLine() { setFixedHeight(1); }
-
-protected:
-    void paintEvent(QPaintEvent* event) override;
-};

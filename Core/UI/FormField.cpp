@@ -2,6 +2,7 @@
 
 #include "Common/Views/Label.h"
 #include "Common/Views/PlaceholderTextView.h"
+#include "Common/Views/SeparatorLine.h"
 #include "Core/UI/DropZoneView.h"
 #include "Core/UI/FormControls.h"
 #include "Core/UI/FormFieldContainer.h"

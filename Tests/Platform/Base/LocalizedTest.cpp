@@ -1,3 +1,4 @@
+#include "Platform/Base/DateText.h"
 #include "Platform/Base/Localized.h"
 
 #include <QTest>
@@ -23,6 +24,15 @@ private Q_SLOTS:
         QFETCH(QString, text);
         QFETCH(QStringList, arguments);
         QTEST(localizedText(text, arguments), "filled");
+    }
+
+    void datesFollowTheLanguage()
+    {
+        const QDateTime date({ 2026, 3, 4 }, { 17, 5 });
+        QLocale::setDefault(QLocale("zh_CN"));
+        QCOMPARE(dateText(date), "2026年3月4日 17:05");
+        QLocale::setDefault(QLocale("en_US"));
+        QVERIFY2(dateText(date).startsWith("Mar 4, 2026, 5:05"), qUtf8Printable(dateText(date)));
     }
 };
 

@@ -1,12 +1,15 @@
 #include "Platform/Base/Files/Archive.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FolderWalk.h"
+#include "Platform/Base/Files/ZipArchive.h"
 #include "Tests/Support/Failure.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <csignal>
 #include <QFile>
 #include <QProcess>
 #include <QTest>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -82,6 +85,63 @@ private Q_SLOTS:
         QCOMPARE(attributes->permissions, 0755);
         QVERIFY(qAbs(attributes->modified.secsTo(modified)) <= 2);
         QCOMPARE(Files::attributes(unpacked + "/link")->type, FileAttributes::Type::Link);
+    }
+
+    void zipOfAFolderInUse()
+    {
+        const TestContainer container;
+        const auto logs = container.path("Logs");
+        Files::makeFolder(logs + "/Plugins");
+        Files::replaceContents(logs + "/Plugins/日志.log", QByteArray(300000, 'x'));
+        Files::replaceContents(logs + "/empty.log", "");
+        Files::makeLink(logs + "/link", "/etc/passwd");
+        mkfifo(QFile::encodeName(logs + "/pipe").constData(), 0600);
+
+        // Into the folder that it packs, over an older one.
+        const auto archive = logs + "/a.zip";
+        for (int count = 0; count < 2; ++count)
+            ZipArchive::packFolderInUse(archive, logs);
+        QCOMPARE(Archive::list(archive),
+            QStringList({ "Logs/", "Logs/Plugins/", "Logs/Plugins/日志.log", "Logs/empty.log" }));
+        Archive::extract(archive, container.path("target"));
+        QCOMPARE(Files::contents(container.path("target/Logs/Plugins/日志.log")),
+            QByteArray(300000, 'x'));
+    }
+
+    void zipOfContentsIsExact()
+    {
+        const TestContainer container;
+        const auto source = container.path("plugin");
+        Files::makeFolder(source + "/empty");
+        Files::replaceContents(source + "/程序", "#!/bin/sh", 0755);
+        Files::makeLink(source + "/link", "程序");
+        const auto archive = container.path("a.vkx");
+        ZipArchive::packContents(archive, source);
+        Archive::extract(archive, container.path("target"));
+        QCOMPARE(QProcess::execute(
+                     "diff", { "-r", "--no-dereference", source, container.path("target") }),
+            0);
+        QCOMPARE(Files::attributes(container.path("target/程序"))->permissions, 0755);
+    }
+
+    void aFullDiskLeavesTheOldZip()
+    {
+        const TestContainer container;
+        Files::makeFolder(container.path("Logs"));
+        Files::replaceContents(container.path("Logs/a"), QByteArray(10, 'x'));
+        Files::replaceContents(container.path("a.zip"), "old");
+        // The end of the archive, written when it is closed, is what doesn't fit.
+        rlimit limit;
+        getrlimit(RLIMIT_FSIZE, &limit);
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit small { 100, limit.rlim_max };
+        setrlimit(RLIMIT_FSIZE, &small);
+        const auto failure = failureOf(
+            [&] { ZipArchive::packFolderInUse(container.path("a.zip"), container.path("Logs")); });
+        setrlimit(RLIMIT_FSIZE, &limit);
+        QVERIFY(!failure.isEmpty());
+        QCOMPARE(Files::contents(container.path("a.zip")), "old");
+        QCOMPARE(Files::list(container.path()), QStringList({ "Logs", "a.zip" }));
     }
 
     void onlyZipHasPasswords()

@@ -1,0 +1,10 @@
+#include "Common/Views/SeparatorLine.h"
+
+#include "Platform/Desktop/SystemColor.h"
+
+#include <QPainter>
+
+void SeparatorLine::paintEvent(QPaintEvent*)
+{
+    QPainter(this).fillRect(rect(), SystemColor(SystemColor::Separator).color());
+}

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <QString>
+
+/// Writes zip archives whose names every program reads, with dates, modes and links. An archive
+/// takes its place when it is complete; failures are thrown as FileError.
+class ZipArchive {
+public:
+    /// Packs the folder itself while others write in it. What vanishes or can't be read is left
+    /// out, and so are links.
+    static void packFolderInUse(const QString& archive, const QString& folder);
+    /// Packs what the folder holds, all of it.
+    static void packContents(const QString& archive, const QString& folder);
+};
