@@ -148,7 +148,8 @@ void OutlineView::startDrag(Qt::DropActions actions)
     auto* drag = new QDrag(this);
     drag->setMimeData(data);
     drag->setPixmap(dragPicture(rows));
-    drag->setHotSpot(m_pressPosition - visualRect(m_pressedRow).topLeft());
+    // Beside the pointer, where it doesn't hide the place that the rows will go to.
+    drag->setHotSpot({ -12, -2 });
 
     const DragWatch watch;
     const QPointer self(this);
@@ -263,7 +264,13 @@ QModelIndexList OutlineView::draggedRows() const
 
 QPixmap OutlineView::dragPicture(const QModelIndexList& rows) const
 {
-    auto picture = viewport()->grab(visualRect(m_pressedRow));
+    // Room for the icon before the title and the number behind it.
+    constexpr int roomAroundTitle = 64;
+    const QFontMetrics metrics(Appearance::font());
+    auto place = visualRect(m_pressedRow);
+    place.setWidth(std::min(place.width(),
+        metrics.horizontalAdvance(m_pressedRow.data().toString()) + roomAroundTitle));
+    auto picture = viewport()->grab(place);
     if (rows.size() > 1)
         drawCount(picture, int(rows.size()));
     return picture;

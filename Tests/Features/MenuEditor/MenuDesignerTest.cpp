@@ -4,8 +4,11 @@
 #include "Features/MenuEditor/Views/Designer/OutlineCell.h"
 #include "Features/MenuEditor/Views/DragPayload.h"
 #include "Tests/Support/LetteredMenu.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <QDragMoveEvent>
+#include <QMimeData>
 #include <QTest>
 #include <QTreeView>
 
@@ -132,6 +135,32 @@ private Q_SLOTS:
             menu.source->undoManager().undo();
             QCOMPARE(menu.letters(), before);
         }
+    }
+
+    void groupsOpenUnderAWaitingDrag()
+    {
+        const LetteredMenu menu("G(a)H(b)c", MenuDisplayType::ContextMenu);
+        MenuDesignerView designer(MenuDisplayType::ContextMenu);
+        designer.setDataSource(menu.source);
+        auto& outline = *designer.findChild<QTreeView*>();
+        const auto open = outline.model()->index(0, 0);
+        const auto closed = outline.model()->index(1, 0);
+        outline.collapse(closed);
+
+        const std::unique_ptr<QMimeData> data(DragPayload::mimeData(
+            { DragPayload::ofItem(*menu.item("c")->id, MenuDisplayType::ContextMenu) }));
+        const auto waitOn = [&](const QModelIndex& row) {
+            QDragMoveEvent move(outline.visualRect(row).center(), Qt::MoveAction, data.get(),
+                Qt::LeftButton, {});
+            QApplication::sendEvent(outline.viewport(), &move);
+        };
+        QDragEnterEvent enter({}, Qt::MoveAction, data.get(), Qt::LeftButton, {});
+        QApplication::sendEvent(outline.viewport(), &enter);
+        waitOn(open);
+        QTest::qWait(1000);
+        QVERIFY(outline.isExpanded(open));
+        waitOn(closed);
+        QTRY_VERIFY(outline.isExpanded(closed));
     }
 
     void foreignTextsAreRefused()

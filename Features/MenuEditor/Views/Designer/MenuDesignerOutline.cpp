@@ -11,10 +11,15 @@
 #include <QPainter>
 #include <QScrollBar>
 
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr auto onTheRow = MenuDesignerView::onTheRow;
-constexpr int openingDelay = 700;
+constexpr auto openingDelay = 700ms;
+constexpr auto scrollInterval = 20ms;
+constexpr int scrollMargin = 20;
+constexpr int scrollStep = 5;
 /// Of a row's height, above and below the part that means the row itself.
 constexpr double gapOfGroup = 0.25;
 constexpr double gapOfPlainRow = 0.375;
@@ -25,33 +30,60 @@ MenuDesignerOutline::MenuDesignerOutline(MenuDesignerView& designer)
     : m_designer(designer)
 {
     setAcceptDrops(true);
-    setAutoExpandDelay(openingDelay);
     setDropIndicatorShown(false);
+    // Qt's own timers would also close groups that are open, and stop scrolling under a pointer
+    // that rests at the edge.
+    m_openingTimer.setSingleShot(true);
+    m_openingTimer.setInterval(openingDelay);
+    connect(&m_openingTimer, &QTimer::timeout, this, [this] { expand(m_rowUnderDrag); });
+    m_scrollTimer.setInterval(scrollInterval);
+    connect(&m_scrollTimer, &QTimer::timeout, this, &MenuDesignerOutline::scrollAtEdges);
 }
 
 void MenuDesignerOutline::dragEnterEvent(QDragEnterEvent* event)
 {
-    // Closed groups open only in this state.
-    setState(DraggingState);
+    m_scrollTimer.start();
     event->setAccepted(event->mimeData()->hasText());
 }
 
 void MenuDesignerOutline::dragMoveEvent(QDragMoveEvent* event)
 {
-    // Scrolls at the edges and opens the group under a waiting pointer.
-    OutlineView::dragMoveEvent(event);
-
-    const auto place = placeAt(event->position().toPoint());
-    const auto action = m_designer.validateDrop(DragPayload::lines(*event->mimeData()),
-        m_designer.menuItem(place.parent), place.childIndex);
-    mark(action == Qt::IgnoreAction ? std::nullopt : std::optional(place));
+    m_draggedLines = DragPayload::lines(*event->mimeData());
+    const auto action = followDrag(event->position().toPoint());
     event->setDropAction(action);
     event->setAccepted(action != Qt::IgnoreAction);
 }
 
-void MenuDesignerOutline::dragLeaveEvent(QDragLeaveEvent* event)
+Qt::DropAction MenuDesignerOutline::followDrag(const QPoint& pointer)
 {
-    OutlineView::dragLeaveEvent(event);
+    if (const auto row = indexAt(pointer); row != m_rowUnderDrag) {
+        m_rowUnderDrag = row;
+        m_openingTimer.start();
+    }
+    const auto place = placeAt(pointer);
+    const auto action = m_designer.validateDrop(
+        m_draggedLines, m_designer.menuItem(place.parent), place.childIndex);
+    mark(action == Qt::IgnoreAction ? std::nullopt : std::optional(place));
+    return action;
+}
+
+void MenuDesignerOutline::scrollAtEdges()
+{
+    const auto pointer = viewport()->mapFromGlobal(QCursor::pos());
+    const auto isAtTop = pointer.y() < scrollMargin;
+    const auto isAtBottom = pointer.y() > viewport()->height() - scrollMargin;
+    auto* bar = verticalScrollBar();
+    const auto before = bar->value();
+    bar->setValue(before + (isAtBottom ? scrollStep : 0) - (isAtTop ? scrollStep : 0));
+    if (bar->value() != before)
+        followDrag(pointer);
+}
+
+void MenuDesignerOutline::dragLeaveEvent(QDragLeaveEvent*)
+{
+    m_openingTimer.stop();
+    m_scrollTimer.stop();
+    m_rowUnderDrag = QModelIndex();
     mark({});
 }
 
@@ -61,8 +93,8 @@ void MenuDesignerOutline::dropEvent(QDropEvent* event)
     QDragLeaveEvent end;
     dragLeaveEvent(&end);
     event->setAccepted(place
-        && m_designer.acceptDrop(DragPayload::lines(*event->mimeData()),
-            m_designer.menuItem(place->parent), place->childIndex));
+        && m_designer.acceptDrop(
+            m_draggedLines, m_designer.menuItem(place->parent), place->childIndex));
 }
 
 void MenuDesignerOutline::dragEnded(const QMimeData& data, DragEnd end)
@@ -146,10 +178,11 @@ void MenuDesignerOutline::paintMark(QPainter& painter) const
         return;
     }
     constexpr double knob = 3;
-    const QPointF start(visualRect(model()->index(0, 0, parent)).left() + knob + 1,
-        std::max<double>(gapY(*m_markedPlace), knob + 1));
+    const auto y = std::clamp<double>(gapY(*m_markedPlace), knob + 1,
+        std::max<double>(viewport()->height() - knob - 1, knob + 1));
+    const QPointF start(visualRect(model()->index(0, 0, parent)).left() + knob + 1, y);
     painter.drawEllipse(start, knob, knob);
-    painter.drawLine(start + QPointF(knob, 0), QPointF(viewport()->width() - 8, start.y()));
+    painter.drawLine(start + QPointF(knob, 0), QPointF(viewport()->width() - 8, y));
 }
 
 int MenuDesignerOutline::gapY(const Place& gap) const

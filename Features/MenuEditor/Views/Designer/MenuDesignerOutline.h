@@ -2,6 +2,8 @@
 
 #include "Common/Views/OutlineView.h"
 
+#include <QTimer>
+
 class MenuDesignerView;
 
 /// The rows of the designer. While something is dragged over them, it finds the gap or the group
@@ -29,6 +31,9 @@ private:
         int childIndex = 0;
     };
 
+    /// Answers what a drop would do here.
+    Qt::DropAction followDrag(const QPoint& pointer);
+    void scrollAtEdges();
     Place placeAt(const QPoint& pointer) const;
     Place gapBetween(QModelIndex above, const QModelIndex& below, int pointerX) const;
     void mark(const std::optional<Place>& place);
@@ -37,6 +42,10 @@ private:
     bool isInside(const QPoint& screenPosition) const;
 
     MenuDesignerView& m_designer;
+    QStringList m_draggedLines;
+    QPersistentModelIndex m_rowUnderDrag;
+    QTimer m_openingTimer;
+    QTimer m_scrollTimer;
     /// Where the rows land if the button is released now.
     std::optional<Place> m_markedPlace;
 };

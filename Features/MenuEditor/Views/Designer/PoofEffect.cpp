@@ -1,6 +1,7 @@
 #include "Features/MenuEditor/Views/Designer/PoofEffect.h"
 
-#include <QPainter>
+#include <QLineF>
+#include <QRegion>
 #include <QVariantAnimation>
 #include <QWidget>
 
@@ -13,17 +14,17 @@ constexpr int duration = 280;
 /// black square where no compositor runs.
 QRegion cloud(double progress)
 {
-    constexpr int puffs = 6;
-    const auto distance = 7 + 14 * progress;
-    const auto radius = 10 * (1 - progress) + 1;
-    QRegion cloud;
-    for (int puff = 0; puff < puffs; ++puff) {
-        QTransform turn;
-        turn.translate(side / 2.0, side / 2.0).rotate(360.0 * puff / puffs);
-        const auto center = turn.map(QPointF(distance, 0));
-        const QRectF place(center.x() - radius, center.y() - radius, 2 * radius, 2 * radius);
-        cloud += QRegion(place.toRect(), QRegion::Ellipse);
-    }
+    constexpr int puffs = 7;
+    const auto distance = 11 + 12 * progress;
+    const auto puff = [progress](const QPointF& center, double size) {
+        const auto radius = size * (1 - progress) + 1;
+        return QRegion(QRectF(center, QSizeF()).adjusted(-radius, -radius, radius, radius).toRect(),
+            QRegion::Ellipse);
+    };
+    const QPointF middle(side / 2.0, side / 2.0);
+    auto cloud = puff(middle, 10);
+    for (int index = 0; index < puffs; ++index)
+        cloud += puff(middle + QLineF::fromPolar(distance, 360.0 * index / puffs).p2(), 8);
     return cloud;
 }
 
