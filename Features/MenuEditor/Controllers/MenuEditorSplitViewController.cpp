@@ -72,13 +72,14 @@ void MenuEditorSplitViewController::viewDidLoad()
     MainQueue::post([self = QPointer(this)] {
         if (!self)
             return;
-        // Else the first field gets the keys, though nobody has chosen it.
-        self->view()->setFocus();
+        self->leaveFields();
         const auto hasShown = defaults().value(OnboardingGuide::hasShownKey);
         if (!hasShown || !hasShown->boolean().value_or(false))
             self->showOnboardingIfNeeded(true);
     });
 }
+
+void MenuEditorSplitViewController::leaveFields() { view()->setFocus(); }
 
 void MenuEditorSplitViewController::viewWillAppear()
 {
@@ -314,7 +315,9 @@ void MenuEditorSplitViewController::showOnboardingIfNeeded(bool allowGetStarted)
     m_onboardingGuide->start(view(), { m_templates.view(), m_designer.view(), m_inspector.view() },
         m_menuType, allowGetStarted, [self = QPointer(this)] {
             defaults().setValue(OnboardingGuide::hasShownKey, true);
-            if (self)
-                self->m_onboardingGuide.reset();
+            if (!self)
+                return;
+            self->leaveFields();
+            self->m_onboardingGuide.reset();
         });
 }

@@ -36,6 +36,8 @@ protected:
     void viewWillDisappear() override;
 
 private:
+    /// Else the first field gets the keys, though nobody has chosen it.
+    void leaveFields();
     void setupBindings();
     void followDesigner();
     void followInspector();
