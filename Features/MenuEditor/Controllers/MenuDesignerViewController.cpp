@@ -105,19 +105,22 @@ void MenuDesignerViewController::updateDisabledHint()
 void MenuDesignerViewController::addTemplates(const MenuTemplateManager::Templates& templates)
 {
     const auto selected = designerView().selectedMenuItem();
-    auto reference = selected;
+    std::optional<MenuItem> lastAdded;
     for (const auto& menuTemplate : templates) {
         const auto item = menuTemplate->makeMenuItem();
-        if (!selected || selected->isSubmenu())
-            dataSource()->addMenuItem(item, selected);
-        else if (const auto added = dataSource()->insertMenuItemAfter(item, *reference))
-            reference = added;
+        const auto added = !selected || selected->isSubmenu()
+            ? dataSource()->addMenuItem(item, selected)
+            : dataSource()->insertMenuItemAfter(item, lastAdded.value_or(*selected));
+        if (added)
+            lastAdded = added;
         Log::info("[MenuDesignerViewController] Added template '", menuTemplate->title, "' to ",
             name(m_menuType), " menu");
     }
     m_designerView->reloadRestoringExpansion();
     if (selected)
         selectMenuItem(*selected->id);
+    if (lastAdded)
+        m_designerView->reveal(*lastAdded);
 }
 
 void MenuDesignerViewController::selectMenuItem(qint64 id)

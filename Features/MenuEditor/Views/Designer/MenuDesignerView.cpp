@@ -162,6 +162,13 @@ void MenuDesignerView::selectAndReveal(const MenuItem& item)
         m_outline->scrollTo(m_outline->currentIndex());
 }
 
+void MenuDesignerView::reveal(const MenuItem& item)
+{
+    const auto row = m_model->row(item.id.value_or(0));
+    if (!m_outline->visualRect(row).isEmpty())
+        m_outline->scrollTo(row);
+}
+
 void MenuDesignerView::reloadAndExpandAll() { reload(Groups::AllOpen); }
 
 void MenuDesignerView::reloadRestoringExpansion() { reload(Groups::AsBefore); }

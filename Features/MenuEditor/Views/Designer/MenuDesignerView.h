@@ -29,8 +29,10 @@ public:
     /// Of the current row when several are selected.
     std::optional<MenuItem> selectedMenuItem() const;
     QList<MenuItem> selectedMenuItems() const;
-    /// Does nothing when the item lies in a closed group.
+    // These do nothing when the item lies in a closed group.
     void selectAndReveal(const MenuItem& item);
+    /// Leaves the selection alone.
+    void reveal(const MenuItem& item);
 
     // These show what the tree holds now. Selected rows stay selected, and the list stays in place.
     void reloadAndExpandAll();
