@@ -73,24 +73,34 @@ void PluginManager::settle(const QString& hiddenName)
     const auto installed = getPlugin(id);
     const bool isOfInstalled = installed && hiddenPath(*installed, direction) == path;
 
-    if (match.hasCaptured(3)) {
+    if (match.hasCaptured(3))
         PluginFolder::discard(path);
-    } else if (direction == OnTheWay::Out) {
-        if (isOfInstalled)
-            deleteRows(id);
-        if (isOfInstalled || !installed)
-            deleteData(id);
-        PluginFolder::discard(path);
-    } else if (isOfInstalled) {
+    else if (direction == OnTheWay::Out)
+        finishRemoval(id, path, isOfInstalled || !installed);
+    else if (isOfInstalled)
         FolderReplacement::finish(replacementPaths(*installed));
-    } else {
-        auto plugin = installed.value_or(Plugin());
-        if (!installed) {
-            plugin.id = id;
-            plugin.installPath = pluginsDirectory + '/' + id;
-        }
-        FolderReplacement::undo({ plugin.installPath, path, backupPath(plugin) });
-    }
+    else
+        undoReplacement(installed, id, path);
     PluginConfigCache::shared().invalidate(id);
     Log::warning("[PluginManager] A change was cut short, settled: ", id);
+}
+
+void PluginManager::finishRemoval(const QString& id, const QString& hidden, bool isRemoved)
+{
+    if (isRemoved) {
+        deleteRows(id);
+        deleteData(id);
+    }
+    PluginFolder::discard(hidden);
+}
+
+void PluginManager::undoReplacement(
+    const std::optional<Plugin>& installed, const QString& id, const QString& incoming) const
+{
+    auto plugin = installed.value_or(Plugin());
+    if (!installed) {
+        plugin.id = id;
+        plugin.installPath = pluginsDirectory + '/' + id;
+    }
+    FolderReplacement::undo({ plugin.installPath, incoming, backupPath(plugin) });
 }

@@ -94,6 +94,10 @@ private:
     void restoreBackup(const Plugin& plugin) const;
     void settleInterruptedChanges();
     void settle(const QString& hiddenName);
+    /// Unless the plugin has been installed again since.
+    void finishRemoval(const QString& id, const QString& hidden, bool isRemoved);
+    void undoReplacement(
+        const std::optional<Plugin>& installed, const QString& id, const QString& incoming) const;
 
     enum class Uninstallation { Always, WhenFolderIsGone };
     std::optional<Plugin> pluginToUninstall(const QString& id, Uninstallation when) const;
