@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <QDir>
+#include <QFileInfo>
 
 namespace {
 
@@ -35,6 +36,10 @@ QString AppPaths::pluginDataDirectory() { return folder("PluginData"); }
 QString AppPaths::pluginDataDirectory(const QString& pluginId)
 {
     return folder("PluginData/" + folderName(pluginId));
+}
+bool AppPaths::hasPluginData(const QString& pluginId)
+{
+    return QFileInfo::exists(pluginDataDirectory() + '/' + folderName(pluginId));
 }
 bool AppPaths::isFolderName(const QString& pluginId)
 {

@@ -15,6 +15,8 @@ QString pluginsDirectory();
 QString pluginDataDirectory();
 /// The id may be any text; the folder always lies directly in `pluginDataDirectory()`.
 QString pluginDataDirectory(const QString& pluginId);
+/// Has the plugin this folder? Doesn't make it.
+bool hasPluginData(const QString& pluginId);
 /// Can a folder be called like this plugin?
 bool isFolderName(const QString& pluginId);
 /// For files that no other user may read or plant.

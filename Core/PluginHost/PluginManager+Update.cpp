@@ -166,6 +166,8 @@ void PluginManager::deleteRows(const QString& id)
 
 void PluginManager::deleteData(const QString& id)
 {
+    if (!AppPaths::hasPluginData(id))
+        return;
     try {
         PluginFolder::remove(AppPaths::pluginDataDirectory(id));
         Log::info("[PluginManager] Removed plugin data directory: ", id);
