@@ -15,6 +15,12 @@ namespace {
 
 bool isRefusal(int systemError) { return systemError == EACCES || systemError == EPERM; }
 
+bool isCancellation(const std::exception_ptr& error)
+{
+    const auto actionError = errorAs<MenuActionError>(error);
+    return actionError && actionError->reason == MenuActionError::Cancelled;
+}
+
 bool askRetryAsAdministrator(const QString& title)
 {
     const Alert question {
@@ -47,7 +53,8 @@ bool isPermissionError(const std::exception_ptr& error)
 
 void performWithRights(const MenuItem& item, const QStringList& paths,
     const std::function<void(const QString&)>& asUser,
-    const std::function<void(const QStringList&)>& asRoot)
+    const std::function<void(const QStringList&)>& asRoot,
+    const std::function<void()>& beforeQuestion)
 {
     if (item.execPrivilege == ExecPrivilege::root)
         return asRoot(paths);
@@ -58,20 +65,32 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
         try {
             asUser(path);
         } catch (...) {
+            if (isCancellation(std::current_exception()))
+                throw;
             if (isPermissionError(std::current_exception()))
                 refused.append(path);
             else
                 failure = std::current_exception();
         }
     }
-    if (!refused.isEmpty()) {
-        if (askRetryAsAdministrator(displayTitle(item)))
-            asRoot(refused);
-        else if (!failure)
+    if (beforeQuestion)
+        beforeQuestion();
+    const auto retried = Outcome<void>::of([&] {
+        if (refused.isEmpty())
+            return;
+        if (!askRetryAsAdministrator(displayTitle(item)))
             throw MenuActionError(MenuActionError::Cancelled);
-    }
-    if (failure)
-        std::rethrow_exception(failure);
+        asRoot(refused);
+    });
+    throwFailure(failure, retried.error());
+}
+
+void throwFailure(const std::exception_ptr& earlier, const std::exception_ptr& later)
+{
+    if (later && !(earlier && isHelperMissing(later)))
+        std::rethrow_exception(later);
+    if (earlier)
+        std::rethrow_exception(earlier);
 }
 
 void forEachAsRoot(const QStringList& paths, const std::function<void(const QString&)>& step)

@@ -13,11 +13,16 @@ bool isPermissionError(const std::exception_ptr& error);
 ///
 /// An item with the privilege "root" goes to the helper at once. Otherwise the user's own rights
 /// are tried first, and what they refuse is offered to the helper in one question at the end. All
-/// paths are tried; the last failure is thrown. Never on the main thread when the item may need
-/// the helper.
+/// paths are tried unless the user calls the action off; the last failure is thrown. Never on the
+/// main thread when the item may need the helper.
 void performWithRights(const MenuItem& item, const QStringList& paths,
     const std::function<void(const QString& path)>& asUser,
-    const std::function<void(const QStringList& paths)>& asRoot);
+    const std::function<void(const QStringList& paths)>& asRoot,
+    const std::function<void()>& beforeQuestion = {});
+
+/// Throws one of two failures, if there are any: the later one, unless it only tells that the
+/// helper couldn't be asked.
+void throwFailure(const std::exception_ptr& earlier, const std::exception_ptr& later);
 
 /// Does a helper step for each path and throws the last failure. Without a helper it stops at once:
 /// the password prompt would come back for every item.

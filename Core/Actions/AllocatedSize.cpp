@@ -15,7 +15,8 @@ QStringList contents(const QString& folder)
     }
 }
 
-qint64 sizeOf(const QStringList& names, const QString& folder, const ProgressPanel& panel)
+qint64 sizeOf(const QStringList& names, const QString& folder, qint64 FileAttributes::*size,
+    const ProgressPanel& panel)
 {
     qint64 total = 0;
     for (const auto& name : names) {
@@ -24,9 +25,9 @@ qint64 sizeOf(const QStringList& names, const QString& folder, const ProgressPan
         const auto path = folder + name;
         const auto item = Files::attributes(path);
         if (item && item->type == FileAttributes::Type::Folder)
-            total += sizeOf(contents(path), path + '/', panel);
+            total += sizeOf(contents(path), path + '/', size, panel);
         else if (item)
-            total += item->allocatedSize;
+            total += (*item).*size;
     }
     return total;
 }
@@ -35,5 +36,10 @@ qint64 sizeOf(const QStringList& names, const QString& folder, const ProgressPan
 
 qint64 allocatedSize(const QStringList& paths, const ProgressPanel& panel)
 {
-    return sizeOf(paths, {}, panel);
+    return sizeOf(paths, {}, &FileAttributes::allocatedSize, panel);
+}
+
+qint64 contentsSize(const QStringList& paths, const ProgressPanel& panel)
+{
+    return sizeOf(paths, {}, &FileAttributes::size, panel);
 }

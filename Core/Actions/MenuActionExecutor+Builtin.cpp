@@ -82,7 +82,7 @@ QString makeNewFolder(const MenuItem& item, const MenuContext& context)
 QString pasteImage(const MenuItem&, const MenuContext& context)
 {
     const auto folder = actionFolder(context);
-    const auto image = Pasteboard::shared().image();
+    const auto image = MainQueue::sync([] { return Pasteboard::shared().image(); });
     if (!image)
         throw MenuActionError(MenuActionError::OperationFailed, localized("剪贴板里没有图片。"));
 
@@ -174,7 +174,7 @@ const Operation operations[] {
     { BuiltinOperation::copyFilename, Runs::OnMainThread, copyFileNames },
     { BuiltinOperation::cutFile, Runs::OnMainThread, cutFiles },
     { BuiltinOperation::newFolder, Runs::InBackground, makeNewFolder },
-    { BuiltinOperation::pasteImageAsPng, Runs::OnMainThread, pasteImage },
+    { BuiltinOperation::pasteImageAsPng, Runs::InBackground, pasteImage },
     { BuiltinOperation::deletePermanently, Runs::InBackground, deletePermanently },
     { BuiltinOperation::toggleHidden, Runs::InBackground, toggleHidden },
     { BuiltinOperation::totalSize, Runs::InBackground, showTotalSize },

@@ -2,9 +2,11 @@
 
 #include "Core/Actions/ActionFolder.h"
 #include "Core/Actions/AdministratorRule.h"
+#include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/FileTemplateManager.h"
 #include "Core/Actions/HelperCall.h"
 #include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/TransferProgress.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Logging/ActionLogger.h"
@@ -17,6 +19,7 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Workspace.h"
 
+#include <cerrno>
 #include <QDir>
 #include <QFileInfo>
 #include <unistd.h>
@@ -109,6 +112,25 @@ bool liesIn(const QString& item, const QString& folder)
     return isInside(parent, folder) && isInside(folder, parent);
 }
 
+void transferItem(const QString& source, const QString& destination, Transfer transfer,
+    TransferProgress& progress)
+{
+    if (progress.isCancelled())
+        throw MenuActionError(MenuActionError::Cancelled);
+    const auto step = [&](qint64 bytes) { return progress.add(bytes); };
+    try {
+        if (transfer == Transfer::Copy)
+            Files::copy(source, destination, step);
+        else
+            Files::move(source, destination, step);
+    } catch (const FileError& error) {
+        // By the user, or by the end of the program.
+        if (error.systemError == ECANCELED)
+            throw MenuActionError(MenuActionError::Cancelled);
+        throw;
+    }
+}
+
 void transferItemsWithHelper(
     const QStringList& paths, const QString& folder, Transfer transfer, QStringList& created)
 {
@@ -148,14 +170,17 @@ void transferItems(const MenuItem& item, const QStringList& sources, Transfer tr
         }
         return false;
     };
+    const auto folderName = QFileInfo(folder).fileName();
+    const auto message = transfer == Transfer::Copy ? localized("正在复制到「%@」…", folderName)
+                                                    : localized("正在移动到「%@」…", folderName);
+    std::optional<TransferProgress> progress;
     const auto asUser = [&](const QString& source) {
+        if (!progress)
+            progress.emplace(displayTitle(item), message, sources);
         if (isThereAlready(source))
             return;
         const auto destination = uniqueDestinationPath(folder + '/' + QFileInfo(source).fileName());
-        if (transfer == Transfer::Copy)
-            Files::copy(source, destination);
-        else
-            Files::move(source, destination);
+        transferItem(source, destination, transfer, *progress);
         created.append(destination);
     };
     const auto asRoot = [&](const QStringList& paths) {
@@ -166,11 +191,13 @@ void transferItems(const MenuItem& item, const QStringList& sources, Transfer tr
                     others.append(path);
             });
         });
-        if (!others.isEmpty())
-            transferItemsWithHelper(others, folder, transfer, created);
-        checked.value();
+        const auto transferred = Outcome<void>::of([&] {
+            if (!others.isEmpty())
+                transferItemsWithHelper(others, folder, transfer, created);
+        });
+        throwFailure(checked.error(), transferred.error());
     };
-    performWithRights(item, sources, asUser, asRoot);
+    performWithRights(item, sources, asUser, asRoot, [&] { progress.reset(); });
 
     Log::debug("[MenuActionExecutor] ", transfer == Transfer::Copy ? "Copied " : "Moved ",
         sources.size(), " items to ", folder);

@@ -113,15 +113,24 @@ private Q_SLOTS:
         QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
 
-    void otherFailuresWeighMoreThanADeclinedRetry()
+    void otherFailuresWeighMoreThanARefusal_data()
     {
+        QTest::addColumn<QString>("answer");
+        QTest::newRow("no retry") << "取消";
+        QTest::newRow("no password") << "以管理员身份重试";
+    }
+
+    void otherFailuresWeighMoreThanARefusal()
+    {
+        QFETCH(QString, answer);
+        const ScriptedHelper helper(Behaviour::AuthorizationRefused);
         ActionRunner actions;
         const auto closed = actions.folder("closed");
         const auto file = actions.file("closed/a");
         QFile(closed).setPermissions(QFile::ReadOwner | QFile::ExeOwner);
         MenuItem item("Move", ActionType::moveTo);
         item.targetPath = actions.folder("target");
-        actions.alerts.answerNext("取消");
+        actions.alerts.answerNext(answer);
         actions.alerts.answerNext("好");
         QVERIFY(!actions.run(item, { file, actions.path("missing"), actions.file("b") }));
         QCOMPARE(actions.names(*item.targetPath), "b");

@@ -1,5 +1,6 @@
 #include "Core/Actions/AllocatedSize.h"
 #include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/TransferProgress.h"
 #include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/HiddenFlag.h"
@@ -97,6 +98,16 @@ private Q_SLOTS:
         QVERIFY(!outcome);
         QCOMPARE(actions.names(target), "a b");
         QTRY_COMPARE(actions.alerts.lastMessage(), "执行失败");
+    }
+
+    void aLongCopyCanBeCalledOff()
+    {
+        ActionRunner actions;
+        TransferProgress progress("Copy", {}, { actions.file("a") });
+        QVERIFY(progress.add(1));
+        QTRY_COMPARE(actions.panels.openPanels(), 1);
+        actions.panels.cancel();
+        QVERIFY(!progress.add(1));
     }
 
     void itemsNeverEndUpInsideThemselves()

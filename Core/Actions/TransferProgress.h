@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Core/UI/ProgressPanel.h"
+
+#include <QStringList>
+
+/// Tells how much of these items is copied, once that takes longer than a moment.
+class TransferProgress {
+public:
+    TransferProgress(const QString& title, const QString& message, QStringList items);
+
+    /// For each piece. False when the user has called the copy off.
+    bool add(qint64 bytes);
+    bool isCancelled() const { return m_panel.isCancelled(); }
+
+private:
+    ProgressPanel m_panel;
+    const QStringList m_items;
+    std::optional<qint64> m_total;
+    qint64 m_done = 0;
+};
