@@ -11,8 +11,8 @@
 /// Work for the main thread, the one that the application object lives on.
 ///
 /// Tasks start in posting order, also while a dialog's own event loop runs: a task may start
-/// before an earlier one has ended. What must run one after the other goes through a
-/// MainSequence.
+/// before an earlier one has ended. No task should wait for a person there: questions answer
+/// through a completion.
 class MainQueue {
 public:
     using Task = std::function<void()>;

@@ -1,7 +1,6 @@
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Base/Queues/MainSequence.h"
 #include "Platform/Base/Queues/SerialQueue.h"
 #include "Tests/Support/Patience.h"
 
@@ -48,26 +47,6 @@ private Q_SLOTS:
         MainQueue::postAfter(sender.get(), 0ms, [&] { steps.append("gone, later"); });
         MainQueue::postAfter(1ms, [&] { steps.append("end"); });
         QTRY_COMPARE(steps, QStringList({ "living", "end" }));
-    }
-
-    void aDialogHoldsBackItsOwnSequenceOnly()
-    {
-        QStringList steps;
-        QEventLoop dialog;
-        MainSequence clicks;
-        MainSequence other;
-        clicks.post([&] {
-            steps.append("opened");
-            dialog.exec();
-            steps.append("closed");
-        });
-        clicks.post([&] { steps.append("next click"); });
-        other.post([&] { steps.append("other"); });
-        other.post([&] {
-            // After it, whatever else the first sequence may have queued has had its turn.
-            MainQueue::post([&] { MainQueue::post([&] { dialog.quit(); }); });
-        });
-        QTRY_COMPARE(steps, QStringList({ "opened", "other", "closed", "next click" }));
     }
 
     void mainSyncAnswersEveryThread()
