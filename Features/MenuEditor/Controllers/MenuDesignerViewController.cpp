@@ -145,10 +145,13 @@ void MenuDesignerViewController::reloadAndExpandAll()
 void MenuDesignerViewController::showSaveFailure(
     const QString& actionName, const std::exception_ptr& error)
 {
+    // A form tries again when it is left, and would say the same a second time.
+    if (std::exchange(m_showsSaveFailure, true))
+        return;
     const Alert message {
         .message = localized("菜单没能保存"),
         .detail = localized("「%@」时出错：%@", localized(actionName), errorText(error)),
         .style = Alert::Style::Warning,
     };
-    message.ask(view());
+    message.ask(view(), [this](int) { m_showsSaveFailure = false; });
 }

@@ -44,5 +44,6 @@ private:
     MenuDesignerView* m_designerView = nullptr;
     TintedBackgroundView* m_hintBar = nullptr;
     Label* m_hintLabel = nullptr;
+    bool m_showsSaveFailure = false;
     DisposeBag m_disposeBag;
 };

@@ -36,6 +36,8 @@ std::shared_ptr<InspectorViewModel> InspectorContainerViewModel::currentForm() c
 void InspectorContainerViewModel::showMenuItem(const std::optional<MenuItem>& item)
 {
     flushPendingEdits();
+    if (const auto form = currentForm(); form && form->hasUnsavedChanges())
+        m_refusedForms.insert(form->formData.value().id.value_or(0), form);
     closeForm();
     // The given record may be older than what has just been saved.
     const auto dataSource = m_dataSource.lock();
@@ -51,6 +53,8 @@ void InspectorContainerViewModel::showMenuItem(const std::optional<MenuItem>& it
 template <class Form> void InspectorContainerViewModel::show(const MenuItem& item)
 {
     const auto form = std::make_shared<Form>(item, m_dataSource);
+    if (const auto refused = m_refusedForms.take(item.id.value_or(0)))
+        form->adoptUnsavedChanges(*refused);
     follow(*form);
     m_inspector.setValue(form);
     Log::debug("[InspectorContainerVM] Showing inspector for MenuItem: '", item.title, "'");
@@ -82,6 +86,7 @@ void InspectorContainerViewModel::flushPendingEdits()
 
 void InspectorContainerViewModel::clearInspector()
 {
+    m_refusedForms.clear();
     closeForm();
     m_inspector.setValue({});
 }

@@ -40,6 +40,8 @@ private:
     Clock& m_clock;
     std::weak_ptr<MenuDataSource> m_dataSource;
     RxState<InspectorType> m_inspector;
+    /// Forms that were left while their changes couldn't be stored, by the item's id.
+    QHash<qint64, std::shared_ptr<InspectorViewModel>> m_refusedForms;
     /// What binds the present form to this object.
     DisposeBag m_formBag;
 };

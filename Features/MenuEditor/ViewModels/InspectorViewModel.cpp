@@ -73,4 +73,10 @@ void InspectorViewModel::announcePicture(const QString& iconPath) const
     MenuManager::shared().notifyChange();
 }
 
+void InspectorViewModel::adoptUnsavedChanges(const InspectorViewModel& other)
+{
+    formData.change(
+        [&](MenuItem& item) { item.applyChanges(other.m_lastSavedItem, other.formData.value()); });
+}
+
 void InspectorViewModel::close() { m_isClosed = true; }

@@ -54,6 +54,9 @@ public:
     void announcePicture(const QString& iconPath) const;
     /// The stored item with the unsaved changes on it; nothing when it has gone.
     std::optional<MenuItem> currentMenuItem() const;
+    /// Takes over what another form of this item couldn't store.
+    void adoptUnsavedChanges(const InspectorViewModel& other);
+    bool hasUnsavedChanges() const { return formData.value() != m_lastSavedItem; }
     /// Nothing is stored from now on, whatever the form still reports.
     void close();
 

@@ -125,10 +125,15 @@ private Q_SLOTS:
         QCOMPARE(editor.stored().title, "Item");
         QVERIFY(!editor.tree->undoManager().canUndo());
 
+        // What was typed waits for the item to be shown again.
+        editor.open(editor.group);
+        QCOMPARE(editor.open(editor.item)->formData.value().title, "Refused");
+        QCOMPARE(failures, 2);
+
         editor.execute("DROP TRIGGER refuse");
-        form->saveFormData();
+        editor.container.flushPendingEdits();
         QCOMPARE(editor.stored().title, "Refused");
-        QCOMPARE(failures, 1);
+        QCOMPARE(failures, 2);
     }
 
     void theMenuFollowsTheTyping()
