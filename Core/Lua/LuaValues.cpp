@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr size_t maximumDepth = 200;
 constexpr int maximumCount = 1'000'000;
 // A table can hold one string many times, and each becomes a text of its own.
 constexpr qsizetype maximumTextSize = 256 * 1024 * 1024;
@@ -81,8 +80,8 @@ private:
         const void* identity = lua_topointer(m_state, index);
         if (std::ranges::find(m_open, identity) != m_open.end())
             return {};
-        if (m_open.size() == maximumDepth)
-            luaL_error(m_state, "value is nested more than %d levels", int(maximumDepth));
+        if (m_open.size() == mostLuaLevels)
+            luaL_error(m_state, "value is nested more than %d levels", int(mostLuaLevels));
         luaL_checkstack(m_state, 3, "too many values");
         if (index < 0)
             index += lua_gettop(m_state) + 1;
@@ -150,10 +149,21 @@ void setHandleMetatable(lua_State* state, const QString& type)
         lua_pop(state, 1);
 }
 
+bool hasLevelsBeyond(const Value& value, size_t levels)
+{
+    const auto isTooDeep
+        = [&](const Value& item) { return levels == 0 || hasLevelsBeyond(item, levels - 1); };
+    if (const auto list = value.list())
+        return std::ranges::any_of(*list, isTooDeep);
+    if (const auto entries = value.dictionary())
+        return std::ranges::any_of(*entries, isTooDeep);
+    return false;
+}
+
 void push(lua_State* state, const Value& value, size_t depth)
 {
-    if (depth > maximumDepth)
-        luaL_error(state, "value is nested more than %d levels", int(maximumDepth));
+    if (depth > mostLuaLevels)
+        luaL_error(state, "value is nested more than %d levels", int(mostLuaLevels));
     luaL_checkstack(state, 3, "too many values");
     switch (value.kind()) {
     case Value::Kind::Null: return lua_pushnil(state);
@@ -193,6 +203,8 @@ void push(lua_State* state, const Value& value, size_t depth)
 }
 
 }
+
+bool isTooDeepForLua(const Value& value) { return hasLevelsBeyond(value, mostLuaLevels); }
 
 Value luaFunctionMarker(qint64 reference)
 {

@@ -18,6 +18,10 @@ Value luaFunctionMarker(qint64 reference);
 /// isn't UTF-8, or a table inside itself. A value too deep or too large raises an error.
 Value luaValueToObject(lua_State* state, int index, const LuaFunctionMarker& markFunction);
 
+/// Lua takes tables up to this many levels inside one another.
+inline constexpr size_t mostLuaLevels = 200;
+bool isTooDeepForLua(const Value& value);
+
 /// Pushes exactly one Lua value. A dictionary whose `__type` names a handle gets the handle's
 /// metatable.
 void luaPushObject(lua_State* state, const Value& value);

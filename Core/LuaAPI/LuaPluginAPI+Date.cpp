@@ -1,7 +1,234 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Platform/Base/Values/UserCalendar.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+using Unit = UserCalendar::Unit;
+using Field = UserCalendar::Field;
+
+const auto fullPattern = QStringLiteral("yyyy-MM-dd HH:mm:ss");
+
+/// Their names in both numbers; `diff` counts with lengths that never change.
+struct UnitRow {
+    const char* singular;
+    const char* plural;
+    Unit unit;
+    double seconds;
+};
+constexpr UnitRow units[] {
+    { "year", "years", Unit::Year, 31557600 },
+    { "month", "months", Unit::Month, 2630016 },
+    { "week", "weeks", Unit::Week, 604800 },
+    { "day", "days", Unit::Day, 86400 },
+    { "hour", "hours", Unit::Hour, 3600 },
+    { "minute", "minutes", Unit::Minute, 60 },
+    { "second", "seconds", Unit::Second, 1 },
+};
+
+const UnitRow* unitNamed(const QString& name)
+{
+    const auto word = name.toLower();
+    const auto row = std::ranges::find_if(
+        units, [&](const UnitRow& row) { return word == row.singular || word == row.plural; });
+    return row == std::end(units) ? nullptr : row;
+}
+
+/// A unit that has a beginning, which only one in the singular has.
+std::optional<Unit> enclosingUnit(const QString& name)
+{
+    const auto* row = unitNamed(name);
+    const bool encloses = row && row->unit != Unit::Second && name.toLower() == row->singular;
+    return encloses ? std::optional(row->unit) : std::nullopt;
+}
+
+/// Answers from the first argument, or from this moment without one. Times that no calendar holds
+/// give nil.
+template <class Work> LuaHandler ofTime(Work work)
+{
+    return [work](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
+        const double time = arguments.number(0).value_or(UserCalendar::now());
+        return UserCalendar::canHold(time) ? LuaResult(work(time, arguments)) : LuaResult(Value());
+    };
+}
+
+LuaHandler field(Field field)
+{
+    return ofTime(
+        [field](double time, const LuaArguments&) { return UserCalendar().field(time, field); });
+}
+
+LuaHandler nowAs(const QString& pattern)
+{
+    return [pattern](LuaPluginAPI&, const LuaArguments&) -> LuaResult {
+        return UserCalendar().text(UserCalendar::now(), pattern);
+    };
+}
+
+LuaResult now(LuaPluginAPI&, const LuaArguments&) { return UserCalendar::now(); }
+
+LuaResult nowMs(LuaPluginAPI&, const LuaArguments&) { return UserCalendar::now() * 1000; }
+
+QString format(double time, const LuaArguments& arguments)
+{
+    return UserCalendar().text(time, arguments.text(1).value_or(fullPattern));
+}
+
+QString iso(double time, const LuaArguments&)
+{
+    return QDateTime::fromSecsSinceEpoch(static_cast<qint64>(std::floor(time)), Qt::UTC)
+        .toString(Qt::ISODate);
+}
+
+LuaResult parse(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto text = arguments.text(0);
+    if (!text)
+        return LuaResult::failure("Missing dateString argument");
+    const auto pattern = arguments.text(1).value_or(fullPattern);
+    const auto time = UserCalendar().parse(*text, pattern);
+    return time
+        ? LuaResult(*time)
+        : LuaResult::failure("Failed to parse date '" + *text + "' with pattern '" + pattern + "'");
+}
+
+LuaResult add(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto time = arguments.number(0);
+    const auto count = arguments.integer(1);
+    const auto unitName = arguments.text(2);
+    if (!time || !count || !unitName)
+        return LuaResult::failure("Missing timestamp, value or unit argument");
+    const auto* row = unitNamed(*unitName);
+    if (!row || !UserCalendar::canHold(*time))
+        return Value();
+    return UserCalendar().adding(*time, *count, row->unit);
+}
+
+LuaResult diff(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto first = arguments.number(0);
+    const auto second = arguments.number(1);
+    if (!first || !second)
+        return LuaResult::failure("Missing timestamp1 or timestamp2 argument");
+    const auto* row = unitNamed(arguments.text(2).value_or("seconds"));
+    return (*second - *first) / (row ? row->seconds : 1);
+}
+
+/// Calls the work with a time and the unit around it; where there is none, the answer is nil.
+template <class Work> LuaHandler ofEnclosingUnit(Work work)
+{
+    return [work](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
+        const auto time = arguments.number(0);
+        const auto unitName = arguments.text(1);
+        if (!time || !unitName)
+            return LuaResult::failure("Missing timestamp or unit argument");
+        const auto unit = enclosingUnit(*unitName);
+        if (!unit || !UserCalendar::canHold(*time))
+            return Value();
+        return LuaResult(work(*time, *unit));
+    };
+}
+
+double startOf(double time, Unit unit) { return UserCalendar().startOf(time, unit); }
+
+std::optional<double> endOf(double time, Unit unit)
+{
+    const UserCalendar calendar;
+    const auto next = calendar.adding(calendar.startOf(time, unit), 1, unit);
+    return next ? std::optional(*next - 0.001) : std::nullopt;
+}
+
+template <class Work> LuaHandler ofTwoTimes(Work work)
+{
+    return [work](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
+        const auto first = arguments.number(0);
+        const auto second = arguments.number(1);
+        return first && second ? LuaResult(work(*first, *second, arguments))
+                               : LuaResult::failure("Missing timestamp arguments");
+    };
+}
+
+bool isSame(double first, double second, const LuaArguments& arguments)
+{
+    const auto unit = enclosingUnit(arguments.text(2).value_or("day"));
+    if (!unit)
+        return first == second;
+    if (!UserCalendar::canHold(first) || !UserCalendar::canHold(second))
+        return false;
+    const UserCalendar calendar;
+    return calendar.startOf(first, *unit) == calendar.startOf(second, *unit);
+}
+
+template <class Work> LuaHandler ofGivenTime(Work work)
+{
+    return [work](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
+        const auto time = arguments.number(0);
+        if (!time)
+            return LuaResult::failure("Missing timestamp argument");
+        return UserCalendar::canHold(*time) && work(*time);
+    };
+}
+
+bool isToday(double time)
+{
+    const UserCalendar calendar;
+    return calendar.startOf(time, Unit::Day) == calendar.startOf(UserCalendar::now(), Unit::Day);
+}
+
+LuaResult isLeapYear(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto year = arguments.integer(0);
+    if (!year)
+        return LuaResult::failure("Missing year argument");
+    return (*year % 4 == 0 && *year % 100 != 0) || *year % 400 == 0;
+}
+
+}
 
 const LuaAPIModule& dateModule()
 {
-    static const LuaAPIModule module { .path = "app.date" };
+    static const LuaAPIModule module {
+        .path = "app.date",
+        .functions = {
+            { .name = "now", .handler = now },
+            { .name = "nowMs", .handler = nowMs },
+            { .name = "today", .handler = nowAs("yyyy-MM-dd") },
+            { .name = "time", .handler = nowAs("HH:mm:ss") },
+            { .name = "format", .handler = ofTime(format) },
+            { .name = "parse", .handler = parse },
+            { .name = "iso", .handler = ofTime(iso) },
+            { .name = "year", .handler = field(Field::Year) },
+            { .name = "month", .handler = field(Field::Month) },
+            { .name = "day", .handler = field(Field::Day) },
+            { .name = "hour", .handler = field(Field::Hour) },
+            { .name = "minute", .handler = field(Field::Minute) },
+            { .name = "second", .handler = field(Field::Second) },
+            { .name = "weekday", .handler = field(Field::Weekday) },
+            { .name = "dayOfYear", .handler = field(Field::DayOfYear) },
+            { .name = "add", .handler = add },
+            { .name = "diff", .handler = diff },
+            { .name = "startOf", .handler = ofEnclosingUnit(startOf) },
+            { .name = "endOf", .handler = ofEnclosingUnit(endOf) },
+            { .name = "isBefore",
+                .handler = ofTwoTimes([](double first, double second, const LuaArguments&) {
+                    return first < second;
+                }),
+                .failureValue = false },
+            { .name = "isAfter",
+                .handler = ofTwoTimes([](double first, double second, const LuaArguments&) {
+                    return first > second;
+                }),
+                .failureValue = false },
+            { .name = "isSame", .handler = ofTwoTimes(isSame), .failureValue = false },
+            { .name = "isToday", .handler = ofGivenTime(isToday), .failureValue = false },
+            { .name = "isWeekend",
+                .handler = ofGivenTime([](double time) { return UserCalendar().isWeekend(time); }),
+                .failureValue = false },
+            { .name = "isLeapYear", .handler = isLeapYear, .failureValue = false },
+        },
+    };
     return module;
 }

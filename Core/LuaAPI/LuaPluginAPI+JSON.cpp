@@ -1,7 +1,93 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/TextFile.h"
+#include "Core/LuaAPI/TextForm.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Values/Json.h"
+
+namespace {
+
+LuaResult parsed(const QString& text)
+{
+    try {
+        return Json::parse(text);
+    } catch (const std::exception& error) {
+        Log::error("[LuaPluginAPI] Failed to parse JSON: ", error);
+        return LuaResult::failure("Failed to parse JSON: " + errorText(error));
+    }
+}
+
+/// Nothing for what JSON can't hold, and for nil.
+std::optional<QString> jsonOf(const Value& value, bool isPretty)
+{
+    if (value.isNull())
+        return std::nullopt;
+    try {
+        return Json::text(
+            withTextKeys(value), isPretty ? Json::Layout::Indented : Json::Layout::Compact);
+    } catch (const AppError&) {
+        return std::nullopt;
+    }
+}
+
+LuaResult notSerializable()
+{
+    Log::error("[LuaPluginAPI] Invalid JSON object");
+    return LuaResult::failure("Invalid JSON object: cannot serialize",
+        LuaErrorCode::OperationFailed, /*failureValue*/ Value());
+}
+
+LuaResult parse(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto text = arguments.text(0);
+    return text ? parsed(*text) : LuaResult::failure("Missing JSON string argument");
+}
+
+LuaResult stringify(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    if (arguments.count() == 0)
+        return LuaResult::failure("Missing data argument");
+    const auto json = jsonOf(arguments.value(0), arguments.boolean(1).value_or(false));
+    return json ? LuaResult(*json) : notSerializable();
+}
+
+LuaResult readFile(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0);
+    if (!path)
+        return LuaResult::failure("Missing path argument");
+    std::optional<QString> text;
+    try {
+        text = TextFile::read(*path);
+    } catch (const FileError& error) {
+        Log::error("[LuaPluginAPI] Failed to read file ", *path, ": ", error);
+    }
+    return text ? parsed(*text) : LuaResult::failure("Failed to read file: " + *path);
+}
+
+LuaResult writeFile(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0);
+    if (!path || arguments.count() < 2)
+        return LuaResult::failure("Missing path or data argument");
+    const auto json = jsonOf(arguments.value(1), arguments.boolean(2).value_or(false));
+    if (!json)
+        return notSerializable();
+    Files::writeContents(*path, json->toUtf8());
+    return true;
+}
+
+}
 
 const LuaAPIModule& jsonModule()
 {
-    static const LuaAPIModule module { .path = "app.json" };
+    static const LuaAPIModule module {
+        .path = "app.json",
+        .functions = {
+            { .name = "parse", .handler = parse },
+            { .name = "stringify", .handler = stringify },
+            { .name = "readFile", .handler = readFile },
+            { .name = "writeFile", .handler = writeFile, .failureValue = false },
+        },
+    };
     return module;
 }

@@ -1,7 +1,10 @@
+#include "Core/Lua/LuaValues.h"
 #include "Core/LuaAPI/LuaAPIRegistry.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Platform/Base/Log.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -74,7 +77,11 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
                 return *refusal;
         }
         return LuaResult::of([&] {
-            return function.handler(*this, arguments);
+            auto result = function.handler(*this, arguments);
+            if (std::ranges::any_of(result.results(), isTooDeepForLua))
+                throw AppError("LuaPluginAPI", 1,
+                    QString("value is nested more than %1 levels").arg(mostLuaLevels));
+            return result;
         }).withFailureValue(function.failureValue);
     };
 }

@@ -1,7 +1,174 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/PathText.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Log.h"
+
+namespace {
+
+using Type = FileAttributes::Type;
+
+/// A function of one path.
+template <class Work> LuaHandler ofPath(Work work)
+{
+    return [work](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
+        const auto path = arguments.text(0);
+        return path ? LuaResult(work(*path)) : LuaResult::failure("Missing path argument");
+    };
+}
+
+/// A function of a path and a second text, which the failure names.
+template <class Work> LuaHandler ofPathAnd(const QString& second, Work work)
+{
+    return [=](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
+        const auto path = arguments.text(0);
+        const auto other = arguments.text(1);
+        if (!path || !other)
+            return LuaResult::failure("Missing path or " + second + " argument");
+        return LuaResult(work(PathText(*path), *other));
+    };
+}
+
+LuaHandler folder(StandardFolder folder)
+{
+    return [folder](
+               LuaPluginAPI&, const LuaArguments&) -> LuaResult { return standardFolder(folder); };
+}
+
+QString withoutDot(QString extension)
+{
+    return extension.startsWith('.') ? extension.sliced(1) : extension;
+}
+
+bool isAbsolute(const QString& path) { return path.startsWith('/') || path.startsWith('~'); }
+
+/// Of the item itself, also of a link.
+bool isOfType(const QString& path, Type type)
+{
+    try {
+        return Files::requiredAttributes(path).type == type;
+    } catch (const FileError& error) {
+        Log::error("[LuaPluginAPI] Failed to get file attributes: ", error);
+        return false;
+    }
+}
+
+LuaResult join(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    std::optional<PathText> path;
+    for (qsizetype index = 0; index < arguments.count(); ++index) {
+        if (const auto part = arguments.text(index))
+            path = path ? path->appended(*part) : PathText(*part);
+    }
+    return path ? LuaResult(path->text()) : LuaResult::failure("Missing path arguments");
+}
+
+LuaResult hasExtension(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0);
+    if (!path)
+        return LuaResult::failure("Missing path argument");
+    const auto extension = PathText(*path).extension();
+    const auto wanted = arguments.text(1);
+    return wanted ? extension.toLower() == withoutDot(*wanted).toLower() : !extension.isEmpty();
+}
+
+PathText withName(const PathText& path, const QString& name)
+{
+    const auto extension = path.extension();
+    return path.parent().appended(extension.isEmpty() ? name : name + '.' + extension);
+}
+
+}
 
 const LuaAPIModule& pathModule()
 {
-    static const LuaAPIModule module { .path = "app.path" };
+    static const LuaAPIModule module {
+        .path = "app.path",
+        .functions = {
+            { .name = "basename",
+                .handler = ofPath([](const QString& path) { return PathText(path).basename(); }) },
+            { .name = "name",
+                .handler = ofPath([](const QString& path) { return PathText(path).name(); }) },
+            { .name = "extension",
+                .handler = ofPath([](const QString& path) { return PathText(path).extension(); }) },
+            { .name = "dirname", .handler = ofPath([](const QString& path) {
+                 return PathText(path).parent().text();
+             }) },
+            { .name = "join", .handler = join },
+            { .name = "normalize", .handler = ofPath([](const QString& path) {
+                 return PathText(path).normalized().text();
+             }) },
+            { .name = "expandTilde", .handler = ofPath(expandingTilde) },
+            { .name = "absolute", .handler = ofPath([](const QString& path) {
+                 return PathText(expandingTilde(path)).normalized().text();
+             }) },
+            { .name = "relative",
+                .handler = ofPathAnd("base", [](const PathText& path, const QString& base) {
+                    return path.normalized().relativeTo(PathText(base).normalized());
+                }) },
+            { .name = "isAbsolute", .handler = ofPath(isAbsolute), .failureValue = false },
+            { .name = "isRelative",
+                .handler = ofPath([](const QString& path) { return !isAbsolute(path); }),
+                .failureValue = false },
+            { .name = "hasExtension", .handler = hasExtension, .failureValue = false },
+            { .name = "exists", .handler = ofPath(Files::exists), .failureValue = false },
+            { .name = "isDirectory",
+                .handler = ofPath([](const QString& path) { return isOfType(path, Type::Folder); }),
+                .failureValue = false },
+            { .name = "isFile",
+                .handler = ofPath([](const QString& path) { return isOfType(path, Type::File); }),
+                .failureValue = false },
+            { .name = "isSymlink",
+                .handler = ofPath([](const QString& path) { return isOfType(path, Type::Link); }),
+                .failureValue = false },
+            { .name = "withExtension",
+                .handler = ofPathAnd("extension", [](const PathText& path, const QString& extension) {
+                    return path.withExtension(withoutDot(extension)).text();
+                }) },
+            { .name = "withName",
+                .handler = ofPathAnd("name", [](const PathText& path, const QString& name) {
+                    return withName(path, name).text();
+                }) },
+            { .name = "withBasename",
+                .handler = ofPathAnd("basename", [](const PathText& path, const QString& basename) {
+                    return path.parent().appended(basename).text();
+                }) },
+            { .name = "withDirname",
+                .handler = ofPathAnd("dirname", [](const PathText& path, const QString& dirname) {
+                    return PathText(dirname).appended(path.basename()).text();
+                }) },
+            { .name = "home", .handler = folder(StandardFolder::Home) },
+            { .name = "temp", .handler = [](LuaPluginAPI&, const LuaArguments&) -> LuaResult {
+                 // Plugins append names to it.
+                 return Files::temporaryFolder() + '/';
+             } },
+            { .name = "desktop", .handler = folder(StandardFolder::Desktop) },
+            { .name = "documents", .handler = folder(StandardFolder::Documents) },
+            { .name = "downloads", .handler = folder(StandardFolder::Downloads) },
+            { .name = "applications",
+                .handler = [](LuaPluginAPI&, const LuaArguments&) -> LuaResult {
+                    return "/usr/share/applications";
+                } },
+            { .name = "caches", .handler = folder(StandardFolder::Caches) },
+            { .name = "library", .handler = [](LuaPluginAPI&, const LuaArguments&) -> LuaResult {
+                 // This desktop has no such folder.
+                 return Value();
+             } },
+            { .name = "movies", .handler = folder(StandardFolder::Videos) },
+            { .name = "music", .handler = folder(StandardFolder::Music) },
+            { .name = "pictures", .handler = folder(StandardFolder::Pictures) },
+            { .name = "components",
+                .handler = ofPath([](const QString& path) { return PathText(path).components(); }) },
+            { .name = "split", .handler = ofPath([](const QString& path) {
+                 return Value::dictionary({ { "dirname", PathText(path).parent().text() },
+                     { "basename", PathText(path).basename() } });
+             }) },
+            { .name = "splitext", .handler = ofPath([](const QString& path) {
+                 return Value::dictionary({ { "name", PathText(path).name() },
+                     { "extension", PathText(path).extension() } });
+             }) },
+        },
+    };
     return module;
 }

@@ -1,7 +1,126 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/TextForm.h"
+#include "Core/LuaAPI/UrlComponents.h"
+#include "Platform/Base/Values/PercentEncoding.h"
+
+namespace {
+
+/// Here alone booleans are words.
+QString valueText(const Value& value)
+{
+    const auto boolean = value.boolean();
+    return boolean ? (*boolean ? "true" : "false") : textForm(value);
+}
+
+/// Nothing unless all keys are texts.
+std::optional<QMap<QString, QString>> queryItems(const LuaOptions& table)
+{
+    if (!table)
+        return std::nullopt;
+    QMap<QString, QString> items;
+    const auto entries = table.asValue().dictionary().value_or(Value::Dictionary());
+    for (auto entry = entries.begin(); entry != entries.end(); ++entry)
+        items.insert(*entry.key().text(), valueText(entry.value()));
+    return items;
+}
+
+Value tableOf(const QMap<QString, QString>& items)
+{
+    Value::Dictionary table;
+    for (auto item = items.begin(); item != items.end(); ++item)
+        table.insert(item.key(), item.value());
+    return table;
+}
+
+LuaResult parse(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto text = arguments.text(0);
+    if (!text)
+        return LuaResult::failure("Missing URL argument");
+    const auto url = UrlComponents::parse(*text);
+    if (!url)
+        return LuaResult::failure("Invalid URL: " + *text);
+
+    Value::Dictionary table;
+    const auto insert = [&](const char* key, const auto& part) {
+        if (part)
+            table.insert(key, *part);
+    };
+    insert("scheme", url->scheme);
+    insert("host", url->host);
+    insert("port", url->port);
+    if (!url->path.isEmpty())
+        table.insert("path", url->path);
+    insert("query", url->query);
+    insert("fragment", url->fragment);
+    insert("user", url->user);
+    insert("password", url->password);
+    if (url->queryItems)
+        table.insert("queryParams", tableOf(*url->queryItems));
+    return table;
+}
+
+LuaResult build(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto table = arguments.options(0);
+    if (!table)
+        return LuaResult::failure("Missing components table argument");
+    const UrlComponents components {
+        .scheme = table.text("scheme"),
+        .user = table.text("user"),
+        .password = table.text("password"),
+        .host = table.text("host"),
+        .port = table.integer("port"),
+        .path = table.text("path").value_or(QString()),
+        .query = table.text("query"),
+        .queryItems = queryItems(table.options("queryParams")),
+        .fragment = table.text("fragment"),
+    };
+    const auto url = components.text();
+    return url ? LuaResult(*url) : LuaResult::failure("Cannot build URL from components");
+}
+
+LuaResult encodeQuery(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    return UrlComponents::queryText(
+        queryItems(arguments.options(0)).value_or(QMap<QString, QString>()));
+}
+
+LuaResult decodeQuery(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    auto query = arguments.text(0).value_or(QString());
+    if (query.startsWith('?'))
+        query.remove(0, 1);
+    const auto url = UrlComponents::parse('?' + query);
+    return tableOf(
+        url ? url->queryItems.value_or(QMap<QString, QString>()) : QMap<QString, QString>());
+}
+
+LuaResult encode(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    return PercentEncoding::encoded(arguments.text(0).value_or(QString()));
+}
+
+LuaResult decode(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto text = arguments.text(0).value_or(QString());
+    return PercentEncoding::decoded(text).value_or(text);
+}
+
+}
 
 const LuaAPIModule& urlModule()
 {
-    static const LuaAPIModule module { .path = "app.url" };
+    static const LuaAPIModule module {
+        .path = "app.url",
+        .functions = {
+            { .name = "parse", .handler = parse },
+            { .name = "build", .handler = build },
+            { .name = "encodeQuery", .handler = encodeQuery },
+            { .name = "decodeQuery", .handler = decodeQuery },
+            { .name = "encode", .handler = encode },
+            { .name = "decode", .handler = decode },
+        },
+    };
     return module;
 }

@@ -1,7 +1,46 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/TextFile.h"
+#include "Core/LuaAPI/XmlTree.h"
+
+namespace {
+
+LuaResult parse(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto text = arguments.text(0);
+    if (!text)
+        return LuaResult::failure("Missing text argument");
+    return XmlTree::parse(*text);
+}
+
+LuaResult parseFile(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0);
+    if (!path)
+        return LuaResult::failure("Missing path argument");
+    const auto text = TextFile::read(*path);
+    return text ? LuaResult(XmlTree::parse(*text))
+                : LuaResult::failure("Failed to decode file as UTF-8");
+}
+
+LuaResult generate(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto root = arguments.options(0);
+    if (!root)
+        return LuaResult::failure("Missing document table argument");
+    return XmlTree::text(root.asValue());
+}
+
+}
 
 const LuaAPIModule& xmlModule()
 {
-    static const LuaAPIModule module { .path = "app.xml" };
+    static const LuaAPIModule module {
+        .path = "app.xml",
+        .functions = {
+            { .name = "parse", .handler = parse },
+            { .name = "parseFile", .handler = parseFile },
+            { .name = "generate", .handler = generate },
+        },
+    };
     return module;
 }

@@ -17,6 +17,24 @@ QString textForm(const Value& value)
     }
 }
 
+Value withLeaves(const Value& value, const std::function<Value(const Value& leaf)>& convert)
+{
+    if (const auto list = value.list()) {
+        Value::List items;
+        items.reserve(list->size());
+        for (const auto& item : *list)
+            items.append(withLeaves(item, convert));
+        return items;
+    }
+    if (const auto table = value.dictionary()) {
+        Value::Dictionary entries;
+        for (auto entry = table->begin(); entry != table->end(); ++entry)
+            entries.insert(entry.key(), withLeaves(entry.value(), convert));
+        return entries;
+    }
+    return convert(value);
+}
+
 Value withTextKeys(const Value& value)
 {
     if (const auto list = value.list()) {

@@ -2,9 +2,14 @@
 
 #include "Platform/Base/Values/Value.h"
 
+#include <functional>
+
 /// The text of any value that a plugin passes: a text stays, 2.5 is "2.5", true is "1" and false
 /// "0", nil is "<null>", and a table is one line of JSON.
 QString textForm(const Value& value);
+
+/// The same value with everything converted in it that is no table.
+Value withLeaves(const Value& value, const std::function<Value(const Value& leaf)>& convert);
 
 /// The same table with the text of each key in its place, as JSON and property lists want it.
 Value withTextKeys(const Value& value);

@@ -87,7 +87,7 @@ void requireRemovable(const QString& path)
 void writeInPlace(const QString& path, const QByteArray& contents, int mode)
 {
     const FileDescriptor file(
-        open(QFile::encodeName(path).constData(), O_WRONLY | O_CREAT | O_CLOEXEC | mode, 0666));
+        open(pathBytes(path).constData(), O_WRONLY | O_CREAT | O_CLOEXEC | mode, 0666));
     if (!file || !file.write(contents.constData(), size_t(contents.size())))
         fail(Access::Writing, path);
 }
@@ -123,6 +123,14 @@ std::optional<FileAttributes> Files::attributes(const QString& path)
     if (info.stx_mask & STATX_BTIME)
         attributes.created = date(info.stx_btime);
     return attributes;
+}
+
+FileAttributes Files::requiredAttributes(const QString& path)
+{
+    const auto found = attributes(path);
+    if (!found)
+        fail(Access::Reading, path);
+    return *found;
 }
 
 bool Files::exists(const QString& path) { return access(pathBytes(path).constData(), F_OK) == 0; }

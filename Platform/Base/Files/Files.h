@@ -61,6 +61,8 @@ class Files {
 public:
     /// Of the item itself, also of a dangling link.
     static std::optional<FileAttributes> attributes(const QString& path);
+    /// The same; throws when nothing lies there or it can't be examined.
+    static FileAttributes requiredAttributes(const QString& path);
     /// Links are followed.
     static bool exists(const QString& path);
     static bool isFolder(const QString& path);

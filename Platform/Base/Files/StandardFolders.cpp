@@ -1,7 +1,24 @@
 #include "Platform/Base/Files/StandardFolders.h"
 
+#include <array>
+#include <pwd.h>
 #include <QDir>
+#include <QFile>
 #include <QStandardPaths>
+
+namespace {
+
+/// Empty when there is no such user.
+QString homeOf(const QString& user)
+{
+    passwd record;
+    passwd* found = nullptr;
+    std::array<char, 16384> texts;
+    getpwnam_r(user.toLocal8Bit().constData(), &record, texts.data(), texts.size(), &found);
+    return found ? QFile::decodeName(found->pw_dir) : QString();
+}
+
+}
 
 QString standardFolder(StandardFolder folder)
 {
@@ -19,6 +36,8 @@ QString standardFolder(StandardFolder folder)
         return QStandardPaths::writableLocation(QStandardPaths::MusicLocation);
     case StandardFolder::Videos:
         return QStandardPaths::writableLocation(QStandardPaths::MoviesLocation);
+    case StandardFolder::Caches:
+        return QStandardPaths::writableLocation(QStandardPaths::GenericCacheLocation);
     case StandardFolder::Trash:
         return QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + "/Trash";
     }
@@ -32,9 +51,12 @@ QStringList dataFolders()
 
 QString expandingTilde(const QString& path)
 {
-    if (path == "~" || path.startsWith("~/"))
-        return QDir::homePath() + path.sliced(1);
-    return path;
+    if (!path.startsWith('~'))
+        return path;
+    const auto slash = path.indexOf('/');
+    const auto end = slash < 0 ? path.size() : slash;
+    const auto home = end == 1 ? QDir::homePath() : homeOf(path.sliced(1, end - 1));
+    return home.isEmpty() ? path : home + path.sliced(end);
 }
 
 QString abbreviatingWithTilde(const QString& path)

@@ -4,7 +4,17 @@
 #include <QStringList>
 
 /// The user's folders for things of one kind, wherever the desktop has put them.
-enum class StandardFolder { Home, Desktop, Documents, Downloads, Pictures, Music, Videos, Trash };
+enum class StandardFolder {
+    Home,
+    Desktop,
+    Documents,
+    Downloads,
+    Pictures,
+    Music,
+    Videos,
+    Caches,
+    Trash
+};
 
 /// The folder's path; the home folder stands for one that the user has switched off.
 QString standardFolder(StandardFolder folder);
@@ -12,7 +22,7 @@ QString standardFolder(StandardFolder folder);
 /// The folders with shared data, the user's own one first.
 QStringList dataFolders();
 
-/// "~/Downloads" as a full path.
+/// "~/Downloads" and "~anna/Downloads" as full paths.
 QString expandingTilde(const QString& path);
 /// The path with "~" for the home folder when it lies there.
 QString abbreviatingWithTilde(const QString& path);

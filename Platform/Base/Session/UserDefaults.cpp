@@ -55,34 +55,27 @@ UserDefaults::UserDefaults(const QString& domain, const QString& folder)
 
 std::optional<Value> UserDefaults::value(const QString& key) const
 {
-    std::optional<Value> result;
-    logFailure(m_file, [&] {
-        const auto entries = read(m_file);
-        const auto entry = entries.constFind(key);
-        if (entry != entries.constEnd())
-            result = *entry;
-    });
-    return result;
+    const auto all = entries();
+    const auto entry = all.constFind(key);
+    return entry == all.constEnd() ? std::nullopt : std::optional(*entry);
 }
 
 bool UserDefaults::setValue(const QString& key, const Value& value)
 {
-    if (value.isNull())
-        return remove(key);
-    return logFailure(m_file, [&] {
-        change(m_file, [&](Value::Dictionary& entries) {
-            auto& entry = entries[key];
-            const bool isNew = !(entry == value);
-            entry = value;
-            return isNew;
-        });
-    });
+    return logFailure(m_file, [&] { store(key, value); });
 }
 
-bool UserDefaults::remove(const QString& key)
+bool UserDefaults::remove(const QString& key) { return setValue(key, {}); }
+
+void UserDefaults::store(const QString& key, const Value& value)
 {
-    return logFailure(m_file, [&] {
-        change(m_file, [&](Value::Dictionary& entries) { return entries.remove(key) > 0; });
+    change(m_file, [&](Value::Dictionary& entries) {
+        if (value.isNull())
+            return entries.remove(key) > 0;
+        auto& entry = entries[key];
+        const bool isNew = !(entry == value);
+        entry = value;
+        return isNew;
     });
 }
 
@@ -106,10 +99,14 @@ std::optional<Value> UserDefaults::take(const QString& key)
 QStringList UserDefaults::keys() const
 {
     QStringList keys;
-    logFailure(m_file, [&] {
-        const auto entries = read(m_file);
-        for (const auto& key : entries.keys())
-            keys.append(key.text().value_or(QString()));
-    });
+    for (const auto& key : entries().keys())
+        keys.append(key.text().value_or(QString()));
     return keys;
+}
+
+Value::Dictionary UserDefaults::entries() const
+{
+    Value::Dictionary entries;
+    logFailure(m_file, [&] { entries = read(m_file); });
+    return entries;
 }

@@ -4,7 +4,7 @@
 #include "Platform/Base/Values/Value.h"
 
 /// Small settings by domain, which other processes see at once. Safe from any thread. Failures
-/// are logged: a view that stores a setting couldn't do more about them.
+/// are logged: a view that stores a setting couldn't do more about them. `store` alone throws.
 class UserDefaults {
 public:
     explicit UserDefaults(const QString& domain, const QString& folder = containerFolder());
@@ -13,9 +13,12 @@ public:
     /// Null removes the entry. False when that has failed.
     bool setValue(const QString& key, const Value& value);
     bool remove(const QString& key);
+    /// The same as setValue, for callers that tell why it has failed.
+    void store(const QString& key, const Value& value);
     /// Reads and removes in one step: of several takers only one gets the value.
     std::optional<Value> take(const QString& key);
     QStringList keys() const;
+    Value::Dictionary entries() const;
 
 private:
     QString m_file;

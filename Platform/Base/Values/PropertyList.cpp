@@ -3,7 +3,9 @@
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Values/Utf8.h"
 
+#include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <limits>
 #include <memory>
 #include <plist/plist.h>
@@ -172,6 +174,17 @@ QString textOf(plist_t node)
     return textFromUtf8({ text, static_cast<qsizetype>(length) });
 }
 
+/// The library has -1 and 2^64 - 1 alike, but writes them differently.
+bool isNegative(plist_t integer)
+{
+    const Node alone(plist_copy(integer), plist_free);
+    char* xml = nullptr;
+    uint32_t length = 0;
+    plist_to_xml(alone.get(), &xml, &length);
+    const Text owner(xml, std::free);
+    return QByteArray::fromRawData(xml, length).contains("<integer>-");
+}
+
 Value read(plist_t node)
 {
     switch (plist_get_node_type(node)) {
@@ -183,12 +196,16 @@ Value read(plist_t node)
     case PLIST_UINT: {
         uint64_t integer = 0;
         plist_get_uint_val(node, &integer);
-        return static_cast<qint64>(integer);
+        const auto signedInteger = static_cast<qint64>(integer);
+        if (signedInteger < 0 && !isNegative(node))
+            fail("an integer is too large");
+        return signedInteger;
     }
     case PLIST_UID: {
         uint64_t number = 0;
         plist_get_uid_val(node, &number);
-        return static_cast<qint64>(number);
+        // Its form in XML.
+        return Value::dictionary({ { "CF$UID", static_cast<qint64>(number) } });
     }
     case PLIST_REAL: {
         double real = 0;
@@ -332,5 +349,12 @@ QByteArray PropertyList::bytes(const Value& value, Form form)
     const Text owner(text, std::free);
     if (!text)
         fail("it couldn't be written");
-    return QByteArray(text, length);
+    const QByteArray bytes(text, length);
+    // They go raw into the XML, and other programs then refuse all of it.
+    const bool isReadable = form == Form::Binary || std::ranges::none_of(bytes, [](char byte) {
+        return static_cast<uchar>(byte) < ' ' && !strchr("\t\n\r", byte);
+    });
+    if (!isReadable)
+        fail("a text holds a control character");
+    return bytes;
 }

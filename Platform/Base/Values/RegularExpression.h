@@ -1,20 +1,37 @@
 #pragma once
 
+#include "Platform/Base/Values/TextRange.h"
+
 #include <memory>
 #include <optional>
-#include <QString>
+#include <QList>
 
 struct URegularExpression;
 
 /// A search pattern in ICU's dialect. A search that takes too long is given up, so that no pattern
-/// can hold up its caller. One thread at a time.
+/// can hold up its caller for good. One thread at a time.
 class RegularExpression {
 public:
-    /// Nothing when the pattern isn't valid.
+    /// For menus, which have to appear at once. Nothing when the pattern isn't valid.
     static std::optional<RegularExpression> compile(const QString& pattern);
-
     /// Is the pattern found anywhere in the text? Nothing when the search was given up.
     std::optional<bool> isFoundIn(const QString& text);
+
+    struct Options {
+        bool ignoresCase = false;
+        /// `^` and `$` also match at the beginning and the end of each line.
+        bool anchorsMatchLines = false;
+        bool dotMatchesLineBreaks = false;
+    };
+    /// For searches that may take seconds. Throws an AppError that says what is wrong with the
+    /// pattern.
+    RegularExpression(const QString& pattern, const Options& options);
+
+    /// The whole match, then each group; nothing for one that took no part.
+    using Match = QList<std::optional<TextRange>>;
+    enum class Matches { First, All };
+    /// Throws an AppError when the search is given up.
+    QList<Match> matches(const QString& text, Matches wanted);
 
 private:
     struct Close {

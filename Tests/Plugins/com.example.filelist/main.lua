@@ -1,5 +1,3 @@
-local settings = require("settings")
-
 local FileList = Plugin:extend()
 
 function FileList:init()
@@ -8,11 +6,11 @@ end
 
 -- Adds the names of the selected items to a list beside them.
 function FileList:add(context)
-    local folder = context.selectedFiles[1]:match("^(.*)/")
-    local path = folder .. "/" .. settings.get("fileName", "list.txt")
+    local folder = app.path.dirname(context.selectedFiles[1])
+    local path = folder .. "/" .. app.settings.get("fileName", "list.txt")
     local list = assert(io.open(path, "a"))
     for _, item in ipairs(context.selectedFiles) do
-        list:write(item:match("[^/]+$"), "\n")
+        list:write(app.path.basename(item), "\n")
     end
     list:close()
     return { path = path, count = #context.selectedFiles }

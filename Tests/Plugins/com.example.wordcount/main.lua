@@ -1,14 +1,6 @@
 local WordCount = Plugin:extend()
 
--- Engines without app.i18n translate the plugin's own name only.
-local isChinese = _PLUGIN_METADATA.name == "统计字数"
-
-local function text(key, chinese, english)
-    if app.api.available("app.i18n.t") then
-        return app.i18n.t(key)
-    end
-    return isChinese and chinese or english
-end
+local text = app.i18n.t
 
 local function occurrences(content, pattern)
     return select(2, content:gsub(pattern, ""))
@@ -16,18 +8,18 @@ end
 
 local units = {
     {
-        title = text("words", "单词数", "Words"),
+        title = text("words"),
         count = function(content) return occurrences(content, "%S+") end,
     },
     {
-        title = text("lines", "行数", "Lines"),
+        title = text("lines"),
         count = function(content)
             -- The last line may end without a line break.
             return occurrences(content, "\n") + (content:find("[^\n]$") and 1 or 0)
         end,
     },
     {
-        title = text("characters", "字符数", "Characters"),
+        title = text("characters"),
         -- In UTF-8 every character has one byte that doesn't continue another.
         count = function(content) return occurrences(content, "[^\128-\191]") end,
     },
@@ -49,8 +41,8 @@ local function askForUnit()
         title = _PLUGIN_METADATA.name,
         width = 360,
         fields = {
-            { type = "label", text = text("question", "统计什么？", "What should be counted?") },
-            { type = "select", id = "unit", label = text("unit", "单位", "Unit"), options = titles,
+            { type = "label", text = text("question") },
+            { type = "select", id = "unit", label = text("unit"), options = titles,
                 default = titles[1] },
         },
     }
@@ -73,13 +65,13 @@ function WordCount:count(context)
     local files = context.selectedFiles
     local panel = app.progress.create {
         title = _PLUGIN_METADATA.name,
-        message = text("counting", "正在统计…", "Counting…"),
+        message = text("counting"),
         cancellable = true,
     }
     local sum, lines = 0, {}
     for index, path in ipairs(files) do
         if panel:isCancelled() then
-            app.notification.show(_PLUGIN_METADATA.name, text("cancelled", "统计已取消", "Counting was cancelled"))
+            app.notification.show(_PLUGIN_METADATA.name, text("cancelled"))
             return
         end
         local name = path:match("[^/]+$")

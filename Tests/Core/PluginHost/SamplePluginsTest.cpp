@@ -2,6 +2,7 @@
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/Json.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
@@ -14,19 +15,19 @@
 
 using namespace UserActs;
 
-/// An installed plugin that asks, works and tells, as its user meets it.
-class WordCountTest : public QObject {
+/// The sample plugins, installed and run from their menu entries as their user meets them.
+class SamplePluginsTest : public QObject {
     Q_OBJECT
 
 private Q_SLOTS:
     void initTestCase()
     {
-        const auto folder = m_files.filePath("plugin");
-        Files::copy(
-            qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Plugins/com.example.wordcount",
-            folder);
-        QVERIFY(PluginSignatureVerifier::signPlugin(folder, signingKey()));
-        PluginManager::shared().installPlugin(folder);
+        for (const auto* id : { "com.example.wordcount", "com.example.csvtojson" }) {
+            const auto folder = m_files.filePath(id);
+            Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Plugins/" + id, folder);
+            QVERIFY(PluginSignatureVerifier::signPlugin(folder, signingKey()));
+            PluginManager::shared().installPlugin(folder);
+        }
     }
 
     void countsWhatWasAskedFor()
@@ -58,6 +59,18 @@ private Q_SLOTS:
         QCOMPARE(m_notifications.posted().last().body, "统计已取消");
     }
 
+    void rowsBecomeJson()
+    {
+        const auto csv = file("名单.csv", "姓名,备注\r\n王芳,\"two\r\nlines\"\r\n");
+        const auto convert = [&] { return run("com.example.csvtojson", "convert", { csv }); };
+        QCOMPARE(convert().textList(), QStringList(m_files.filePath("名单.json")));
+        QCOMPARE(convert().textList(), QStringList(m_files.filePath("名单 2.json")));
+        QCOMPARE(m_notifications.posted().last().body, "已写入 名单 2.json");
+        const auto row = Value::dictionary({ { "姓名", "王芳" }, { "备注", "two\r\nlines" } });
+        QCOMPARE(
+            Json::parse(Files::contents(m_files.filePath("名单 2.json"))), Value::list({ row }));
+    }
+
 private:
     QString file(const QString& name, const QByteArray& contents)
     {
@@ -65,12 +78,16 @@ private:
         return m_files.filePath(name);
     }
 
-    static std::optional<qint64> count(const QStringList& files)
+    static Value run(const QString& plugin, const QString& menu, const QStringList& files)
     {
         return inBackground([&] {
-            return LuaPluginManager::shared().executePlugin(
-                "com.example.wordcount", "count", {}, files, "user");
-        }).integer();
+            return LuaPluginManager::shared().executePlugin(plugin, menu, {}, files, "user");
+        });
+    }
+
+    static std::optional<qint64> count(const QStringList& files)
+    {
+        return run("com.example.wordcount", "count", files).integer();
     }
 
     TestContainer m_container;
@@ -79,5 +96,5 @@ private:
     RecordingNotifications m_notifications;
 };
 
-QTEST_MAIN(WordCountTest)
-#include "WordCountTest.moc"
+QTEST_MAIN(SamplePluginsTest)
+#include "SamplePluginsTest.moc"

@@ -1,0 +1,100 @@
+#include "Core/LuaAPI/CsvText.h"
+
+namespace {
+
+class Reader {
+public:
+    Reader(const QString& text, const QString& delimiter)
+        : m_text(text)
+        , m_delimiter(delimiter)
+    {
+    }
+
+    QList<QStringList> rows()
+    {
+        while (m_position < m_text.size())
+            m_isQuoted ? readQuoted() : readPlain();
+        if (!m_cell.isEmpty() || !m_row.isEmpty())
+            endRow();
+        return std::move(m_rows);
+    }
+
+private:
+    bool skip(QStringView expected)
+    {
+        // Most characters differ in the first place.
+        const bool isThere = m_text[m_position] == expected[0]
+            && (expected.size() == 1 || m_text.mid(m_position).startsWith(expected));
+        if (isThere)
+            m_position += expected.size();
+        return isThere;
+    }
+
+    void readQuoted()
+    {
+        if (!skip(u"\"")) {
+            m_cell.append(m_text[m_position++]);
+            return;
+        }
+        m_isQuoted = m_position < m_text.size() && skip(u"\"");
+        if (m_isQuoted)
+            m_cell.append('"');
+    }
+
+    void readPlain()
+    {
+        if (skip(u"\""))
+            m_isQuoted = true;
+        else if (skip(m_delimiter))
+            endCell();
+        else if (skip(u"\r\n") || skip(u"\r") || skip(u"\n"))
+            endRow();
+        else
+            m_cell.append(m_text[m_position++]);
+    }
+
+    void endCell() { m_row.append(std::exchange(m_cell, QString())); }
+
+    void endRow()
+    {
+        endCell();
+        m_rows.append(std::exchange(m_row, QStringList()));
+    }
+
+    const QStringView m_text;
+    const QStringView m_delimiter;
+    qsizetype m_position = 0;
+    bool m_isQuoted = false;
+    QString m_cell;
+    QStringList m_row;
+    QList<QStringList> m_rows;
+};
+
+QString written(QString cell, const QString& delimiter)
+{
+    const bool needsQuotes = (!delimiter.isEmpty() && cell.contains(delimiter))
+        || cell.contains('"') || cell.contains('\n') || cell.contains('\r');
+    return needsQuotes ? '"' + cell.replace("\"", "\"\"") + '"' : cell;
+}
+
+}
+
+QList<QStringList> CsvText::parse(const QString& text, const QString& delimiter)
+{
+    return Reader(text, delimiter).rows();
+}
+
+QString CsvText::text(const QList<QStringList>& rows, const QString& delimiter)
+{
+    QString text;
+    for (qsizetype row = 0; row < rows.size(); ++row) {
+        if (row > 0)
+            text += '\n';
+        for (qsizetype cell = 0; cell < rows[row].size(); ++cell) {
+            if (cell > 0)
+                text += delimiter;
+            text += written(rows[row][cell], delimiter);
+        }
+    }
+    return text;
+}

@@ -1,0 +1,66 @@
+#include "Core/LuaAPI/PathText.h"
+
+#include <algorithm>
+#include <QDir>
+
+PathText::PathText(const QString& path)
+    : m_names((path.startsWith('/') ? path : QDir::currentPath() + '/' + path)
+                  .split('/', Qt::SkipEmptyParts))
+{
+}
+
+QString PathText::extension() const
+{
+    const auto last = basename();
+    const auto dot = last.lastIndexOf('.');
+    return dot > 0 ? last.sliced(dot + 1) : QString();
+}
+
+QString PathText::name() const
+{
+    const auto ending = extension();
+    return ending.isEmpty() ? basename() : basename().chopped(ending.size() + 1);
+}
+
+PathText PathText::parent() const
+{
+    auto parent = *this;
+    if (!parent.m_names.isEmpty())
+        parent.m_names.removeLast();
+    return parent;
+}
+
+PathText PathText::appended(const QString& names) const
+{
+    auto path = *this;
+    path.m_names += names.split('/', Qt::SkipEmptyParts);
+    return path;
+}
+
+PathText PathText::withExtension(const QString& extension) const
+{
+    if (m_names.isEmpty())
+        return *this;
+    return parent().appended(extension.isEmpty() ? name() : name() + '.' + extension);
+}
+
+PathText PathText::normalized() const
+{
+    PathText path;
+    for (const auto& name : m_names) {
+        if (name == "..")
+            path = path.parent();
+        else if (name != ".")
+            path.m_names.append(name);
+    }
+    return path;
+}
+
+QString PathText::relativeTo(const PathText& base) const
+{
+    const auto [own, other]
+        = std::mismatch(m_names.begin(), m_names.end(), base.m_names.begin(), base.m_names.end());
+    QStringList steps(base.m_names.end() - other, "..");
+    std::copy(own, m_names.end(), std::back_inserter(steps));
+    return steps.isEmpty() ? "." : steps.join('/');
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <QStringList>
+
+/// A path as names one below the other, always from the root: a relative one begins in the working
+/// directory. Nothing here looks at the disk.
+class PathText {
+public:
+    explicit PathText(const QString& path);
+
+    /// Without a slash at the end.
+    QString text() const { return '/' + m_names.join('/'); }
+    /// "/", then each name.
+    QStringList components() const { return QStringList("/") + m_names; }
+
+    /// "/" for the root.
+    QString basename() const { return m_names.isEmpty() ? "/" : m_names.last(); }
+    /// The basename without its extension.
+    QString name() const;
+    /// After the last dot, unless that begins or ends the basename.
+    QString extension() const;
+
+    PathText parent() const;
+    /// One or more names below; slashes at their beginning don't lead back to the root.
+    PathText appended(const QString& names) const;
+    /// An empty one takes the extension away.
+    PathText withExtension(const QString& extension) const;
+    /// Without "." and "..".
+    PathText normalized() const;
+    /// "../b/c", or "." for the same place.
+    QString relativeTo(const PathText& base) const;
+
+private:
+    PathText() = default;
+
+    QStringList m_names;
+};

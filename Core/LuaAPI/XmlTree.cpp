@@ -1,0 +1,148 @@
+#include "Core/LuaAPI/XmlTree.h"
+
+#include "Core/LuaAPI/TextForm.h"
+#include "Platform/Base/AppError.h"
+
+#include <algorithm>
+#include <QXmlStreamReader>
+#include <vector>
+
+namespace {
+
+// Each takes two levels of tables in Lua, which holds 200.
+constexpr size_t mostLevels = 100;
+
+struct Element {
+    Value::Dictionary node;
+    Value::List children;
+};
+
+class Parser {
+public:
+    explicit Parser(const QString& text)
+        : m_reader(text)
+    {
+        m_reader.setNamespaceProcessing(false);
+    }
+
+    Value root()
+    {
+        while (!m_reader.atEnd()) {
+            switch (m_reader.readNext()) {
+            case QXmlStreamReader::StartElement: begin(); break;
+            case QXmlStreamReader::Characters: m_text += m_reader.text(); break;
+            case QXmlStreamReader::EndElement: end(); break;
+            default: break;
+            }
+        }
+        if (m_reader.hasError())
+            fail(m_reader.errorString());
+        return m_root;
+    }
+
+private:
+    [[noreturn]] static void fail(const QString& reason)
+    {
+        throw AppError("XML", 1, "XML parse error: " + reason);
+    }
+
+    void begin()
+    {
+        if (m_open.size() == mostLevels)
+            fail("nested too deeply");
+        // Of the texts between the children the first one counts, unless one follows at the end.
+        const auto text = std::exchange(m_text, QString()).trimmed();
+        if (!m_open.empty() && !text.isEmpty() && !m_open.back().node.contains("text"))
+            m_open.back().node.insert("text", text);
+
+        Element element;
+        element.node.insert("tag", m_reader.qualifiedName().toString());
+        Value::Dictionary attributes;
+        for (const auto& attribute : m_reader.attributes())
+            attributes.insert(attribute.qualifiedName().toString(), attribute.value().toString());
+        if (!attributes.isEmpty())
+            element.node.insert("attributes", attributes);
+        m_open.push_back(std::move(element));
+    }
+
+    void end()
+    {
+        auto element = std::move(m_open.back());
+        m_open.pop_back();
+        const auto text = std::exchange(m_text, QString()).trimmed();
+        if (!text.isEmpty())
+            element.node.insert("text", text);
+        if (!element.children.isEmpty())
+            element.node.insert("children", element.children);
+        if (m_open.empty())
+            m_root = element.node;
+        else
+            m_open.back().children.append(element.node);
+    }
+
+    QXmlStreamReader m_reader;
+    std::vector<Element> m_open;
+    QString m_text;
+    Value m_root;
+};
+
+bool hasTextKeysOnly(const Value& value)
+{
+    const auto table = value.dictionary();
+    return table && std::ranges::all_of(table->keys(), [](const Value& key) {
+        return key.kind() == Value::Kind::Text;
+    });
+}
+
+QString escaped(QString text)
+{
+    return text.replace("&", "&amp;").replace("<", "&lt;").replace(">", "&gt;");
+}
+
+QString attributesText(const Value& attributes)
+{
+    if (!hasTextKeysOnly(attributes))
+        return {};
+    // By code point, as the bytes are sorted, not by UTF-16 unit.
+    QMap<QByteArray, QString> sorted;
+    const auto entries = *attributes.dictionary();
+    for (auto entry = entries.begin(); entry != entries.end(); ++entry)
+        sorted.insert(entry.key().text()->toUtf8(),
+            ' ' + *entry.key().text() + "=\""
+                + escaped(textForm(entry.value())).replace("\"", "&quot;") + '"');
+    return QStringList(sorted.values()).join(QString());
+}
+
+void write(const Value& node, const QString& indent, QString& xml)
+{
+    const auto tag = node["tag"].text();
+    if (!tag)
+        return;
+    xml += indent + '<' + *tag + attributesText(node["attributes"]);
+
+    const auto text = escaped(node["text"].text().value_or(QString()));
+    auto children = node["children"].list().value_or(Value::List());
+    if (!std::ranges::all_of(children, hasTextKeysOnly))
+        children.clear();
+    if (children.isEmpty()) {
+        xml += text.isEmpty() ? "/>\n" : '>' + text + "</" + *tag + ">\n";
+        return;
+    }
+    xml += ">\n";
+    for (const auto& child : children)
+        write(child, indent + "  ", xml);
+    if (!text.isEmpty())
+        xml += indent + "  " + text + '\n';
+    xml += indent + "</" + *tag + ">\n";
+}
+
+}
+
+Value XmlTree::parse(const QString& text) { return Parser(text).root(); }
+
+QString XmlTree::text(const Value& root)
+{
+    QString xml = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n";
+    write(root, QString(), xml);
+    return xml;
+}

@@ -1,0 +1,180 @@
+#include "Platform/Base/Values/UserCalendar.h"
+
+#include "Platform/Base/Values/IcuText.h"
+
+#include <chrono>
+#include <cmath>
+#include <limits>
+#include <QLocale>
+#include <QTimeZone>
+#include <unicode/ucal.h>
+#include <unicode/udat.h>
+
+namespace {
+
+/// Milliseconds that a calendar adds as they are, whatever summer time does.
+double fixedLength(UserCalendar::Unit unit)
+{
+    switch (unit) {
+    case UserCalendar::Unit::Hour: return 3'600'000;
+    case UserCalendar::Unit::Minute: return 60'000;
+    case UserCalendar::Unit::Second: return 1000;
+    default: return 0;
+    }
+}
+
+UCalendarDateFields icuField(UserCalendar::Unit unit)
+{
+    switch (unit) {
+    case UserCalendar::Unit::Year: return UCAL_YEAR;
+    case UserCalendar::Unit::Month: return UCAL_MONTH;
+    case UserCalendar::Unit::Week: return UCAL_WEEK_OF_YEAR;
+    default: return UCAL_DATE;
+    }
+}
+
+UCalendarDateFields icuField(UserCalendar::Field field)
+{
+    using Field = UserCalendar::Field;
+    switch (field) {
+    case Field::Year: return UCAL_YEAR;
+    case Field::Month: return UCAL_MONTH;
+    case Field::Day: return UCAL_DATE;
+    case Field::Hour: return UCAL_HOUR_OF_DAY;
+    case Field::Minute: return UCAL_MINUTE;
+    case Field::Second: return UCAL_SECOND;
+    case Field::Weekday: return UCAL_DAY_OF_WEEK;
+    case Field::DayOfYear: return UCAL_DAY_OF_YEAR;
+    }
+    Q_UNREACHABLE();
+}
+
+double inMilliseconds(double time) { return std::floor(time * 1000); }
+
+struct CloseFormat {
+    void operator()(UDateFormat* format) const { udat_close(format); }
+};
+using Format = std::unique_ptr<UDateFormat, CloseFormat>;
+
+Format openFormat(const QString& locale, const QString& zone, const QString& pattern)
+{
+    UErrorCode status = U_ZERO_ERROR;
+    return Format(udat_open(UDAT_PATTERN, UDAT_PATTERN, locale.toLatin1().constData(),
+        icuCharacters(zone), icuLength(zone), icuCharacters(pattern), icuLength(pattern), &status));
+}
+
+}
+
+void UserCalendar::Close::operator()(void** calendar) const { ucal_close(calendar); }
+
+UserCalendar::UserCalendar()
+    : m_locale(QLocale().name())
+    , m_zone(QString::fromLatin1(QTimeZone::systemTimeZoneId()))
+{
+    if (m_locale == "C")
+        m_locale = "en_US";
+    UErrorCode status = U_ZERO_ERROR;
+    m_calendar.reset(ucal_open(icuCharacters(m_zone), icuLength(m_zone),
+        m_locale.toLatin1().constData(), UCAL_DEFAULT, &status));
+    // Where midnight comes twice, the day begins with the first one.
+    ucal_setAttribute(m_calendar.get(), UCAL_REPEATED_WALL_TIME, UCAL_WALLTIME_FIRST);
+}
+
+double UserCalendar::now()
+{
+    const auto sinceEpoch = std::chrono::system_clock::now().time_since_epoch();
+    return std::chrono::duration<double>(sinceEpoch).count();
+}
+
+bool UserCalendar::canHold(double time) { return std::abs(time) <= 8.64e12; }
+
+QString UserCalendar::text(double time, const QString& pattern) const
+{
+    const auto format = openFormat(m_locale, m_zone, pattern);
+    return icuText([&](UChar* buffer, int32_t size, UErrorCode* status) {
+        return udat_format(format.get(), inMilliseconds(time), buffer, size, nullptr, status);
+    });
+}
+
+std::optional<double> UserCalendar::parse(const QString& text, const QString& pattern) const
+{
+    const auto format = openFormat(m_locale, m_zone, pattern);
+    udat_setLenient(format.get(), false);
+    UErrorCode status = U_ZERO_ERROR;
+    for (const auto tolerance : { UDAT_PARSE_ALLOW_WHITESPACE, UDAT_PARSE_ALLOW_NUMERIC,
+             UDAT_PARSE_PARTIAL_LITERAL_MATCH, UDAT_PARSE_MULTIPLE_PATTERNS_FOR_MATCH })
+        udat_setBooleanAttribute(format.get(), tolerance, false, &status);
+
+    auto* calendar = m_calendar.get();
+    ucal_clear(calendar);
+    ucal_setDateTime(calendar, 2000, UCAL_JANUARY, 1, 0, 0, 0, &status);
+    ucal_setAttribute(calendar, UCAL_LENIENT, false);
+    int32_t position = 0;
+    udat_parseCalendar(
+        format.get(), calendar, icuCharacters(text), icuLength(text), &position, &status);
+    // Only now it notices the 30th of February, and times that summer time skips.
+    const double time = ucal_getMillis(calendar, &status) / 1000;
+    ucal_setAttribute(calendar, UCAL_LENIENT, true);
+    return U_SUCCESS(status) && position == icuLength(text) ? std::optional(time) : std::nullopt;
+}
+
+int UserCalendar::field(double time, Field field) const
+{
+    UErrorCode status = U_ZERO_ERROR;
+    ucal_setMillis(m_calendar.get(), inMilliseconds(time), &status);
+    const int value = ucal_get(m_calendar.get(), icuField(field), &status);
+    return field == Field::Month ? value + 1 : value;
+}
+
+bool UserCalendar::isWeekend(double time) const
+{
+    UErrorCode status = U_ZERO_ERROR;
+    return ucal_isWeekend(m_calendar.get(), inMilliseconds(time), &status);
+}
+
+std::optional<double> UserCalendar::adding(double time, qint64 count, Unit unit) const
+{
+    auto result = time;
+    if (const double length = fixedLength(unit); length > 0) {
+        result += length / 1000 * double(count);
+    } else {
+        if (count != static_cast<int32_t>(count))
+            return std::nullopt;
+        UErrorCode status = U_ZERO_ERROR;
+        ucal_setMillis(m_calendar.get(), inMilliseconds(time), &status);
+        ucal_add(m_calendar.get(), icuField(unit), static_cast<int32_t>(count), &status);
+        const double moved = ucal_getMillis(m_calendar.get(), &status);
+        if (U_FAILURE(status))
+            return std::nullopt;
+        // The calendar drops what is shorter than a millisecond.
+        result = moved / 1000 + (time - inMilliseconds(time) / 1000);
+    }
+    return canHold(result) ? std::optional(result) : std::nullopt;
+}
+
+double UserCalendar::startOf(double time, Unit unit) const
+{
+    auto* calendar = m_calendar.get();
+    UErrorCode status = U_ZERO_ERROR;
+    ucal_setMillis(calendar, inMilliseconds(time), &status);
+    if (const double length = fixedLength(unit); length > 0) {
+        // By the clock on the wall, which isn't a whole hour off everywhere.
+        const double offset = ucal_get(calendar, UCAL_ZONE_OFFSET, &status)
+            + ucal_get(calendar, UCAL_DST_OFFSET, &status);
+        return (std::floor((time * 1000 + offset) / length) * length - offset) / 1000;
+    }
+    if (unit == Unit::Week) {
+        const int day = ucal_get(calendar, UCAL_DAY_OF_WEEK, &status);
+        const int firstDay = ucal_getAttribute(calendar, UCAL_FIRST_DAY_OF_WEEK);
+        ucal_add(calendar, UCAL_DATE, -((day - firstDay + 7) % 7), &status);
+    }
+    const int year = ucal_get(calendar, UCAL_EXTENDED_YEAR, &status);
+    const int month = unit == Unit::Year ? 0 : ucal_get(calendar, UCAL_MONTH, &status);
+    const bool hasDay = unit == Unit::Day || unit == Unit::Week;
+    const int day = hasDay ? ucal_get(calendar, UCAL_DATE, &status) : 1;
+    ucal_clear(calendar);
+    ucal_set(calendar, UCAL_EXTENDED_YEAR, year);
+    ucal_set(calendar, UCAL_MONTH, month);
+    ucal_set(calendar, UCAL_DATE, day);
+    return ucal_getMillis(calendar, &status) / 1000;
+}

@@ -1,0 +1,215 @@
+-- What plugins do with texts, dates, paths, colours and data formats: a title, the code and what it
+-- returns as JSON. `folder` ends with a slash; the place is Berlin, the language German.
+
+---- characters
+local s = app.string
+return { s.length("e\204\129👍🏽\r\nx"), s.reverse("ae\204\129b"), s.charAt("👍🏽!", 0),
+    s.substring("hello", 1, 3), s.substring("hello", -2), s.substring("hello", 4, 2) }
+--> [4,"be\u0301a","👍🏽","el","hello",""]
+
+---- both forms of an accent
+local s, composed, separate = app.string, "é", "e\204\129"
+return { s.contains("x" .. separate, composed), s.contains(separate, "e"),
+    s.indexOf("ab" .. composed .. separate .. "c", separate),
+    s.lastIndexOf("ab" .. composed .. separate .. "c", composed),
+    s.replaceAll(composed .. "x" .. separate, composed, "e"),
+    s.startsWith(composed .. "x", separate), s.endsWith("x" .. composed, "e") }
+--> [true,false,2,3,"exe",true,false]
+
+---- positions
+local s = app.string
+return { s.lastIndexOf("hello", "l"), s.lastIndexOf("aaa", "aa"), s.indexOf("hello", "z"),
+    s.indexOf("a\r\nb", "\n"), s.indexOf("a\r\nb", "b"), s.indexOf("x", "") }
+--> [3,1,-1,1,2,-1]
+
+---- splitting and joining
+local s = app.string
+return { s.split("a,,b,", ","), s.split("1\r\n2", "\n"), s.split("né", ""), s.split("", ","),
+    s.join({ 1, true, "x", 2.5 }, "-") }
+--> [["a","","b",""],["1\r","2"],["n","é"],[""],"1-1-x-2.5"]
+
+---- words
+local s = app.string
+return { s.camelCase("hello world"), s.camelCase("helloWorld"), s.snakeCase("XMLParser"),
+    s.snakeCase("  two--Words "), s.kebabCase("helloWorld"), s.capitalize("éCOLE"),
+    s.upper("straße"), s.lower("ΟΔΟΣ") }
+--> ["helloWorld","helloworld","x_m_l_parser","two_words","hello-world","École","STRASSE","οδος"]
+
+---- templates
+local s = app.string
+return { s.format("%s has %d of %f %%", "%s", 41.9, 3), s.format("%s %s", "a"),
+    s.format("%d", 1e300), s.format("100%") }
+--> ["%s has 41 of 3.0 %%","a %s","1e+300","100%"]
+
+---- filling up
+local s = app.string
+return { s.padLeft("7", 3, "0"), s.padLeft("7", 3, "ab"), s.padRight("é", 3), s.padLeft("7", -1),
+    s["repeat"]("ab", 2), s["repeat"]("ab", -3),
+    select(2, s["repeat"]("ab", 2 ^ 40)).message }
+--> ["007","abab7","é  ","7","abab","","Result is too long"]
+
+---- patterns
+local r = app.regex
+return { r.match("👍abc123", "\\d+"), r.groups("b", "(a)|(b)"),
+    r.groups("b", "b") == nil, r.findAll("a1b22", "\\d+"), r.split(",a,,b", ","),
+    r.test("ABC", "abc", { ignoreCase = true }), r.test("ABC", "abc", { ignoreCase = "true" }) }
+--> [{"end":8,"match":"123","start":5},["","b"],true,["1","22"],["","a","","b"],true,false]
+
+---- replacements
+local r = app.regex
+return { r.replace("x a-b y", "(\\w+)-(\\w+)", "$2 to $1"), r.replaceAll("foo", "o", "0"),
+    r.replace("ab", "(a)", "$12$3\\$1$"), r.replaceAll("ab", "^|$", "-") }
+--> ["x b to a y","f00","a2$1$b","-ab-"]
+
+---- unusable patterns
+return { select(2, app.regex.test("a", "(")).message, select(2, app.regex.match("a", "a{2,1}")).message }
+--> ["Invalid regex pattern '(': mismatched paren at position 1","Invalid regex pattern 'a{2,1}': max lt min at position 6"]
+
+---- a search that never ends
+return (select(2, app.regex.test(('a'):rep(60) .. 'b', '(a+)+$')).message:sub(1, 39))
+--> "Regex search failed for pattern '(a+)+$"
+
+---- dates
+local d = app.date
+local summer = d.parse("2024-07-01 12:30:15")
+return { d.format(0), d.iso(0.9), d.format(summer, "d. MMMM yyyy"), d.iso(summer), d.weekday(0),
+    d.dayOfYear(summer), d.month(summer), d.hour(summer) }
+--> ["1970-01-01 01:00:00","1970-01-01T00:00:00Z","1. Juli 2024","2024-07-01T10:30:15Z",5,183,7,12]
+
+---- dates that aren't
+local d = app.date
+return { select(2, d.parse("2024-02-30", "yyyy-MM-dd")).message, (d.parse("2024-01-01 10")),
+    (d.parse("2024-01-01x", "yyyy-MM-dd")), (d.parse("2024-03-31 02:30:00")), (d.year(1 / 0)),
+    d.isToday(0 / 0), app.json.stringify(d.parse("15:30", "HH:mm") - d.parse("2000-01-01 00:00:00")) }
+--> {"1":"Failed to parse date '2024-02-30' with pattern 'yyyy-MM-dd'","6":false,"7":"55800"}
+
+---- counting with dates
+local d = app.date
+local january = d.parse("2024-01-31 08:00:00")
+local function at(time) return time and d.format(time) end
+return { at(d.add(january, 1, "Month")), at(d.add(january, -2, "weeks")), at(d.add(january, 3e9, "seconds")),
+    d.add(january, 1, "fortnight") == nil, d.diff(0, 90, "minutes"), d.diff(90, 0), d.diff(0, 31557600, "years"),
+    (select(2, d.add(january, 1.5, "day")).message) }
+--> ["2024-02-29 08:00:00","2024-01-17 08:00:00","2119-02-24 13:20:00",true,1.5,-90,1,"Missing timestamp, value or unit argument"]
+
+---- the enclosing unit
+local d = app.date
+local sunday = d.parse("2024-03-31 12:34:56")
+local result = {}
+for _, unit in ipairs { "year", "month", "week", "day", "hour", "minute" } do
+    result[#result + 1] = d.format(d.startOf(sunday, unit), "MM-dd HH:mm:ss")
+end
+result[#result + 1] = (d.endOf(sunday, "day") + 0.001 - d.startOf(sunday, "day")) / 3600
+result[#result + 1] = d.startOf(sunday, "days") == nil
+result[#result + 1] = d.isSame(sunday, sunday + 60)
+result[#result + 1] = d.isSame(sunday, sunday + 60, "days")
+result[#result + 1] = d.isSame(sunday, sunday - 6 * 86400, "week")
+result[#result + 1] = d.isWeekend(sunday)
+return result
+--> ["01-01 00:00:00","03-01 00:00:00","03-25 00:00:00","03-31 00:00:00","03-31 12:00:00","03-31 12:34:00",23,true,true,false,true,true]
+
+---- JSON
+local j = app.json
+return { j.stringify({ b = { 1, 2, 3 }, a = "x/y" }), j.stringify({}), j.stringify(0.5), j.parse("[1,null,3]"),
+    j.parse('{"a":null}'), (select(2, j.stringify({ 0 / 0 })).message), (select(2, j.stringify(nil)).message),
+    (select(2, j.parse("[1,")).message:sub(1, 22)) }
+--> ["{\"a\":\"x\\/y\",\"b\":[1,2,3]}","{}","0.5",{"1":1,"3":3},{},"Invalid JSON object: cannot serialize","Invalid JSON object: cannot serialize","Failed to parse JSON: "]
+
+---- JSON beyond Lua's levels
+return (select(2, app.json.parse(('['):rep(250) .. (']'):rep(250))).message)
+--> "value is nested more than 200 levels"
+
+---- JSON files
+local path = folder .. "a.json"
+return { app.json.writeFile(path, { a = { 1, "中" } }, true), app.json.readFile(path),
+    (select(2, app.json.readFile(folder .. "none")).message:sub(1, 21)),
+    (app.json.writeFile(folder .. "none/a.json", {})) }
+--> [true,{"a":[1,"中"]},"Failed to read file: ",false]
+
+---- CSV there and back
+local rows = { { "a,b", 'say "hi"', "two\r\nlines" }, { "", "3", "中" } }
+app.csv.generateFile(folder .. "a.csv", rows)
+return { app.csv.generate({ { 1, true, "a;b" }, { 'q"' } }, { delimiter = ";" }), app.csv.parseFile(folder .. "a.csv") }
+--> ["1;1;\"a;b\"\n\"q\"\"\"",[["a,b","say \"hi\"","two\r\nlines"],["","3","中"]]]
+
+---- CSV as people write it
+local c = app.csv
+return { c.parse('x"a,b"y\r\n\nlast'), c.parse("a;b;;", { delimiter = ";," }), c.parse('"open\n,'),
+    c.parse("k,k,z\n1,2\n1,2,3,4", { header = true }), c.parse("k", { header = true }), c.parse("") }
+--> [[["xa,by"],[""],["last"]],[["a","b","",""]],[["open\n,"]],[{"k":"2"},{"k":"2","z":"3"}],{},{}]
+
+---- XML
+local x = app.xml
+return { x.parse('<n:a x="1"> one <b/><!-- no -->two<c/> </n:a>'), x.parse("<a><![CDATA[<raw>]]></a>"),
+    x.generate({ tag = "r", text = "t<", attributes = { z = 1, b = 'q"' }, children = { { tag = "c" } } }),
+    (select(2, x.parse("<a>")).message:sub(1, 17)), (select(2, x.parse(("<a>"):rep(200))).message) }
+--> [{"attributes":{"x":"1"},"children":[{"tag":"b"},{"tag":"c"}],"tag":"n:a","text":"one"},{"tag":"a","text":"<raw>"},"<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<r b=\"q&quot;\" z=\"1\">\n  <c\/>\n  t&lt;\n<\/r>\n","XML parse error: ","XML parse error: nested too deeply"]
+
+---- addresses
+return app.url.parse("HTTP://me:pa%3Ass@EXAMPLE.com:80/%7Eu/路?a=1&b&a=%E4%BD%A0+#x y")
+--> {"fragment":"x y","host":"EXAMPLE.com","password":"pa:ss","path":"/~u/路","port":80,"query":"a=1&b&a=你+","queryParams":{"a":"你+","b":""},"scheme":"HTTP","user":"me"}
+
+---- no addresses
+local result = {}
+for _, text in ipairs { "http://a:b/", "http://[::1/", "1a:b", ":x", "a\1" } do
+    result[#result + 1] = select(2, app.url.parse(text)).message:sub(1, 12)
+end
+result[#result + 1] = app.url.parse("http://[::1]:8080").host
+return result
+--> ["Invalid URL:","Invalid URL:","Invalid URL:","Invalid URL:","Invalid URL:","[::1]"]
+
+---- building addresses
+local u = app.url
+return { u.build({ scheme = "https", host = "例子.cn", path = "/a b", queryParams = { z = true, A = "x=&y", m = 1.5 }, query = "no" }),
+    u.build({ path = "a:b/c:d" }), u.build({ scheme = "http", host = "::1", port = "80" }),
+    (select(2, u.build({ host = "a", path = "b" })).message), (u.build({ path = "//a" })), (u.build({ scheme = "1" })) }
+--> ["https://%E4%BE%8B%E5%AD%90.cn/a%20b?A=x%3D%26y&m=1.5&z=true","a%3Ab/c:d","http://%3A%3A1","Cannot build URL from components"]
+
+---- colours
+local c = app.color
+return { c.hex(300, -5, 127.5), c.rgb("#ABC"), c.rgb("11223380"), c.parse("rgba(255, 0, 0, 0.5)"),
+    (c.parse("ff0000")), c.blend("#000000", "#FFFFFF").hex, c.contrast("#000", "#fff"), c.isLight("#777777") }
+--> {"1":"#FF0080","2":{"a":1,"b":204,"g":187,"r":170},"3":{"a":0.5,"b":51,"g":34,"r":17},"4":{"a":0.5,"b":0,"g":0,"hex":"#FF0000","r":255},"6":"#808080","7":21,"8":true}
+
+---- hues
+local c = app.color
+return { c.hsl(255, 128, 0), c.hsv(0, 128, 255), c.fromHSL(360, 100, 50).hex, c.fromHSV(210, 100, 100).hex,
+    c.lighten("#336699"), c.darken("#000"), c.fromHSL(1e300, 0 / 0, 50).r }
+--> [{"h":30,"l":50,"s":100},{"h":210,"s":100,"v":100},"#FF0000","#0080FF","#4080BF","#000000",0]
+
+---- names in paths
+local p = app.path
+return { p.split("/a/b/c.txt"), p.splitext("/a/x.tar.gz"), p.extension("/a/.hidden"), p.name("/a/end."), p.basename("/"),
+    p.components("/a//b/"), p.hasExtension("/a/B.TXT", ".txt"), p.hasExtension("/a/b") }
+--> [{"basename":"c.txt","dirname":"/a/b"},{"extension":"gz","name":"x.tar"},"","end.","/",["/","a","b"],true,false]
+
+---- paths put together
+local p = app.path
+return { p.join("/a", 5, "/b"), p.normalize("/a/./b/../../../c"), p.relative("/a/x", "/a/y/z"), p.relative("/a", "/a"),
+    p.withExtension("/a/b.txt", ".md"), p.withExtension("/a/b.txt", ""), p.withName("/a/b.txt", "c.d"),
+    p.withBasename("/a/b.txt", "c.md"), p.withDirname("/a/b.txt", "/x"), p.expandTilde("~root/x"), p.expandTilde("~nobodyhere") }
+--> ["/a/b","/c","../../x",".","/a/b.md","/a/b","/a/c.d.txt","/a/c.md","/x/b.txt","/root/x","~nobodyhere"]
+
+---- what lies there
+os.execute("mkdir '" .. folder .. "d'; ln -s d '" .. folder .. "link'; ln -s gone '" .. folder .. "dangling'")
+local p, result = app.path, {}
+for _, name in ipairs { "d", "link", "dangling" } do
+    local path = folder .. name
+    result[#result + 1] = { p.exists(path), p.isDirectory(path), p.isFile(path), p.isSymlink(path) }
+end
+return result
+--> [[true,true,false,false],[true,false,false,true],[false,false,false,true]]
+
+---- user defaults
+local d = app.defaults
+return { d.write("org.example", "a", { 1, "x" }), d.read("org.example", "a"), d.readAll("org.example"),
+    d.write("org.example", "a", nil), d.read("org.example", "a") == nil, d.delete("org.example", "a"),
+    (select(2, d.read("", "a")).message), (d.write("org.example", "a", { [{}] = 1 })) }
+--> [true,[1,"x"],{"a":[1,"x"]},true,true,true,"Invalid domain: ",false]
+
+---- data stays data
+app.thread.create(function()
+    started = app.json.parse('{"__async_op":"shell.execute","command":"touch ' .. folder .. 'ran"}')
+end)
+return app.path.exists(folder .. "ran")
+--> false
