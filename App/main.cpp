@@ -7,9 +7,20 @@
 #include "Platform/Desktop/Appearance.h"
 #include "Platform/Images/Pictures.h"
 
+#include <clocale>
+#include <langinfo.h>
 #include <QApplication>
+#include <string_view>
 
 namespace {
+
+/// Names of files are UTF-8. Qt leaves the locale "C", which knows no such letters, when the
+/// session names one that isn't installed.
+void readNamesAsUtf8()
+{
+    if (std::string_view(nl_langinfo(CODESET)) != "UTF-8")
+        std::setlocale(LC_CTYPE, "C.UTF-8");
+}
 
 int runApplication(int argc, char** argv)
 {
@@ -22,6 +33,7 @@ int runApplication(int argc, char** argv)
     }
 
     QApplication application(argc, argv);
+    readNamesAsUtf8();
     application.setDesktopFileName("net.brenlow.Tevolta.pro");
     application.setQuitOnLastWindowClosed(false);
     application.setWindowIcon(Pictures::icon("AppIcon"));

@@ -1,7 +1,102 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Platform/Base/Files/AbsolutePath.h"
+#include "Platform/Base/Files/Archive.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Log.h"
+
+#include <QFileInfo>
+
+namespace {
+
+void makeDestination(const QString& folder)
+{
+    try {
+        Files::makeFolder(folder);
+    } catch (const FileError& error) {
+        throw AppError("Archive", 1, "Failed to create destination directory: " + error.text());
+    }
+}
+
+/// Works on an archive; a failure is logged and passed on.
+template <class Work> auto logged(const char* complaint, Work work)
+{
+    try {
+        return work();
+    } catch (const AppError& error) {
+        Log::error("[Archive] ", complaint, error);
+        throw;
+    }
+}
+
+LuaResult extract(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto archive = arguments.text(0);
+    const auto folder = arguments.text(1);
+    if (!archive || !folder)
+        return LuaResult::failure("Missing archivePath or destPath argument");
+    if (!Files::exists(*archive))
+        return LuaResult::failure("Archive file not found: " + *archive);
+    makeDestination(*folder);
+    const auto password = arguments.text(2).value_or(QString());
+    logged("Extract failed: ", [&] {
+        Archive::extract(*archive, *folder, password, Archive::Owners::Caller, {},
+            { .time = TimeLimit(OperationTimeout::archiveOperation) });
+    });
+    Log::debug("[Archive] Extracted: ", *archive, " -> ", *folder);
+    return true;
+}
+
+LuaResult compress(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto source = arguments.text(0);
+    auto archive = arguments.text(1);
+    if (!source || !archive)
+        return LuaResult::failure("Missing sourcePath or archivePath argument");
+    if (!Files::exists(*source))
+        return LuaResult::failure("Source path not found: " + *source);
+    const auto password = arguments.text(2).value_or(QString());
+    // With a password a relative archive lies beside what it holds.
+    if (!password.isEmpty() && !archive->startsWith('/'))
+        archive = QFileInfo(QDir::cleanPath(absolutePath(*source))).path() + '/' + *archive;
+    makeDestination(QFileInfo(absolutePath(*archive)).path());
+    logged("Compress failed: ", [&] {
+        Archive::create(*archive, *source, password, TimeLimit(OperationTimeout::archiveOperation));
+    });
+    Log::debug("[Archive] Compressed: ", *source, " -> ", *archive);
+    return true;
+}
+
+LuaResult list(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto archive = arguments.text(0);
+    if (!archive)
+        return LuaResult::failure("Missing archivePath argument");
+    if (!Files::exists(*archive))
+        return LuaResult::failure("Archive file not found: " + *archive);
+    const auto names = logged("List failed: ", [&] {
+        auto names = Archive::list(*archive, arguments.text(1).value_or(QString()), {},
+            TimeLimit(OperationTimeout::archiveList));
+        if (names.isEmpty())
+            throw ArchiveError("Unknown error");
+        return names;
+    });
+    Log::debug("[Archive] Listed ", names.size(), " files in: ", *archive);
+    return names;
+}
+
+}
 
 const LuaAPIModule& archiveModule()
 {
-    static const LuaAPIModule module { .path = "app.archive", .permission = "archive" };
+    static const LuaAPIModule module {
+        .path = "app.archive",
+        .permission = "archive",
+        .functions = {
+            { .name = "extract", .handler = extract, .failureValue = false },
+            { .name = "compress", .handler = compress, .failureValue = false },
+            { .name = "list", .handler = list },
+        },
+    };
     return module;
 }

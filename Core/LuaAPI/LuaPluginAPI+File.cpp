@@ -1,7 +1,244 @@
+#include "Core/LuaAPI/FileSearchFunctions.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/TextFile.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/JoinedPath.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Values/Digits.h"
+#include "Platform/Base/Values/UniqueId.h"
+
+namespace {
+
+/// Does something to files; a failure is logged and passed on.
+template <class Work> LuaResult changeFiles(const QString& complaint, Work work)
+{
+    try {
+        work();
+        return true;
+    } catch (const FileError& error) {
+        Log::error("[LuaPluginAPI] ", complaint, error);
+        throw;
+    }
+}
+
+template <class Work>
+LuaResult changeOne(const LuaArguments& arguments, const QString& complaint, Work work)
+{
+    const auto path = arguments.text(0);
+    if (!path)
+        return LuaResult::failure("Invalid arguments");
+    return changeFiles(complaint, [&] { work(*path); });
+}
+
+template <class Work>
+LuaResult changeTwo(const LuaArguments& arguments, const QString& complaint, Work work)
+{
+    const auto first = arguments.text(0);
+    const auto second = arguments.text(1);
+    if (!first || !second)
+        return LuaResult::failure("Invalid arguments");
+    return changeFiles(complaint, [&] { work(*first, *second); });
+}
+
+/// Asks for something about a file; all failures are one nil, told only to the log.
+template <class Question>
+Value answerOf(const LuaArguments& arguments, const QString& complaint, Question question)
+{
+    const auto path = arguments.text(0);
+    if (!path)
+        return {};
+    try {
+        return question(*path);
+    } catch (const FileError& error) {
+        Log::error("[LuaPluginAPI] ", complaint, error);
+        return {};
+    }
+}
+
+LuaResult read(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0);
+    if (!path)
+        return Value();
+    std::optional<QString> text;
+    changeFiles("Failed to read file " + *path + ": ", [&] { text = TextFile::read(*path); });
+    Log::debug("[LuaPluginAPI] File read");
+    // Lua would get only what stands before a null character, and could write that back.
+    if (text && !text->contains(QChar::Null))
+        return *text;
+    Log::error("[LuaPluginAPI] File is not valid UTF-8, cannot read as text");
+    return LuaResult::failure("File is not valid UTF-8 (binary file?). "
+                              "Use io.open(path, 'rb'):read('a') to read binary content.");
+}
+
+LuaResult write(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    return changeTwo(arguments, "Failed to write file " + arguments.text(0).value_or("") + ": ",
+        [](const QString& path, const QString& content) {
+            Files::writeContents(path, content.toUtf8());
+            Log::debug("[LuaPluginAPI] File written");
+        });
+}
+
+LuaResult append(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    return changeTwo(arguments, "Failed to append file " + arguments.text(0).value_or("") + ": ",
+        [](const QString& path, const QString& content) {
+            Files::appendContents(path, content.toUtf8());
+        });
+}
+
+LuaResult copy(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    return changeTwo(
+        arguments, "Failed to copy file: ", [](const QString& source, const QString& destination) {
+            Files::copy(source, destination);
+            Log::debug("[LuaPluginAPI] File copied: ", source, " -> ", destination);
+        });
+}
+
+LuaResult move(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    return changeTwo(
+        arguments, "Failed to move file: ", [](const QString& source, const QString& destination) {
+            Files::move(source, destination);
+            Log::debug("[LuaPluginAPI] File moved: ", source, " -> ", destination);
+        });
+}
+
+LuaResult deleteItem(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    return changeOne(arguments, "Failed to delete file: ", [](const QString& path) {
+        Files::remove(path);
+        Log::debug("[LuaPluginAPI] File deleted");
+    });
+}
+
+LuaResult mkdir(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    return changeOne(arguments, "Failed to create directory: ", [](const QString& path) {
+        Files::makeFolder(path);
+        Log::debug("[LuaPluginAPI] Directory created");
+    });
+}
+
+double secondsOf(const QDateTime& date) { return double(date.toMSecsSinceEpoch()) / 1000; }
+
+Value attributeTable(const QString& path)
+{
+    using Type = FileAttributes::Type;
+    const auto item = Files::requiredAttributes(path);
+    return Value::dictionary({
+        { "size", item.size },
+        { "createdDate", item.created ? secondsOf(*item.created) : 0.0 },
+        { "modifiedDate", secondsOf(item.modified) },
+        { "isDirectory", item.type == Type::Folder },
+        { "isFile", item.type == Type::File },
+        { "isSymbolicLink", item.type == Type::Link },
+        { "permissions", QString::number(item.permissions, 8) },
+    });
+}
+
+Value attributesOf(const LuaArguments& arguments)
+{
+    return answerOf(arguments, "Failed to get file attributes: ", attributeTable);
+}
+
+LuaResult attributes(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    return attributesOf(arguments);
+}
+
+/// Answers with one entry of the attributes.
+LuaHandler attribute(const char* name)
+{
+    return [name](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
+        return attributesOf(arguments)[name];
+    };
+}
+
+LuaResult chmod(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0);
+    if (!path || arguments.count() < 2)
+        return LuaResult::failure("Invalid arguments");
+    const auto digits = arguments.text(1);
+    const auto mode = digits ? numberOfDigits(*digits, 8) : arguments.integer(1);
+    if (!mode)
+        return LuaResult::failure("Invalid mode argument");
+    return changeFiles("Failed to change permissions: ", [&] {
+        Files::setPermissions(*path, int(*mode));
+        Log::debug("[LuaPluginAPI] Permissions changed");
+    });
+}
+
+LuaResult list(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    return answerOf(arguments, "Failed to list directory: ", [](const QString& path) -> Value {
+        const auto names = Files::list(path);
+        Log::debug("[LuaPluginAPI] Directory listed");
+        return names;
+    });
+}
+
+LuaResult link(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    return changeTwo(
+        arguments, "Failed to create symlink: ", [](const QString& target, const QString& path) {
+            Files::makeLink(path, target);
+            Log::debug("[LuaPluginAPI] Symlink created");
+        });
+}
+
+LuaResult readlink(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    return answerOf(arguments, "Failed to read symlink: ", [](const QString& path) -> Value {
+        return Files::linkDestination(path);
+    });
+}
+
+LuaResult temp(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto options = arguments.options(0);
+    const auto folder = options.text("dir");
+    const auto path = joinedPath(folder ? *folder : Files::temporaryFolder(),
+        options.text("prefix").value_or("tmp") + '_' + uniqueId()
+            + options.text("suffix").value_or(QString()));
+    if (options.boolean("directory").value_or(false))
+        changeFiles("Failed to create directory: ", [&] { Files::makeFolder(path); });
+    else
+        changeFiles("Failed to write file " + path + ": ", [&] { Files::createFile(path, {}); });
+    return path;
+}
+
+}
 
 const LuaAPIModule& fileModule()
 {
-    static const LuaAPIModule module { .path = "app.file", .permission = "file" };
+    static const LuaAPIModule module {
+        .path = "app.file",
+        .permission = "file",
+        .functions = {
+            { .name = "read", .handler = read },
+            { .name = "write", .handler = write, .failureValue = false },
+            { .name = "append", .handler = append, .failureValue = false },
+            { .name = "copy", .handler = copy, .failureValue = false },
+            { .name = "move", .handler = move, .failureValue = false },
+            { .name = "delete", .handler = deleteItem, .failureValue = false },
+            { .name = "mkdir", .handler = mkdir, .failureValue = false },
+            { .name = "size", .handler = attribute("size") },
+            { .name = "creationDate", .handler = attribute("createdDate") },
+            { .name = "modificationDate", .handler = attribute("modifiedDate") },
+            { .name = "permissions", .handler = attribute("permissions") },
+            { .name = "attributes", .handler = attributes },
+            { .name = "chmod", .handler = chmod, .failureValue = false },
+            { .name = "list", .handler = list },
+            { .name = "glob", .handler = globFiles },
+            { .name = "find", .handler = findFiles },
+            { .name = "link", .handler = link, .failureValue = false },
+            { .name = "readlink", .handler = readlink },
+            { .name = "temp", .handler = temp, .failureValue = false },
+        },
+    };
     return module;
 }

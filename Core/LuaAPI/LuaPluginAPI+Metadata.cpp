@@ -1,7 +1,115 @@
+#include "Core/LuaAPI/FileMetadata.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/MetadataQuery.h"
+#include "Platform/Base/Files/MountTable.h"
+#include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Files/VisibleItems.h"
+#include "Platform/Base/Log.h"
+
+namespace {
+
+constexpr qint64 usualLimit = 100;
+
+LuaResult get(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0);
+    if (!path)
+        return LuaResult::failure("Missing path argument");
+    if (!Files::isTaken(*path))
+        return LuaResult::failure("Failed to create MDItem for path: " + *path);
+    const FileMetadata file(*path);
+    const auto wanted = arguments.texts(1).value_or(QStringList());
+    Value::Dictionary details;
+    for (const auto& name : wanted.isEmpty() ? FileMetadata::names() : wanted) {
+        const auto value = file.value(name);
+        if (!value.isNull())
+            details.insert(name, value);
+    }
+    return details;
+}
+
+/// The folders to search in.
+QStringList foldersOf(const QString& scope)
+{
+    if (scope == "kMDQueryScopeHome")
+        return { standardFolder(StandardFolder::Home) };
+    if (scope != "kMDQueryScopeComputer")
+        return { scope };
+    QStringList folders;
+    for (const auto& volume : MountTable::volumes(Files::contents("/proc/self/mountinfo")))
+        folders.append(volume.path);
+    return folders;
+}
+
+Value resultFor(const FileMetadata& file)
+{
+    Value::Dictionary result;
+    for (const auto& [key, name] : { std::pair { "path", "kMDItemPath" },
+             std::pair { "name", "kMDItemDisplayName" }, std::pair { "kind", "kMDItemKind" } }) {
+        const auto value = file.value(name);
+        if (!value.isNull())
+            result.insert(key, value);
+    }
+    return result;
+}
+
+/// Adds what fits, until there are enough. What is mounted inside the folder stays out when other
+/// volumes are searched, too.
+void searchFolder(const QString& folder, const MetadataQuery& query, bool staysOnVolume,
+    qint64 limit, Value::List& results)
+{
+    const auto device = Files::requiredAttributes(folder).device;
+    visitVisibleItems(folder, [&](const VisibleItem& item) {
+        if (staysOnVolume && item.isFolder) {
+            const auto attributes = Files::attributes(item.path);
+            if (!attributes || attributes->device != device)
+                return VisitNext::Beside;
+        }
+        const FileMetadata file(item);
+        if (query.matches(file))
+            results.append(resultFor(file));
+        return results.size() < limit ? VisitNext::Inside : VisitNext::Nothing;
+    });
+}
+
+LuaResult search(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto text = arguments.text(0);
+    if (!text)
+        return LuaResult::failure("Missing query argument");
+    std::optional<MetadataQuery> query;
+    try {
+        query.emplace(*text);
+    } catch (const AppError& error) {
+        Log::error("[LuaPluginAPI] Can't search for ", *text, ": ", error);
+        return LuaResult::failure("Failed to create MDQuery");
+    }
+    const auto scope = arguments.text(1).value_or("kMDQueryScopeHome");
+    const auto limit = arguments.integer(2).value_or(usualLimit);
+    Value::List results;
+    for (const auto& folder : foldersOf(scope)) {
+        if (results.size() >= limit)
+            break;
+        try {
+            searchFolder(folder, *query, scope == "kMDQueryScopeComputer", limit, results);
+        } catch (const FileError& error) {
+            Log::debug("[LuaPluginAPI] Not searched: ", error);
+        }
+    }
+    return results;
+}
+
+}
 
 const LuaAPIModule& metadataModule()
 {
-    static const LuaAPIModule module { .path = "app.metadata", .permission = "metadata" };
+    static const LuaAPIModule module {
+        .path = "app.metadata",
+        .permission = "metadata",
+        .functions = {
+            { .name = "get", .handler = get },
+            { .name = "search", .handler = search },
+        },
+    };
     return module;
 }

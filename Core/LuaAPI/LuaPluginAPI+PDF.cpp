@@ -1,7 +1,224 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/PageSelection.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/JoinedPath.h"
+#include "Platform/Base/Files/RegularFile.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Images/PdfBuilder.h"
+#include "Platform/Images/PdfPictures.h"
+#include "Platform/Images/PictureEncoder.h"
+
+#include <QFileInfo>
+
+namespace {
+
+constexpr double usualDotsPerInch = 150;
+
+/// Puts the step's name before the reason of its failure.
+template <class Work> auto step(const QString& complaint, Work work)
+{
+    try {
+        return work();
+    } catch (const FileError& error) {
+        throw AppError("Pdf", 1, complaint + error.text());
+    }
+}
+
+PdfDocument load(const QString& path)
+{
+    const auto bytes = step("Failed to read file: ", [&] { return regularFileContents(path); });
+    try {
+        return PdfDocument(bytes);
+    } catch (const AppError& error) {
+        Log::debug("[PDF] ", path, ": ", error);
+        throw AppError("Pdf", 1, "Failed to parse PDF: " + path);
+    }
+}
+
+QByteArray bytesOf(PdfBuilder& builder, const QString& complaint)
+{
+    try {
+        return builder.bytes();
+    } catch (const std::exception& error) {
+        Log::debug("[PDF] ", complaint, ": ", error);
+        throw AppError("Pdf", 1, complaint);
+    }
+}
+
+void write(const QString& path, const QByteArray& bytes, const QString& complaint)
+{
+    step(complaint, [&] { Files::writeContents(path, bytes); });
+}
+
+void makeOutputFolder(const QString& path)
+{
+    step("Failed to create output directory: ", [&] { Files::makeFolder(path); });
+}
+
+/// "folder/report_page" for "report.pdf"; the number follows.
+QString outputPath(const QString& folder, const QString& input, const QString& part)
+{
+    return joinedPath(folder, QFileInfo(input).completeBaseName() + part);
+}
+
+LuaResult info(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0);
+    if (!path)
+        return LuaResult::failure("Missing path argument");
+    const auto document = load(*path);
+    Value info = Value::dictionary({ { "pageCount", document.pageCount() } });
+    for (const auto* name : { "Title", "Author", "Subject", "Creator" }) {
+        if (const auto text = document.attribute(name))
+            info.insert(QString(name).toLower(), *text);
+    }
+    if (const auto keywords = document.attributeList("Keywords"))
+        info.insert("keywords", *keywords);
+    return info;
+}
+
+LuaResult getText(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0);
+    if (!path)
+        return LuaResult::failure("Missing path argument");
+    const auto document = load(*path);
+    const int count = document.pageCount();
+    const auto page = arguments.integer(1);
+    if (!page) {
+        auto texts = document.texts(1, count);
+        texts.removeAll(QString());
+        return texts.join('\n');
+    }
+    if (*page < 1 || *page > count)
+        return LuaResult::failure(
+            QStringLiteral("Page %1 out of range (1-%2)").arg(*page).arg(count));
+    return document.texts(int(*page), int(*page)).first();
+}
+
+LuaResult merge(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto paths = arguments.texts(0);
+    const auto output = arguments.text(1);
+    if (!paths || !output)
+        return LuaResult::failure("Missing paths array or outputPath argument");
+    if (paths->size() < 2)
+        return LuaResult::failure("Need at least 2 PDF files to merge");
+    PdfBuilder builder;
+    for (const auto& path : *paths)
+        builder.add(load(path));
+    write(*output, bytesOf(builder, "Failed to serialize merged PDF"),
+        "Failed to write merged PDF: ");
+    Log::debug("[PDF] Merged ", paths->size(), " files -> ", *output);
+    return true;
+}
+
+void writePart(const PdfDocument& document, const QList<int>& pages, const QString& path)
+{
+    PdfBuilder builder;
+    builder.add(document, pages);
+    write(path, bytesOf(builder, "Failed to serialize: " + path), "Failed to write: ");
+}
+
+LuaResult split(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0);
+    const auto folder = arguments.text(1);
+    if (!path || !folder)
+        return LuaResult::failure("Missing path or outputDir argument");
+    const auto document = load(*path);
+    makeOutputFolder(*folder);
+    if (const auto range = arguments.text(2)) {
+        const PageSelection selection(*range, document.pageCount());
+        if (selection.groups().isEmpty())
+            return LuaResult::failure("Invalid page range: " + *range);
+        int number = 0;
+        for (const auto& pages : selection.groups())
+            writePart(document, pages,
+                outputPath(*folder, *path, QStringLiteral("_part%1.pdf").arg(++number)));
+    } else {
+        for (int page = 1; page <= document.pageCount(); ++page)
+            writePart(document, { page },
+                outputPath(*folder, *path, QStringLiteral("_page%1.pdf").arg(page)));
+    }
+    Log::debug("[PDF] Split ", *path, " -> ", *folder);
+    return true;
+}
+
+LuaResult extractPages(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0);
+    const auto output = arguments.text(1);
+    const auto wanted = arguments.text(2);
+    if (!path || !output || !wanted)
+        return LuaResult::failure("Missing path, outputPath or pages argument");
+    const auto document = load(*path);
+    const auto pages = PageSelection(*wanted, document.pageCount()).pages();
+    if (pages.isEmpty())
+        return LuaResult::failure("Invalid page specification: " + *wanted);
+    PdfBuilder builder;
+    builder.add(document, pages);
+    write(*output, bytesOf(builder, "Failed to serialize extracted PDF"),
+        "Failed to write extracted PDF: ");
+    Log::debug("[PDF] Extracted pages ", *wanted, " from ", *path, " -> ", *output);
+    return true;
+}
+
+/// PNG for every format that isn't one of these.
+QString encoderFor(const QString& format)
+{
+    static const QStringList others { "jpg", "jpeg", "tif", "tiff" };
+    return others.contains(format.toLower()) ? format : "png";
+}
+
+LuaResult toImages(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0);
+    const auto folder = arguments.text(1);
+    if (!path || !folder)
+        return LuaResult::failure("Missing path or outputDir argument");
+    const auto document = load(*path);
+    const auto options = arguments.options(2);
+    const auto format = options.text("format").value_or("png");
+    const auto dotsPerInch = options.number("dpi").value_or(usualDotsPerInch);
+    makeOutputFolder(*folder);
+
+    const auto wanted = options.text("pages");
+    const auto allPages = "1-" + QString::number(document.pageCount());
+    const auto pages = PageSelection(wanted.value_or(allPages), document.pageCount()).pages();
+    if (wanted && pages.isEmpty())
+        return LuaResult::failure("Invalid page specification: " + *wanted);
+    const PdfPictures pictures(document);
+    for (const int page : pages) {
+        const auto number = QString::number(page);
+        const auto picture = pictures.page(page, dotsPerInch);
+        if (picture.isNull())
+            return LuaResult::failure("Failed to create graphics context for page " + number);
+        const auto bytes = PictureEncoder::encode(picture, encoderFor(format));
+        if (bytes.isEmpty())
+            return LuaResult::failure("Failed to encode image for page " + number);
+        write(outputPath(*folder, *path, "_page" + number + '.' + format), bytes,
+            "Failed to write image: ");
+    }
+    Log::debug("[PDF] Converted ", pages.size(), " pages to images: ", *path, " -> ", *folder);
+    return true;
+}
+
+}
 
 const LuaAPIModule& pdfModule()
 {
-    static const LuaAPIModule module { .path = "app.pdf", .permission = "pdf" };
+    static const LuaAPIModule module {
+        .path = "app.pdf",
+        .permission = "pdf",
+        .functions = {
+            { .name = "info", .handler = info },
+            { .name = "getText", .handler = getText },
+            { .name = "merge", .handler = merge, .failureValue = false },
+            { .name = "split", .handler = split, .failureValue = false },
+            { .name = "extractPages", .handler = extractPages, .failureValue = false },
+            { .name = "toImages", .handler = toImages, .failureValue = false },
+        },
+    };
     return module;
 }

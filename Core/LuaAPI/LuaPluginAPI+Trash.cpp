@@ -1,7 +1,45 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Platform/Base/Files/Trash.h"
+
+namespace {
+
+/// One failure doesn't keep the others from going; only the first is told.
+LuaResult moveAll(const QStringList& paths)
+{
+    QStringList moved;
+    std::optional<QString> failure;
+    for (const auto& path : paths) {
+        try {
+            moved.append(Trash::take(path));
+        } catch (const AppError& error) {
+            if (!failure)
+                failure = error.text();
+        }
+    }
+    if (!failure)
+        return moved;
+    return LuaResult::failure(
+        *failure, LuaErrorCode::OperationFailed, moved.isEmpty() ? Value() : Value(moved));
+}
+
+LuaResult moveToTrash(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    if (const auto path = arguments.text(0))
+        return Trash::take(*path);
+    if (const auto paths = arguments.texts(0))
+        return moveAll(*paths);
+    return LuaResult::failure(
+        "Usage: trash.moveToTrash(path) or trash.moveToTrash({path1, path2})");
+}
+
+}
 
 const LuaAPIModule& trashModule()
 {
-    static const LuaAPIModule module { .path = "app.trash", .permission = "trash" };
+    static const LuaAPIModule module {
+        .path = "app.trash",
+        .permission = "trash",
+        .functions = { { .name = "moveToTrash", .handler = moveToTrash } },
+    };
     return module;
 }

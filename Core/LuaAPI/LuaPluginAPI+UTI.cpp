@@ -1,7 +1,93 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Platform/Base/Files/UniformType.h"
+
+namespace {
+
+/// The text, unless there is none to give.
+LuaResult found(const QString& text, const QString& complaint)
+{
+    return text.isEmpty() ? LuaResult::failure(complaint) : LuaResult(text);
+}
+
+QString identifierOf(const std::optional<UniformType>& type)
+{
+    return type ? type->identifier() : QString();
+}
+
+LuaResult fromExtension(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto extension = arguments.text(0);
+    if (!extension)
+        return LuaResult::failure("Missing extension argument");
+    return found(identifierOf(UniformType::ofExtension(*extension)),
+        "No UTI found for extension: " + *extension);
+}
+
+LuaResult fromMimeType(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto mimeType = arguments.text(0);
+    if (!mimeType)
+        return LuaResult::failure("Missing MIME type argument");
+    return found(identifierOf(UniformType::ofMimeType(*mimeType)),
+        "No UTI found for MIME type: " + *mimeType);
+}
+
+LuaResult toExtension(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto identifier = arguments.text(0);
+    if (!identifier)
+        return LuaResult::failure("Missing UTI argument");
+    const auto type = UniformType::withIdentifier(*identifier);
+    return found(
+        type ? type->extension() : QString(), "No extension found for UTI: " + *identifier);
+}
+
+LuaResult toMimeType(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto identifier = arguments.text(0);
+    if (!identifier)
+        return LuaResult::failure("Missing UTI argument");
+    const auto type = UniformType::withIdentifier(*identifier);
+    return found(type ? type->mimeType() : QString(), "No MIME type found for UTI: " + *identifier);
+}
+
+LuaResult conforms(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto type = UniformType::withIdentifier(arguments.text(0).value_or(QString()));
+    const auto parent = UniformType::withIdentifier(arguments.text(1).value_or(QString()));
+    return type && parent && type->tree().contains(parent->identifier());
+}
+
+LuaResult forFile(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0);
+    if (!path)
+        return LuaResult::failure("Missing path argument");
+    return found(identifierOf(UniformType::ofFile(*path)), "Cannot determine UTI for: " + *path);
+}
+
+LuaResult description(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto type = UniformType::withIdentifier(arguments.text(0).value_or(QString()));
+    const auto text = type ? type->description() : QString();
+    return text.isEmpty() ? Value() : Value(text);
+}
+
+}
 
 const LuaAPIModule& utiModule()
 {
-    static const LuaAPIModule module { .path = "app.uti" };
+    static const LuaAPIModule module {
+        .path = "app.uti",
+        .functions = {
+            { .name = "fromExtension", .handler = fromExtension },
+            { .name = "fromMimeType", .handler = fromMimeType },
+            { .name = "toExtension", .handler = toExtension },
+            { .name = "toMimeType", .handler = toMimeType },
+            { .name = "conforms", .handler = conforms },
+            { .name = "forFile", .handler = forFile },
+            { .name = "description", .handler = description },
+        },
+    };
     return module;
 }

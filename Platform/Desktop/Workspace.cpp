@@ -1,5 +1,6 @@
 #include "Platform/Desktop/Workspace.h"
 
+#include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ChildProcess.h"
 #include "Platform/Base/Session/DesktopEntries.h"
@@ -60,12 +61,14 @@ private:
     GList* m_list = nullptr;
 };
 
+QString addressOf(const QString& path)
+{
+    return QString::fromUtf8(QUrl::fromLocalFile(absolutePath(path)).toEncoded());
+}
+
 class DesktopWorkspace : public Workspace {
 public:
-    bool open(const QString& path) override
-    {
-        return openURL(QString::fromUtf8(QUrl::fromLocalFile(path).toEncoded()));
-    }
+    bool open(const QString& path) override { return openURL(addressOf(path)); }
 
     bool openURL(const QString& url) override
     {
@@ -120,13 +123,13 @@ public:
             return;
         QStringList addresses;
         for (const auto& path : paths)
-            addresses.append(QString::fromUtf8(QUrl::fromLocalFile(path).toEncoded()));
+            addresses.append(addressOf(path));
 
         auto call = QDBusMessage::createMethodCall("org.freedesktop.FileManager1",
             "/org/freedesktop/FileManager1", "org.freedesktop.FileManager1", "ShowItems");
         call << addresses << QString::fromLatin1(announceLaunch());
         auto* watcher = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call));
-        const auto folder = QFileInfo(paths.first()).path();
+        const auto folder = QFileInfo(absolutePath(paths.first())).path();
         QObject::connect(
             watcher, &QDBusPendingCallWatcher::finished, watcher, [this, watcher, folder] {
                 // Without a file manager that selects, the folder alone has to do.

@@ -1,21 +1,13 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FolderReader.h"
+#include "Platform/Base/Files/NamePattern.h"
 #include "Platform/Base/Log.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
 #include <limits>
 #include <QFile>
-#include <QRegularExpression>
 
 namespace {
-
-/// Only `*` and `?` have a meaning; the case of letters doesn't matter.
-QRegularExpression expression(const QString& namePattern)
-{
-    const auto literal = QRegularExpression::escape(namePattern);
-    const auto pattern = QString(literal).replace("\\*", ".*").replace("\\?", ".");
-    return QRegularExpression("^" + pattern + "$", QRegularExpression::CaseInsensitiveOption);
-}
 
 /// Collects a folder before its contents, in the order of the file system.
 class Search {
@@ -27,7 +19,7 @@ public:
         , m_limit(orUnlimited(limit))
     {
         if (namePattern)
-            m_name = expression(*namePattern);
+            m_name.emplace(*namePattern);
     }
 
     void enter(const QString& folder, qint64 depth = 1)
@@ -76,10 +68,10 @@ private:
     {
         if ((m_typeFilter == "file" && isFolder) || (m_typeFilter == "directory" && !isFolder))
             return false;
-        return !m_name || m_name->match(name).hasMatch();
+        return !m_name || m_name->matches(name);
     }
 
-    std::optional<QRegularExpression> m_name;
+    std::optional<NamePattern> m_name;
     QString m_typeFilter;
     qint64 m_maxDepth;
     qint64 m_limit;

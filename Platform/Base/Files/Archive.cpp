@@ -5,6 +5,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FolderWalk.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/RegularFile.h"
 
 #include <algorithm>
 #include <archive.h>
@@ -35,11 +36,26 @@ void check(int result, archive* archive)
         fail(archive);
 }
 
+/// Only the record that ends every zip, which the library takes for no archive.
+bool isEmptyZip(const QString& path)
+{
+    constexpr qint64 size = 22;
+    const auto attributes = Files::attributes(path);
+    return attributes && attributes->size == size
+        && regularFileContents(path, size) == QByteArray("PK\5\6").leftJustified(size, '\0');
+}
+
 class Reader {
 public:
-    Reader(const QString& path, const QString& password, Archive::Format format)
-        : m_archive(archive_read_new(), archive_read_free)
+    Reader(
+        const QString& path, const QString& password, Archive::Format format, const TimeLimit& time)
+        : m_time(time)
+        , m_archive(archive_read_new(), archive_read_free)
     {
+        if (format == Archive::Format::Zip && isEmptyZip(path)) {
+            m_isEmpty = true;
+            return;
+        }
         auto* const archive = m_archive.get();
         switch (format) {
         // Reads the directory at the end, without which a cut-off archive would pass as whole.
@@ -60,6 +76,9 @@ public:
     /// The next entry; null at the end.
     archive_entry* next()
     {
+        if (m_isEmpty)
+            return nullptr;
+        m_time.check();
         archive_entry* entry = nullptr;
         const int result = archive_read_next_header(m_archive.get(), &entry);
         if (result == ARCHIVE_EOF)
@@ -70,6 +89,7 @@ public:
 
     size_t read(char* buffer, size_t size)
     {
+        m_time.check();
         const auto count = archive_read_data(m_archive.get(), buffer, size);
         if (count < 0)
             fail(m_archive.get());
@@ -77,7 +97,9 @@ public:
     }
 
 private:
+    const TimeLimit m_time;
     std::unique_ptr<archive, int (*)(archive*)> m_archive;
+    bool m_isEmpty = false;
 };
 
 QByteArray nameOf(archive_entry* entry)
@@ -133,8 +155,9 @@ ExtractionFolder::Item itemOf(archive_entry* entry, Archive::Owners owners)
 
 class Writer {
 public:
-    Writer(const QString& path, const QString& password)
-        : m_file(path, 0644, FileReplacement::Links::Replaced)
+    Writer(const QString& path, const QString& password, const TimeLimit& time)
+        : m_time(time)
+        , m_file(path, 0644, FileReplacement::Links::Replaced)
         , m_archive(archive_write_new(), archive_write_free)
     {
         // An archive inside the folder that is packed doesn't hold itself, nor its older version.
@@ -173,6 +196,7 @@ public:
     /// The item with all it holds. An empty name in the archive stands for its top.
     void add(FolderWalk& place, const QByteArray& item, const QByteArray& name)
     {
+        m_time.check();
         struct stat info;
         if (fstatat(place.number(), item.constData(), &info, AT_SYMLINK_NOFOLLOW) != 0)
             place.fail(item);
@@ -236,17 +260,17 @@ private:
         if (!S_ISREG(info.st_mode))
             place.fail(item, EINVAL);
         addEntry(name, info, {});
-        std::vector<char> buffer(256 * 1024);
         for (qint64 left = info.st_size; left > 0;) {
+            m_time.check();
             const auto count
-                = read(file.number(), buffer.data(), std::min<qint64>(left, buffer.size()));
+                = read(file.number(), m_buffer.data(), std::min<qint64>(left, m_buffer.size()));
             if (count < 0)
                 place.fail(item);
             // The rest would be filled with zeros.
             if (count == 0)
                 throw ArchiveError(
                     "A file became shorter while it was packed: " + QFile::decodeName(name));
-            if (archive_write_data(m_archive.get(), buffer.data(), count) < 0)
+            if (archive_write_data(m_archive.get(), m_buffer.data(), count) < 0)
                 fail(m_archive.get());
             left -= count;
         }
@@ -264,8 +288,10 @@ private:
         check(archive_write_header(m_archive.get(), entry.get()), m_archive.get());
     }
 
+    const TimeLimit m_time;
     FileReplacement m_file;
     std::unique_ptr<archive, int (*)(archive*)> m_archive;
+    std::vector<char> m_buffer = std::vector<char>(256 * 1024);
     std::vector<std::pair<dev_t, ino_t>> m_own;
 };
 
@@ -289,10 +315,10 @@ Archive::Format Archive::formatOf(const QString& path)
     return Format::Zip;
 }
 
-QStringList Archive::list(
-    const QString& archive, const QString& password, std::optional<Format> format)
+QStringList Archive::list(const QString& archive, const QString& password,
+    std::optional<Format> format, const TimeLimit& time)
 {
-    Reader reader(archive, password, format.value_or(formatOf(archive)));
+    Reader reader(archive, password, format.value_or(formatOf(archive)), time);
     QStringList names;
     while (auto* entry = reader.next()) {
         auto name = QFile::decodeName(nameOf(entry));
@@ -306,7 +332,7 @@ QStringList Archive::list(
 void Archive::extract(const QString& archive, const QString& folder, const QString& password,
     Owners owners, std::optional<Format> format, const ArchiveLimits& limits)
 {
-    Reader reader(archive, password, format.value_or(formatOf(archive)));
+    Reader reader(archive, password, format.value_or(formatOf(archive)), limits.time);
     ExtractionFolder target(folder, owners);
     auto left = limits;
     const auto checkLimits = [&] {
@@ -347,19 +373,20 @@ bool Archive::canHavePassword(const QString& archive)
     return archive.endsWith(QLatin1String(".zip"), Qt::CaseInsensitive);
 }
 
-void Archive::create(const QString& archive, const QString& source, const QString& password)
+void Archive::create(
+    const QString& archive, const QString& source, const QString& password, const TimeLimit& time)
 {
     if (!password.isEmpty() && !canHavePassword(archive))
         throw ArchiveError("Password protection is not supported for this archive format");
-    const auto attributes = Files::attributes(source);
-    if (!attributes)
-        throw FileError::fromSystem(FileError::Access::Reading, errno, source);
-    const QFileInfo item(QDir::cleanPath(QFileInfo(source).absoluteFilePath()));
-    const bool holdsContents = formatOf(archive) == Format::Zip && password.isEmpty()
-        && attributes->type == FileAttributes::Type::Folder;
-    const auto name = QFile::encodeName(item.fileName());
-    Writer writer(archive, password);
+    Files::requiredAttributes(source);
+    const QFileInfo named(QDir::cleanPath(QFileInfo(source).absoluteFilePath()));
+    const bool isFolder = Files::isFolder(source);
+    const QFileInfo item(isFolder ? named.canonicalFilePath() : named.filePath());
+    const bool holdsContents = formatOf(archive) == Format::Zip && password.isEmpty() && isFolder;
+    const auto itemName = QFile::encodeName(item.fileName());
+    Writer writer(archive, password, time);
     FolderWalk place(item.path());
-    writer.add(place, name.isEmpty() ? "." : name, holdsContents ? QByteArray() : name);
+    writer.add(place, itemName.isEmpty() ? "." : itemName,
+        holdsContents ? QByteArray() : QFile::encodeName(named.fileName()));
     writer.finish();
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/AppError.h"
+#include "Platform/Base/Queues/TimeLimit.h"
 
 #include <limits>
 #include <optional>
@@ -19,6 +19,7 @@ public:
 struct ArchiveLimits {
     qint64 bytes = std::numeric_limits<qint64>::max();
     qint64 entries = std::numeric_limits<qint64>::max();
+    TimeLimit time = {};
 };
 
 /// Packs and unpacks zip, tar and 7z. Failures are an ArchiveError or a FileError.
@@ -29,8 +30,8 @@ public:
     static Format formatOf(const QString& path);
 
     /// The name of each entry, in order; those of folders end with a slash.
-    static QStringList list(
-        const QString& archive, const QString& password = {}, std::optional<Format> format = {});
+    static QStringList list(const QString& archive, const QString& password = {},
+        std::optional<Format> format = {}, const TimeLimit& time = {});
 
     enum class Owners { Caller, Restored };
     /// Unpacks into the folder, which is made when missing. Existing files are replaced, each by a
@@ -45,6 +46,7 @@ public:
     /// Packs a file or folder; an existing archive is replaced by the complete one.
     ///
     /// A zip without a password holds the contents of a folder, every other archive the folder
-    /// itself.
-    static void create(const QString& archive, const QString& source, const QString& password = {});
+    /// itself. A link to a folder stands for that folder; links inside it are packed as links.
+    static void create(const QString& archive, const QString& source, const QString& password = {},
+        const TimeLimit& time = {});
 };

@@ -30,22 +30,25 @@ template <class Read> QByteArray readWhole(Read read)
 
 }
 
-ExtendedAttributes::ExtendedAttributes(const QString& path)
+ExtendedAttributes::ExtendedAttributes(const QString& path, Links links)
     : m_path(pathBytes(path))
+    , m_links(links)
 {
 }
 
 QByteArray ExtendedAttributes::value(const QString& name) const
 {
     const auto attribute = systemName(name);
+    const auto get = m_links == Links::Followed ? ::getxattr : ::lgetxattr;
     return readWhole([&](char* buffer, size_t size) {
-        return ::lgetxattr(m_path.constData(), attribute.constData(), buffer, size);
+        return get(m_path.constData(), attribute.constData(), buffer, size);
     });
 }
 
 void ExtendedAttributes::setValue(const QString& name, const QByteArray& value)
 {
-    if (::lsetxattr(m_path.constData(), systemName(name).constData(), value.constData(),
+    const auto set = m_links == Links::Followed ? ::setxattr : ::lsetxattr;
+    if (set(m_path.constData(), systemName(name).constData(), value.constData(),
             size_t(value.size()), 0)
         != 0)
         throw SystemError();
@@ -53,14 +56,16 @@ void ExtendedAttributes::setValue(const QString& name, const QByteArray& value)
 
 void ExtendedAttributes::remove(const QString& name)
 {
-    if (::lremovexattr(m_path.constData(), systemName(name).constData()) != 0)
+    const auto remove = m_links == Links::Followed ? ::removexattr : ::lremovexattr;
+    if (remove(m_path.constData(), systemName(name).constData()) != 0)
         throw SystemError();
 }
 
 QStringList ExtendedAttributes::names() const
 {
+    const auto readNames = m_links == Links::Followed ? ::listxattr : ::llistxattr;
     const auto list = readWhole(
-        [&](char* buffer, size_t size) { return ::llistxattr(m_path.constData(), buffer, size); });
+        [&](char* buffer, size_t size) { return readNames(m_path.constData(), buffer, size); });
     QStringList names;
     for (const auto& name : list.split('\0')) {
         if (name.startsWith(prefix))

@@ -4,11 +4,12 @@
 #include <QString>
 #include <QStringList>
 
-/// Small named values that a file carries. They belong to the item itself, links aren't followed;
-/// failures are thrown as SystemError.
+/// Small named values that a file carries. Failures are thrown as SystemError.
 class ExtendedAttributes {
 public:
-    explicit ExtendedAttributes(const QString& path);
+    /// Whose values count when the path ends in a link.
+    enum class Links { Themselves, Followed };
+    explicit ExtendedAttributes(const QString& path, Links links = Links::Themselves);
 
     QByteArray value(const QString& name) const;
     /// Creates or replaces it.
@@ -18,4 +19,5 @@ public:
 
 private:
     QByteArray m_path;
+    Links m_links;
 };

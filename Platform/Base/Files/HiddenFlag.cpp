@@ -25,6 +25,7 @@ public:
         m_lines = contents.split('\n');
     }
 
+    const QList<QByteArray>& lines() const { return m_lines; }
     bool contains(const QByteArray& name) const { return m_lines.contains(name); }
 
     void insert(const QByteArray& name)
@@ -67,6 +68,15 @@ bool isHiddenItem(const QString& path)
 {
     const QFileInfo item(path);
     return HiddenList(item.path(), LastLink::Follow).contains(item.fileName().toUtf8());
+}
+
+QList<QByteArray> hiddenItems(const QString& folder)
+{
+    try {
+        return HiddenList(folder, LastLink::Follow).lines();
+    } catch (const FileError&) {
+        return {};
+    }
 }
 
 void setHiddenItem(const QString& path, bool hidden, LastLink lastLink)

@@ -5,6 +5,9 @@
 /// Does the file manager hide the item? Its name then stands in the file `.hidden` of its folder.
 bool isHiddenItem(const QString& path);
 
+/// The names that the folder's file `.hidden` lists; none when it can't be read.
+QList<QByteArray> hiddenItems(const QString& folder);
+
 /// Throws when the list can't be written, or the name can't stand in it. As root refuse a link in
 /// the place of the list: whoever can write there could lead reading and writing anywhere.
 void setHiddenItem(const QString& path, bool hidden, LastLink lastLink = LastLink::Follow);

@@ -32,3 +32,14 @@ void readRegularFile(
     if (count < 0)
         fail(errno);
 }
+
+QByteArray regularFileContents(const QString& path, qint64 largest)
+{
+    QByteArray contents;
+    readRegularFile(path, [&](QByteArrayView piece) {
+        if (contents.size() + piece.size() > largest)
+            throw FileError::fromSystem(FileError::Access::Reading, EFBIG, path);
+        contents.append(piece);
+    });
+    return contents;
+}

@@ -3,6 +3,7 @@
 #include "Platform/Base/Files/FolderReader.h"
 
 #include <functional>
+#include <limits>
 #include <QByteArrayView>
 #include <QString>
 
@@ -12,3 +13,7 @@ using LastLink = FolderReader::LastLink;
 /// file: a named pipe could hold the reader up, and a device might never end.
 void readRegularFile(const QString& path, const std::function<void(QByteArrayView)>& take,
     LastLink lastLink = LastLink::Follow);
+
+/// All that the file holds. Throws also, with EFBIG, when that is more than `largest` bytes.
+QByteArray regularFileContents(
+    const QString& path, qint64 largest = std::numeric_limits<qint64>::max());

@@ -2,23 +2,16 @@
 
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/TimeLimit.h"
 
 #include <algorithm>
 #include <csignal>
-#include <QLocale>
 
 namespace {
 
 std::optional<QString> decoded(const QByteArray& bytes)
 {
     return bytes.isValidUtf8() ? std::optional(QString::fromUtf8(bytes)) : std::nullopt;
-}
-
-/// "5.0" for 5 seconds.
-QString secondsText(double seconds)
-{
-    const auto text = QString::number(seconds, 'g', QLocale::FloatingPointShortest);
-    return text.contains('.') || text.contains('e') ? text : text + ".0";
 }
 
 }
@@ -124,8 +117,7 @@ ProcessResult runProcessSync(const QString& program, const QStringList& argument
     const std::chrono::duration<double> limit(std::clamp(*timeout, 0.0, longest));
     if (const auto result = answer.wait(std::chrono::ceil<std::chrono::milliseconds>(limit)))
         return *result;
-    if (answer.give(
-            ProcessResult::failure("Process timed out after " + secondsText(*timeout) + 's')))
+    if (answer.give(ProcessResult::failure(TimeLimit::text(*timeout))))
         process->terminateGroup();
     return answer.wait();
 }

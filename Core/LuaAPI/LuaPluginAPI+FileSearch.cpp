@@ -1,0 +1,122 @@
+#include "Core/LuaAPI/FileSearchFunctions.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/NamePattern.h"
+#include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/VisibleItems.h"
+#include "Platform/Base/Log.h"
+
+#include <glob.h>
+#include <QRegularExpression>
+#include <unistd.h>
+
+namespace {
+
+constexpr qint64 usualLimit = 1000;
+
+QByteArray literalPattern(const QByteArray& path)
+{
+    QByteArray pattern;
+    for (const char character : path) {
+        if (QByteArrayView("*?[\\").contains(character))
+            pattern += '\\';
+        pattern += character;
+    }
+    return pattern;
+}
+
+/// Does the path go through "." or ".." where the pattern doesn't spell them out? ".*" finds both,
+/// and whoever deletes what it found would delete the folder and its parent.
+bool leavesFolder(const QByteArray& path, const QByteArray& pattern)
+{
+    const auto names = path.split('/');
+    const auto patterns = pattern.split('/');
+    for (qsizetype index = 0; index < names.size(); ++index) {
+        const auto& name = names[index];
+        if ((name == "." || name == "..") && patterns.value(index) != name)
+            return true;
+    }
+    return false;
+}
+
+/// Paths that begin with the folder as it is given, sorted by their bytes.
+QList<QByteArray> matchesOf(const QByteArray& word, const QByteArray& folder)
+{
+    glob_t found {};
+    const auto pattern = literalPattern(folder) + '/' + word;
+    QList<QByteArray> paths;
+    if (::glob(pattern.constData(), GLOB_NOSORT, nullptr, &found) == 0) {
+        for (size_t index = 0; index < found.gl_pathc; ++index) {
+            const QByteArray path = found.gl_pathv[index];
+            const bool exists = ::access(path.constData(), F_OK) == 0;
+            if (exists && !leavesFolder(path.sliced(folder.size() + 1), word))
+                paths.append(path);
+        }
+    }
+    ::globfree(&found);
+    std::ranges::sort(paths);
+    return paths;
+}
+
+}
+
+LuaResult globFiles(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto folder = arguments.text(0);
+    const auto pattern = arguments.text(1);
+    if (!folder || !pattern)
+        return Value();
+    static const QRegularExpression dangerous(R"([;|&$`"'\\(){}!<>~#\n\r])");
+    if (pattern->contains(dangerous)) {
+        Log::error("[LuaPluginAPI+File] globFiles: pattern contains dangerous characters, "
+                   "rejected: ",
+            *pattern);
+        return Value();
+    }
+    QStringList paths;
+    if (!Files::isFolder(*folder))
+        return paths;
+    static const QRegularExpression blanks("[ \\t]+");
+    static const QRegularExpression extraSlashes("^/+|(?<=/)/+");
+    for (auto word : pattern->split(blanks, Qt::SkipEmptyParts)) {
+        if (word.remove(extraSlashes).isEmpty())
+            continue;
+        for (const auto& path : matchesOf(word.toUtf8(), pathBytes(*folder)))
+            paths.append(QFile::decodeName(path));
+    }
+    return paths;
+}
+
+LuaResult findFiles(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto folder = arguments.text(0);
+    if (!folder)
+        return Value();
+    const auto options = arguments.options(1);
+    const auto name = options.text("name");
+    const auto pattern = name ? std::optional<NamePattern>(*name) : std::nullopt;
+    const auto type = options.text("type");
+    const auto maxDepth = options.integer("maxDepth").value_or(0);
+    const auto limit = options.integer("limit").value_or(usualLimit);
+
+    QStringList paths;
+    const auto isWanted = [&](const VisibleItem& item) {
+        if ((type == "file" && item.isFolder) || (type == "directory" && !item.isFolder))
+            return false;
+        return !pattern || pattern->matches(item.name);
+    };
+    try {
+        visitVisibleItems(*folder, [&](const VisibleItem& item) {
+            if (isWanted(item)) {
+                paths.append(item.path);
+                if (paths.size() >= limit)
+                    return VisitNext::Nothing;
+            }
+            return item.depth == maxDepth ? VisitNext::Beside : VisitNext::Inside;
+        });
+    } catch (const FileError&) {
+        Log::error("[LuaPluginAPI] Failed to enumerate directory: ", *folder);
+        return paths;
+    }
+    Log::debug("[LuaPluginAPI] File find: ", paths.size(), " results in ", *folder);
+    return paths;
+}

@@ -1,0 +1,154 @@
+#include "Platform/Base/Files/Trash.h"
+
+#include "Platform/Base/Files/AbsolutePath.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/JoinedPath.h"
+#include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/StandardFolders.h"
+
+#include <cerrno>
+#include <QDateTime>
+#include <QFileInfo>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+[[noreturn]] void fail(int systemError, const QString& path)
+{
+    throw FileError::fromSystem(FileError::Access::Writing, systemError, path);
+}
+
+/// The folder with `files` and `info`.
+struct TrashFolder {
+    QString path;
+    /// What old places are relative to; empty when they are written from the root.
+    QString top;
+};
+
+quint64 deviceOf(const QString& folder) { return Files::requiredAttributes(folder).device; }
+
+/// The folder where the file system is mounted that holds this one.
+QString topOf(QString folder)
+{
+    const auto device = deviceOf(folder);
+    while (folder != "/") {
+        const auto parent = QFileInfo(folder).path();
+        if (deviceOf(parent) != device)
+            break;
+        folder = parent;
+    }
+    return folder;
+}
+
+/// Makes a folder that only this user can open; false when that isn't possible.
+bool makeOwnFolder(const QString& path)
+{
+    try {
+        Files::makeFolder(path, 0700);
+    } catch (const FileError&) {
+        return false;
+    }
+    const auto folder = Files::attributes(path);
+    return folder && folder->type == FileAttributes::Type::Folder && folder->owner == ::geteuid();
+}
+
+std::optional<QString> trashOfDisk(const QString& top)
+{
+    const auto user = QString::number(::geteuid());
+    const auto shared = joinedPath(top, ".Trash");
+    const auto attributes = Files::attributes(shared);
+    const bool isShared = attributes && attributes->type == FileAttributes::Type::Folder
+        && (attributes->permissions & S_ISVTX);
+    if (isShared && makeOwnFolder(shared + '/' + user))
+        return shared + '/' + user;
+    const auto own = joinedPath(top, ".Trash-" + user);
+    return makeOwnFolder(own) ? std::optional(own) : std::nullopt;
+}
+
+TrashFolder trashFor(const QString& folder, const QString& path)
+{
+    const auto ofUser = standardFolder(StandardFolder::Trash);
+    Files::makeFolder(ofUser, 0700);
+    if (deviceOf(QFileInfo(ofUser).canonicalFilePath()) == deviceOf(folder))
+        return { .path = ofUser, .top = {} };
+    const auto top = topOf(folder);
+    const auto ofDisk = trashOfDisk(top);
+    if (!ofDisk)
+        fail(EACCES, path);
+    return { .path = *ofDisk, .top = top };
+}
+
+/// With a number from the second on, and short enough for the name of its info file.
+QString numberedName(const QString& name, int number)
+{
+    constexpr qsizetype longest = 240;
+    const auto dot = name.lastIndexOf('.');
+    const auto end = dot > 0 ? dot : name.size();
+    const auto extension = name.mid(end);
+    const auto addition = number == 1 ? extension : ' ' + QString::number(number) + extension;
+    auto base = name.left(end);
+    while (!base.isEmpty() && QFile::encodeName(base + addition).size() > longest)
+        base.chop(base.back().isLowSurrogate() ? 2 : 1);
+    return base + addition;
+}
+
+QByteArray infoOf(const QString& oldPlace)
+{
+    return "[Trash Info]\nPath=" + QFile::encodeName(oldPlace).toPercentEncoding("/")
+        + "\nDeletionDate=" + QDateTime::currentDateTime().toString(Qt::ISODate).toLatin1() + '\n';
+}
+
+/// The info file reserves the name; of a failed move nothing stays.
+QString moveInto(const TrashFolder& trash, const QString& path, const QByteArray& info)
+{
+    const auto files = trash.path + "/files/";
+    Files::makeFolder(files, 0700);
+    Files::makeFolder(trash.path + "/info", 0700);
+    const auto name = QFileInfo(path).fileName();
+    for (int number = 1;; ++number) {
+        const auto newName = numberedName(name, number);
+        const auto infoFile = trash.path + "/info/" + newName + ".trashinfo";
+        if (Files::isTaken(files + newName) || Files::isTaken(infoFile))
+            continue;
+        try {
+            Files::createFile(infoFile, info, 0600);
+        } catch (const FileError& error) {
+            // Somebody else was faster.
+            if (error.systemError == EEXIST)
+                continue;
+            throw;
+        }
+        try {
+            Files::move(path, files + newName);
+            return files + newName;
+        } catch (const FileError& error) {
+            Files::remove(infoFile);
+            if (error.systemError != EEXIST)
+                throw;
+        }
+    }
+}
+
+}
+
+QString Trash::take(const QString& path)
+{
+    Files::requiredAttributes(path);
+    // The item itself may be a link, the way to it has none.
+    auto item = absolutePath(path);
+    while (item.size() > 1 && item.endsWith('/'))
+        item.chop(1);
+    const auto name = item.section('/', -1);
+    if (name == "." || name == ".." || name.isEmpty())
+        item = QFileInfo(item).canonicalFilePath();
+    if (item == "/")
+        fail(EBUSY, path);
+    const auto folder = QFileInfo(QFileInfo(item).path()).canonicalFilePath();
+    item = joinedPath(folder, item.section('/', -1));
+
+    const auto trash = trashFor(folder, path);
+    const auto oldPlace
+        = trash.top.isEmpty() ? item : item.sliced(joinedPath(trash.top, "").size());
+    return moveInto(trash, item, infoOf(oldPlace));
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <memory>
+#include <QByteArray>
+
+class QPDF;
+
+/// The objects of a PDF, read from the bytes as they are needed: they have to stay. Throws an
+/// AppError when they are no PDF, or one that asks for a password.
+std::shared_ptr<QPDF> readPdf(const QByteArray& bytes);
+
+/// The whole document as the bytes of a file, without protection.
+QByteArray writtenPdf(QPDF& contents);

@@ -1,0 +1,74 @@
+#include "Platform/Images/PdfDocument.h"
+
+#include "Platform/Base/AppError.h"
+#include "Platform/Images/PdfContents.h"
+
+#include <QBuffer>
+#include <qpdf/QPDF.hh>
+#include <QPdfDocument>
+#include <QPdfSelection>
+
+namespace {
+
+std::optional<QString> textOf(QPDFObjectHandle value)
+{
+    return value.isString() ? std::optional(QString::fromStdString(value.getUTF8Value()))
+                            : std::nullopt;
+}
+
+QPDFObjectHandle attributeOf(QPDF& contents, const char* name)
+{
+    auto attributes = contents.getTrailer().getKey("/Info");
+    return attributes.isDictionary() ? attributes.getKey(std::string("/") + name)
+                                     : QPDFObjectHandle::newNull();
+}
+
+}
+
+PdfDocument::PdfDocument(QByteArray bytes)
+    : m_bytes(std::move(bytes))
+    , m_contents(readPdf(m_bytes))
+{
+}
+
+int PdfDocument::pageCount() const { return int(m_contents->getAllPages().size()); }
+
+std::optional<QString> PdfDocument::attribute(const char* name) const
+{
+    return textOf(attributeOf(*m_contents, name));
+}
+
+std::optional<QStringList> PdfDocument::attributeList(const char* name) const
+{
+    auto list = attributeOf(*m_contents, name);
+    if (!list.isArray())
+        return std::nullopt;
+    QStringList texts;
+    for (const auto& item : list.getArrayAsVector()) {
+        const auto text = textOf(item);
+        if (!text)
+            return std::nullopt;
+        texts.append(*text);
+    }
+    return texts;
+}
+
+QStringList PdfDocument::texts(int firstPage, int lastPage) const
+{
+    QStringList texts;
+    // Qt takes a document without pages for none.
+    if (pageCount() == 0)
+        return texts;
+    QBuffer buffer;
+    buffer.setData(m_bytes);
+    buffer.open(QIODevice::ReadOnly);
+    QPdfDocument document;
+    document.load(&buffer);
+    if (document.status() != QPdfDocument::Status::Ready)
+        throw AppError("Pdf", 1, "The text of the document can't be read");
+    for (int page = firstPage; page <= lastPage; ++page) {
+        auto text = document.getAllText(page - 1).text();
+        texts.append(text.replace("\r\n", "\n").remove(QChar::Null));
+    }
+    return texts;
+}

@@ -1,0 +1,47 @@
+// Prints how long plugins need to search a large tree and to pack one, beside the system's tools.
+
+#include "Tests/Support/PluginSandbox.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <cstdio>
+#include <QApplication>
+#include <QElapsedTimer>
+#include <QProcess>
+
+namespace {
+
+template <class Work> void measure(const char* title, Work work)
+{
+    QElapsedTimer timer;
+    timer.start();
+    work();
+    printf("%-12s %6.2f s\n", title, timer.elapsed() / 1000.0);
+}
+
+void runTool(const QString& program, const QStringList& arguments)
+{
+    QProcess tool;
+    tool.setStandardOutputFile(QProcess::nullDevice());
+    tool.start(program, arguments);
+    tool.waitForFinished(-1);
+}
+
+}
+
+int main(int argumentCount, char** arguments)
+{
+    qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
+    const QApplication application(argumentCount, arguments);
+    const TestContainer container;
+    PluginSandbox sandbox;
+    // Both find the files in the system's memory.
+    runTool("find", { "/usr/share", "/usr/include", "-size", "1" });
+
+    measure("find", [] { runTool("find", { "/usr/share" }); });
+    measure("app.file", [&] { sandbox.run("app.file.find('/usr/share', { limit = 1e9 })"); });
+    measure("zip", [&] { runTool("zip", { "-qr", container.path("tool.zip"), "/usr/include" }); });
+    measure("app.archive", [&] {
+        sandbox.run(
+            "assert(app.archive.compress('/usr/include', '" + container.path("own.zip") + "'))");
+    });
+}

@@ -1,0 +1,119 @@
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Processes/ProcessEnvironment.h"
+#include "Tests/Support/LuaCases.h"
+#include "Tests/Support/PluginSandbox.h"
+#include "Tests/Support/ScriptedDesktopServices.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QTest>
+#include <unistd.h>
+
+/// What plugins do with files and documents. Most cases stand in FileModules.lua.
+class FileModulesTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void init()
+    {
+        m_container = std::make_unique<TestContainer>();
+        // The trash, too, is the test's own.
+        ProcessEnvironment::setValue("XDG_DATA_HOME", m_container->path("data"));
+        m_sandbox = std::make_unique<PluginSandbox>();
+        m_folder = m_container->path("files/");
+        Files::makeFolder(m_folder);
+        const auto cases = QString::fromUtf8(Files::contents(
+            qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Core/LuaAPI/FileModules.lua"));
+        m_sandbox->run("folder = '" + m_folder + "'\n" + cases.section("\n---- ", 0, 0));
+    }
+    void cleanup()
+    {
+        m_sandbox.reset();
+        m_container.reset();
+    }
+
+    void results_data() { addLuaCases("Core/LuaAPI/FileModules.lua"); }
+
+    void results()
+    {
+        QFETCH(QString, code);
+        QTEST(m_sandbox->result(code), "result");
+    }
+
+    void anotherDiskHasItsOwnTrash()
+    {
+        const QString top = "/dev/shm/";
+        const auto name = "trash test " + QString::number(getpid());
+        if (access(qPrintable(top), W_OK) != 0
+            || Files::attributes(top)->device == Files::attributes(m_folder)->device)
+            QSKIP("needs a second file system");
+        Files::writeContents(top + name, "text");
+        const auto moved
+            = m_sandbox->run("return app.trash.moveToTrash('" + top + name + "')").text();
+        QVERIFY(moved && moved->startsWith(top + ".Trash"));
+        const auto info = QString(*moved).replace("/files/", "/info/") + ".trashinfo";
+        QVERIFY(Files::contents(info).contains(
+            "\nPath=" + QString(name).replace(' ', "%20").toUtf8() + '\n'));
+        Files::remove(*moved);
+        Files::remove(info);
+    }
+
+    void theDesktopOpensAndShows()
+    {
+        RecordingWorkspace workspace;
+        Files::makeFolder(m_container->path("data/applications"));
+        Files::writeContents(m_container->path("data/applications/org.example.Editor.desktop"),
+            "[Desktop Entry]\nType=Application\nName=Text Editor\nExec=sh %U\n");
+        const auto file = m_folder + "a";
+        Files::writeContents(file, "");
+        const auto call = [&](const QString& code) {
+            const auto result = m_sandbox->result("local done, failure = app.finder." + code
+                + " return done or short(failure.message)");
+            return result == "true" ? workspace.lastCall().remove(m_folder) : result;
+        };
+        QCOMPARE(call("open(folder .. 'a')"), "open a");
+        QCOMPARE(call("open(folder .. 'b')"), "\"File not found: b\"");
+        QCOMPARE(
+            call("openWith(folder .. 'a', 'org.example.Editor')"), "org.example.Editor.desktop: a");
+        QCOMPARE(call("openWith(folder .. 'a', 'Text Editor')"), "org.example.Editor.desktop: a");
+        QCOMPARE(call("openWith(folder .. 'a', 'None')"), "\"Application not found: None\"");
+        QCOMPARE(call("openWith(folder .. 'b', 'None')"), "\"File not found: b\"");
+        m_sandbox->run("app.finder.reveal(folder .. 'a')");
+        QTRY_COMPARE(workspace.lastCall().remove(m_folder), "reveal a");
+    }
+
+    void picturesShowWholePages()
+    {
+        // Red and blue in two corners of the paper, which is turned and cropped.
+        m_sandbox->run("pdf('a.pdf', { { box = '100 100 300 200', "
+                       "extra = '/Rotate 90 /CropBox [150 120 200 150]', "
+                       "content = '1 0 0 rg 100 100 20 20 re f 0 0 1 rg 280 180 20 20 re f' } })\n"
+                       "assert(app.pdf.toImages(folder .. 'a.pdf', folder, { dpi = 72 }))");
+        const QImage picture(m_folder + "a_page1.png");
+        QCOMPARE(picture.size(), QSize(200, 100));
+        QCOMPARE(picture.pixelColor(5, 95), QColor(Qt::red));
+        QCOMPARE(picture.pixelColor(195, 5), QColor(Qt::blue));
+        QCOMPARE(picture.pixelColor(100, 50), QColor(Qt::white));
+    }
+
+    void slowArchivesAreGivenUp()
+    {
+        const auto usual
+            = std::exchange(OperationTimeout::archiveOperation, std::chrono::milliseconds(0));
+        Files::writeContents(m_folder + "a", "text");
+        const auto result
+            = m_sandbox->result("local done, failure = "
+                                "app.archive.compress(folder .. 'a', folder .. 'a.zip') "
+                                "return { done, failure.message }");
+        OperationTimeout::archiveOperation = usual;
+        QCOMPARE(result, "[false,\"Process timed out after 0.0s\"]");
+        QCOMPARE(Files::list(m_folder), QStringList("a"));
+    }
+
+private:
+    std::unique_ptr<TestContainer> m_container;
+    std::unique_ptr<PluginSandbox> m_sandbox;
+    QString m_folder;
+};
+
+QTEST_MAIN(FileModulesTest)
+#include "FileModulesTest.moc"
