@@ -2,6 +2,7 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/TextFile.h"
 #include "Core/LuaAPI/TextForm.h"
+#include "Platform/Base/Files/Files.h"
 
 namespace {
 
@@ -66,12 +67,9 @@ LuaResult parseFile(LuaPluginAPI&, const LuaArguments& arguments)
     const auto path = arguments.text(0);
     if (!path)
         return LuaResult::failure("Missing path argument");
-    auto text = TextFile::read(*path);
+    const auto text = TextFile::readData(*path);
     if (!text)
         return LuaResult::failure("Failed to decode file as UTF-8");
-    // It would begin the name of the first column.
-    if (text->startsWith(QChar(QChar::ByteOrderMark)))
-        text->remove(0, 1);
     return parsed(*text, arguments.options(1));
 }
 

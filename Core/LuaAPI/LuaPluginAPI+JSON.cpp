@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/TextFile.h"
 #include "Core/LuaAPI/TextForm.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Json.h"
 
@@ -57,7 +58,7 @@ LuaResult readFile(LuaPluginAPI&, const LuaArguments& arguments)
         return LuaResult::failure("Missing path argument");
     std::optional<QString> text;
     try {
-        text = TextFile::read(*path);
+        text = TextFile::readData(*path);
     } catch (const FileError& error) {
         Log::error("[LuaPluginAPI] Failed to read file ", *path, ": ", error);
     }

@@ -17,7 +17,7 @@ LuaResult parseFile(LuaPluginAPI&, const LuaArguments& arguments)
     const auto path = arguments.text(0);
     if (!path)
         return LuaResult::failure("Missing path argument");
-    const auto text = TextFile::read(*path);
+    const auto text = TextFile::readData(*path);
     return text ? LuaResult(XmlTree::parse(*text))
                 : LuaResult::failure("Failed to decode file as UTF-8");
 }

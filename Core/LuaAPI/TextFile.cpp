@@ -9,3 +9,11 @@ std::optional<QString> TextFile::read(const QString& path)
     const auto bytes = regularFileContents(path, largest);
     return bytes.isValidUtf8() ? std::optional(textFromUtf8(bytes)) : std::nullopt;
 }
+
+std::optional<QString> TextFile::readData(const QString& path)
+{
+    auto text = read(path);
+    if (text && text->startsWith(QChar(QChar::ByteOrderMark)))
+        text->remove(0, 1);
+    return text;
+}

@@ -87,6 +87,14 @@ local function why(path) return (select(2, f.read(path)).message:sub(1, 22)) end
 return { why(folder .. "null"), why(folder .. "latin"), why("/dev/zero") ~= nil, why(folder) ~= nil, f.read(1) == nil }
 --> ["File is not valid UTF-","File is not valid UTF-",true,true,true]
 
+---- data that begins with a byte-order mark
+local path = folder .. "a"
+app.file.write(path, "\239\187\191[1]")
+local json = app.json.readFile(path)
+app.file.write(path, "\239\187\191<a/>")
+return { json, app.xml.parseFile(path).tag }
+--> [[1],"a"]
+
 ---- nothing is overwritten
 local f, a, b = app.file, folder .. "a", folder .. "b"
 f.write(a, "a")

@@ -3,9 +3,11 @@
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Values/Json.h"
+#include "Platform/Images/PdfPictures.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
+#include "Tests/Support/ScriptedPanels.h"
 #include "Tests/Support/SigningKey.h"
 #include "Tests/Support/TestContainer.h"
 #include "Tests/Support/UserActs.h"
@@ -22,7 +24,8 @@ class SamplePluginsTest : public QObject {
 private Q_SLOTS:
     void initTestCase()
     {
-        for (const auto* id : { "com.example.wordcount", "com.example.csvtojson" }) {
+        for (const auto* id :
+            { "com.example.wordcount", "com.example.csvtojson", "com.example.mergepdf" }) {
             const auto folder = m_files.filePath(id);
             Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Plugins/" + id, folder);
             QVERIFY(PluginSignatureVerifier::signPlugin(folder, signingKey()));
@@ -69,6 +72,30 @@ private Q_SLOTS:
         const auto row = Value::dictionary({ { "姓名", "王芳" }, { "备注", "two\r\nlines" } });
         QCOMPARE(
             Json::parse(Files::contents(m_files.filePath("名单 2.json"))), Value::list({ row }));
+    }
+
+    void documentsAreMerged()
+    {
+        // Told apart by their width.
+        const auto document = [&](const QString& name, int width) {
+            return file(name,
+                "%PDF-1.4\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n"
+                "2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
+                "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 "
+                    + QByteArray::number(width) + " 50]>> endobj\ntrailer <</Root 1 0 R>>\n");
+        };
+        const QStringList files { document("b.pdf", 20), document("a.pdf", 10) };
+        const auto merge = [&] { return run("com.example.mergepdf", "merge", files); };
+        ScriptedFilePanels panels;
+        RecordingWorkspace workspace;
+        QVERIFY(merge().isNull());
+        const auto output = m_files.filePath("合并.pdf");
+        panels.chooseNext({ output });
+        QCOMPARE(merge().text(), output);
+        QTRY_COMPARE(workspace.lastCall(), "reveal " + output);
+        const PdfPictures pages(PdfDocument(Files::contents(output)));
+        QCOMPARE(pages.page(1, 72).width(), 10);
+        QCOMPARE(pages.page(2, 72).width(), 20);
     }
 
 private:

@@ -1,0 +1,36 @@
+local MergePdf = Plugin:extend()
+
+local function inOrderOfNames(paths)
+    local sorted = {}
+    for index, path in ipairs(paths) do
+        sorted[index] = path
+    end
+    table.sort(sorted, function(a, b) return app.path.basename(a) < app.path.basename(b) end)
+    return sorted
+end
+
+function MergePdf:init()
+    self:registerHandler("merge", self.merge)
+end
+
+-- Answers the new path, or nothing when the user cancels.
+function MergePdf:merge(context)
+    local paths = inOrderOfNames(context.selectedFiles)
+    local output = app.dialog.saveFile {
+        title = _PLUGIN_METADATA.name,
+        directory = app.path.dirname(paths[1]),
+        nameFieldValue = app.i18n.t("fileName"),
+        allowedTypes = { "pdf" },
+    }
+    if not output then
+        return
+    end
+    local done, failure = app.pdf.merge(paths, output)
+    if not done then
+        error(failure.message, 0)
+    end
+    app.finder.reveal(output)
+    return output
+end
+
+return MergePdf
