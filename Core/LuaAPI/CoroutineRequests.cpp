@@ -8,32 +8,23 @@
 
 namespace {
 
-using PluginHttp::ContentType;
-
 LuaResult failurePair(const Value& first, const QString& message)
 {
     return LuaResult::values({ first, message });
 }
 
-HttpRequest requestFor(const Value& parameters)
-{
-    return { .url = parameters["url"].text().value_or(QString()),
-        .idleLimit = OperationTimeout::httpRequest };
-}
+QString address(const Value& parameters) { return parameters["url"].text().value_or(QString()); }
 
-/// `finish` adds body and headers; what it throws is answered, and nothing is sent.
-void send(HttpRequest request, const CoroutineCompletion& completion,
-    const std::function<void(HttpRequest&)>& finish)
+/// What `make` throws is answered, and nothing is sent.
+void send(const Value& parameters, const CoroutineCompletion& completion,
+    const std::function<HttpRequest()>& make)
 {
-    if (!HttpRequest::isValidAddress(request.url))
+    if (!HttpRequest::isValidAddress(address(parameters)))
         return completion(failurePair({}, "Invalid URL"));
-    try {
-        finish(request);
-    } catch (const AppError& error) {
-        return completion(failurePair({}, error.text()));
-    }
-    request.largestBody = PluginHttp::largestAnswer;
-    HttpClient::send(std::move(request), [completion](const Outcome<HttpResponse>& outcome) {
+    const auto request = Outcome<HttpRequest>::of(make);
+    if (!request)
+        return completion(failurePair({}, request.errorText()));
+    HttpClient::send(request.value(), [completion](const Outcome<HttpResponse>& outcome) {
         completion(outcome ? LuaResult(PluginHttp::responseTable(outcome.value()))
                            : failurePair({}, outcome.errorText()));
     });
@@ -43,40 +34,31 @@ void send(HttpRequest request, const CoroutineCompletion& completion,
 
 void httpGetNonBlocking(const Value& parameters, const CoroutineCompletion& completion)
 {
-    send(requestFor(parameters), completion,
-        [&](HttpRequest& request) { PluginHttp::setHeaders(request, parameters["headers"]); });
+    send(parameters, completion,
+        [&] { return PluginHttp::getRequest(address(parameters), parameters["headers"]); });
 }
 
 void httpPostNonBlocking(const Value& parameters, const CoroutineCompletion& completion)
 {
-    send(requestFor(parameters), completion, [&](HttpRequest& request) {
-        request.method = "POST";
-        PluginHttp::setBody(request, parameters["data"], ContentType::Replaced);
-        PluginHttp::setHeaders(request, parameters["headers"]);
+    send(parameters, completion, [&] {
+        return PluginHttp::postRequest(
+            address(parameters), parameters["data"], parameters["headers"]);
     });
 }
 
 void httpRequestNonBlocking(const Value& parameters, const CoroutineCompletion& completion)
 {
-    send(requestFor(parameters), completion, [&](HttpRequest& request) {
-        request.method = parameters["method"].text().value_or("GET").toUpper();
-        request.idleLimit = PluginHttp::timeLimit(parameters["timeout"], request.idleLimit);
-        request.followsRedirects = parameters["followRedirects"].boolean().value_or(true);
-        PluginHttp::setBody(request, parameters["body"], ContentType::KeptWhenSet);
-        PluginHttp::setHeaders(request, parameters["headers"]);
-    });
+    send(parameters, completion, [&] { return PluginHttp::requestOf(parameters); });
 }
 
 void httpDownloadNonBlocking(const Value& parameters, const CoroutineCompletion& completion)
 {
-    auto request = requestFor(parameters);
-    if (!HttpRequest::isValidAddress(request.url))
+    if (!HttpRequest::isValidAddress(address(parameters)))
         return completion(failurePair(false, "Invalid URL"));
-    request.idleLimit = std::chrono::seconds(60);
-    request.file = parameters["savePath"].text().value_or(QString());
-    request.savesErrorPages = true;
-    PluginHttp::setHeaders(request, parameters["headers"]);
-    HttpClient::send(std::move(request), [completion](const Outcome<HttpResponse>& outcome) {
+    const auto path = parameters["savePath"].text().value_or(QString());
+    const auto request
+        = PluginHttp::downloadRequest(address(parameters), path, parameters["headers"]);
+    HttpClient::send(request, [completion](const Outcome<HttpResponse>& outcome) {
         if (outcome)
             return completion(true);
         const bool isTransfer = errorAs<HttpError>(outcome.error()).has_value();

@@ -71,6 +71,8 @@ public:
     /// Answers the table that Lua gets.
     Value add(const HandleAddress& address, std::shared_ptr<Entry> entry);
     std::shared_ptr<Entry> find(qint64 plugin, const QString& id) const;
+    /// Takes a handle out without a word; null when the plugin has none of that id.
+    std::shared_ptr<Entry> take(qint64 plugin, const QString& id);
     /// False when the plugin has no such handle.
     bool stop(qint64 plugin, const QString& id);
     void stopAll(qint64 plugin);
@@ -167,18 +169,22 @@ std::shared_ptr<Entry> HandleRegistry<Entry>::find(qint64 plugin, const QString&
     return handle == handles->second.end() ? nullptr : handle->second;
 }
 
+template <class Entry>
+std::shared_ptr<Entry> HandleRegistry<Entry>::take(qint64 plugin, const QString& id)
+{
+    std::scoped_lock lock(m_mutex);
+    const auto handles = m_handles.find(plugin);
+    if (handles == m_handles.end())
+        return {};
+    const auto handle = handles->second.extract(id);
+    return handle ? handle.mapped() : nullptr;
+}
+
 template <class Entry> bool HandleRegistry<Entry>::stop(qint64 plugin, const QString& id)
 {
-    typename Handles::node_type handle;
-    {
-        std::scoped_lock lock(m_mutex);
-        const auto handles = m_handles.find(plugin);
-        if (handles != m_handles.end())
-            handle = handles->second.extract(id);
-    }
-    if (!handle)
+    // It ends here, without the lock.
+    if (!take(plugin, id))
         return false;
-    handle = {};
     log(m_names.stopped, id);
     return true;
 }

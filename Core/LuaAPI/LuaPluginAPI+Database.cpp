@@ -1,7 +1,234 @@
+#include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/PluginDatabase.h"
+#include "Platform/Base/Files/StandardFolders.h"
+
+namespace {
+
+HandleRegistry<PluginDatabase>& databases()
+{
+    static auto* registry = new HandleRegistry<PluginDatabase>({ .type = "Database",
+        .logTag = "[LuaPluginAPI+Database]",
+        .started = {},
+        .stopped = "Database closed: handle ",
+        .cleanedUp = {},
+        .plural = "database connections" });
+    return *registry;
+}
+
+/// Never used twice by a plugin, also after a failed action has closed its databases.
+qint64 nextHandle(qint64 plugin)
+{
+    static std::mutex mutex;
+    static std::map<qint64, qint64> last;
+    std::scoped_lock lock(mutex);
+    return ++last[plugin];
+}
+
+LuaResult unknownHandle(qint64 handle)
+{
+    const auto message = "Invalid database handle: " + QString::number(handle);
+    Log::error("[LuaPluginAPI] ", message);
+    return LuaResult::failure(message);
+}
+
+/// Null when the first argument names no open database.
+std::shared_ptr<PluginDatabase> databaseOf(const LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto handle = arguments.integer(0);
+    return handle ? databases().find(api.number(), QString::number(*handle)) : nullptr;
+}
+
+LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0);
+    if (!path)
+        return LuaResult::failure("Missing path argument");
+    const auto fullPath = expandingTilde(*path);
+    Log::info("[LuaPluginAPI+Database] Plugin '",
+        api.pluginId().isEmpty() ? "unknown" : api.pluginId(), "' opening database: ", fullPath);
+    const auto shouldEnd = [engine = api.engine().weak_from_this()] {
+        const auto living = engine.lock();
+        return !living || living->isOverrunForbidden();
+    };
+    try {
+        const auto database = std::make_shared<PluginDatabase>(fullPath, shouldEnd);
+        const auto handle = nextHandle(api.number());
+        databases().add({ api.number(), QString::number(handle), api.queue() }, database);
+        Log::debug("[LuaPluginAPI] Database opened: ", *path, ", handle: ", handle);
+        return Value::dictionary({ { "__db_handle", handle }, { "__type", "Database" } });
+    } catch (const AppError& error) {
+        Log::error("[LuaPluginAPI] Failed to open database: ", *path, ", error: ", error.code());
+        return LuaResult::failure(
+            "Failed to open database: SQLite error " + QString::number(error.code()));
+    }
+}
+
+/// Runs a statement and tells what failed; its text never reaches the log.
+template <class Work>
+LuaResult perform(
+    LuaPluginAPI& api, const LuaArguments& arguments, const char* prepareFailure, Work&& work)
+{
+    const auto handle = arguments.integer(0);
+    const auto sql = arguments.text(1);
+    if (!handle || !sql)
+        return LuaResult::failure("Invalid arguments");
+    const auto database = databaseOf(api, arguments);
+    if (!database)
+        return unknownHandle(*handle);
+    try {
+        return work(*database, *sql, arguments.list(2).value_or(Value::List()));
+    } catch (const PluginDatabaseError& error) {
+        if (error.step == PluginDatabaseError::Binding)
+            return LuaResult::failure("Failed to bind parameters");
+        const bool isPreparing = error.step == PluginDatabaseError::Preparing;
+        Log::error("[LuaPluginAPI] ",
+            isPreparing ? "SQL prepare failed: " : "SQL execution failed: ", error,
+            ", SQL length: ", sql->size());
+        return LuaResult::failure((isPreparing ? prepareFailure : "SQL error: ") + error.text());
+    }
+}
+
+LuaResult execute(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    return perform(api, arguments,
+        "SQL error: ", [](PluginDatabase& database, const QString& sql, const Value::List& values) {
+            database.execute(sql, values);
+            Log::debug("[LuaPluginAPI] SQL executed");
+            return LuaResult(true);
+        });
+}
+
+LuaResult query(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    return perform(api, arguments, "SQL prepare failed: ",
+        [](PluginDatabase& database, const QString& sql, const Value::List& values) {
+            const auto rows = database.query(sql, values);
+            Log::debug("[LuaPluginAPI] SQL query completed");
+            return LuaResult(rows);
+        });
+}
+
+LuaResult changes(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto database = databaseOf(api, arguments);
+    return database ? database->changes() : 0;
+}
+
+LuaResult lastInsertId(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto database = databaseOf(api, arguments);
+    return database ? database->lastInsertId() : 0;
+}
+
+/// The rows of a question about the database's own tables; nothing when it can't be asked.
+std::optional<Value::List> rowsOf(const LuaPluginAPI& api, const LuaArguments& arguments,
+    const QString& sql, const Value::List& values = {})
+{
+    const auto database = databaseOf(api, arguments);
+    if (!database)
+        return std::nullopt;
+    try {
+        return database->query(sql, values);
+    } catch (const AppError& error) {
+        Log::error("[LuaPluginAPI] ", error);
+        return std::nullopt;
+    }
+}
+
+LuaResult tableExists(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto name = arguments.text(1);
+    if (!arguments.integer(0) || !name)
+        return LuaResult::failure("Invalid arguments");
+    const auto rows = rowsOf(
+        api, arguments, "SELECT name FROM sqlite_master WHERE type='table' AND name=?", { *name });
+    return rows ? LuaResult(!rows->isEmpty())
+                : LuaResult::failure("Failed to query table existence",
+                    LuaErrorCode::OperationFailed, /*failureValue*/ Value());
+}
+
+LuaResult tables(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    if (!arguments.integer(0))
+        return LuaResult::failure("Invalid arguments");
+    const auto rows = rowsOf(api, arguments,
+        "SELECT name FROM sqlite_master WHERE type='table' AND name NOT LIKE 'sqlite_%' "
+        "ORDER BY name");
+    if (!rows)
+        return LuaResult::failure("Failed to query tables");
+    Value::List names;
+    for (const auto& row : *rows)
+        names.append(row["name"]);
+    return names;
+}
+
+LuaResult columns(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    auto name = arguments.text(1);
+    if (!arguments.integer(0) || !name)
+        return LuaResult::failure("Invalid arguments");
+    const auto rows
+        = rowsOf(api, arguments, "PRAGMA table_info('" + name->replace("'", "''") + "')");
+    if (!rows)
+        return LuaResult::failure("Failed to query columns");
+    Value::List descriptions;
+    for (const auto& row : *rows) {
+        descriptions.append(Value::dictionary({ { "name", row["name"] }, { "type", row["type"] },
+            { "notnull", row["notnull"].integer() == 1 }, { "defaultValue", row["dflt_value"] },
+            { "primaryKey", row["pk"].integer() == 1 } }));
+    }
+    return descriptions;
+}
+
+LuaResult close(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto handle = arguments.integer(0);
+    if (!handle)
+        return LuaResult::failure("Invalid arguments");
+    return databases().stop(api.number(), QString::number(*handle)) ? LuaResult(true)
+                                                                    : unknownHandle(*handle);
+}
+
+void setup(LuaPluginAPI& api)
+{
+    api.registerHiddenFunctions({
+        { .name = "__db_execute", .handler = execute, .failureValue = false },
+        { .name = "__db_query", .handler = query },
+        { .name = "__db_changes", .handler = changes },
+        { .name = "__db_lastInsertId", .handler = lastInsertId },
+        { .name = "__db_tableExists", .handler = tableExists, .failureValue = false },
+        { .name = "__db_tables", .handler = tables },
+        { .name = "__db_columns", .handler = columns },
+        { .name = "__db_close", .handler = close, .failureValue = false },
+    });
+    api.engine().execute(R"lua(
+        __DatabaseMT = { __index = {
+            execute = function(self, sql, params) return __db_execute(self.__db_handle, sql, params) end,
+            query = function(self, sql, params) return __db_query(self.__db_handle, sql, params) end,
+            begin = function(self) return __db_execute(self.__db_handle, "BEGIN TRANSACTION") end,
+            commit = function(self) return __db_execute(self.__db_handle, "COMMIT") end,
+            rollback = function(self) return __db_execute(self.__db_handle, "ROLLBACK") end,
+            changes = function(self) return __db_changes(self.__db_handle) end,
+            lastInsertId = function(self) return __db_lastInsertId(self.__db_handle) end,
+            tableExists = function(self, name) return __db_tableExists(self.__db_handle, name) end,
+            tables = function(self) return __db_tables(self.__db_handle) end,
+            columns = function(self, name) return __db_columns(self.__db_handle, name) end,
+            close = function(self) return __db_close(self.__db_handle) end,
+        } }
+    )lua");
+    api.addCleanupHandler([plugin = api.number()] { databases().stopAll(plugin); });
+}
+
+}
 
 const LuaAPIModule& databaseModule()
 {
-    static const LuaAPIModule module { .path = "app.database", .permission = "database" };
+    static const LuaAPIModule module {
+        .path = "app.database",
+        .permission = "database",
+        .functions = { { .name = "open", .handler = open } },
+        .setup = setup,
+    };
     return module;
 }

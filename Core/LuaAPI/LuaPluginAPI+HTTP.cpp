@@ -1,7 +1,95 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Core/LuaAPI/PluginHttp.h"
+#include "Platform/Base/Log.h"
+
+namespace {
+
+/// In a coroutine the plugin's queue stays free: the request goes on by itself.
+template <class Work>
+LuaResult requestOrPerform(
+    LuaPluginAPI& api, const QString& operation, const Value::Dictionary& parameters, Work&& work)
+{
+    if (!api.isInCoroutine())
+        return work();
+    Log::debug("[HTTP] HTTP request");
+    return LuaResult::request(operation, parameters);
+}
+
+LuaResult get(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto url = arguments.text(0);
+    if (!url)
+        return LuaResult::failure("Missing URL argument");
+    const auto& headers = arguments.value(1);
+    return requestOrPerform(api, "http.get", { { "url", *url }, { "headers", headers } },
+        [&] { return PluginHttp::get(*url, headers); });
+}
+
+LuaResult post(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto url = arguments.text(0);
+    if (!url || arguments.count() < 2)
+        return LuaResult::failure("Missing URL argument");
+    const auto& data = arguments.value(1);
+    const auto& headers = arguments.value(2);
+    return requestOrPerform(
+        api, "http.post", { { "url", *url }, { "data", data }, { "headers", headers } }, [&] {
+            return HttpRequest::isValidAddress(*url)
+                ? PluginHttp::perform(PluginHttp::postRequest(*url, data, headers))
+                : LuaResult::failure("Invalid URL");
+        });
+}
+
+LuaResult request(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto options = arguments.options(0);
+    const auto url = options.text("url");
+    if (!url)
+        return LuaResult::failure("Missing opts table with url field");
+    return requestOrPerform(api, "http.request", *options.asValue().dictionary(), [&] {
+        return HttpRequest::isValidAddress(*url)
+            ? PluginHttp::perform(PluginHttp::requestOf(options.asValue()))
+            : LuaResult::failure("Invalid or missing URL");
+    });
+}
+
+LuaResult download(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto url = arguments.text(0);
+    const auto path = arguments.text(1);
+    if (!url || !path)
+        return LuaResult::failure("Missing URL or savePath argument");
+    const auto& headers = arguments.value(2);
+    return requestOrPerform(api, "http.download",
+        { { "url", *url }, { "savePath", *path }, { "headers", headers } },
+        [&] { return PluginHttp::download(*url, *path, headers); });
+}
+
+LuaResult upload(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto url = arguments.text(0);
+    const auto options = arguments.options(1);
+    if (!url || !options)
+        return LuaResult::failure("Missing URL or opts argument");
+    return requestOrPerform(api, "http.upload", { { "url", *url }, { "opts", options.asValue() } },
+        [&] { return PluginHttp::upload(*url, options.asValue()); });
+}
+
+}
 
 const LuaAPIModule& httpModule()
 {
-    static const LuaAPIModule module { .path = "app.http", .permission = "http" };
+    static const LuaAPIModule module {
+        .path = "app.http",
+        .permission = "http",
+        .functions = {
+            { .name = "get", .handler = get },
+            { .name = "post", .handler = post },
+            { .name = "request", .handler = request },
+            { .name = "download", .handler = download, .failureValue = false },
+            { .name = "upload", .handler = upload },
+        },
+    };
     return module;
 }

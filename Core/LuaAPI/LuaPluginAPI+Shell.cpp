@@ -1,7 +1,226 @@
+#include "Core/Data/ShellEnvironment.h"
+#include "Core/IPC/XPCConnectionManager.h"
+#include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/TextForm.h"
+#include "Platform/Base/Processes/ProcessRunner.h"
+#include "Platform/Base/Values/Json.h"
+#include "Platform/Base/Values/UniqueId.h"
+#include "TevoltaHelper/Protocol/RootHelperProtocol.h"
+
+namespace {
+
+const auto bash = QStringLiteral("/bin/bash");
+
+Value resultTable(qint64 code, const QString& output, const QString& errors)
+{
+    return Value::dictionary({ { "code", code }, { "stdout", output }, { "stderr", errors } });
+}
+
+Value resultTable(const ProcessResult& result)
+{
+    return resultTable(
+        result.exitCode, result.stdout.value_or(QString()), result.stderr.value_or(QString()));
+}
+
+/// A command in the background. Whoever finishes it first, its end or `cancel`, sets the result.
+class ShellTask {
+public:
+    static std::shared_ptr<ShellTask> start(
+        const QString& command, const ShellEnvironment::Variables& environment)
+    {
+        const auto task = std::make_shared<ShellTask>();
+        const auto process = runProcess(bash, { "-c", command }, {}, environment,
+            /*echoOutput*/ true,
+            [task](const ProcessResult& result) { task->finish(resultTable(result)); });
+        std::scoped_lock lock(task->m_mutex);
+        task->m_process = process;
+        return task;
+    }
+
+    std::optional<Value> result() const
+    {
+        std::scoped_lock lock(m_mutex);
+        return m_result;
+    }
+
+    void cancel()
+    {
+        if (finish(resultTable(-1, QString(), "Cancelled")))
+            m_process->terminateGroup();
+    }
+
+private:
+    bool finish(const Value& result)
+    {
+        std::scoped_lock lock(m_mutex);
+        if (m_result)
+            return false;
+        m_result = result;
+        return true;
+    }
+
+    mutable std::mutex m_mutex;
+    std::shared_ptr<Process> m_process;
+    std::optional<Value> m_result;
+};
+
+HandleRegistry<ShellTask>& shellTasks()
+{
+    static auto* registry = new HandleRegistry<ShellTask>({ .type = "ShellTask",
+        .idKey = "__task_id",
+        .logTag = "[Shell]",
+        .started = "Started task ",
+        .stopped = {},
+        .cleanedUp = {},
+        .plural = "tasks" });
+    return *registry;
+}
+
+ShellEnvironment::Variables environment(const LuaArguments& arguments)
+{
+    ShellEnvironment::Variables extra;
+    const auto given
+        = arguments.options(1).options("env").asValue().dictionary().value_or(Value::Dictionary());
+    for (auto variable = given.begin(); variable != given.end(); ++variable) {
+        const auto& value = variable.value();
+        extra.insert(
+            *variable.key().text(), value.text() ? *value.text() : Json::text(withTextKeys(value)));
+    }
+    return ShellEnvironment::buildEnvironment(extra);
+}
+
+LuaResult executeAsUser(const QString& command, const ShellEnvironment::Variables& environment)
+{
+    const double limit = std::chrono::duration<double>(OperationTimeout::shellCommand).count();
+    const auto result = runProcessSync(bash, { "-c", command }, {}, environment, limit);
+    Log::debug("[Shell] Direct execution completed, exit: ", result.exitCode);
+    return resultTable(result);
+}
+
+LuaResult executeAsRoot(const QString& command, const ShellEnvironment::Variables& environment)
+{
+    // The helper may answer when nobody waits any more.
+    const Answer<LuaResult> answer;
+    const auto unreachable = [answer](std::exception_ptr error) {
+        Log::error("[Shell] RootHelper unreachable: ", errorText(error));
+        answer.give(LuaResult::failure(errorText(error)));
+    };
+    XPCConnectionManager::shared().getHelperProxy(unreachable,
+        [answer, command, environment](const Outcome<std::shared_ptr<RootHelperProtocol>>& helper) {
+            if (!helper || !helper.value()) {
+                const auto reason = helper ? "XPC connection failed" : helper.errorText();
+                Log::error("[Shell] Failed to get RootHelper proxy: ", reason);
+                answer.give(LuaResult::failure(reason));
+                return;
+            }
+            helper.value()->launchAtPath(bash, std::nullopt, QStringList { "-c", command },
+                environment, /*echoOutput*/ true,
+                [answer](int code, const std::optional<QString>& output,
+                    const std::optional<QString>& errors) {
+                    Log::debug("[Shell] RootHelper execution completed, status: ", code);
+                    answer.give(
+                        resultTable(code, output.value_or(QString()), errors.value_or(QString())));
+                });
+        });
+    return LuaPluginAPI::operationWait(
+        answer, OperationTimeout::pluginExecution, "shell.execute via RootHelper")
+        .value_or(LuaResult::failure("XPC operation timed out"));
+}
+
+LuaResult execute(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto command = arguments.text(0);
+    if (!command)
+        return LuaResult::failure("Missing command argument");
+    Log::debug("[Shell] Executing shell command");
+    if (api.isInCoroutine())
+        return LuaResult::request("shell.execute", { { "command", *command } });
+    return api.currentPrivilege() == "root" ? executeAsRoot(*command, environment(arguments))
+                                            : executeAsUser(*command, environment(arguments));
+}
+
+LuaResult start(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto command = arguments.text(0);
+    if (!command)
+        return LuaResult::failure("Missing command argument");
+    return shellTasks().add({ api.number(), uniqueId(), api.queue() },
+        ShellTask::start(*command, environment(arguments)));
+}
+
+LuaResult quote(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    auto text = arguments.text(0);
+    if (!text)
+        return LuaResult::failure("Missing string argument");
+    return '\'' + text->replace("'", "'\\''") + '\'';
+}
+
+LuaResult isDone(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto id = arguments.text(0);
+    if (!id)
+        return false;
+    const auto task = shellTasks().find(api.number(), *id);
+    return !task || task->result();
+}
+
+LuaResult cancel(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    if (const auto id = arguments.text(0)) {
+        if (const auto task = shellTasks().find(api.number(), *id))
+            task->cancel();
+        Log::info("[Shell] Task ", *id, " cancelled");
+    }
+    return LuaResult::nothing();
+}
+
+/// Once; then the task is forgotten.
+LuaResult result(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto id = arguments.text(0).value_or(QString());
+    const auto task = shellTasks().find(api.number(), id);
+    const auto result = task ? task->result() : std::nullopt;
+    if (result)
+        shellTasks().take(api.number(), id);
+    return result;
+}
+
+void setup(LuaPluginAPI& api)
+{
+    // Tasks outlive a failed menu action, so they go with the engine and its hidden functions.
+    const auto end = std::make_shared<DisposeBag>();
+    end->insert(Disposable([plugin = api.number()] { shellTasks().stopAll(plugin); }));
+    api.registerHiddenFunctions({
+        { .name = "__shell_task_isDone",
+            .handler = [end](LuaPluginAPI& api,
+                           const LuaArguments& arguments) { return isDone(api, arguments); } },
+        { .name = "__shell_task_cancel", .handler = cancel },
+        { .name = "__shell_task_result", .handler = result },
+    });
+    api.engine().execute(R"lua(
+        __ShellTaskMT = { __index = {
+            isDone = function(self) return __shell_task_isDone(self.__task_id) end,
+            cancel = function(self) return __shell_task_cancel(self.__task_id) end,
+            result = function(self) return __shell_task_result(self.__task_id) end,
+        } }
+    )lua");
+}
+
+}
 
 const LuaAPIModule& shellModule()
 {
-    static const LuaAPIModule module { .path = "app.shell", .permission = "shell" };
+    static const LuaAPIModule module {
+        .path = "app.shell",
+        .permission = "shell",
+        .functions = {
+            { .name = "execute", .handler = execute },
+            { .name = "start", .handler = start },
+            { .name = "quote", .handler = quote },
+        },
+        .setup = setup,
+    };
     return module;
 }

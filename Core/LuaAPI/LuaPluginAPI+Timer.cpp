@@ -1,7 +1,136 @@
+#include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+
+#include <cmath>
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using Seconds = std::chrono::duration<double>;
+
+const auto logTag = QStringLiteral("[LuaPluginAPI+Timer]");
+
+/// A planned call of a plugin's function.
+struct PluginTimer {
+    LuaFunction callback;
+    double seconds;
+    bool repeats;
+    Clock::time_point start = Clock::now();
+    DisposeBag plan {};
+};
+
+HandleRegistry<PluginTimer>& timers()
+{
+    static auto* registry = new HandleRegistry<PluginTimer>({ .type = "Timer",
+        .idKey = "__timer_id",
+        .idPrefix = "tmr_",
+        .stopFunction = "__timer_stop",
+        .limit = 100,
+        .limitMessage = "Maximum timer limit reached (100)",
+        .notFoundMessage = "Timer not found: ",
+        .logTag = logTag,
+        .started = {},
+        .stopped = "Cancelled timer ",
+        .cleanedUp = "Cleanup cancelled timer ",
+        .plural = "timers" });
+    return *registry;
+}
+
+/// On the plugin's queue. A timer that was stopped meanwhile does nothing.
+void fire(qint64 plugin, const QString& id)
+{
+    const auto timer = timers().find(plugin, id);
+    if (!timer)
+        return;
+    try {
+        timer->callback.call();
+    } catch (const LuaError& error) {
+        Log::error(logTag,
+            timer->repeats ? " Repeating callback error for " : " Callback error for ", id, ": ",
+            error);
+    }
+    if (!timer->repeats)
+        timers().take(plugin, id);
+}
+
+struct Kind {
+    bool repeats;
+    double least;
+    QString tooShort;
+    QString created;
+};
+
+LuaHandler create(const Kind& kind)
+{
+    return [kind](LuaPluginAPI& api, const LuaArguments& arguments) -> LuaResult {
+        const auto seconds = arguments.number(0);
+        if (!seconds)
+            return LuaResult::failure("Missing seconds argument (number)");
+        if (!(*seconds >= kind.least) || std::isinf(*seconds))
+            return LuaResult::failure(kind.tooShort);
+        const auto callback = watcherCallback(arguments);
+        if (timers().isFull(api))
+            return timers().limitFailure();
+
+        // Farther away it would overflow, and the timer would fire at once.
+        constexpr double longest = 100.0 * 365 * 24 * 3600;
+        const auto delay = std::chrono::duration_cast<std::chrono::milliseconds>(
+            Seconds(std::min(*seconds, longest)));
+        const auto address = timers().newAddress(api);
+        const auto timer
+            = std::shared_ptr<PluginTimer>(new PluginTimer { callback, *seconds, kind.repeats });
+        // The task holds no queue, which would then keep itself alive.
+        const auto task = [plugin = address.plugin, id = address.id] { fire(plugin, id); };
+        const auto plan
+            = kind.repeats ? api.queue()->repeat(delay, task) : api.queue()->postAfter(delay, task);
+        plan.disposedBy(timer->plan);
+        Log::debug(logTag, kind.created.arg(address.id).arg(*seconds, 0, 'f', 6));
+        return timers().add(address, timer);
+    };
+}
+
+LuaResult stopAll(LuaPluginAPI& api, const LuaArguments&)
+{
+    timers().stopAll(api.number());
+    return true;
+}
+
+LuaResult list(LuaPluginAPI& api, const LuaArguments&)
+{
+    return timers().list(api, [](const QString& id, const PluginTimer& timer) {
+        auto entry
+            = Value::dictionary({ { "id", id }, { "type", timer.repeats ? "repeating" : "once" },
+                { "interval", timer.seconds }, { "repeats", timer.repeats } });
+        if (!timer.repeats) {
+            const double left = timer.seconds - Seconds(Clock::now() - timer.start).count();
+            entry.insert("remaining", std::round(std::max(left, 0.0) * 100) / 100);
+        }
+        return entry;
+    });
+}
+
+}
 
 const LuaAPIModule& timerModule()
 {
-    static const LuaAPIModule module { .path = "app.timer", .permission = "timer" };
+    static const LuaAPIModule module {
+        .path = "app.timer",
+        .permission = "timer",
+        .functions = {
+            { .name = "after",
+                .handler = create({ .repeats = false,
+                    .least = 0.01,
+                    .tooShort = "Delay must be at least 0.01 seconds",
+                    .created = " Created one-shot timer %1 delay=%2s" }) },
+            { .name = "start",
+                .handler = create({ .repeats = true,
+                    .least = 0.1,
+                    .tooShort = "Interval must be at least 0.1 seconds",
+                    .created = " Created repeating timer %1 interval=%2s" }) },
+            { .name = "stopAll", .handler = stopAll },
+            { .name = "list", .handler = list },
+        },
+        .setup = [](LuaPluginAPI& api) { timers().install(api); },
+    };
     return module;
 }

@@ -18,6 +18,7 @@ struct OperationTimeout {
     inline static std::chrono::milliseconds archiveList = std::chrono::seconds(30);
     inline static std::chrono::milliseconds archiveOperation = std::chrono::seconds(300);
     inline static std::chrono::milliseconds shortOperation = std::chrono::seconds(10);
+    inline static std::chrono::milliseconds shellCommand = std::chrono::seconds(60);
     inline static std::chrono::milliseconds httpRequest = std::chrono::seconds(30);
     inline static std::chrono::milliseconds httpTransfer = std::chrono::seconds(300);
     inline static std::chrono::milliseconds pluginExecution = std::chrono::seconds(3600);

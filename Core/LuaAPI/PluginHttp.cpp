@@ -2,7 +2,9 @@
 
 #include "Core/Lua/LuaArguments.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Core/LuaAPI/TextForm.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Base/Values/UniqueId.h"
 
@@ -39,6 +41,49 @@ QByteArray formBody(const QByteArray& boundary, const LuaOptions& options, const
     return body;
 }
 
+enum class ContentType { Replaced, KeptWhenSet };
+
+void setBody(HttpRequest& request, const Value& body, ContentType contentType)
+{
+    if (const auto text = body.text()) {
+        request.body = text->toUtf8();
+    } else if (LuaOptions(body, {})) {
+        request.body = Json::text(withTextKeys(body)).toUtf8();
+        if (contentType == ContentType::Replaced || !request.headers.value("Content-Type"))
+            request.headers.set("Content-Type", "application/json");
+    }
+}
+
+void setHeaders(HttpRequest& request, const Value& headers)
+{
+    const LuaArguments table({ headers });
+    const auto texts = table.textTable(0).value_or(QMap<QString, QString>());
+    for (auto header = texts.begin(); header != texts.end(); ++header)
+        request.headers.set(header.key(), header.value());
+}
+
+/// A positive number of seconds, else what is usual.
+std::chrono::milliseconds timeLimit(const Value& seconds, std::chrono::milliseconds usual)
+{
+    const auto given = seconds.number();
+    if (!given || !std::isfinite(*given) || *given <= 0)
+        return usual;
+    constexpr double longest = 24 * 3600;
+    return std::chrono::milliseconds(qint64(std::ceil(std::min(*given, longest) * 1000)));
+}
+
+HttpRequest requestTo(const QString& url)
+{
+    return { .url = url,
+        .idleLimit = OperationTimeout::httpRequest,
+        .largestBody = PluginHttp::largestAnswer };
+}
+
+LuaResult failure(const HttpError& error, const QString& timeoutMessage)
+{
+    return LuaResult::failure(error.reason == HttpError::TimedOut ? timeoutMessage : error.text());
+}
+
 }
 
 Value PluginHttp::responseTable(const HttpResponse& response)
@@ -51,33 +96,81 @@ Value PluginHttp::responseTable(const HttpResponse& response)
         { { "status", response.status }, { "body", body }, { "headers", headers } });
 }
 
-void PluginHttp::setBody(HttpRequest& request, const Value& body, ContentType contentType)
+HttpRequest PluginHttp::getRequest(const QString& url, const Value& headers)
 {
-    if (const auto text = body.text()) {
-        request.body = text->toUtf8();
-    } else if (LuaOptions(body, {})) {
-        request.body = Json::text(body).toUtf8();
-        if (contentType == ContentType::Replaced || !request.headers.value("Content-Type"))
-            request.headers.set("Content-Type", "application/json");
+    auto request = requestTo(url);
+    setHeaders(request, headers);
+    return request;
+}
+
+HttpRequest PluginHttp::postRequest(const QString& url, const Value& body, const Value& headers)
+{
+    auto request = requestTo(url);
+    request.method = "POST";
+    setBody(request, body, ContentType::Replaced);
+    setHeaders(request, headers);
+    return request;
+}
+
+HttpRequest PluginHttp::requestOf(const Value& options)
+{
+    auto request = requestTo(options["url"].text().value_or(QString()));
+    request.method = options["method"].text().value_or("GET").toUpper();
+    request.idleLimit = timeLimit(options["timeout"], request.idleLimit);
+    request.followsRedirects = options["followRedirects"].boolean().value_or(true);
+    setBody(request, options["body"], ContentType::KeptWhenSet);
+    setHeaders(request, options["headers"]);
+    return request;
+}
+
+HttpRequest PluginHttp::downloadRequest(
+    const QString& url, const QString& path, const Value& headers)
+{
+    auto request = requestTo(url);
+    request.idleLimit = std::chrono::seconds(60);
+    request.file = path;
+    // Whatever the server sends becomes the file.
+    request.savesErrorPages = true;
+    request.largestBody = std::nullopt;
+    setHeaders(request, headers);
+    return request;
+}
+
+LuaResult PluginHttp::perform(HttpRequest request)
+{
+    request.totalLimit = request.idleLimit;
+    try {
+        return responseTable(HttpClient::perform(request));
+    } catch (const HttpError& error) {
+        return failure(error, "Request timed out");
     }
 }
 
-void PluginHttp::setHeaders(HttpRequest& request, const Value& headers)
+LuaResult PluginHttp::get(const QString& url, const Value& headers)
 {
-    const LuaArguments table({ headers });
-    const auto texts = table.textTable(0).value_or(QMap<QString, QString>());
-    for (auto header = texts.begin(); header != texts.end(); ++header)
-        request.headers.set(header.key(), header.value());
+    return HttpRequest::isValidAddress(url) ? perform(getRequest(url, headers))
+                                            : LuaResult::failure("Invalid URL");
 }
 
-std::chrono::milliseconds PluginHttp::timeLimit(
-    const Value& seconds, std::chrono::milliseconds usual)
+LuaResult PluginHttp::download(const QString& url, const QString& path, const Value& headers)
 {
-    const auto given = seconds.number();
-    if (!given || !std::isfinite(*given) || *given <= 0)
-        return usual;
-    constexpr double longest = 24 * 3600;
-    return std::chrono::milliseconds(qint64(std::ceil(std::min(*given, longest) * 1000)));
+    if (!HttpRequest::isValidAddress(url))
+        return LuaResult::failure("Invalid URL: " + url);
+    auto request = downloadRequest(url, path, headers);
+    request.totalLimit = OperationTimeout::httpTransfer;
+    try {
+        // The new file grows beside its place.
+        Files::makeFolder(QFileInfo(path).absolutePath());
+        HttpClient::perform(request);
+        Log::debug("[HTTP] Download completed");
+        return true;
+    } catch (const HttpError& error) {
+        Log::error("[HTTP] Download failed: ", error);
+        return failure(error, "Download timed out");
+    } catch (const FileError& error) {
+        Log::error("[HTTP] Failed to save downloaded file: ", error);
+        throw;
+    }
 }
 
 LuaResult PluginHttp::upload(const QString& url, const Value& options)
@@ -106,13 +199,14 @@ LuaResult PluginHttp::upload(const QString& url, const Value& options)
     try {
         return responseTable(HttpClient::perform(request));
     } catch (const HttpError& error) {
-        return LuaResult::failure(
-            error.reason == HttpError::TimedOut ? "Upload timed out" : error.text());
+        return failure(error, "Upload timed out");
     }
 }
 
 QString PluginHttp::mimeType(const QString& path)
 {
-    const auto type = QMimeDatabase().mimeTypeForFile(path, QMimeDatabase::MatchExtension);
+    // By its ending alone and in any case: "A.PNG" is a picture, "Makefile" is nothing known.
+    const auto ending = QFileInfo(path).suffix().toLower();
+    const auto type = QMimeDatabase().mimeTypeForFile("a." + ending, QMimeDatabase::MatchExtension);
     return type.isDefault() ? "application/octet-stream" : type.name();
 }

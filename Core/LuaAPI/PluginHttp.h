@@ -12,15 +12,21 @@ constexpr qint64 largestAnswer = 256 * 1024 * 1024;
 /// A table with `status`, `body` and `headers`. A body that isn't UTF-8 reads as empty.
 Value responseTable(const HttpResponse& response);
 
-enum class ContentType { Replaced, KeptWhenSet };
-/// Text goes out as it is, a table with text keys as JSON; anything else is no body. Throws when
-/// JSON can't hold the table.
-void setBody(HttpRequest& request, const Value& body, ContentType contentType);
-/// Adds the headers of a table of texts; any other table counts as none.
-void setHeaders(HttpRequest& request, const Value& headers);
-/// A positive number of seconds, else what is usual.
-std::chrono::milliseconds timeLimit(const Value& seconds, std::chrono::milliseconds usual);
+// Requests as plugins describe them. A text is sent as it is, a table with text keys as JSON;
+// anything else is no body. Headers are a table of texts; any other counts as none. They throw when
+// JSON can't hold the table.
 
+HttpRequest getRequest(const QString& url, const Value& headers);
+HttpRequest postRequest(const QString& url, const Value& body, const Value& headers);
+/// With `url`, `method`, `headers`, `body`, `timeout` and `followRedirects`.
+HttpRequest requestOf(const Value& options);
+HttpRequest downloadRequest(const QString& url, const QString& path, const Value& headers);
+
+/// Blocks until the answer or the time limit.
+LuaResult perform(HttpRequest request);
+LuaResult get(const QString& url, const Value& headers = {});
+/// The same with a file as the answer's place.
+LuaResult download(const QString& url, const QString& path, const Value& headers);
 /// Sends a file as a form does, with the fields that `options` name. Blocks until the answer or
 /// the time limit.
 LuaResult upload(const QString& url, const Value& options);

@@ -3,7 +3,10 @@
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Files/RegularFile.h"
 
+#include <openssl/core_names.h>
 #include <openssl/evp.h>
+#include <openssl/hmac.h>
+#include <openssl/kdf.h>
 
 namespace {
 
@@ -67,4 +70,47 @@ QByteArray Digest::ofFile(const QString& path, Algorithm algorithm)
     Digest digest(algorithm);
     readRegularFile(path, [&](QByteArrayView piece) { digest.add(piece); });
     return digest.result();
+}
+
+QByteArray Digest::authenticationCode(
+    const QByteArray& message, const QByteArray& key, Algorithm algorithm)
+{
+    QByteArray code(EVP_MAX_MD_SIZE, Qt::Uninitialized);
+    unsigned length = 0;
+    const auto* written = HMAC(methodOf(algorithm), key.constData(), int(key.size()),
+        reinterpret_cast<const unsigned char*>(message.constData()), size_t(message.size()),
+        reinterpret_cast<unsigned char*>(code.data()), &length);
+    require(written != nullptr);
+    code.truncate(length);
+    return code;
+}
+
+QByteArray Digest::keyOfPassword(
+    const QByteArray& password, const QByteArray& salt, quint32 rounds, int length)
+{
+    // PKCS5_PBKDF2_HMAC takes half as many rounds.
+    const std::unique_ptr<EVP_KDF, decltype(&EVP_KDF_free)> method(
+        EVP_KDF_fetch(nullptr, "PBKDF2", nullptr), &EVP_KDF_free);
+    const std::unique_ptr<EVP_KDF_CTX, decltype(&EVP_KDF_CTX_free)> context(
+        EVP_KDF_CTX_new(method.get()), &EVP_KDF_CTX_free);
+    uint64_t count = rounds;
+    char digest[] = "SHA256";
+    // Short salts and few rounds are the caller's affair.
+    int withoutLimits = 1;
+    const auto bytes = [](const char* name, const QByteArray& value) {
+        return OSSL_PARAM_construct_octet_string(
+            name, const_cast<char*>(value.constData()), size_t(value.size()));
+    };
+    const OSSL_PARAM parameters[] {
+        bytes(OSSL_KDF_PARAM_PASSWORD, password),
+        bytes(OSSL_KDF_PARAM_SALT, salt),
+        OSSL_PARAM_construct_uint64(OSSL_KDF_PARAM_ITER, &count),
+        OSSL_PARAM_construct_utf8_string(OSSL_KDF_PARAM_DIGEST, digest, 0),
+        OSSL_PARAM_construct_int(OSSL_KDF_PARAM_PKCS5, &withoutLimits),
+        OSSL_PARAM_construct_end(),
+    };
+    QByteArray key(length, Qt::Uninitialized);
+    require(EVP_KDF_derive(
+        context.get(), reinterpret_cast<unsigned char*>(key.data()), size_t(length), parameters));
+    return key;
 }

@@ -20,6 +20,13 @@ public:
     /// Throws FileError; only regular files can be read.
     static QByteArray ofFile(const QString& path, Algorithm algorithm = Algorithm::SHA256);
 
+    /// The message's authentication code (HMAC). Any key will do, also an empty one.
+    static QByteArray authenticationCode(
+        const QByteArray& message, const QByteArray& key, Algorithm algorithm);
+    /// A key made of a password by PBKDF2 with HMAC-SHA-256.
+    static QByteArray keyOfPassword(
+        const QByteArray& password, const QByteArray& salt, quint32 rounds, int length);
+
 private:
     struct State;
     std::unique_ptr<State> m_state;

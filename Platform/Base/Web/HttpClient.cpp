@@ -12,6 +12,7 @@
 #include <mutex>
 #include <openssl/crypto.h>
 #include <QUrl>
+#include <vector>
 
 namespace {
 
@@ -108,6 +109,44 @@ HttpError::Reason reasonOf(CURLcode code)
     }
 }
 
+/// Handles keep their connections open, so that the next request to a server goes at once.
+class IdleHandles {
+public:
+    static CURL* take()
+    {
+        auto& idle = shared();
+        std::scoped_lock lock(idle.m_mutex);
+        if (idle.m_handles.empty())
+            return curl_easy_init();
+        auto* handle = idle.m_handles.back();
+        idle.m_handles.pop_back();
+        return handle;
+    }
+
+    static void giveBack(CURL* handle)
+    {
+        constexpr size_t most = 4;
+        curl_easy_reset(handle);
+        auto& idle = shared();
+        std::scoped_lock lock(idle.m_mutex);
+        if (idle.m_handles.size() < most)
+            idle.m_handles.push_back(handle);
+        else
+            curl_easy_cleanup(handle);
+    }
+
+private:
+    static IdleHandles& shared()
+    {
+        // Never destroyed: requests may still run while the process exits.
+        static auto* handles = new IdleHandles;
+        return *handles;
+    }
+
+    std::mutex m_mutex;
+    std::vector<CURL*> m_handles;
+};
+
 long wholeSeconds(std::chrono::milliseconds time)
 {
     return std::max<long>(1, std::chrono::ceil<std::chrono::seconds>(time).count());
@@ -123,7 +162,7 @@ public:
         : m_request(request)
         , m_progress(progress)
         , m_isCancelled(isCancelled)
-        , m_handle(curl_easy_init(), curl_easy_cleanup)
+        , m_handle(IdleHandles::take(), IdleHandles::giveBack)
     {
     }
 
@@ -204,9 +243,11 @@ private:
     {
         // Without it a large body waits a second for permission.
         addHeader("Expect:");
+        // The library would call any body a form.
+        if (m_request.body && !m_request.headers.value("Content-Type"))
+            addHeader("Content-Type:");
         for (const auto& header : m_request.headers.all()) {
-            if (!isToken(header.name) || !isOneLine(header.value))
-                throw HttpError(HttpError::InvalidHeader, header.name);
+            header.requireSendable();
             // The length is that of the body, whatever the caller has counted.
             if (header.name.compare(QLatin1String("Content-Length"), Qt::CaseInsensitive) == 0)
                 continue;
@@ -313,6 +354,12 @@ private:
     qint64 m_received = 0;
     qint64 m_reported = 0;
 };
+
+void HttpHeaders::Header::requireSendable() const
+{
+    if (!isToken(name) || !isOneLine(value))
+        throw HttpError(HttpError::InvalidHeader, name);
+}
 
 void HttpHeaders::set(const QString& name, const QString& value)
 {

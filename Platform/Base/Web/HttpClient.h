@@ -12,6 +12,9 @@ public:
     struct Header {
         QString name;
         QString value;
+
+        /// Throws an HttpError when it would end the line or the name.
+        void requireSendable() const;
     };
 
     /// Replaces the header of that name.

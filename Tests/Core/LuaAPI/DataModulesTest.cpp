@@ -1,7 +1,7 @@
 #include "Core/Plugins/PluginSettings.h"
 #include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Values/Json.h"
 #include "Platform/Base/Values/PropertyList.h"
+#include "Tests/Support/LuaCases.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -122,18 +122,7 @@ private Q_SLOTS:
         }
     }
 
-    void results_data()
-    {
-        QTest::addColumn<QString>("code");
-        QTest::addColumn<QString>("result");
-        const auto cases = QString::fromUtf8(Files::contents(
-            qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Core/LuaAPI/DataModules.lua"));
-        for (const auto& text : cases.split("\n---- ").sliced(1)) {
-            const auto code = text.section('\n', 1).section("\n--> ", 0, 0);
-            const auto result = Json::parse(text.section("\n--> ", 1));
-            QTest::newRow(qPrintable(text.section('\n', 0, 0))) << code << Json::text(result);
-        }
-    }
+    void results_data() { addLuaCases("Core/LuaAPI/DataModules.lua"); }
 
     void results()
     {

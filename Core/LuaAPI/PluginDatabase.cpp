@@ -1,0 +1,157 @@
+#include "Core/LuaAPI/PluginDatabase.h"
+
+#include "Core/LuaAPI/TextForm.h"
+#include "Platform/Base/Log.h"
+
+#include <sqlite3.h>
+#include <SQLiteCpp/Database.h>
+#include <SQLiteCpp/Exception.h>
+
+namespace {
+
+using Step = PluginDatabaseError::Step;
+
+/// One run of a statement.
+class Run {
+public:
+    Run(sqlite3* database, const QString& sql, const Value::List& values)
+        : m_database(database)
+        , m_statement(nullptr, sqlite3_finalize)
+    {
+        sqlite3_stmt* statement = nullptr;
+        const int code
+            = sqlite3_prepare_v2(database, sql.toUtf8().constData(), -1, &statement, nullptr);
+        m_statement.reset(statement);
+        if (code != SQLITE_OK || !statement)
+            fail(Step::Preparing);
+        for (qsizetype position = 0; position < values.size(); ++position)
+            bind(int(position), values[position]);
+    }
+
+    /// Is there another row?
+    bool step()
+    {
+        const int code = sqlite3_step(m_statement.get());
+        if (code != SQLITE_ROW && code != SQLITE_DONE)
+            fail(Step::Running);
+        return code == SQLITE_ROW;
+    }
+
+    /// Adds to the bytes that the rows take in Lua.
+    Value::Dictionary row(qint64& size) const
+    {
+        Value::Dictionary row;
+        size += 100;
+        for (int column = 0; column < sqlite3_column_count(m_statement.get()); ++column) {
+            size += 24 + sqlite3_column_bytes(m_statement.get(), column);
+            row.insert(
+                QString::fromUtf8(sqlite3_column_name(m_statement.get(), column)), value(column));
+        }
+        return row;
+    }
+
+private:
+    [[noreturn]] void fail(Step step) const
+    {
+        throw PluginDatabaseError(step, QString::fromUtf8(sqlite3_errmsg(m_database)));
+    }
+
+    /// Null stands for nothing, also where an empty blob lies.
+    Value value(int column) const
+    {
+        auto* statement = m_statement.get();
+        switch (sqlite3_column_type(statement, column)) {
+        case SQLITE_INTEGER: return qint64(sqlite3_column_int64(statement, column));
+        case SQLITE_FLOAT: return sqlite3_column_double(statement, column);
+        case SQLITE_TEXT:
+            return QString::fromUtf8(
+                reinterpret_cast<const char*>(sqlite3_column_text(statement, column)));
+        case SQLITE_BLOB: {
+            const auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement, column));
+            return bytes ? Value(QByteArray(bytes, sqlite3_column_bytes(statement, column)))
+                         : Value();
+        }
+        default: return {};
+        }
+    }
+
+    void bind(int position, const Value& value)
+    {
+        auto* statement = m_statement.get();
+        const int index = position + 1;
+        int code;
+        if (const auto boolean = value.boolean())
+            code = sqlite3_bind_int64(statement, index, *boolean);
+        else if (const auto integer = value.wholeNumber())
+            code = sqlite3_bind_int64(statement, index, *integer);
+        else if (const auto number = value.number())
+            code = sqlite3_bind_double(statement, index, *number);
+        else if (value.isNull())
+            code = sqlite3_bind_null(statement, index);
+        else
+            code = sqlite3_bind_text(
+                statement, index, textForm(value).toUtf8().constData(), -1, SQLITE_TRANSIENT);
+        if (code == SQLITE_OK)
+            return;
+        // Its kind alone: the value may be a password.
+        Log::error("[LuaPluginAPI] Failed to bind parameter at index ", position, ": kind ",
+            int(value.kind()));
+        fail(Step::Binding);
+    }
+
+    sqlite3* const m_database;
+    std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> m_statement;
+};
+
+}
+
+PluginDatabaseError::PluginDatabaseError(Step step, const QString& text)
+    : AppError("PluginDatabase", step, text)
+    , step(step)
+{
+}
+
+PluginDatabase::PluginDatabase(const QString& path, std::function<bool()> shouldEnd)
+    : m_shouldEnd(std::move(shouldEnd))
+{
+    constexpr int patience = 5000;
+    try {
+        m_database = std::make_unique<SQLite::Database>(path.toStdString(),
+            SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE | SQLite::OPEN_FULLMUTEX, patience);
+    } catch (const SQLite::Exception& error) {
+        throw AppError("PluginDatabase", error.getErrorCode(), error.what());
+    }
+    constexpr int stepsBetweenQuestions = 10'000;
+    const auto ask = [](void* database) -> int {
+        return static_cast<PluginDatabase*>(database)->m_shouldEnd();
+    };
+    sqlite3_progress_handler(m_database->getHandle(), stepsBetweenQuestions, ask, this);
+}
+
+PluginDatabase::~PluginDatabase() = default;
+
+void PluginDatabase::execute(const QString& sql, const Value::List& values)
+{
+    Run(m_database->getHandle(), sql, values).step();
+}
+
+Value::List PluginDatabase::query(const QString& sql, const Value::List& values)
+{
+    constexpr qint64 mostBytes = 256 << 20;
+    Run run(m_database->getHandle(), sql, values);
+    Value::List rows;
+    qint64 size = 0;
+    while (run.step()) {
+        rows.append(run.row(size));
+        if (size > mostBytes)
+            throw AppError("PluginDatabase", SQLITE_TOOBIG, "Query result is too large");
+    }
+    return rows;
+}
+
+qint64 PluginDatabase::changes() const { return sqlite3_changes(m_database->getHandle()); }
+
+qint64 PluginDatabase::lastInsertId() const
+{
+    return sqlite3_last_insert_rowid(m_database->getHandle());
+}

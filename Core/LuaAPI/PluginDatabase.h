@@ -1,0 +1,44 @@
+#pragma once
+
+#include "Platform/Base/AppError.h"
+#include "Platform/Base/Values/Value.h"
+
+#include <functional>
+#include <memory>
+
+namespace SQLite {
+class Database;
+}
+
+/// Why a statement did not run, in SQLite's words.
+class PluginDatabaseError : public AppError {
+public:
+    enum Step { Preparing, Binding, Running };
+
+    PluginDatabaseError(Step step, const QString& text);
+
+    const Step step;
+};
+
+/// A SQLite file that a plugin has opened. Whatever lies in its statements, SQLite alone decides.
+class PluginDatabase {
+public:
+    /// Makes the file when missing. Long statements ask now and then whether they should end.
+    /// Throws an AppError with SQLite's code.
+    PluginDatabase(const QString& path, std::function<bool()> shouldEnd);
+    ~PluginDatabase();
+
+    /// Runs the first statement of the text; rows aren't read. Values go to the placeholders by
+    /// position.
+    void execute(const QString& sql, const Value::List& values = {});
+    /// Each row is a table by column name. Throws when they don't fit into a plugin's memory.
+    Value::List query(const QString& sql, const Value::List& values = {});
+
+    /// Rows changed by the last statement that changed any.
+    qint64 changes() const;
+    qint64 lastInsertId() const;
+
+private:
+    std::function<bool()> m_shouldEnd;
+    std::unique_ptr<SQLite::Database> m_database;
+};

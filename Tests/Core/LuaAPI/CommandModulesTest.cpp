@@ -1,0 +1,168 @@
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Web/WebSocket.h"
+#include "Tests/Support/HttpServer.h"
+#include "Tests/Support/LuaCases.h"
+#include "Tests/Support/PermissionAnswers.h"
+#include "Tests/Support/PluginSandbox.h"
+#include "Tests/Support/ScriptedHelper.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QTcpServer>
+#include <QTest>
+#include <QWebSocket>
+#include <QWebSocketServer>
+
+/// What plugins do with commands, the web, timers, codes and databases. Most cases stand in
+/// CommandModules.lua.
+class CommandModulesTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void init()
+    {
+        m_container = std::make_unique<TestContainer>();
+        m_sandbox = std::make_unique<PluginSandbox>();
+        m_sandbox->run("folder = '" + m_container->path() + "/'");
+    }
+    void cleanup()
+    {
+        m_sandbox.reset();
+        m_container.reset();
+    }
+
+    void results_data() { addLuaCases("Core/LuaAPI/CommandModules.lua"); }
+
+    void results()
+    {
+        QFETCH(QString, code);
+        QTEST(m_sandbox->result(code), "result");
+    }
+
+    void commandsRunAsRootWhenTheActionDoes()
+    {
+        const ScriptedHelper helper(ScriptedHelper::Behaviour::NoConnection);
+        m_sandbox->onQueue([&] { m_sandbox->api().setPrivilege("root"); });
+        QCOMPARE(m_sandbox->result("return select(2, app.shell.execute('id')).message"),
+            "\"XPC connection failed\"");
+    }
+
+    void aLongCommandIsEnded()
+    {
+        const auto usual
+            = std::exchange(OperationTimeout::shellCommand, std::chrono::milliseconds(100));
+        const auto result = m_sandbox->result(
+            "local r = app.shell.execute('sleep 60 | cat') return { r.code, r.stderr }");
+        OperationTimeout::shellCommand = usual;
+        QCOMPARE(result, "[-1,\"Process timed out after 0.1s\"]");
+    }
+
+    void webRequests_data() { addLuaCases("Core/LuaAPI/WebRequests.lua"); }
+
+    void webRequests()
+    {
+        const HttpServer server([](const HttpServer::Request& request) -> HttpServer::Answer {
+            if (request.path == "/moved")
+                return { .status = 302, .headers = "Location: /echo\r\n" };
+            const auto header = [&](const QByteArray& name) {
+                for (const auto& line : request.headers.split('\n')) {
+                    if (line.toLower().startsWith(name + ':'))
+                        return line.mid(name.size() + 1).trimmed();
+                }
+                return QByteArray();
+            };
+            const auto type = header("content-type");
+            return { .status = request.path == "/none" ? 404 : 200,
+                .body = request.method + " type: " + (type.isEmpty() ? "" : type + ' ')
+                    + "x-test: " + header("x-test") + ' ' + request.body,
+                .missingBytes = request.path == "/broken" ? 10 : 0 };
+        });
+        m_sandbox->run("url = '" + server.url("/") + "'");
+        QFETCH(QString, code);
+        QTEST(m_sandbox->result(code), "result");
+    }
+
+    void socketsTalkBothWays()
+    {
+        QWebSocketServer server("test", QWebSocketServer::NonSecureMode);
+        QVERIFY(server.listen(QHostAddress::LocalHost));
+        connect(&server, &QWebSocketServer::newConnection, this, [&] {
+            auto* socket = server.nextPendingConnection();
+            connect(
+                socket, &QWebSocket::textMessageReceived, socket, [socket](const QString& text) {
+                    socket->sendTextMessage(text + '!');
+                    if (text == "bye")
+                        socket->close();
+                });
+            connect(
+                socket, &QWebSocket::binaryMessageReceived, socket, &QWebSocket::sendBinaryMessage);
+        });
+        m_sandbox->run(R"lua(
+            heard = {}
+            local function remember(kind)
+                return function(_, ...) heard[#heard + 1] = { kind, ... } end
+            end
+            function connect(url)
+                return app.websocket.connect(url, { onMessage = remember("message"), onClose = remember("close"),
+                    onError = remember("error") })
+            end
+        )lua");
+        m_sandbox->run("first = connect('" + server.serverUrl().toString()
+            + "')\n"
+              "first:send('one') first:send('AP8=', { type = 'binary' })");
+        const auto heard = [&] { return m_sandbox->result("return heard"); };
+        QTRY_COMPARE(
+            heard(), "[[\"message\",\"one!\",\"text\"],[\"message\",\"AP8=\",\"binary\"]]");
+        m_sandbox->run("first:close { code = 1005, reason = 'done' }");
+        QTRY_VERIFY(heard().endsWith("[\"close\",1000,\"done\"]]"));
+        QCOMPARE(m_sandbox->result("return (select(2, first:send('x')).message:gsub(': .*', ''))"),
+            "\"Connection not found\"");
+
+        // The last words of the other side come before its end.
+        m_sandbox->run("heard = {} second = connect('" + server.serverUrl().toString()
+            + "') second:send('bye')");
+        QTRY_VERIFY(heard().startsWith("[[\"message\",\"bye!\",\"text\"],[\"error\","));
+        QCOMPARE(m_sandbox->result("return { #app.websocket.list(), second:state() == nil }"),
+            "[0,true]");
+    }
+
+    void aSilentServerIsGivenUp()
+    {
+        QTcpServer silent;
+        QVERIFY(silent.listen(QHostAddress::LocalHost));
+        const auto usual = std::exchange(WebSocket::handshakeLimit, std::chrono::milliseconds(200));
+        m_sandbox->run(
+            "app.websocket.connect('ws://127.0.0.1:" + QString::number(silent.serverPort())
+            + "', { onError = function() failed = true end })");
+        QTRY_COMPARE(m_sandbox->result("return failed"), "true");
+        WebSocket::handshakeLimit = usual;
+    }
+
+    void timersCallUntilTheyAreStopped()
+    {
+        m_sandbox->run(R"lua(
+            calls, once = 0, 0
+            local timer
+            timer = app.timer.start(0.1, function()
+                calls = calls + 1
+                if calls == 3 then timer:stop() end
+                error("a failing call ends nothing")
+            end)
+            app.timer.after(0.01, function() once = once + 1 end)
+            -- Its time comes while the queue is busy.
+            stopped = app.timer.after(0.01, function() wrong = true end)
+            local start = os.clock()
+            while os.clock() < start + 0.05 do end
+            stopped:stop()
+        )lua");
+        QTRY_COMPARE(m_sandbox->result("return { calls, once, #app.timer.list() }"), "[3,1,0]");
+        QCOMPARE(m_sandbox->result("return wrong == nil"), "true");
+    }
+
+private:
+    const PermissionAnswers m_permissions { true };
+    std::unique_ptr<TestContainer> m_container;
+    std::unique_ptr<PluginSandbox> m_sandbox;
+};
+
+QTEST_MAIN(CommandModulesTest)
+#include "CommandModulesTest.moc"

@@ -1,0 +1,31 @@
+-- Requests to the test's own server at `url`, which tells what it got. `folder` ends with a slash.
+
+---- any status is an answer
+local r = app.http.get(url .. "none", { ["X-Test"] = "a" })
+return { r.status, r.body }
+--> [404,"GET type: x-test: a "]
+
+---- a table is sent as JSON
+return app.http.post(url .. "echo", { a = 1 }).body
+--> "POST type: application/json x-test:  {\"a\":1}"
+
+---- a text has no type
+return app.http.post(url .. "echo", "text").body
+--> "POST type: x-test:  text"
+
+---- redirects can be refused
+return app.http.request { url = url .. "moved", method = "get", followRedirects = false }.status
+--> 302
+
+---- no address
+return { select(2, app.http.get("nowhere")).message, (select(2, app.http.request { url = "x:y" }).message) }
+--> ["Invalid URL","Invalid or missing URL"]
+
+---- a download makes its folder
+return { app.http.download(url .. "echo", folder .. "new/a"), io.open(folder .. "new/a"):read("*a") }
+--> [true,"GET type: x-test:  "]
+
+---- a failed download keeps the old file
+app.json.writeFile(folder .. "old", 1)
+return { (app.http.download(url .. "broken", folder .. "old")), app.json.readFile(folder .. "old") }
+--> [false,1]
