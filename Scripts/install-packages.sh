@@ -6,6 +6,11 @@ export LC_ALL=C DEBIAN_FRONTEND=noninteractive
 
 installed=$(dpkg-query --show --showformat '${db:Status-Status} ${Package}\n' | sed -n 's/^installed //p')
 missing=$(comm -23 <(sort packages.txt) <(sort -u <<<"$installed"))
+# They conflict, and apt would take the sound of a developer's desktop away. The tests of sound are
+# skipped there.
+if grep -Eqx 'pipewire-(alsa|audio)' <<<"$installed"; then
+    missing=$(grep -vx pulseaudio <<<"$missing" || true)
+fi
 [ -n "$missing" ] || exit 0
 
 administrator=()

@@ -1,5 +1,10 @@
 #include "Platform/Desktop/DesktopColorScheme.h"
 
+#include "Platform/Base/Processes/ProcessRunner.h"
+#include "Platform/Base/Session/BusService.h"
+
+#include <algorithm>
+#include <array>
 #include <QDBusConnection>
 #include <QDBusConnectionInterface>
 #include <QDBusMessage>
@@ -67,6 +72,15 @@ private:
     std::function<void(ColorScheme)> m_handler;
 };
 
+/// The program of the desktop's settings.
+ProcessResult settings(const QString& command, const QStringList& value = {})
+{
+    constexpr auto limit = 5.0;
+    return runProcessSync("/usr/bin/gsettings",
+        QStringList { command, "org.gnome.desktop.interface", "color-scheme" } + value, {}, {},
+        limit);
+}
+
 bool portalRuns()
 {
     const auto bus = QDBusConnection::sessionBus();
@@ -97,6 +111,51 @@ void DesktopColorScheme::follow(std::function<void(ColorScheme)> handler)
             follower->take(finished->reply());
             finished->deleteLater();
         });
+}
+
+std::optional<ColorScheme> DesktopColorScheme::stored()
+{
+    const auto result = settings("get");
+    if (result.exitCode != 0 || !result.stdout)
+        return std::nullopt;
+    return result.stdout->contains("prefer-dark") ? ColorScheme::Dark : ColorScheme::Light;
+}
+
+void DesktopColorScheme::store(ColorScheme scheme)
+{
+    const auto result
+        = settings("set", { scheme == ColorScheme::Dark ? "prefer-dark" : "default" });
+    // The program reports success also when nothing was stored.
+    if (result.exitCode != 0 || stored() != scheme)
+        throw AppError("DesktopColorScheme", 1, result.stderr.value_or(QString()).trimmed());
+}
+
+std::optional<QColor> DesktopColorScheme::accentColor()
+{
+    const BusService portal(QDBusConnection::sessionBus(), service);
+    if (!portal.isOffered())
+        return std::nullopt;
+    try {
+        auto answer = portal.call(path, interface, "Read", { group, "accent-color" }).value(0);
+        while (answer.canConvert<QDBusVariant>())
+            answer = answer.value<QDBusVariant>().variant();
+        if (!answer.canConvert<QDBusArgument>())
+            return std::nullopt;
+        double red = -1;
+        double green = -1;
+        double blue = -1;
+        const auto parts = answer.value<QDBusArgument>();
+        parts.beginStructure();
+        parts >> red >> green >> blue;
+        parts.endStructure();
+        // Numbers outside 0 to 1 mean that none is chosen.
+        const bool isColor = std::ranges::all_of(
+            std::array { red, green, blue }, [](double part) { return part >= 0 && part <= 1; });
+        return isColor ? std::optional(QColor::fromRgbF(float(red), float(green), float(blue)))
+                       : std::nullopt;
+    } catch (const AppError&) {
+        return std::nullopt;
+    }
 }
 
 #include "DesktopColorScheme.moc"

@@ -4,12 +4,14 @@
 #include "Platform/Desktop/XDisplay.h"
 
 #include <algorithm>
+#include <mutex>
 #include <QApplication>
 #include <QCoreApplication>
 #include <QDialog>
 #include <QHash>
 #include <QScreen>
 #include <QWindow>
+#include <xcb/res.h>
 
 namespace {
 
@@ -41,7 +43,9 @@ public:
         , m_window(window)
         , m_types(ask("_NET_WM_WINDOW_TYPE"))
         , m_frame(ask("_NET_FRAME_EXTENTS"))
-        , m_process(ask("_NET_WM_PID"))
+        , m_state(ask("_NET_WM_STATE"))
+        , m_statedProcess(ask("_NET_WM_PID"))
+        , m_process(askProcess())
         , m_class(ask("WM_CLASS"))
         , m_attributes(xcb_get_window_attributes(display.connection(), window))
         , m_geometry(xcb_get_geometry(display.connection(), window))
@@ -49,13 +53,20 @@ public:
     {
     }
 
-    /// Nothing for a window that can't be seen or has gone. Reads every answer in any case.
-    std::optional<DesktopWindows::Window> window(QStringList& classes) const
+    struct Answer {
+        DesktopWindows::Window window;
+        QStringList classes;
+        bool isVisible;
+    };
+    /// Nothing for a window that has gone. Reads every answer in any case.
+    std::optional<Answer> read() const
     {
         const auto types = numbers(m_types);
         const auto frame = numbers(m_frame);
-        const auto process = numbers(m_process);
-        classes.clear();
+        const auto state = numbers(m_state);
+        const auto statedProcess = numbers(m_statedProcess);
+        const auto process = serverProcess();
+        QStringList classes;
         if (const auto reply = answer(m_class)) {
             const auto* text = static_cast<const char*>(xcb_get_property_value(reply.get()));
             const QByteArray names(text, xcb_get_property_value_length(reply.get()));
@@ -69,17 +80,22 @@ public:
             xcb_get_geometry_reply(connection, m_geometry, nullptr));
         const OwnedReply<xcb_translate_coordinates_reply_t> origin(
             xcb_translate_coordinates_reply(connection, m_origin, nullptr));
-        if (!attributes || !geometry || !origin || attributes->map_state != XCB_MAP_STATE_VIEWABLE)
+        if (!attributes || !geometry || !origin)
             return std::nullopt;
 
         QRect bounds(origin->dst_x, origin->dst_y, geometry->width, geometry->height);
         if (frame.size() == 4)
             bounds.adjust(-int(frame[0]), -int(frame[2]), int(frame[1]), int(frame[3]));
-        return DesktopWindows::Window {
-            .id = m_window,
-            .kind = kindOf(m_display, types),
-            .bounds = bounds,
-            .process = process.value(0),
+        return Answer {
+            .window = {
+                .id = m_window,
+                .kind = kindOf(m_display, types),
+                .bounds = bounds,
+                .process = process.value_or(statedProcess.value(0)),
+                .isMinimized = state.contains(m_display.atom("_NET_WM_STATE_HIDDEN")),
+            },
+            .classes = classes,
+            .isVisible = attributes->map_state == XCB_MAP_STATE_VIEWABLE,
         };
     }
 
@@ -104,11 +120,41 @@ private:
         return { values, values + xcb_get_property_value_length(reply.get()) / 4 };
     }
 
+    std::optional<xcb_res_query_client_ids_cookie_t> askProcess() const
+    {
+        auto* connection = m_display.connection();
+        // A server without the extension would close the connection.
+        const auto* extension = xcb_get_extension_data(connection, &xcb_res_id);
+        if (!extension || !extension->present)
+            return std::nullopt;
+        const xcb_res_client_id_spec_t question { m_window,
+            XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID };
+        return xcb_res_query_client_ids(connection, 1, &question);
+    }
+    std::optional<qint64> serverProcess() const
+    {
+        if (!m_process)
+            return std::nullopt;
+        const OwnedReply<xcb_res_query_client_ids_reply_t> reply(
+            xcb_res_query_client_ids_reply(m_display.connection(), *m_process, nullptr));
+        if (!reply)
+            return std::nullopt;
+        for (auto ids = xcb_res_query_client_ids_ids_iterator(reply.get()); ids.rem > 0;
+             xcb_res_client_id_value_next(&ids)) {
+            // A program on another machine has no number here.
+            if (xcb_res_client_id_value_value_length(ids.data) > 0)
+                return *xcb_res_client_id_value_value(ids.data);
+        }
+        return std::nullopt;
+    }
+
     const XDisplay& m_display;
     xcb_window_t m_window;
     xcb_get_property_cookie_t m_types;
     xcb_get_property_cookie_t m_frame;
-    xcb_get_property_cookie_t m_process;
+    xcb_get_property_cookie_t m_state;
+    xcb_get_property_cookie_t m_statedProcess;
+    std::optional<xcb_res_query_client_ids_cookie_t> m_process;
     xcb_get_property_cookie_t m_class;
     xcb_get_window_attributes_cookie_t m_attributes;
     xcb_get_geometry_cookie_t m_geometry;
@@ -154,29 +200,8 @@ private:
 
 class X11DesktopWindows : public DesktopWindows {
 public:
-    std::optional<QList<Window>> visibleWindows() override
-    {
-        const auto display = XDisplay::ofApplication();
-        if (!display)
-            return std::nullopt;
-        const auto list = display->property(display->root(), "_NET_CLIENT_LIST_STACKING");
-        if (list.isEmpty() && !isListKept(*display))
-            return std::nullopt;
-
-        std::vector<WindowQuery> queries;
-        for (auto window = list.rbegin(); window != list.rend(); ++window)
-            queries.emplace_back(*display, *window);
-        QList<Window> windows;
-        QStringList classes;
-        for (const auto& query : queries) {
-            if (auto window = query.window(classes)) {
-                window->application = m_classes.application(classes);
-                windows.append(*window);
-            }
-        }
-        m_classes.forgetEntries();
-        return windows;
-    }
+    std::optional<QList<Window>> visibleWindows() override { return windows(Which::Visible); }
+    std::optional<QList<Window>> allWindows() override { return windows(Which::All); }
 
     std::optional<WindowId> activeWindow() override
     {
@@ -190,6 +215,12 @@ public:
     {
         if (const auto display = XDisplay::ofApplication())
             display->request(window, "_NET_ACTIVE_WINDOW", { fromUser, XCB_CURRENT_TIME });
+    }
+
+    void close(WindowId window) override
+    {
+        if (const auto display = XDisplay::ofApplication())
+            display->request(window, "_NET_CLOSE_WINDOW", { XCB_CURRENT_TIME, fromUser });
     }
 
     bool isInVisibleArea(const QPoint& point) override
@@ -209,12 +240,40 @@ public:
     }
 
 private:
+    enum class Which { Visible, All };
+
+    std::optional<QList<Window>> windows(Which which)
+    {
+        const auto display = XDisplay::ofApplication();
+        if (!display)
+            return std::nullopt;
+        const auto list = display->property(display->root(), "_NET_CLIENT_LIST_STACKING");
+        if (list.isEmpty() && !isListKept(*display))
+            return std::nullopt;
+
+        std::vector<WindowQuery> queries;
+        for (auto window = list.rbegin(); window != list.rend(); ++window)
+            queries.emplace_back(*display, *window);
+        QList<Window> windows;
+        std::scoped_lock lock(m_classesMutex);
+        for (const auto& query : queries) {
+            auto answer = query.read();
+            if (!answer || (which == Which::Visible && !answer->isVisible))
+                continue;
+            answer->window.application = m_classes.application(answer->classes);
+            windows.append(answer->window);
+        }
+        m_classes.forgetEntries();
+        return windows;
+    }
+
     static bool isListKept(const XDisplay& display)
     {
         return display.property(display.root(), "_NET_SUPPORTED")
             .contains(display.atom("_NET_CLIENT_LIST_STACKING"));
     }
 
+    std::mutex m_classesMutex;
     WindowClasses m_classes;
 };
 

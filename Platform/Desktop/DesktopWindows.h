@@ -12,6 +12,7 @@ class QDialog;
 class QWidget;
 
 /// The windows on the desktop as the window manager keeps them, ours and those of other programs.
+/// From any thread.
 class DesktopWindows : public Service<DesktopWindows> {
 public:
     using WindowId = quint32;
@@ -22,15 +23,21 @@ public:
         Kind kind = Kind::Ordinary;
         /// With its frame, from the top left, in the server's pixels.
         QRect bounds {};
+        /// As the X server knows it, where it tells; what a sandboxed program believes is wrong.
         qint64 process = 0;
         /// The id of the application's desktop entry; empty when none fits.
         QString application {};
+        bool isMinimized = false;
     };
 
     /// What can be seen, from front to back. Nothing when the window manager keeps no list.
     virtual std::optional<QList<Window>> visibleWindows() = 0;
+    /// The same with minimised windows and those of other workspaces.
+    virtual std::optional<QList<Window>> allWindows() = 0;
     virtual std::optional<WindowId> activeWindow() = 0;
     virtual void activate(WindowId window) = 0;
+    /// Asks the program to close it, as the button in its frame does.
+    virtual void close(WindowId window) = 0;
     /// On a screen, and not on a panel.
     virtual bool isInVisibleArea(const QPoint& point) = 0;
 

@@ -6,56 +6,76 @@
 #include <memory>
 #include <pulse/error.h>
 #include <pulse/simple.h>
+#include <QFile>
 #include <sndfile.h>
 #include <vector>
 
 namespace {
 
-struct Sound {
-    pa_sample_spec format;
-    std::vector<short> samples;
-};
-
-std::shared_ptr<Sound> load(const QString& path)
-{
-    SF_INFO info {};
-    const std::unique_ptr<SNDFILE, decltype(&sf_close)> file(
-        sf_open(path.toUtf8().constData(), SFM_READ, &info), sf_close);
-    if (!file || info.frames <= 0)
-        return nullptr;
-    auto sound = std::make_shared<Sound>();
-    sound->format = { PA_SAMPLE_S16NE, static_cast<uint32_t>(info.samplerate),
-        static_cast<uint8_t>(info.channels) };
-    sound->samples.resize(static_cast<size_t>(info.frames * info.channels));
-    const auto frames = sf_readf_short(file.get(), sound->samples.data(), info.frames);
-    sound->samples.resize(static_cast<size_t>(frames * info.channels));
-    return sound;
-}
-
-void sendToServer(const Sound& sound)
-{
-    int error = 0;
-    const std::unique_ptr<pa_simple, decltype(&pa_simple_free)> stream(
-        pa_simple_new(nullptr, "Tevolta Pro", PA_STREAM_PLAYBACK, nullptr, "Sound", &sound.format,
-            nullptr, nullptr, &error),
-        pa_simple_free);
-    if (!stream) {
-        Log::debug("[SoundPlayer] No sound server: ", pa_strerror(error));
-        return;
+/// A sound file that is read while it plays.
+class Sound {
+public:
+    /// Null when it is none.
+    static std::shared_ptr<Sound> open(const QString& path)
+    {
+        auto sound = std::make_shared<Sound>();
+        sound->m_file.reset(
+            sf_open(QFile::encodeName(path).constData(), SFM_READ, &sound->m_format));
+        return sound->m_file && sound->m_format.frames > 0 ? sound : nullptr;
     }
-    pa_simple_write(
-        stream.get(), sound.samples.data(), sound.samples.size() * sizeof(short), &error);
-    pa_simple_drain(stream.get(), &error);
-}
+
+    /// False without a sound server.
+    bool connect()
+    {
+        const pa_sample_spec format { PA_SAMPLE_S16NE, uint32_t(m_format.samplerate),
+            uint8_t(m_format.channels) };
+        int error = 0;
+        m_stream.reset(pa_simple_new(nullptr, "Tevolta Pro", PA_STREAM_PLAYBACK, nullptr, "Sound",
+            &format, nullptr, nullptr, &error));
+        if (!m_stream)
+            Log::debug("[SoundPlayer] No sound server: ", pa_strerror(error));
+        return m_stream != nullptr;
+    }
+
+    void play()
+    {
+        constexpr sf_count_t framesAtOnce = 4096;
+        std::vector<short> samples(size_t(framesAtOnce * m_format.channels));
+        int error = 0;
+        while (const auto frames = sf_readf_short(m_file.get(), samples.data(), framesAtOnce)) {
+            const auto bytes = size_t(frames * m_format.channels) * sizeof(short);
+            if (pa_simple_write(m_stream.get(), samples.data(), bytes, &error) < 0)
+                return;
+        }
+        pa_simple_drain(m_stream.get(), &error);
+    }
+
+private:
+    SF_INFO m_format {};
+    std::unique_ptr<SNDFILE, decltype(&sf_close)> m_file { nullptr, sf_close };
+    std::unique_ptr<pa_simple, decltype(&pa_simple_free)> m_stream { nullptr, pa_simple_free };
+};
 
 class ServerPlayer : public SoundPlayer {
 public:
     bool play(const QString& path) override
     {
-        const auto sound = load(path);
+        const auto sound = Sound::open(path);
         if (!sound)
             return false;
-        GlobalQueue::post([sound] { sendToServer(*sound); });
+        GlobalQueue::post([sound] {
+            if (sound->connect())
+                sound->play();
+        });
+        return true;
+    }
+
+    bool playAudibly(const QString& path) override
+    {
+        const auto sound = Sound::open(path);
+        if (!sound || !sound->connect())
+            return false;
+        GlobalQueue::post([sound] { sound->play(); });
         return true;
     }
 };

@@ -102,8 +102,10 @@ public:
     bool start(const QList<int>& buttons, PointerTap::Handler handler) override;
     void stop() override;
     std::optional<QList<Window>> visibleWindows() override { return windows; }
+    std::optional<QList<Window>> allWindows() override { return windows; }
     std::optional<WindowId> activeWindow() override { return active; }
     void activate(WindowId window) override;
+    void close(WindowId) override { }
     bool isInVisibleArea(const QPoint& point) override { return visibleArea.contains(point); }
     bool post(const QList<InputPoster::Record>& records) override;
     bool isHeld(int) override { return false; }

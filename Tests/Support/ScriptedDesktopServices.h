@@ -107,6 +107,7 @@ public:
         played.append(path);
         return true;
     }
+    bool playAudibly(const QString& path) override { return play(path); }
 
     QStringList played;
 

@@ -31,10 +31,10 @@ std::optional<QString> ProcessEnvironment::value(const QString& name)
     return value ? std::optional(QString::fromLocal8Bit(value)) : std::nullopt;
 }
 
-void ProcessEnvironment::setValue(const QString& name, const QString& value)
+bool ProcessEnvironment::setValue(const QString& name, const QString& value)
 {
     std::scoped_lock lock(environmentMutex);
-    setenv(name.toLocal8Bit().constData(), value.toLocal8Bit().constData(), 1);
+    return setenv(name.toLocal8Bit().constData(), value.toLocal8Bit().constData(), 1) == 0;
 }
 
 void ProcessEnvironment::remove(const QString& name)

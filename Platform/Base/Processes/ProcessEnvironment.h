@@ -10,6 +10,7 @@ class ProcessEnvironment {
 public:
     static QMap<QString, QString> all();
     static std::optional<QString> value(const QString& name);
-    static void setValue(const QString& name, const QString& value);
+    /// False when the system refuses the name.
+    static bool setValue(const QString& name, const QString& value);
     static void remove(const QString& name);
 };

@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 
+#include <algorithm>
 #include <QStandardPaths>
 
 namespace {
@@ -41,21 +42,33 @@ QByteArray entry()
 
 }
 
-bool LoginItem::setEnabled(bool enabled)
+Outcome<void> LoginItem::setEnabled(bool enabled)
 {
     const auto path = entryPath();
-    try {
+    auto outcome = Outcome<void>::of([&] {
         if (!enabled) {
             if (Files::isTaken(path))
                 Files::remove(path);
-            return true;
+            return;
         }
         Files::makeFolder(path.section('/', 0, -2));
         if (!Files::exists(path) || Files::contents(path) != entry())
             Files::replaceContents(path, entry());
-        return true;
-    } catch (const AppError& error) {
-        Log::warning("[LoginItem] ", error);
+    });
+    if (!outcome)
+        Log::warning("[LoginItem] ", outcome.error());
+    return outcome;
+}
+
+bool LoginItem::isEnabled()
+{
+    const auto path = entryPath();
+    if (!Files::exists(path))
         return false;
-    }
+    const auto lines = Files::contents(path).split('\n');
+    // An entry may start another copy, and the desktop's settings switch one off with "Hidden".
+    const auto own = entry().split('\n');
+    const auto command = std::ranges::find_if(
+        own, [](const QByteArray& line) { return line.startsWith("Exec="); });
+    return lines.contains(*command) && !lines.contains("Hidden=true");
 }

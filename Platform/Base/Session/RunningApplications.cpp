@@ -2,20 +2,19 @@
 
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Processes/ProcessFacts.h"
 
-#include <QDir>
-#include <QFileInfo>
+#include <QFile>
 #include <QProcess>
-#include <unistd.h>
 
 namespace {
 
 constexpr auto containerVariable = "TEVOLTA_CONTAINER";
 
 /// The value that the process was started with.
-QByteArray variable(const QString& process, const QByteArray& name)
+QByteArray variable(qint64 process, const QByteArray& name)
 {
-    QFile environment(process + "/environ");
+    QFile environment(QStringLiteral("/proc/%1/environ").arg(process));
     if (!environment.open(QIODevice::ReadOnly))
         return {};
     for (const auto& entry : environment.readAll().split('\0')) {
@@ -25,35 +24,21 @@ QByteArray variable(const QString& process, const QByteArray& name)
     return {};
 }
 
-/// The program of the process, also when its file has been replaced since.
-QString program(const QString& process)
-{
-    auto path = QFile::symLinkTarget(process + "/exe");
-    const QString replaced = " (deleted)";
-    if (path.endsWith(replaced))
-        path.chop(replaced.size());
-    return path;
-}
-
 class SystemApplications : public RunningApplications {
 public:
     QList<qint64> processes(const QString& bundleIdentifier) const override
     {
         QList<qint64> found;
         const auto ownContainer = qgetenv(containerVariable);
-        for (const auto& entry : QDir("/proc").entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
-            bool isProcess = false;
-            const auto id = entry.fileName().toLongLong(&isProcess);
-            if (!isProcess || entry.ownerId() != geteuid())
-                continue;
+        for (const auto process : ProcessFacts::ofThisUser()) {
             // Small programs of a bundle lie elsewhere and don't count.
-            const auto folder = program(entry.filePath()).section('/', 0, -2);
+            const auto folder = ProcessFacts::executable(process).section('/', 0, -2);
             if (!folder.endsWith("/Contents/Linux"))
                 continue;
             const Bundle bundle(folder.section('/', 0, -2));
             if (bundle.identifier() == bundleIdentifier
-                && variable(entry.filePath(), containerVariable) == ownContainer)
-                found.append(id);
+                && variable(process, containerVariable) == ownContainer)
+                found.append(process);
         }
         return found;
     }

@@ -1,0 +1,66 @@
+#include "Platform/Base/Processes/ProcessFacts.h"
+
+#include "Platform/Base/Session/SystemInformation.h"
+
+#include <QDir>
+#include <QFile>
+#include <unistd.h>
+
+namespace {
+
+QByteArray readFile(qint64 process, const char* name)
+{
+    QFile file(QStringLiteral("/proc/%1/%2").arg(process).arg(name));
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+}
+
+QList<qint64> ProcessFacts::ofThisUser()
+{
+    QList<qint64> processes;
+    for (const auto& entry : QDir("/proc").entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        bool isProcess = false;
+        const auto process = entry.fileName().toLongLong(&isProcess);
+        if (isProcess && entry.ownerId() == geteuid())
+            processes.append(process);
+    }
+    return processes;
+}
+
+QString ProcessFacts::executable(qint64 process)
+{
+    auto path = QFile::symLinkTarget(QStringLiteral("/proc/%1/exe").arg(process));
+    const QString replaced = " (deleted)";
+    if (path.endsWith(replaced))
+        path.chop(replaced.size());
+    return path;
+}
+
+QStringList ProcessFacts::commandLine(qint64 process)
+{
+    auto text = readFile(process, "cmdline");
+    if (text.endsWith('\0'))
+        text.chop(1);
+    QStringList words;
+    for (const auto& word : text.split('\0'))
+        words.append(QString::fromLocal8Bit(word));
+    return words;
+}
+
+std::optional<double> ProcessFacts::startTime(qint64 process)
+{
+    const auto text = readFile(process, "stat");
+    // The program's name stands in brackets and may hold anything.
+    const auto fields = text.mid(text.lastIndexOf(')') + 2).split(' ');
+    constexpr auto startTimeField = 19;
+    if (fields.size() <= startTimeField)
+        return std::nullopt;
+    return fields[startTimeField].toDouble() / double(sysconf(_SC_CLK_TCK));
+}
+
+QDateTime ProcessFacts::dateOf(double secondsSinceStart)
+{
+    const auto age = SystemInformation::uptime() - secondsSinceStart;
+    return QDateTime::currentDateTimeUtc().addMSecs(-qint64(age * 1000));
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <optional>
+#include <QDateTime>
+#include <QString>
+#include <QStringList>
+
+/// What the system tells of a running process.
+namespace ProcessFacts {
+
+/// The processes of this user.
+QList<qint64> ofThisUser();
+/// The program's file, also when it has been replaced since; empty when it is secret.
+QString executable(qint64 process);
+/// The command line, with the program as its first word.
+QStringList commandLine(qint64 process);
+/// In seconds since the machine was started; nothing when there is no such process.
+std::optional<double> startTime(qint64 process);
+/// The date of a moment that is given in seconds since the machine was started.
+QDateTime dateOf(double secondsSinceStart);
+
+}

@@ -1,0 +1,43 @@
+#include "Platform/Base/Web/HostNames.h"
+
+#include "Platform/Base/AppError.h"
+
+#include <memory>
+#include <netdb.h>
+#include <QFile>
+
+QStringList HostNames::addresses(const QString& host)
+{
+    addrinfo hints {};
+    hints.ai_family = AF_UNSPEC;
+    hints.ai_socktype = SOCK_STREAM;
+    addrinfo* first = nullptr;
+    const auto status = getaddrinfo(host.toUtf8().constData(), nullptr, &hints, &first);
+    if (status != 0)
+        throw AppError("HostNames", status, QString::fromLocal8Bit(gai_strerror(status)));
+    const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> list(first, freeaddrinfo);
+    QStringList addresses;
+    for (const auto* entry = first; entry; entry = entry->ai_next) {
+        char text[NI_MAXHOST] = "";
+        getnameinfo(
+            entry->ai_addr, entry->ai_addrlen, text, sizeof text, nullptr, 0, NI_NUMERICHOST);
+        addresses.append(QString::fromLatin1(text));
+    }
+    addresses.removeAll(QString());
+    addresses.removeDuplicates();
+    return addresses;
+}
+
+QStringList HostNames::servers(const QString& configuration)
+{
+    QFile file(configuration);
+    if (!file.open(QIODevice::ReadOnly))
+        return {};
+    QStringList servers;
+    for (const auto& line : QString::fromUtf8(file.readAll()).split('\n')) {
+        const auto fields = line.simplified().split(' ');
+        if (fields.first() == "nameserver" && fields.size() > 1)
+            servers.append(fields[1]);
+    }
+    return servers;
+}

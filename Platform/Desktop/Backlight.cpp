@@ -1,0 +1,57 @@
+#include "Platform/Desktop/Backlight.h"
+
+#include "Platform/Base/AppError.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Desktop/LoginService.h"
+
+#include <algorithm>
+#include <cmath>
+#include <QDir>
+#include <QFile>
+
+namespace {
+
+const auto folder = QStringLiteral("/sys/class/backlight");
+
+QStringList devices() { return QDir(folder).entryList(QDir::Dirs | QDir::NoDotAndDotDot); }
+
+std::optional<double> number(const QString& device, const char* name)
+{
+    QFile file(folder + '/' + device + '/' + name);
+    bool isNumber = false;
+    const auto value
+        = file.open(QIODevice::ReadOnly) ? file.readAll().trimmed().toDouble(&isNumber) : 0;
+    return isNumber ? std::optional(value) : std::nullopt;
+}
+
+}
+
+std::optional<double> Backlight::brightness()
+{
+    for (const auto& device : devices()) {
+        const auto value = number(device, "brightness");
+        const auto largest = number(device, "max_brightness");
+        if (value && largest > 0)
+            return *value / *largest;
+    }
+    return std::nullopt;
+}
+
+bool Backlight::setBrightness(double brightness)
+{
+    // Some displays go dark altogether at 0.
+    constexpr auto darkest = 0.01;
+    for (const auto& device : devices()) {
+        const auto largest = number(device, "max_brightness").value_or(0);
+        if (largest <= 0)
+            continue;
+        try {
+            const auto steps = std::ceil(largest * std::max(brightness, darkest));
+            LoginService().setBacklight(device, uint(std::min(steps, largest)));
+            return true;
+        } catch (const AppError& error) {
+            Log::debug("[Backlight] ", device, ": ", error);
+        }
+    }
+    return false;
+}

@@ -1,0 +1,174 @@
+#include "Platform/Desktop/DesktopApplications.h"
+
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/FileDescriptor.h"
+#include "Platform/Base/Processes/ApplicationOfProcess.h"
+#include "Platform/Base/Processes/ProcessFacts.h"
+#include "Platform/Desktop/DesktopWindows.h"
+
+#include <algorithm>
+#include <csignal>
+#include <QFileInfo>
+#include <QHash>
+#include <QSet>
+#include <unistd.h>
+
+// The header of Debian 12 is written for C alone.
+extern "C" {
+#include <sys/pidfd.h>
+}
+
+namespace {
+
+using Window = DesktopWindows::Window;
+
+/// The bundle whose program the process runs. Small programs of a bundle lie elsewhere.
+std::optional<Bundle> bundleOf(qint64 process, const QString& executable)
+{
+    // A program that lies in no bundle works with the one that it was told.
+    if (process == getpid())
+        return Bundle::main();
+    const auto folder = executable.section('/', 0, -2);
+    if (!folder.endsWith("/Contents/Linux"))
+        return std::nullopt;
+    const Bundle bundle(folder.section('/', 0, -2));
+    return bundle.identifier().isEmpty() ? std::nullopt : std::optional(bundle);
+}
+
+void describe(DesktopApplication& application, const Bundle& bundle)
+{
+    application.name = bundle.setting("CFBundleName").value_or(QString());
+    application.identifier = bundle.identifier();
+    application.path = QFileInfo(bundle.path()).path();
+}
+
+void describe(DesktopApplication& application, const DesktopEntry& entry)
+{
+    application.name = entry.localizedName;
+    application.identifier = entry.shortId();
+    application.path = entry.path;
+}
+
+class RunningDesktopApplications : public DesktopApplications {
+public:
+    QList<DesktopApplication> running() override
+    {
+        auto& desktop = DesktopWindows::shared();
+        QHash<qint64, QList<Window>> windows;
+        for (const auto& window : desktop.allWindows().value_or(QList<Window>()))
+            windows[window.process].append(window);
+        const auto active = desktop.activeWindow();
+
+        const auto own = ProcessFacts::ofThisUser();
+        QSet<qint64> processes(own.begin(), own.end());
+        for (auto entry = windows.keyBegin(); entry != windows.keyEnd(); ++entry)
+            processes.insert(*entry);
+        QList<DesktopApplication> applications;
+        for (const auto process : processes) {
+            if (auto application = describe(process, windows.value(process), active))
+                applications.append(*application);
+        }
+        std::ranges::sort(applications, {}, [](const DesktopApplication& application) {
+            return std::pair(application.startTime, application.process);
+        });
+        return applications;
+    }
+
+    bool quit(const DesktopApplication& application) override
+    {
+        // A signal would lose what isn't stored, while a closed window lets its program ask.
+        bool isAsked = false;
+        for (const auto& window : windowsOf(application)) {
+            DesktopWindows::shared().close(window.id);
+            isAsked = true;
+        }
+        return isAsked || signal(application, SIGTERM);
+    }
+
+    bool forceQuit(const DesktopApplication& application) override
+    {
+        return signal(application, SIGKILL);
+    }
+
+private:
+    using ActiveWindow = std::optional<DesktopWindows::WindowId>;
+
+    std::optional<DesktopApplication> describe(
+        qint64 process, const QList<Window>& windows, const ActiveWindow& active)
+    {
+        const auto startTime = ProcessFacts::startTime(process);
+        if (!startTime)
+            return std::nullopt;
+        DesktopApplication application {
+            .process = process,
+            .executable = ProcessFacts::executable(process),
+            .startTime = *startTime,
+            .launchDate = ProcessFacts::dateOf(*startTime),
+        };
+        const auto bundle = bundleOf(process, application.executable);
+        if (bundle)
+            ::describe(application, *bundle);
+        else if (const auto entry = entryOf(process, windows))
+            ::describe(application, *entry);
+        else if (!windows.isEmpty())
+            application.name = QFileInfo(application.executable).fileName();
+        else
+            return std::nullopt;
+
+        QList<Window> ordinary = windows;
+        ordinary.removeIf(
+            [](const Window& window) { return window.kind != Window::Kind::Ordinary; });
+        if (!ordinary.isEmpty())
+            application.kind = DesktopApplication::Kind::Regular;
+        else if (bundle && bundle->identifier() != Bundle::main().identifier())
+            application.kind = DesktopApplication::Kind::Background;
+        application.isActive = std::ranges::any_of(
+            windows, [&](const Window& window) { return window.id == active; });
+        application.isHidden
+            = !ordinary.isEmpty() && std::ranges::all_of(ordinary, &Window::isMinimized);
+        return application;
+    }
+
+    static std::optional<DesktopEntry> entryOf(qint64 process, const QList<Window>& windows)
+    {
+        for (const auto& window : windows) {
+            if (!window.application.isEmpty())
+                return DesktopEntries::withId(window.application);
+        }
+        return applicationOfProcess(process);
+    }
+
+    static QList<Window> windowsOf(const DesktopApplication& application)
+    {
+        auto windows = DesktopWindows::shared().allWindows().value_or(QList<Window>());
+        windows.removeIf([&](const Window& window) {
+            return window.process != application.process || window.kind != Window::Kind::Ordinary;
+        });
+        return windows;
+    }
+
+    static bool signal(const DesktopApplication& application, int number)
+    {
+        // Held before the process is compared, it can't come to mean a later one.
+        const FileDescriptor process(pidfd_open(pid_t(application.process), 0));
+        return process && ProcessFacts::startTime(application.process) == application.startTime
+            && pidfd_send_signal(process.number(), number, nullptr, 0) == 0;
+    }
+};
+
+}
+
+std::optional<DesktopApplication> DesktopApplications::withProcess(qint64 process)
+{
+    for (const auto& application : running()) {
+        if (application.process == process)
+            return application;
+    }
+    return std::nullopt;
+}
+
+DesktopApplications& DesktopApplications::real()
+{
+    static auto* applications = new RunningDesktopApplications;
+    return *applications;
+}

@@ -1,0 +1,179 @@
+#include "Platform/Desktop/Speech.h"
+
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Answer.h"
+#include "Platform/Desktop/AudioDevices.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <mutex>
+#include <speech-dispatcher/libspeechd.h>
+
+namespace {
+
+/// One client of the speech service, which reads one text.
+class Speaker {
+public:
+    /// Null when the service can't be started.
+    static std::shared_ptr<Speaker> open()
+    {
+        const std::shared_ptr<Speaker> speaker(new Speaker);
+        return speaker->m_connection ? speaker : nullptr;
+    }
+    ~Speaker()
+    {
+        if (!m_connection)
+            return;
+        {
+            std::scoped_lock lock(s_mutex);
+            s_endings.erase(m_number);
+        }
+        spd_close(m_connection);
+    }
+    Speaker(const Speaker&) = delete;
+    Speaker& operator=(const Speaker&) = delete;
+
+    SPDConnection* connection() const { return m_connection; }
+
+    bool say(const QString& text) const
+    {
+        return spd_say(m_connection, SPD_MESSAGE, text.toUtf8().constData()) >= 0;
+    }
+    void waitForEnd(std::chrono::milliseconds timeLimit) const { m_ending.wait(timeLimit); }
+    void cancel() const { spd_cancel(m_connection); }
+
+private:
+    Speaker()
+        : m_connection(
+            spd_open2("tevolta", "plugin", nullptr, SPD_MODE_THREADED, nullptr, 1, &m_error))
+    {
+        if (!m_connection) {
+            Log::debug("[Speech] No speech service: ", m_error ? m_error : "");
+            free(m_error);
+            return;
+        }
+        m_number = size_t(spd_get_client_id(m_connection));
+        {
+            std::scoped_lock lock(s_mutex);
+            s_endings[m_number] = m_ending;
+        }
+        m_connection->callback_end = ended;
+        m_connection->callback_cancel = ended;
+        spd_set_notification_on(m_connection, SPD_END);
+        spd_set_notification_on(m_connection, SPD_CANCEL);
+    }
+
+    /// The service tells only the number of its client.
+    static void ended(size_t, size_t client, SPDNotificationType)
+    {
+        std::scoped_lock lock(s_mutex);
+        if (const auto ending = s_endings.find(client); ending != s_endings.end())
+            ending->second.give(true);
+    }
+
+    inline static std::mutex s_mutex;
+    inline static std::map<size_t, Answer<bool>> s_endings;
+
+    char* m_error = nullptr;
+    SPDConnection* m_connection;
+    size_t m_number = 0;
+    Answer<bool> m_ending;
+};
+
+QList<Speech::Voice> voicesOf(const Speaker& speaker)
+{
+    QList<Speech::Voice> voices;
+    auto** list = spd_list_synthesis_voices(speaker.connection());
+    for (auto** voice = list; voice && *voice; ++voice) {
+        const auto name = QString::fromUtf8((*voice)->name);
+        // Each voice has a hundred variants, which say "English (America)+Annie".
+        if (!name.isEmpty() && !name.contains('+'))
+            voices.append({ name, name, QString::fromUtf8((*voice)->language) });
+    }
+    if (list)
+        free_spd_voices(list);
+    return voices;
+}
+
+/// The service counts from -100 to 100, which are these numbers of words per minute.
+int serviceRate(double wordsPerMinute)
+{
+    constexpr double slowest = 80;
+    constexpr double usual = 170;
+    constexpr double fastest = 449;
+    const auto difference = wordsPerMinute - usual;
+    const auto range = difference < 0 ? usual - slowest : fastest - usual;
+    return int(std::lround(std::clamp(100 * difference / range, -100.0, 100.0)));
+}
+
+class ServiceSpeech : public Speech {
+public:
+    QList<Voice> voices() override
+    {
+        const auto speaker = Speaker::open();
+        return speaker ? voicesOf(*speaker) : QList<Voice>();
+    }
+
+    bool speak(
+        const QString& text, const Options& options, std::chrono::milliseconds timeLimit) override
+    {
+        // Without a sound server the service begins and never ends.
+        if (!AudioDevices::shared().hasServer())
+            return false;
+        const auto speaker = Speaker::open();
+        if (!speaker)
+            return false;
+        apply(options, *speaker);
+        {
+            std::scoped_lock lock(m_mutex);
+            std::erase_if(m_speakers, [](const auto& other) { return other.expired(); });
+            m_speakers.push_back(speaker);
+        }
+        if (!speaker->say(text))
+            return false;
+        speaker->waitForEnd(timeLimit);
+        return true;
+    }
+
+    void stop() override
+    {
+        std::unique_lock lock(m_mutex);
+        const auto speakers = m_speakers;
+        lock.unlock();
+        for (const auto& weak : speakers) {
+            if (const auto speaker = weak.lock())
+                speaker->cancel();
+        }
+    }
+
+private:
+    static void apply(const Options& options, const Speaker& speaker)
+    {
+        auto* connection = speaker.connection();
+        // The service takes any name and then reads with some voice.
+        const auto voices = options.voice ? voicesOf(speaker) : QList<Voice>();
+        const bool hasVoice = std::ranges::any_of(
+            voices, [&](const Voice& voice) { return voice.id == options.voice; });
+        if (hasVoice)
+            spd_set_synthesis_voice(connection, options.voice->toUtf8().constData());
+        else
+            spd_set_language(connection, Bundle::preferredLanguage().toUtf8().constData());
+        if (options.rate)
+            spd_set_voice_rate(connection, serviceRate(*options.rate));
+        if (options.volume)
+            spd_set_volume(connection, int(std::lround(*options.volume * 200)) - 100);
+    }
+
+    std::mutex m_mutex;
+    std::vector<std::weak_ptr<Speaker>> m_speakers;
+};
+
+}
+
+Speech& Speech::real()
+{
+    static auto* speech = new ServiceSpeech;
+    return *speech;
+}
