@@ -3,6 +3,8 @@ set(TEVOLTA_WEBSITE_URL "https://example.invalid/" CACHE STRING "Web site; ends 
 set(TEVOLTA_ISSUES_URL "https://example.invalid/issues" CACHE STRING "Where users report problems")
 set(TEVOLTA_EXTERNAL_IP_URL "https://api.ipify.org" CACHE STRING
     "Answers a plain GET with the caller's public address")
+set(TEVOLTA_GEOCODER_URL "" CACHE STRING
+    "Finds places for plugins, as Nominatim does; none when empty")
 set(TEVOLTA_CRASH_REPORT_DSN "CRASH_REPORT_DSN" CACHE STRING
     "Crash reports go here: https://KEY@HOST/PROJECT; none with the placeholder")
 set(TEVOLTA_ANALYTICS_APP_ID "ANALYTICS_APP_ID" CACHE STRING

@@ -1,7 +1,103 @@
+#include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FileWatcher.h"
+
+namespace {
+
+struct PathWatcher {
+    LuaFunction callback;
+    QString path;
+    DisposeBag subscription {};
+};
+
+HandleRegistry<PathWatcher>& watchers()
+{
+    static auto* registry = new HandleRegistry<PathWatcher>({
+        .type = "Watcher",
+        .idKey = "__watcher_id",
+        .idPrefix = "pw_",
+        .stopFunction = "__watcher_stop",
+        .limit = 50,
+        .limitMessage = "Maximum watcher limit reached (50)",
+        .logTag = "[LuaPluginAPI+Watcher]",
+        .started = {},
+    });
+    return *registry;
+}
+
+QStringList flags(const FileWatcher::Changes& changes)
+{
+    QStringList flags;
+    const auto add = [&](bool isSet, const char* name) {
+        if (isSet)
+            flags.append(name);
+    };
+    add(changes.isCreated, "created");
+    add(changes.isRemoved, "removed");
+    add(changes.isModified, "modified");
+    add(changes.isRenamed, "renamed");
+    add(changes.hasNewAttributes, "metadata");
+    return flags;
+}
+
+FileWatcher::Handler delivery(const HandleAddress& address)
+{
+    return [address](const QString& path, const FileWatcher::Changes& changes) {
+        const auto event = Value::dictionary({ { "path", path }, { "flags", flags(changes) } });
+        watchers().deliver(address, { event }, [](const LuaError& error) {
+            Log::error("[LuaPluginAPI+Watcher] Callback error: ", error);
+        });
+    };
+}
+
+LuaResult watch(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0).value_or(QString());
+    if (path.isEmpty())
+        return LuaResult::failure("Missing path argument");
+    if (!Files::exists(path))
+        return LuaResult::failure("Path not found: " + path);
+    auto watcher = std::make_shared<PathWatcher>(watcherCallback(arguments), path);
+    if (watchers().isFull(api))
+        return watchers().limitFailure();
+    const auto address = watchers().newAddress(api);
+    try {
+        watcher->subscription.insert(FileWatcher::shared().watch(path, delivery(address)));
+    } catch (const AppError& error) {
+        Log::warning("[LuaPluginAPI+Watcher] ", path, ": ", error);
+        return LuaResult::failure("Failed to start file watcher for: " + path);
+    }
+    Log::debug("[LuaPluginAPI+Watcher] Started watcher ", address.id, " for ", path);
+    return watchers().add(address, watcher);
+}
+
+LuaResult stopAll(LuaPluginAPI& api, const LuaArguments&)
+{
+    watchers().stopAll(api.number());
+    return true;
+}
+
+LuaResult list(LuaPluginAPI& api, const LuaArguments&)
+{
+    return watchers().list(api, [](const QString& id, const PathWatcher& watcher) {
+        return Value::dictionary({ { "id", id }, { "path", watcher.path } });
+    });
+}
+
+}
 
 const LuaAPIModule& watcherModule()
 {
-    static const LuaAPIModule module { .path = "app.watcher", .permission = "watcher" };
+    static const LuaAPIModule module {
+        .path = "app.watcher",
+        .permission = "watcher",
+        .functions = {
+            { .name = "watch", .handler = watch },
+            { .name = "stopAll", .handler = stopAll },
+            { .name = "list", .handler = list },
+        },
+        .setup = [](LuaPluginAPI& api) { watchers().install(api); },
+    };
     return module;
 }

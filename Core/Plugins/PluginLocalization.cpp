@@ -11,7 +11,8 @@ namespace {
 
 QString localesFolder(const QString& pluginFolder) { return pluginFolder + "/locales"; }
 
-/// The user's languages as "zh-Hans" or "en", the preferred one first.
+}
+
 QStringList preferredLanguages()
 {
     QStringList languages;
@@ -30,8 +31,6 @@ QStringList preferredLanguages()
             languages.append(language);
     }
     return languages;
-}
-
 }
 
 bool PluginLocalization::exists(const QString& pluginFolder)

@@ -2,6 +2,9 @@
 
 #include "Platform/Base/Values/Value.h"
 
+/// The user's languages as "zh-Hans" or "en", the preferred one first.
+QStringList preferredLanguages();
+
 /// The texts that a plugin brings in its folder `locales`, in the language that suits the user
 /// best. Loaded once; afterwards any thread may read.
 class PluginLocalization {
