@@ -3,10 +3,12 @@
 #include "Core/UI/MainAppService.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Desktop/ColorSamplerWindow.h"
 #include "Tests/Gallery/WindowPictures.h"
 
 #include <QApplication>
 #include <QDialog>
+#include <QPainter>
 
 namespace {
 
@@ -36,6 +38,26 @@ void savePictureOf(const QString& path, std::function<void(MainAppService&)> ask
     dialog->done(QDialog::Rejected);
 }
 
+/// The magnifier over an edge between two colours.
+void saveSamplerPicture(const QString& path, const QColor& ground, const QColor& other)
+{
+    const QSize size(400, 300);
+    const auto scale = qApp->devicePixelRatio();
+    QImage picture(size * scale, QImage::Format_RGB32);
+    picture.setDevicePixelRatio(scale);
+    picture.fill(ground);
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(other, 3));
+    painter.drawEllipse(QRect(150, 100, 100, 100));
+    painter.end();
+    ColorSamplerWindow sampler(picture, [](const std::optional<QColor>&) {});
+    sampler.resize(size);
+    sampler.moveMagnifier({ 165, 115 });
+    sampler.show();
+    savePicture(sampler, path);
+}
+
 }
 
 void saveDialogPictures(const QString& prefix)
@@ -63,6 +85,8 @@ void saveDialogPictures(const QString& prefix)
     savePictureOf(prefix + "enter-text.png", [=](MainAppService& service) {
         service.showInputDialog(text("文件夹名称", "Name of the folder"), {}, "2024", false);
     });
+    saveSamplerPicture(prefix + "sampler-light.png", Qt::white, "#d04a3a");
+    saveSamplerPicture(prefix + "sampler-dark.png", "#1e1e1e", "#5aa0f0");
     auto& service = MainAppService::shared();
     service.showRemoteProgress(
         "moving", text("压缩", "Compress"), text("正在准备…", "Getting ready…"), true, false);

@@ -1,0 +1,295 @@
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Processes/ProcessRunner.h"
+#include "Platform/Base/Web/HostNames.h"
+#include "Platform/Base/Web/Ping.h"
+#include "Tests/Support/DeviceServices.h"
+#include "Tests/Support/LuaCases.h"
+#include "Tests/Support/Patience.h"
+#include "Tests/Support/PermissionAnswers.h"
+#include "Tests/Support/PluginSandbox.h"
+#include "Tests/Support/ScriptedDesktop.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QDBusConnection>
+#include <QDBusMessage>
+
+/// What plugins read of the machine, hear of it and control on it. Most cases stand in
+/// DeviceModules.lua.
+class DeviceModulesTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void init()
+    {
+        m_container = std::make_unique<TestContainer>();
+        Files::makeFolder(folder());
+        qputenv("XDG_CONFIG_HOME", QFile::encodeName(m_container->path("config")));
+        m_sandbox = makeSandbox();
+    }
+    void cleanup()
+    {
+        m_sandbox.reset();
+        m_container.reset();
+    }
+
+    void results_data() { addLuaCases("Core/LuaAPI/DeviceModules.lua"); }
+
+    void results()
+    {
+        QFETCH(QString, code);
+        QTEST(m_sandbox->result(code), "result");
+    }
+
+    void pluginsLetGoWhenTheyEnd()
+    {
+        m_sandbox->run("app.watcher.watch(folder, hear) app.power.watch('powerSourceChanged', hear)"
+                       "app.wakelock.preventSleep { reason = 'until the end' }");
+        QVERIFY(inhibitors().contains("until the end"));
+        Files::createFile(folder() + "a", "1");
+        power("AddDischargingBattery", { "BAT7", "Cell", "50.0", "5400" });
+        QTRY_COMPARE(m_sandbox->run("return #events").integer(), 2);
+        m_sandbox->unload();
+        QTRY_VERIFY(!inhibitors().contains("until the end"));
+    }
+
+    void fileChanges_data()
+    {
+        QTest::addColumn<QString>("commands");
+        QTest::addColumn<QString>("expected");
+
+        QTest::newRow("new folders with contents")
+            << "mkdir -p a/b/c"
+            << "a: created, a/b: created, a/b/c: created";
+        QTest::newRow("writing") << "echo x >> old"
+                                 << "old: modified";
+        QTest::newRow("rights") << "chmod 600 old"
+                                << "old: metadata";
+        QTest::newRow("renamed inside, then written")
+            << "mv tree moved && echo x > moved/leaf"
+            << "moved: renamed, moved/leaf: modified, tree: renamed";
+        QTest::newRow("moved out, then written")
+            << "mv tree ../outside && echo x > ../outside/leaf && touch end"
+            << "end: created metadata, tree: renamed";
+        QTest::newRow("moved in, then written")
+            << "mkdir ../new && mv ../new . && sleep 0.1 && echo x > new/leaf"
+            << "new: renamed, new/leaf: created modified";
+        QTest::newRow("removed and made anew")
+            << "rm -r tree && mkdir tree && sleep 0.1 && echo x > tree/leaf"
+            << "tree: created removed, tree/leaf: created removed modified";
+    }
+
+    void fileChanges()
+    {
+        QFETCH(QString, commands);
+        QFETCH(QString, expected);
+        shell("echo 1 > old && mkdir tree && echo 1 > tree/leaf");
+        // The second one must take nothing away from the first.
+        m_sandbox->run("app.watcher.watch(folder, hear) app.watcher.watch(folder, print):stop()");
+        shell(commands);
+        QTRY_COMPARE(fileEvents(), expected);
+        m_sandbox->run("app.watcher.stopAll()");
+        shell("touch after");
+    }
+
+    void aWatchedFileMayBeReplaced()
+    {
+        shell("echo 1 > file");
+        m_sandbox->run("app.watcher.watch(folder .. 'file', hear)");
+        shell("echo 2 > new && mv new file && touch other");
+        QTRY_COMPARE(fileEvents(), "file: renamed");
+        shell("echo 3 >> file");
+        QTRY_COMPARE(fileEvents(), "file: modified renamed");
+    }
+
+    void batteries_data()
+    {
+        QTest::addColumn<QString>("device");
+        QTest::addColumn<QString>("expected");
+
+        const QString battery = "'Type': <uint32 2>, 'PowerSupply': <true>, 'State': <uint32 1>, "
+                                "'Energy': <30.0>, 'EnergyFull': <40.0>";
+        QTest::newRow("a mouse") << "'Type': <uint32 2>, 'PowerSupply': <false>, 'Energy': <1.0>"
+                                 << "null";
+        QTest::newRow("without design capacity")
+            << battery
+            << R"({"currentCapacity":30000,"isCharging":true,"level":75,"maxCapacity":40000})";
+        QTest::newRow("everything known")
+            << battery + ", 'EnergyFullDesign': <50.0>, 'ChargeCycles': <12>, 'Temperature': <31.5>"
+            << R"({"currentCapacity":30000,"cycleCount":12,"health":80,"isCharging":true,)"
+               R"("level":75,"maxCapacity":40000,"temperature":31.5})";
+        QTest::newRow("percent alone")
+            << "'Type': <uint32 2>, 'PowerSupply': <true>, 'State': <uint32 2>, "
+               "'Percentage': <64.0>"
+            << R"({"currentCapacity":64,"isCharging":false,"level":64,"maxCapacity":100})";
+    }
+
+    void batteries()
+    {
+        QFETCH(QString, device);
+        QFETCH(QString, expected);
+        m_services.restart("org.freedesktop.UPower");
+        power("AddObject",
+            { "/org/freedesktop/UPower/devices/one", "org.freedesktop.UPower.Device",
+                '{' + device + '}', "[]" });
+        QCOMPARE(m_sandbox->result("return app.power.battery()"), expected);
+        QCOMPARE(m_sandbox->result("return { app.power.isOnAC(), app.power.timeRemaining() }"),
+            "[true,-2]");
+    }
+
+    void bluetoothDevicesComeAndGo()
+    {
+        const auto mock = [&](const QString& method, const QStringList& more = {}) {
+            call("org.bluez", "/", "org.bluez.Mock." + method,
+                QStringList { "hci0", "11:22:33:44:55:66" } + more);
+        };
+        mock("AddDevice", { "Phone" });
+        mock("ConnectDevice");
+        m_sandbox->run("app.bluetooth.watch('deviceConnected', hear)"
+                       "app.bluetooth.watch('deviceDisconnected', hear)");
+        auto other = makeSandbox();
+        other->run("app.bluetooth.watch('deviceConnected', hear)");
+        // Nobody has seen how it connected.
+        mock("DisconnectDevice");
+        mock("ConnectDevice");
+        QTRY_COMPARE(other->run("return #events").integer(), 1);
+        other.reset();
+        mock("DisconnectDevice");
+        QTRY_COMPARE(m_sandbox->result("return events"),
+            R"([{"address":"11:22:33:44:55:66","name":"Phone","type":"deviceConnected"},)"
+            R"({"address":"11:22:33:44:55:66","name":"Phone","type":"deviceDisconnected"}])");
+
+        m_services.restart("org.bluez");
+        mock("AddDevice", { "Phone" });
+        mock("ConnectDevice");
+        QTRY_COMPARE(m_sandbox->run("return #events").integer(), 3);
+    }
+
+    void sound()
+    {
+        if (!DeviceServices::hasSoundServer())
+            QSKIP("This desktop can't have PulseAudio");
+        m_sandbox->run("app.audio.watch('defaultDeviceChanged', hear)");
+        const auto code
+            = "local a, names = app.audio, {}"
+              "for _, d in ipairs(a.outputDevices()) do names[d.name] = d.id end "
+              "for _, d in ipairs(a.inputDevices()) do names[#names + 1] = d.isDefault end "
+              "a.setVolume(1.5) local loud = a.volume() a.setVolume(0.5) a.setMuted(true)"
+              "return { loud, a.volume(), a.isMuted(), a.setMuted(false), a.isMuted(),"
+              "a.setDefaultOutputDevice(1), #a.inputDevices() }";
+        QCOMPARE(m_sandbox->result(code), "[1,0.5,true,true,false,true,1]");
+        QTRY_COMPARE(m_sandbox->result("return { events[1].scope, #events }"), "[\"output\",1]");
+    }
+
+    void sessionEvents()
+    {
+        m_sandbox->run("app.system.watch('sleep', hear) app.system.watch('screenLocked', hear)");
+        QVERIFY(inhibitors().contains("delay"));
+        auto signal = QDBusMessage::createSignal(
+            "/ScreenSaver", "org.freedesktop.ScreenSaver", "ActiveChanged");
+        signal << true;
+        QDBusConnection::sessionBus().send(signal);
+        QDBusConnection::sessionBus().send(signal);
+        QTRY_COMPARE(m_sandbox->result("return events"), R"([{"type":"screenLocked"}])");
+        call("org.freedesktop.login1", "/org/freedesktop/login1",
+            "org.freedesktop.DBus.Mock.EmitSignal",
+            { "org.freedesktop.login1.Manager", "PrepareForSleep", "b", "[<true>]" });
+        QTRY_COMPARE(m_sandbox->result("return events[2]"), R"({"type":"sleep"})");
+        QTRY_VERIFY(!inhibitors().contains("delay"));
+    }
+
+    void pingOutput_data()
+    {
+        QTest::addColumn<QString>("output");
+        QTest::addColumn<QList<double>>("expected");
+
+        QTest::newRow("answers") << "4 packets transmitted, 3 received, 25% packet loss, time 3ms\n"
+                                    "rtt min/avg/max/mdev = 0.040/0.050/0.060/0.000 ms\n"
+                                 << QList<double> { 25, 0.04, 0.05, 0.06 };
+        QTest::newRow("another form")
+            << "2 packets, 0.0% packet loss\nround-trip = 1/2/3 ms" << QList<double> { 0, 1, 2, 3 };
+        QTest::newRow("unknown host")
+            << "ping: x: Name or service not known" << QList<double> { 100, 0, 0, 0 };
+    }
+
+    void pingOutput()
+    {
+        QFETCH(QString, output);
+        const auto ping = Ping::read(output);
+        const QList<double> numbers { ping.loss, ping.shortest, ping.average, ping.longest };
+        QTEST(numbers, "expected");
+    }
+
+    void nameServers()
+    {
+        const auto path = m_container->path("resolv.conf");
+        Files::createFile(path,
+            "# nameserver 9.9.9.9\n nameserver  \t1.1.1.1 # first\n"
+            "nameserver\nnameservers 2.2.2.2\nnameserver ::1");
+        QCOMPARE(HostNames::servers(path), QStringList({ "1.1.1.1", "::1" }));
+    }
+
+private:
+    QString folder() const { return m_container->path("watched") + '/'; }
+
+    std::unique_ptr<PluginSandbox> makeSandbox() const
+    {
+        auto sandbox = std::make_unique<PluginSandbox>();
+        sandbox->run("folder = '" + folder()
+            + "' events = {} function hear(event) events[#events + 1] = event end");
+        return sandbox;
+    }
+
+    void shell(const QString& commands) const
+    {
+        QCOMPARE(runProcessSync("/bin/sh", { "-c", commands }, folder()).exitCode, 0);
+    }
+
+    /// "a: created modified, b: removed", whatever came together or one by one.
+    QString fileEvents() const
+    {
+        QMap<QString, QStringList> flags;
+        const auto events = m_sandbox->run("return events").list().value_or(Value::List());
+        for (const auto& event : events)
+            flags[event["path"].text()->mid(folder().size())] += *event["flags"].textList();
+        QStringList lines;
+        for (auto item = flags.begin(); item != flags.end(); ++item) {
+            QStringList inOrder;
+            for (const auto* flag : { "created", "removed", "modified", "renamed", "metadata" }) {
+                if (item->contains(flag))
+                    inOrder.append(flag);
+            }
+            lines.append(item.key() + ": " + inOrder.join(' '));
+        }
+        return lines.join(", ");
+    }
+
+    static QString call(const QString& service, const QString& path, const QString& method,
+        const QStringList& arguments = {})
+    {
+        const auto result = runProcessSync("/usr/bin/gdbus",
+            QStringList { "call", "--system", "-d", service, "-o", path, "-m", method }
+                + arguments);
+        if (result.exitCode != 0)
+            qWarning("%s", qPrintable(result.output.value_or(QString())));
+        return result.stdout.value_or(QString());
+    }
+    static void power(const QString& method, const QStringList& arguments)
+    {
+        call("org.freedesktop.UPower", "/org/freedesktop/UPower",
+            "org.freedesktop.DBus.Mock." + method, arguments);
+    }
+    static QString inhibitors()
+    {
+        return call("org.freedesktop.login1", "/org/freedesktop/login1",
+            "org.freedesktop.login1.Manager.ListInhibitors");
+    }
+
+    DeviceServices m_services;
+    const GrantedPrivacy m_privacy;
+    const PermissionAnswers m_answers { true };
+    std::unique_ptr<TestContainer> m_container;
+    std::unique_ptr<PluginSandbox> m_sandbox;
+};
+
+QTEST_MAIN(DeviceModulesTest)
+#include "DeviceModulesTest.moc"
