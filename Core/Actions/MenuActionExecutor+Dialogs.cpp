@@ -95,6 +95,7 @@ void MenuActionExecutor::showAppNotFoundDialog(const MenuItem& item, const QStri
                 displayTitle(item)),
             .style = Alert::Style::Warning,
             .buttons = { localized("从菜单中移除"), localized("保留") },
+            .dismissingButton = 1,
         };
         question.ask(nullptr, [item, appName](int button) {
             if (button == 0 && item.id)
@@ -124,6 +125,7 @@ void MenuActionExecutor::showErrorDialog(const std::exception_ptr& error,
         .detail = errorText(error),
         .style = Alert::Style::Critical,
         .buttons = { localized("好"), localized("查看日志") },
+        .dismissingButton = 0,
     };
     const auto luaError = errorAs<LuaError>(error);
     if (luaError && luaError->reason == LuaError::PermissionDenied) {
@@ -150,6 +152,7 @@ void MenuActionExecutor::showResultDialog(
         .message = title,
         .detail = localized("执行完成"),
         .buttons = { localized("好") },
+        .dismissingButton = 0,
     };
     if (fullOutput)
         alert.buttons.append(localized("查看完整输出"));

@@ -76,11 +76,12 @@ public:
     explicit AlertWindow(const Alert& alert, QWidget* owner = nullptr)
         : QDialog(owner)
         , m_titles(alert.buttons.isEmpty() ? QStringList { localized("好") } : alert.buttons)
-        , m_answer(dismissingButton().value_or(int(m_titles.size()) - 1))
+        , m_dismissingButton(alert.dismissingButton ? alert.dismissingButton : harmlessButton())
+        , m_answer(m_dismissingButton.value_or(int(m_titles.size()) - 1))
     {
         setObjectName(Alert::windowName);
         setWindowTitle(Bundle::main().setting("CFBundleName").value_or(QString()));
-        if (!dismissingButton())
+        if (!m_dismissingButton)
             setWindowFlags(Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint);
 
         auto* icon = new IconView(style()->standardIcon(iconOf(alert.style)), 48);
@@ -125,8 +126,8 @@ public:
     /// Escape and the close button press the button that changes nothing, if there is one.
     void reject() override
     {
-        if (const auto button = dismissingButton())
-            choose(*button);
+        if (m_dismissingButton)
+            choose(*m_dismissingButton);
     }
 
 private:
@@ -146,7 +147,7 @@ private:
         return row;
     }
 
-    std::optional<int> dismissingButton() const
+    std::optional<int> harmlessButton() const
     {
         for (const auto* title : { "取消", "Cancel" }) {
             if (const auto index = m_titles.indexOf(QString::fromUtf8(title)); index >= 0)
@@ -162,6 +163,7 @@ private:
     }
 
     const QStringList m_titles;
+    const std::optional<int> m_dismissingButton;
     int m_answer;
     QWidget* m_defaultButton = nullptr;
 };

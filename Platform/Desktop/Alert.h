@@ -3,6 +3,7 @@
 #include "Platform/Base/Service.h"
 
 #include <functional>
+#include <optional>
 #include <QString>
 #include <QStringList>
 
@@ -23,10 +24,12 @@ struct Alert {
     QStringList buttons = {};
     /// Makes a widget shown below the text; called on the main thread. It goes with the window.
     std::function<QWidget*()> accessory = {};
+    /// The button that Escape and the close button press. Not given, it is "取消" or "Cancel", or
+    /// the only one; without any of them they do nothing.
+    std::optional<int> dismissingButton = {};
 
     /// Shows it and returns at once. Only the owner is blocked meanwhile, and nothing without one;
-    /// the answer is dropped when the owner goes. Main thread only. Escape and the close button
-    /// press "取消" or "Cancel", or the only button; else they do nothing.
+    /// the answer is dropped when the owner goes. Main thread only.
     void ask(QWidget* owner, Completion completion = {}) const;
     /// The same for another thread, which waits for the index of the button. On the main thread it
     /// holds up the caller and blocks all windows: only for a start that can't go on.

@@ -125,6 +125,7 @@ void OnboardingGuide::showGetStartedAlert()
         alert.buttons.insert(1, localized("打开高级设置"));
         answers.insert(1, OpenSettings);
     }
+    alert.dismissingButton = int(answers.indexOf(Close));
     alert.ask(m_editor, [answers, completion = std::exchange(m_completion, {})](int button) {
         if (answers[button] == OpenFileManager)
             Workspace::shared().open(standardFolder(StandardFolder::Downloads));

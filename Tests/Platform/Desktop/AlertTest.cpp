@@ -27,16 +27,20 @@ private Q_SLOTS:
     void escapeAndClose_data()
     {
         QTest::addColumn<QStringList>("buttons");
+        QTest::addColumn<std::optional<int>>("named");
         QTest::addColumn<int>("answer");
-        QTest::newRow("cancel in Chinese") << QStringList { "删除", "取消", "全部" } << 1;
-        QTest::newRow("cancel in English") << QStringList { "Delete", "Cancel" } << 1;
-        QTest::newRow("only button") << QStringList { "继续" } << 0;
-        QTest::newRow("no button given") << QStringList() << 0;
-        QTest::newRow("several without cancel") << QStringList { "保留", "替换" } << -1;
+        constexpr std::optional<int> none;
+        QTest::newRow("cancel in Chinese") << QStringList { "删除", "取消", "全部" } << none << 1;
+        QTest::newRow("cancel in English") << QStringList { "Delete", "Cancel" } << none << 1;
+        QTest::newRow("only button") << QStringList { "继续" } << none << 0;
+        QTest::newRow("no button given") << QStringList() << none << 0;
+        QTest::newRow("several without cancel") << QStringList { "保留", "替换" } << none << -1;
+        QTest::newRow("named") << QStringList { "保留", "替换" } << std::optional(0) << 0;
     }
     void escapeAndClose()
     {
         QFETCH(QStringList, buttons);
+        QFETCH(std::optional<int>, named);
         QFETCH(int, answer);
         for (const bool escape : { true, false }) {
             bool isStillOpen = false;
@@ -50,7 +54,8 @@ private Q_SLOTS:
                 if (isStillOpen)
                     press(*alert, buttons.last());
             });
-            const int given = Alert { .message = "?", .buttons = buttons }.ask();
+            const Alert alert { .message = "?", .buttons = buttons, .dismissingButton = named };
+            const int given = alert.ask();
             QCOMPARE(isStillOpen, answer < 0);
             QCOMPARE(given, answer < 0 ? int(buttons.size()) - 1 : answer);
         }
