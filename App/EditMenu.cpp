@@ -54,6 +54,13 @@ struct TextControl {
             [field] { field->del(); } };
     }
 
+    /// A field in which nothing was typed leaves undo and redo to what lies around it.
+    bool takes(EditCommand command) const
+    {
+        const auto isHistory = command == EditCommand::Undo || command == EditCommand::Redo;
+        return !isHistory || canUndo || canRedo;
+    }
+
     bool can(EditCommand command) const
     {
         switch (command) {
@@ -118,7 +125,7 @@ std::optional<EditMenu::Receiver> EditMenu::receiver(EditCommand command) const
     for (auto* widget = m_focusWidget.data(); widget; widget = widget->parentWidget()) {
         if (const auto receiver = receiverFor(dynamic_cast<EditCommandTarget*>(widget)))
             return receiver;
-        if (const auto text = TextControl::of(widget))
+        if (const auto text = TextControl::of(widget); text && text->takes(command))
             return Receiver { { .isEnabled = text->can(command) },
                 [text, command] { text->perform(command); } };
     }

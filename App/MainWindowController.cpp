@@ -35,8 +35,9 @@ MainWindowController::MainWindowController()
 {
     m_window.setWindowTitle(QStringLiteral("Tevolta Pro"));
     m_window.setContextMenuPolicy(Qt::NoContextMenu);
-    m_window.setCentralWidget(m_tabViewController.view());
+    // Tab visits the controls in the order in which they come here, and inspectors come last.
     setupToolBar();
+    m_window.setCentralWidget(m_tabViewController.view());
 
     m_frameSaving.setSingleShot(true);
     m_frameSaving.setInterval(400);

@@ -10,6 +10,7 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QPlainTextEdit>
+#include <QShortcut>
 #include <QTextEdit>
 #include <QTimer>
 
@@ -99,6 +100,14 @@ OutlineView::OutlineView(QWidget* parent)
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setVerticalScrollMode(ScrollPerPixel);
     connect(this, &QTreeView::collapsed, this, &OutlineView::deselectBelow);
+
+    // By itself the toolkit knows only the menu key, which many keyboards lack.
+    auto* menuKeys = new QShortcut(QKeySequence("Shift+F10"), this);
+    menuKeys->setContext(Qt::WidgetShortcut);
+    connect(menuKeys, &QShortcut::activated, this, [this] {
+        QContextMenuEvent event(QContextMenuEvent::Keyboard, {});
+        contextMenuEvent(&event);
+    });
 }
 
 bool OutlineView::isSelected(const QModelIndex& row) const

@@ -11,6 +11,7 @@
 #include <QLineEdit>
 #include <QMenuBar>
 #include <QTest>
+#include <QToolBar>
 
 using Policy = WindowRules::ActivationPolicy;
 
@@ -24,6 +25,13 @@ public:
     {
     }
     void commitPendingEdits() override { ++m_commits; }
+
+    std::optional<State> editCommandState(EditCommand command) const override
+    {
+        return command == EditCommand::Undo ? std::optional(State { true, {} }) : std::nullopt;
+    }
+    void performEditCommand(EditCommand) override { ++undone; }
+    int undone = 0;
 
 private:
     int& m_commits;
@@ -147,10 +155,26 @@ private Q_SLOTS:
         QCOMPARE(commits, 1);
     }
 
+    void tabVisitsTheToolBarBeforeTheEditor()
+    {
+        MainWindowController controller;
+        auto& window = controller.window();
+        const auto* toolBar = window.findChild<QToolBar*>();
+        const QWidget* widget = window.nextInFocusChain();
+        while (widget != toolBar && widget != window.centralWidget())
+            widget = widget->nextInFocusChain();
+        QCOMPARE(widget, toolBar);
+    }
+
     void editCommandsReachTheFocusedText()
     {
         AppDelegate delegate({});
         delegate.setupMainMenu();
+        int commits = 0;
+        auto owned = std::make_unique<EditingController>(commits);
+        const auto& editor = *owned;
+        delegate.mainWindowController().tabViewController().setController(
+            MainTabViewController::ContextMenu, std::move(owned));
         auto& window = delegate.mainWindowController().window();
         QLineEdit field("some text", &window);
         delegate.mainWindowController().showWindow();
@@ -172,11 +196,16 @@ private Q_SLOTS:
         edit->hide();
         settle();
 
+        // Nothing was typed yet, so the editor around the field gets it.
+        entry(QKeySequence("Ctrl+Z"))->trigger();
+        QCOMPARE(editor.undone, 1);
         entry(QKeySequence("Ctrl+A"))->trigger();
         entry(QKeySequence("Ctrl+X"))->trigger();
         QCOMPARE(field.text(), QString());
         entry(QKeySequence("Ctrl+Z"))->trigger();
         QCOMPARE(field.text(), "some text");
+        entry(QKeySequence("Ctrl+Z"))->trigger();
+        QCOMPARE(editor.undone, 1);
     }
 
 private:

@@ -1,3 +1,4 @@
+#include "Common/Views/OutlineView.h"
 #include "Core/Data/AppDatabase.h"
 #include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
 #include "Features/MenuEditor/Views/Designer/MenuDropResolver.h"
@@ -7,6 +8,7 @@
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <QApplication>
 #include <QDragMoveEvent>
 #include <QMimeData>
 #include <QTest>
@@ -203,6 +205,26 @@ private Q_SLOTS:
         QVERIFY(children.contains("xz") && !children.contains('y'));
         menu.source->undoManager().undo();
         QCOMPARE(menu.letters(), "G(a)b");
+    }
+
+    void shiftF10OpensTheMenuOfTheRow()
+    {
+        const LetteredMenu menu("ab", MenuDisplayType::ContextMenu);
+        MenuDesignerView designer(MenuDisplayType::ContextMenu);
+        designer.setDataSource(menu.source);
+        designer.selectAndReveal(*menu.item("b"));
+        designer.show();
+        designer.activateWindow();
+        QVERIFY(QTest::qWaitForWindowActive(&designer, patience));
+        auto& outline = *designer.findChild<OutlineView*>();
+        outline.setFocus();
+
+        QTest::keyClick(&outline, Qt::Key_F10, Qt::ShiftModifier);
+        auto* popup = QApplication::activePopupWidget();
+        QVERIFY(popup);
+        popup->close();
+        QVERIFY(outline.clickedRow().isValid());
+        QCOMPARE(outline.clickedRow(), outline.currentIndex());
     }
 
     void keysWorkOnTheSelection_data()
