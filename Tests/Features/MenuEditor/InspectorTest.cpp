@@ -19,6 +19,7 @@
 #include "Tests/Support/UserActs.h"
 
 #include <QApplication>
+#include <QClipboard>
 #include <QComboBox>
 #include <QDir>
 #include <QLineEdit>
@@ -91,6 +92,17 @@ Act type(const QString& field, const QString& text)
         line.setFocus();
         line.selectAll();
         text.isEmpty() ? QTest::keyClick(&line, Qt::Key_Delete) : QTest::keyClicks(&line, text);
+    };
+}
+
+Act paste(const QString& field, const QString& text)
+{
+    return [=](QWidget& inspector) {
+        auto& line = control<QLineEdit>(inspector, field);
+        line.setFocus();
+        line.selectAll();
+        QGuiApplication::clipboard()->setText(text);
+        line.paste();
     };
 }
 
@@ -271,6 +283,7 @@ private Q_SLOTS:
         actionType = ActionType::script;
         tab = "基本";
         row("title", type("标题", "New title"), "New title");
+        row("title", paste("标题", "Two\r\nlines"), "Two lines");
         row("enabled", click("启用"), "0");
         row("show_icon", click("显示图标"), "0");
         tab = "脚本";

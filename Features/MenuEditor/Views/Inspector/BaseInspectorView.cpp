@@ -13,6 +13,7 @@
 #include <QCheckBox>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QScrollArea>
 #include <QStackedWidget>
 #include <QStyleOptionFrame>
@@ -31,6 +32,13 @@ QString& rememberedTab()
 QString localizedTitle(const MenuItem& item)
 {
     return PluginTitleLocalizer::localizedTitle(item.title, item.pluginId);
+}
+
+/// Pasted line breaks look like spaces in the field, but would break the line in menus.
+QString onOneLine(QString text)
+{
+    static const QRegularExpression breaks(QStringLiteral("\\s*[\\r\\n\\x{2028}\\x{2029}]\\s*"));
+    return text.replace(breaks, QStringLiteral(" "));
 }
 
 /// A path to be read. One that is too long loses its middle, except while it can be copied.
@@ -128,7 +136,8 @@ QWidget* BaseInspectorView::makeTitleField()
     auto* field = makeTextField(localized("菜单标题"));
     // Shown once: what is being typed may itself have a translation.
     field->setText(localizedTitle(m_viewModel->formData.value()));
-    connect(field, &QLineEdit::textEdited, this, [this](const QString& text) {
+    connect(field, &QLineEdit::textEdited, this, [this](const QString& typed) {
+        const auto text = onOneLine(typed);
         if (text != localizedTitle(m_viewModel->formData.value()))
             m_viewModel->update(&MenuItem::title, text);
     });
