@@ -4,9 +4,10 @@
 #include "Platform/Base/Files/Archive.h"
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/ItemExchange.h"
 #include "Platform/Base/Values/Digest.h"
 #include "Platform/Base/Values/UniqueId.h"
-#include "UpdateInstaller/BundleExchange.h"
+#include "UpdateInstaller/RunningPrograms.h"
 
 #include <clocale>
 #include <cstdio>
@@ -133,7 +134,7 @@ void installUpdate(const QStringList& arguments)
     requireBundle(Bundle(newBundle + "/Contents"), running, arguments.at(3));
     setPermissions(unpacked);
 
-    exchangeBundles(newBundle, bundle);
+    exchangeItems(newBundle, bundle);
     // The old version's extension would go on answering the file manager. It now lies where the new
     // one was unpacked.
     endProcessesIn(newBundle + "/Contents/PlugIns");

@@ -1,5 +1,7 @@
 #include "Core/Data/AppDatabase.h"
 
+#include "Core/Data/DatabaseCopy.h"
+#include "Core/Data/DatabaseFailure.h"
 #include "Core/Data/FactoryMenus.h"
 #include "Core/Data/OpenWithAppLocator.h"
 #include "Core/Data/Sql.h"
@@ -9,26 +11,11 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Queues/MainQueue.h"
-
-#include <sqlite3.h>
-#include <SQLiteCpp/Backup.h>
 
 namespace {
 
 constexpr int busyTimeoutMilliseconds = 5000;
 constexpr auto errorDomain = "AppDatabase";
-
-struct OpenFailureHandler {
-    std::mutex mutex;
-    std::function<void(const QString&)> handler;
-
-    static OpenFailureHandler& shared()
-    {
-        static auto* handler = new OpenFailureHandler;
-        return *handler;
-    }
-};
 
 /// Callers know SQLite's failures as errors of the application.
 template <class Work> void translatingErrors(Work&& work)
@@ -55,31 +42,6 @@ void removeIfPresent(const QString& path)
 {
     if (Files::isTaken(path))
         Files::remove(path);
-}
-
-/// SQLite's own copy is complete also while others write, and safe on the disk when it returns.
-void copyDatabase(SQLite::Database& source, const QString& destination)
-{
-    try {
-        auto copy = openForWriting(destination);
-        {
-            SQLite::Backup backup(copy, source);
-            if (backup.executeStep() != SQLITE_DONE)
-                throw AppError(errorDomain, -1, "Database is busy");
-        }
-        // One file is then the whole database.
-        copy.exec("PRAGMA journal_mode = DELETE");
-    } catch (...) {
-        removeIfPresent(destination);
-        throw;
-    }
-}
-
-void copyDatabase(const QString& source, const QString& destination)
-{
-    SQLite::Database database(
-        pathForSqlite(source), SQLite::OPEN_READONLY, busyTimeoutMilliseconds);
-    copyDatabase(database, destination);
 }
 
 /// The database file comes first: it decides whether there is a database at all.
@@ -174,9 +136,7 @@ AppDatabase::~AppDatabase() = default;
 
 void AppDatabase::setOpenFailureHandler(std::function<void(const QString&)> handler)
 {
-    auto& shared = OpenFailureHandler::shared();
-    std::scoped_lock lock(shared.mutex);
-    shared.handler = std::move(handler);
+    DatabaseFailure::setHandler(std::move(handler));
 }
 
 void AppDatabase::open()
@@ -190,12 +150,7 @@ void AppDatabase::open()
         m_connection = connect();
     } catch (const std::exception& error) {
         Log::error("Failed to open database: ", error);
-        auto& shared = OpenFailureHandler::shared();
-        std::scoped_lock lock(shared.mutex);
-        if (shared.handler) {
-            MainQueue::post(
-                [handler = shared.handler, reason = errorText(error)] { handler(reason); });
-        }
+        DatabaseFailure::report(errorText(error));
     }
 }
 

@@ -5,18 +5,24 @@
 
 #include <QDir>
 
+void removeLeftover(const QString& path)
+{
+    if (!Files::isTaken(path))
+        return;
+    try {
+        Files::remove(path);
+    } catch (const FileError& error) {
+        Log::warning("[Leftovers] ", error);
+    }
+}
+
 void removeLeftovers(const QString& folder, const QStringList& pathsInUse, const QDateTime& date)
 {
     for (const auto& item : QDir(folder).entryInfoList(
              QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot)) {
         const auto path = folder + '/' + item.fileName();
         // What was copied or unpacked just now may carry an old date of modification.
-        if (item.metadataChangeTime() >= date || pathsInUse.contains(path))
-            continue;
-        try {
-            Files::remove(path);
-        } catch (const FileError& error) {
-            Log::warning("[Leftovers] ", error);
-        }
+        if (item.metadataChangeTime() < date && !pathsInUse.contains(path))
+            removeLeftover(path);
     }
 }

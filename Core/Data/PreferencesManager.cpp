@@ -13,12 +13,18 @@ PreferencesManager& PreferencesManager::shared()
 
 PreferencesManager::PreferencesManager(AppDatabase& database)
     : m_database(database)
-    , m_observation(DistributedNotificationCenter::shared().observe(
-          Notifications::settingDidChanged, [this](const Notification&) { m_cache.clear(); }))
 {
+    const auto forget = [this](const Notification&) { m_cache.clear(); };
+    DistributedNotificationCenter::shared()
+        .observe(Notifications::settingDidChanged, forget)
+        .disposedBy(m_disposeBag);
+    // It arrives before the other one.
+    NotificationCenter::shared()
+        .observe(Notifications::settingDidRestore, forget)
+        .disposedBy(m_disposeBag);
 }
 
-PreferencesManager::~PreferencesManager() { m_observation.dispose(); }
+PreferencesManager::~PreferencesManager() = default;
 
 std::optional<QString> PreferencesManager::getString(const QString& key)
 {

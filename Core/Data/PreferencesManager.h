@@ -31,5 +31,5 @@ private:
     AppDatabase& m_database;
     /// Also remembers that a key has no value.
     ReadCache<QString, std::optional<QString>> m_cache;
-    Disposable m_observation;
+    DisposeBag m_disposeBag;
 };

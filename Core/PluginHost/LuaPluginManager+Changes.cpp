@@ -90,6 +90,16 @@ void LuaPluginManager::unloadAllPlugins()
     });
 }
 
+void LuaPluginManager::runWithoutPlugins(const std::function<void()>& work)
+{
+    Outcome<void> outcome;
+    m_changes.runForAll([&] {
+        unloadAllNow();
+        outcome = Outcome<void>::of(work);
+    });
+    outcome.value();
+}
+
 void LuaPluginManager::unloadAllNow()
 {
     QSet<QString> ids;

@@ -43,6 +43,9 @@ public:
         const QString& pluginId, const QString& method, const QStringList& arguments = {});
     void unloadPluginEnvironment(const QString& pluginId);
     void unloadAllPlugins();
+    /// Unloads all of them and waits for that, then does the work. Until it has ended, nothing else
+    /// loads or changes plugins. What the work throws arrives here.
+    void runWithoutPlugins(const std::function<void()>& work);
     void handlePluginChanged(const QString& action, const std::optional<QString>& pluginId);
     void reloadAllPluginsAsync();
     void reloadAllPlugins();

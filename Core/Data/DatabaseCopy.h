@@ -1,0 +1,9 @@
+#pragma once
+
+#include <QString>
+#include <SQLiteCpp/Database.h>
+
+/// Copies a whole database into one new file, also while others write to it. The copy is safe on
+/// the disk afterwards. Throws what SQLite throws and leaves nothing of a failed copy.
+void copyDatabase(SQLite::Database& source, const QString& destination);
+void copyDatabase(const QString& source, const QString& destination);
