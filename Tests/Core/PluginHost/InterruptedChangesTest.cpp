@@ -3,6 +3,7 @@
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/PluginHost/PluginStoreService.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Features/Preferences/ConfigurationReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/Clock.h"
 #include "Tests/Support/PluginSource.h"
@@ -44,6 +45,25 @@ pid_t start(
     }
 }
 
+using Counts = bool (*)(const __ptrace_syscall_info& call);
+
+/// What a copy writes is in nobody's way before it gets its name.
+bool changesNames(const __ptrace_syscall_info& call)
+{
+    switch (call.entry.nr) {
+#ifdef SYS_open
+    case SYS_rename:
+    case SYS_unlink:
+    case SYS_rmdir:
+    case SYS_mkdir:
+#endif
+    case SYS_renameat2:
+    case SYS_unlinkat:
+    case SYS_mkdirat: return true;
+    default: return false;
+    }
+}
+
 bool changesFiles(const __ptrace_syscall_info& call)
 {
     switch (call.entry.nr) {
@@ -68,8 +88,8 @@ bool changesFiles(const __ptrace_syscall_info& call)
     }
 }
 
-/// Lets the work run as far as this call that changes files. False when it ends before.
-bool runAndKill(const Work& work, int lastCall)
+/// Lets the work run as far as this one of the calls that count. False when it ends before.
+bool runAndKill(const Work& work, Counts counts, int lastCall)
 {
     const auto process = start(work, [] {
         ptrace(PTRACE_TRACEME, 0, 0, 0);
@@ -91,7 +111,7 @@ bool runAndKill(const Work& work, int lastCall)
         const bool isCall = WSTOPSIG(status) == (SIGTRAP | 0x80);
         if (isCall)
             ptrace(PTRACE_GET_SYSCALL_INFO, thread, sizeof(call), &call);
-        if (call.op == PTRACE_SYSCALL_INFO_ENTRY && changesFiles(call) && ++calls == lastCall) {
+        if (call.op == PTRACE_SYSCALL_INFO_ENTRY && counts(call) && ++calls == lastCall) {
             kill(process, SIGKILL);
             while (waitpid(-1, &status, __WALL) > 0) { }
             return true;
@@ -133,6 +153,7 @@ class InterruptedChangesTest : public QObject {
     {
         const auto file = m_folder.filePath("state");
         run([&](PluginManager& plugins) {
+            ConfigurationReplacement::settleInterrupted();
             plugins.syncWithFilesystem();
             QStringList state;
             AppDatabase::shared().read([&](SQLite::Database& database) {
@@ -149,7 +170,7 @@ class InterruptedChangesTest : public QObject {
                     state.append("|");
                 }
             });
-            for (const QString folder : { "Plugins", "PluginData" }) {
+            for (const QString folder : { "Plugins", "PluginData", "Resources" }) {
                 QDirIterator files(container() + '/' + folder,
                     QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot,
                     QDirIterator::Subdirectories);
@@ -187,23 +208,38 @@ private Q_SLOTS:
     {
         QTest::addColumn<bool>("isInstalled");
         QTest::addColumn<Work>("change");
+        QTest::addColumn<Counts>("counts");
 
         QTest::newRow("installation")
-            << false << Work([&](auto& plugins) { plugins.installPlugin(m_source.folder()); });
+            << false << Work([&](auto& plugins) { plugins.installPlugin(m_source.folder()); })
+            << &changesFiles;
         QTest::newRow("update") << true << Work([&](auto& plugins) {
             plugins.updatePlugin(toolId, m_newer.folder());
-        });
+        }) << &changesFiles;
         QTest::newRow("repair") << true << Work([](auto& plugins) {
             plugins.repairPluginMenuTemplates(toolId);
-        });
+        }) << &changesFiles;
         QTest::newRow("removal") << true
-                                 << Work([](auto& plugins) { plugins.uninstallPlugin(toolId); });
+                                 << Work([](auto& plugins) { plugins.uninstallPlugin(toolId); })
+                                 << &changesFiles;
+        // The backup holds an empty folder for each, and menus without the plugin.
+        QTest::newRow("restored backup") << true << Work([](auto&) {
+            ConfigurationReplacement replacement;
+            const auto incoming = ConfigurationReplacement::incomingFolder();
+            for (const auto* name : { "/Plugins", "/PluginData", "/Resources" })
+                Files::makeFolder(incoming + name);
+            Files::createFile(incoming + "/Resources/restored", "");
+            AppDatabase::createSeed(incoming + "/Tevolta.db");
+            replacement.check();
+            replacement.run();
+        }) << &changesNames;
     }
 
     void isWholeOrNotThere()
     {
         QFETCH(bool, isInstalled);
         QFETCH(Work, change);
+        QFETCH(Counts, counts);
         run([&](PluginManager& plugins) {
             if (!isInstalled)
                 return;
@@ -225,7 +261,7 @@ private Q_SLOTS:
         QVERIFY(changed != unchanged);
 
         int lastCall = 1;
-        for (reset(); runAndKill(change, lastCall); reset(), ++lastCall) {
+        for (reset(); runAndKill(change, counts, lastCall); reset(), ++lastCall) {
             const auto state = stateAfterStart();
             if (state != changed && state != unchanged)
                 QFAIL(qPrintable(QString("After call %1: %2").arg(lastCall).arg(state)));

@@ -1,0 +1,292 @@
+#include "Features/Preferences/CloudStorage.h"
+
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/AppPaths.h"
+#include "Core/Data/IconLoader.h"
+#include "Core/Data/Leftovers.h"
+#include "Core/Data/Notifications.h"
+#include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/PluginHost/PluginManager.h"
+#include "Core/Plugins/PluginConfigCache.h"
+#include "Features/Preferences/ConfigurationReplacement.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/CloudFolder.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/ItemExchange.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Session/UserDefaults.h"
+#include "Platform/Base/Values/UniqueId.h"
+
+#include <QFileInfo>
+
+namespace {
+
+constexpr qint64 secondsBetweenAutoBackups = 86400;
+const QString autoBackupKey = QStringLiteral("TVLCloudAutoBackupEnabled");
+const QString lastBackupKey = QStringLiteral("TVLCloudLastBackupAt");
+
+UserDefaults defaults() { return UserDefaults(Bundle::main().identifier()); }
+
+QString nameOf(const QString& path) { return path.section('/', -1); }
+
+QStringList localFolders()
+{
+    return { AppPaths::resourcesDirectory(), AppPaths::pluginsDirectory(),
+        AppPaths::pluginDataDirectory() };
+}
+
+/// The part of the cloud folder that belongs to this program.
+QString containerFolderInCloud()
+{
+    const auto root = CloudFolder::shared().path();
+    // Never made here: it would lie below the empty place of a disk that isn't connected.
+    if (root.isEmpty() || !Files::isFolder(root))
+        throw CloudStorageError(CloudStorageError::ContainerNotFound);
+    const auto folder = root + "/iCloud.net.brenlow.Tevolta.pro";
+    try {
+        Files::makeFolder(folder, 0700);
+        Files::makeFolder(folder + "/Documents", 0700);
+    } catch (const FileError& error) {
+        Log::error("Failed to create iCloud Documents directory: ", error);
+        throw CloudStorageError(CloudStorageError::ContainerNotFound);
+    }
+    return folder;
+}
+
+/// Gone at the end, with all it holds.
+struct TemporaryItem {
+    explicit TemporaryItem(QString path)
+        : path(std::move(path))
+    {
+    }
+    ~TemporaryItem() { removeLeftover(path); }
+    TemporaryItem(const TemporaryItem&) = delete;
+    TemporaryItem& operator=(const TemporaryItem&) = delete;
+
+    const QString path;
+};
+
+/// Others go on writing in it: a copy that misses a file begins anew.
+void copyInUse(const QString& source, const QString& destination)
+{
+    constexpr int mostAttempts = 3;
+    for (int attempt = 1;; ++attempt) {
+        try {
+            // The user may have moved the folder to another disk and left a link.
+            return Files::copy(QFileInfo(source).canonicalFilePath(), destination);
+        } catch (const FileError& error) {
+            if (error.code() != FileError::NoSuchFileForReading || attempt == mostAttempts
+                || !Files::exists(source))
+                throw;
+        }
+    }
+}
+
+void putInPlace(const QString& newItem, const QString& place)
+{
+    if (!Files::isTaken(place))
+        return Files::move(newItem, place);
+    exchangeItems(newItem, place);
+    Files::remove(newItem);
+}
+
+void reloadPlugins()
+{
+    try {
+        PluginManager::shared().syncWithFilesystem();
+    } catch (const std::exception& error) {
+        Log::error("[CloudStorage] Plugin sync after restore failed: ", error);
+    }
+    LuaPluginManager::shared().reloadAllPluginsAsync();
+}
+
+/// Everything that remembers the configuration looks at the new one.
+void announceRestore()
+{
+    IconLoader::clearCache();
+    PluginConfigCache::shared().invalidateAll();
+    MainQueue::post([] { NotificationCenter::shared().post(Notifications::settingDidRestore); });
+    DistributedNotificationCenter::shared().post(Notifications::settingDidChanged);
+}
+
+void restoreFrom(const QString& documents, const CloudTransfer& transfer)
+{
+    ConfigurationReplacement replacement;
+    const auto database = AppDatabase::defaultDatabaseURL();
+    QStringList missing;
+    for (const auto& item : localFolders() + QStringList { database }) {
+        const auto name = nameOf(item);
+        if (!transfer.ensureDownloaded(documents + '/' + name, name)) {
+            missing.append(name);
+            continue;
+        }
+        copyInUse(documents + '/' + name, ConfigurationReplacement::incomingFolder() + '/' + name);
+        Log::info("Downloaded ", name, " from iCloud to temp");
+    }
+    if (missing.contains(nameOf(database)))
+        throw CloudStorageError(CloudStorageError::RestoreFailed,
+            localized("云端没有可用的备份，请先在原来那台 Mac 上备份一次"));
+    if (!missing.isEmpty())
+        Log::info("[CloudStorage] Not present in iCloud, skipped: ", missing);
+    replacement.check();
+
+    try {
+        // What they write when they end belongs to the old configuration.
+        LuaPluginManager::shared().runWithoutPlugins([&] { replacement.run(); });
+    } catch (...) {
+        LuaPluginManager::shared().reloadAllPluginsAsync();
+        throw;
+    }
+    announceRestore();
+    reloadPlugins();
+    Log::info("Restore from iCloud completed successfully");
+}
+
+}
+
+CloudStorage& CloudStorage::shared()
+{
+    static auto* storage = new CloudStorage;
+    return *storage;
+}
+
+CloudStorage::CloudStorage(CloudTransfer::Times times)
+    : m_times(times)
+{
+}
+
+bool CloudStorage::isAvailable() const
+{
+    const auto& cloud = CloudFolder::shared();
+    return MainQueue::isCurrent() ? cloud.isAvailable().value() : cloud.isThere();
+}
+
+bool CloudStorage::autoBackupEnabled() const
+{
+    const auto value = defaults().value(autoBackupKey);
+    return value && value->boolean().value_or(false);
+}
+
+void CloudStorage::setAutoBackupEnabled(bool enabled)
+{
+    defaults().setValue(autoBackupKey, enabled);
+}
+
+std::optional<QDateTime> CloudStorage::lastBackupAt() const
+{
+    const auto value = defaults().value(lastBackupKey);
+    return value ? value->date() : std::nullopt;
+}
+
+void CloudStorage::setLastBackupAt(const std::optional<QDateTime>& date)
+{
+    defaults().setValue(lastBackupKey, date ? Value(*date) : Value());
+}
+
+void CloudStorage::autoBackupIfNeeded(AutoBackup when)
+{
+    if (!autoBackupEnabled() || !isAvailable())
+        return;
+    const auto last = lastBackupAt();
+    if (when == AutoBackup::WhenDue && last
+        && last->secsTo(QDateTime::currentDateTime()) < secondsBetweenAutoBackups)
+        return;
+    if (m_autoBackupInFlight.exchange(true))
+        return;
+    backup(
+        Upload::LeftToItself, [](const QString&) {},
+        [this](const Outcome<void>& outcome) {
+            m_autoBackupInFlight = false;
+            if (outcome)
+                Log::info("[CloudStorage] Auto backup staged");
+            else
+                Log::error("[CloudStorage] Auto backup failed: ", outcome.error());
+        });
+}
+
+void CloudStorage::backup(Upload upload, const Progress& progress, const Completion& completion)
+{
+    run(CloudStorageError::BackupFailed, progress, completion,
+        [this, upload, progress](const QString& folder, const CloudTransfer& transfer) {
+            makeBackup(folder, upload, progress, transfer);
+        });
+}
+
+void CloudStorage::restore(const Progress& progress, const Completion& completion)
+{
+    run(CloudStorageError::RestoreFailed, progress, completion,
+        [](const QString& folder, const CloudTransfer& transfer) {
+            restoreFrom(folder + "/Documents", transfer);
+        });
+}
+
+void CloudStorage::run(CloudStorageError::Reason failure, const Progress& progress,
+    const Completion& completion,
+    const std::function<void(const QString&, const CloudTransfer&)>& work)
+{
+    if (!isAvailable())
+        return completion(
+            Outcome<void>::failure(CloudStorageError(CloudStorageError::Unavailable)));
+    m_queue.post([this, failure, progress, completion, work] {
+        const auto outcome = Outcome<void>::of([&] {
+            const auto folder = containerFolderInCloud();
+            try {
+                work(folder,
+                    CloudTransfer(
+                        [progress](const QString& text) {
+                            MainQueue::post([progress, text] { progress(text); });
+                        },
+                        m_times));
+            } catch (const std::exception& error) {
+                Log::error(failure == CloudStorageError::BackupFailed ? "Backup failed: "
+                                                                      : "Restore failed: ",
+                    error);
+                if (dynamic_cast<const CloudStorageError*>(&error))
+                    throw;
+                throw CloudStorageError(failure, errorText(error));
+            }
+        });
+        MainQueue::post([completion, outcome] { completion(outcome); });
+    });
+}
+
+void CloudStorage::makeBackup(
+    const QString& folder, Upload upload, const Progress& progress, const CloudTransfer& transfer)
+{
+    const auto documents = folder + "/Documents";
+    const TemporaryItem incoming(folder + "/.new");
+    // What an interrupted backup has left.
+    removeLeftover(incoming.path);
+    Files::makeSingleFolder(incoming.path);
+
+    const TemporaryItem staging(AppPaths::tmpDirectory() + '/' + uniqueId());
+    Files::makeSingleFolder(staging.path);
+    const auto databaseName = nameOf(AppDatabase::defaultDatabaseURL());
+    const auto snapshot = staging.path + '/' + databaseName;
+    AppDatabase::shared().writeSnapshot(snapshot);
+
+    QStringList staged;
+    for (const auto& item : localFolders() + QStringList { snapshot }) {
+        const auto name = nameOf(item);
+        if (!Files::exists(item)) {
+            Log::info("[CloudStorage] Skip absent local item: ", name);
+            continue;
+        }
+        MainQueue::post([progress, text = localized("正在准备 %@", name)] { progress(text); });
+        copyInUse(item, incoming.path + '/' + name);
+        putInPlace(incoming.path + '/' + name, documents + '/' + name);
+        staged.append(documents + '/' + name);
+        Log::info("Staged ", name, " to iCloud container");
+    }
+    // A log of an older database would spoil the new one.
+    removeLeftover(documents + '/' + databaseName + "-wal");
+
+    if (upload == Upload::Awaited) {
+        for (const auto& item : staged)
+            transfer.waitForUpload(item, nameOf(item));
+    }
+    setLastBackupAt(QDateTime::currentDateTime());
+    Log::info("Backup to iCloud completed successfully");
+}

@@ -1,0 +1,21 @@
+#include "Features/Preferences/CloudStorageError.h"
+
+#include "Platform/Base/Localized.h"
+
+CloudStorageError::CloudStorageError(Reason reason, QString message)
+    : AppError("CloudStorage", reason)
+    , reason(reason)
+    , message(std::move(message))
+{
+}
+
+QString CloudStorageError::text() const
+{
+    switch (reason) {
+    case BackupFailed: return localized("备份失败：%@", message);
+    case RestoreFailed: return localized("恢复失败：%@", message);
+    case Unavailable: return localized("iCloud 不可用，请检查是否已登录 iCloud");
+    case ContainerNotFound: return localized("无法获取 iCloud 容器路径");
+    }
+    Q_UNREACHABLE();
+}

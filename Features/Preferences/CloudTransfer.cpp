@@ -1,0 +1,100 @@
+#include "Features/Preferences/CloudTransfer.h"
+
+#include "Features/Preferences/CloudStorageError.h"
+#include "Platform/Base/Files/CloudFolder.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+
+#include <QDirIterator>
+#include <thread>
+
+namespace {
+
+const QString placeholderSuffix = QStringLiteral(".icloud");
+
+/// The file that a placeholder stands for; any other path as it is.
+QString represented(const QString& path)
+{
+    const auto name = path.section('/', -1);
+    if (!name.startsWith('.') || !name.endsWith(placeholderSuffix)
+        || name.size() <= placeholderSuffix.size() + 1)
+        return path;
+    return path.chopped(name.size()) + name.mid(1).chopped(placeholderSuffix.size());
+}
+
+}
+
+CloudTransfer::CloudTransfer(Progress progress, Times times)
+    : m_progress(std::move(progress))
+    , m_times(times)
+{
+}
+
+void CloudTransfer::waitForUpload(const QString& item, const QString& label) const
+{
+    const auto files = filesOf(item);
+    for (int index = 0; index < files.size(); ++index) {
+        m_progress(localized("正在上传 %@（%d/%d）", label, index + 1, files.size()));
+        const auto isUploaded
+            = waitUntil([&] { return CloudFolder::shared().isUploaded(files.at(index)); });
+        if (!isUploaded)
+            throw CloudStorageError(CloudStorageError::BackupFailed,
+                localized("「%@」上传超时，请检查网络后重试", label));
+    }
+}
+
+bool CloudTransfer::ensureDownloaded(const QString& item, const QString& label) const
+{
+    auto& cloud = CloudFolder::shared();
+    if (!Files::isTaken(item) && !Files::isTaken(placeholder(item))) {
+        Log::info("[CloudStorage] Not in iCloud at all: ", label);
+        return false;
+    }
+    cloud.startDownload(item);
+    waitUntil([&] { return Files::isTaken(item); });
+
+    const auto files = filesOf(item);
+    for (int index = 0; index < files.size(); ++index) {
+        const auto& file = files.at(index);
+        cloud.startDownload(file);
+        m_progress(localized("正在下载 %@（%d/%d）", label, index + 1, files.size()));
+        if (!waitUntil([&] { return cloud.isDownloaded(file); }))
+            throw CloudStorageError(CloudStorageError::RestoreFailed,
+                localized("「%@」下载超时，请确认 iCloud 已同步完成后重试", label));
+    }
+    return true;
+}
+
+QString CloudTransfer::placeholder(const QString& item)
+{
+    const auto name = item.section('/', -1);
+    return item.chopped(name.size()) + '.' + name + placeholderSuffix;
+}
+
+QStringList CloudTransfer::filesOf(const QString& item)
+{
+    if (!Files::isFolder(item))
+        return { item };
+    QStringList files;
+    QDirIterator entries(item,
+        QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,
+        QDirIterator::Subdirectories);
+    while (entries.hasNext()) {
+        const auto file = represented(entries.next());
+        if (!Files::isFolder(file))
+            files.append(file);
+    }
+    return files;
+}
+
+bool CloudTransfer::waitUntil(const std::function<bool()>& condition) const
+{
+    const auto deadline = std::chrono::steady_clock::now() + m_times.limit;
+    while (!condition()) {
+        if (std::chrono::steady_clock::now() >= deadline)
+            return false;
+        std::this_thread::sleep_for(m_times.pause);
+    }
+    return true;
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <QStringList>
+
+/// Waits for a sync program to bring items into the cloud folder or out of it.
+class CloudTransfer {
+public:
+    using Progress = std::function<void(const QString& text)>;
+    struct Times {
+        /// Between two looks at a file.
+        std::chrono::milliseconds pause { 300 };
+        /// For one file.
+        std::chrono::milliseconds limit { 180'000 };
+    };
+
+    CloudTransfer(Progress progress, Times times);
+
+    /// Throws a CloudStorageError when a file takes too long. The label names the item for the
+    /// user.
+    void waitForUpload(const QString& item, const QString& label) const;
+    /// The same for a download; false when the cloud doesn't have the item.
+    bool ensureDownloaded(const QString& item, const QString& label) const;
+
+private:
+    /// A file that isn't here yet may be represented by a hidden one.
+    static QString placeholder(const QString& item);
+    static QStringList filesOf(const QString& item);
+    /// False when that never happens.
+    bool waitUntil(const std::function<bool()>& condition) const;
+
+    const Progress m_progress;
+    const Times m_times;
+};

@@ -1,0 +1,172 @@
+#include "Features/Preferences/ConfigurationReplacement.h"
+
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/AppPaths.h"
+#include "Core/Data/DatabaseCopy.h"
+#include "Core/Data/DatabaseFailure.h"
+#include "Core/Data/Leftovers.h"
+#include "Core/Data/PreferencesManager.h"
+#include "Core/PluginHost/PluginManager.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Values/UniqueId.h"
+
+namespace {
+
+QString workingFolder() { return AppPaths::container() + "/Restore"; }
+/// Holds the previous configuration. As long as it exists, that one counts.
+QString oldFolder() { return workingFolder() + "/old"; }
+
+QString databaseName() { return AppDatabase::defaultDatabaseURL().section('/', -1); }
+
+QString place(const QString& name) { return AppPaths::container() + '/' + name; }
+
+QStringList foldersIn(const QString& folder)
+{
+    auto names = Files::list(folder);
+    names.removeOne(databaseName());
+    return names;
+}
+
+/// True when no file was in it.
+bool removeEmptyFolder(const QString& path)
+{
+    const auto attributes = Files::attributes(path);
+    if (!attributes || attributes->type != FileAttributes::Type::Folder)
+        return false;
+    for (const auto& name : Files::list(path)) {
+        if (!removeEmptyFolder(path + '/' + name))
+            return false;
+    }
+    Files::remove(path);
+    return true;
+}
+
+/// Whoever asks for one of the program's folders while it is away gets an empty one.
+void moveIntoPlace(const QString& folder, const QString& place)
+{
+    constexpr int mostAttempts = 10;
+    for (int attempt = 1;; ++attempt) {
+        try {
+            return Files::move(folder, place);
+        } catch (const FileError& error) {
+            if (error.code() != FileError::WriteFileExists || attempt == mostAttempts
+                || !removeEmptyFolder(place))
+                throw;
+        }
+    }
+}
+
+/// With this one step the configuration that is in place holds.
+QString releaseWorkingFolder()
+{
+    const auto released = AppPaths::tmpDirectory() + '/' + uniqueId();
+    Files::move(workingFolder(), released);
+    return released;
+}
+
+void bringBackOld()
+{
+    auto& database = AppDatabase::shared();
+    if (database.isOpen())
+        database.close();
+    for (const auto& name : foldersIn(oldFolder())) {
+        removeLeftover(place(name));
+        moveIntoPlace(oldFolder() + '/' + name, place(name));
+    }
+    database.replaceFile(oldFolder() + '/' + databaseName());
+    const auto released = releaseWorkingFolder();
+    database.open();
+    PreferencesManager::shared().postSettingDidChanged();
+    removeLeftover(released);
+}
+
+void saveOld()
+{
+    const auto saving = workingFolder() + "/saving";
+    Files::makeSingleFolder(saving);
+    copyDatabase(AppDatabase::defaultDatabaseURL(), saving + '/' + databaseName());
+    Files::move(saving, oldFolder());
+}
+
+void putNewInPlace()
+{
+    const auto incoming = ConfigurationReplacement::incomingFolder();
+    for (const auto& name : foldersIn(incoming)) {
+        if (Files::isTaken(place(name)))
+            Files::move(place(name), oldFolder() + '/' + name);
+        moveIntoPlace(incoming + '/' + name, place(name));
+        Log::info("Restored ", name, " from iCloud");
+    }
+    AppDatabase::shared().replaceFile(incoming + '/' + databaseName());
+    Log::info("Restored ", databaseName(), " from iCloud");
+}
+
+}
+
+ConfigurationReplacement::ConfigurationReplacement()
+{
+    settleInterrupted();
+    Files::makeFolder(workingFolder(), 0700);
+    Files::makeSingleFolder(incomingFolder());
+}
+
+ConfigurationReplacement::~ConfigurationReplacement()
+{
+    if (!Files::isTaken(oldFolder()))
+        removeLeftover(workingFolder());
+}
+
+QString ConfigurationReplacement::incomingFolder() { return workingFolder() + "/new"; }
+
+void ConfigurationReplacement::check() const
+{
+    AppDatabase::checkFile(incomingFolder() + '/' + databaseName());
+    for (const auto& name : foldersIn(incomingFolder())) {
+        const auto attributes = Files::attributes(incomingFolder() + '/' + name);
+        if (!attributes || attributes->type != FileAttributes::Type::Folder)
+            throw AppError("CloudStorage", 1, localized("备份中的「%@」不是文件夹", name));
+    }
+}
+
+void ConfigurationReplacement::run()
+{
+    QString released;
+    {
+        const auto pluginsStay = PluginManager::lock();
+        auto& database = AppDatabase::shared();
+        database.close();
+        try {
+            saveOld();
+            putNewInPlace();
+            released = releaseWorkingFolder();
+        } catch (...) {
+            if (Files::isTaken(oldFolder())) {
+                try {
+                    bringBackOld();
+                } catch (const std::exception& error) {
+                    Log::error(
+                        "[CloudStorage] The old configuration can't be brought back: ", error);
+                    DatabaseFailure::report(errorText(error));
+                }
+            } else {
+                database.open();
+            }
+            throw;
+        }
+        database.open();
+    }
+    removeLeftover(released);
+}
+
+void ConfigurationReplacement::settleInterrupted()
+{
+    if (Files::isTaken(oldFolder())) {
+        Log::warning("[CloudStorage] A restore was interrupted, going back");
+        const auto pluginsStay = PluginManager::lock();
+        bringBackOld();
+    } else {
+        removeLeftover(workingFolder());
+    }
+}

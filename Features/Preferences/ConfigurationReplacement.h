@@ -1,0 +1,28 @@
+#pragma once
+
+#include <functional>
+#include <QString>
+
+/// Puts a restored configuration in the place of the present one: menus, templates, icons, plugins
+/// and settings, all of it or nothing. Whatever interrupts it, the next start finds one of the two
+/// complete.
+class ConfigurationReplacement {
+public:
+    /// Begins with an empty `incomingFolder()`.
+    ConfigurationReplacement();
+    /// Deletes what isn't needed any more.
+    ~ConfigurationReplacement();
+    ConfigurationReplacement(const ConfigurationReplacement&) = delete;
+    ConfigurationReplacement& operator=(const ConfigurationReplacement&) = delete;
+
+    /// Where the new items are collected, each under the name of the one it replaces. Those that
+    /// are missing stay as they are.
+    static QString incomingFolder();
+    /// Throws unless the new items are usable.
+    void check() const;
+    /// Makes the exchange. No plugin may run meanwhile. When it throws, everything is as before.
+    void run();
+
+    /// Undoes an exchange that was cut short, at the start of the program. Throws when that fails.
+    static void settleInterrupted();
+};

@@ -1,0 +1,55 @@
+#include "Platform/Base/Files/CloudFolder.h"
+
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Session/UserDefaults.h"
+
+namespace {
+
+const QString pathKey = QStringLiteral("TVLCloudFolder");
+
+}
+
+CloudFolder& CloudFolder::real()
+{
+    static auto* folder = new CloudFolder;
+    return *folder;
+}
+
+QString CloudFolder::path() const
+{
+    const auto path = UserDefaults(Bundle::main().identifier()).value(pathKey);
+    return path ? path->text().value_or(QString()) : QString();
+}
+
+void CloudFolder::pick(const QString& path)
+{
+    UserDefaults(Bundle::main().identifier()).setValue(pathKey, path);
+    look();
+}
+
+void CloudFolder::look()
+{
+    // One that waits for a share would be followed by ever more.
+    if (m_isLooking.exchange(true))
+        return;
+    GlobalQueue::post([this] {
+        const bool isAvailable = isThere();
+        m_isLooking = false;
+        MainQueue::post([this, isAvailable] {
+            if (m_isAvailable.value() != isAvailable)
+                m_isAvailable.setValue(isAvailable);
+        });
+    });
+}
+
+bool CloudFolder::isThere() const
+{
+    const auto folder = path();
+    return !folder.isEmpty() && Files::isFolder(folder);
+}
+
+bool CloudFolder::isUploaded(const QString&) const { return true; }
+
+bool CloudFolder::isDownloaded(const QString& file) const { return Files::isTaken(file); }

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Platform/Base/Queues/Rx.h"
+#include "Platform/Base/Service.h"
+
+#include <atomic>
+#include <QString>
+
+/// The folder that a sync program keeps in step with other computers. The user picks it.
+///
+/// It may lie on a share that doesn't answer, so nothing here looks at it on the main thread.
+class CloudFolder : public Service<CloudFolder> {
+public:
+    /// Empty as long as none is picked.
+    virtual QString path() const;
+    void pick(const QString& path);
+
+    /// What the last look has found; changes arrive on the main thread.
+    RxStateProjection<bool> isAvailable() const { return m_isAvailable.projection(); }
+    /// Looks in the background.
+    void look();
+    /// Waits for the answer: never on the main thread.
+    virtual bool isThere() const;
+
+    // Of a file in it. A plain folder tells nothing of its sync program: what is there counts as
+    // complete on both sides.
+    virtual bool isUploaded(const QString& file) const;
+    virtual bool isDownloaded(const QString& file) const;
+    virtual void startDownload(const QString& /*item*/) { }
+
+    static CloudFolder& real();
+
+private:
+    RxState<bool> m_isAvailable;
+    std::atomic<bool> m_isLooking = false;
+};

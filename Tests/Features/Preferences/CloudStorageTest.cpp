@@ -1,0 +1,305 @@
+#include "Features/Preferences/CloudStorage.h"
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/AppPaths.h"
+#include "Core/Data/MenuManager.h"
+#include "Core/Data/Notifications.h"
+#include "Core/Data/PreferencesManager.h"
+#include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/PluginHost/PluginManager.h"
+#include "Platform/Base/Files/CloudFolder.h"
+#include "Platform/Base/Files/Files.h"
+#include "Tests/Support/Background.h"
+#include "Tests/Support/Patience.h"
+#include "Tests/Support/PluginSource.h"
+#include "Tests/Support/Substitute.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <QApplication>
+#include <QTest>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+using namespace std::chrono_literals;
+using AutoBackup = CloudStorage::AutoBackup;
+using Upload = CloudStorage::Upload;
+
+namespace {
+
+/// Counts down the changes of names on the disk; the one that reaches zero fails.
+std::atomic<int> callsUntilFailure = 0;
+
+bool failsNow()
+{
+    if (callsUntilFailure <= 0 || --callsUntilFailure != 0)
+        return false;
+    errno = EIO;
+    return true;
+}
+
+/// Holds files back for so many looks.
+class SlowCloud : public CloudFolder {
+public:
+    QString path() const override { return folder; }
+    bool isUploaded(const QString&) const override { return isReady(); }
+    bool isDownloaded(const QString&) const override { return isReady(); }
+
+    QString folder;
+    mutable std::atomic<int> looks = 0;
+
+private:
+    bool isReady() const { return looks-- <= 0; }
+
+    Substitute<CloudFolder> m_substitute { *this };
+};
+
+const QString pluginId = "com.example.tool";
+
+}
+
+// In place of the system's own, for all layers of the program.
+extern "C" {
+int renameat2(int fromFolder, const char* from, int toFolder, const char* to, unsigned flags)
+{
+    return failsNow() ? -1 : int(syscall(SYS_renameat2, fromFolder, from, toFolder, to, flags));
+}
+int mkdir(const char* path, mode_t mode)
+{
+    return failsNow() ? -1 : int(syscall(SYS_mkdirat, AT_FDCWD, path, mode));
+}
+int unlinkat(int folder, const char* path, int flags)
+{
+    return failsNow() ? -1 : int(syscall(SYS_unlinkat, folder, path, flags));
+}
+}
+
+class CloudStorageTest : public QObject {
+    Q_OBJECT
+
+    TestContainer m_container;
+    CloudStorage m_storage { { .pause = 1ms, .limit = 2s } };
+
+    QString cloud() const { return m_container.path("cloud"); }
+    QString documents() const { return cloud() + "/iCloud.net.brenlow.Tevolta.pro/Documents"; }
+
+    QStringList m_progress;
+    QString ended(const std::function<void(const CloudStorage::Progress& progress,
+            const CloudStorage::Completion& completion)>& start)
+    {
+        m_progress.clear();
+        std::optional<QString> text;
+        start([this](const QString& step) { m_progress.append(step); },
+            [&](const Outcome<void>& outcome) { text = outcome ? "" : outcome.errorText(); });
+        if (!comesTrue([&] { return text.has_value(); }))
+            return "never ended";
+        return *text;
+    }
+    QString backup(Upload upload = Upload::LeftToItself)
+    {
+        return ended([&](const auto& progress, const auto& completion) {
+            m_storage.backup(upload, progress, completion);
+        });
+    }
+    QString restore()
+    {
+        return ended([&](const auto& progress, const auto& completion) {
+            m_storage.restore(progress, completion);
+        });
+    }
+
+    /// Gives everything that a backup holds this mark.
+    static void mark(const QString& text)
+    {
+        TestContainer::emptyMenus();
+        MenuManager::shared().save(MenuItem(text, ActionType::builtin));
+        PreferencesManager::shared().setString("mark", text);
+        Files::replaceContents(AppPaths::templatesDirectory() + "/template", text.toUtf8());
+        Files::replaceContents(AppPaths::pluginsDirectory() + "/mark", text.toUtf8());
+        Files::replaceContents(AppPaths::pluginDataDirectory() + "/data", text.toUtf8());
+    }
+    /// The marks of all four items.
+    static QStringList marks()
+    {
+        PreferencesManager preferences(AppDatabase::shared());
+        QStringList marks { preferences.getString("mark").value_or("none") };
+        for (const auto& item : MenuManager::shared().fetchAll())
+            marks.append(item.title);
+        for (const auto& file :
+            { AppPaths::templatesDirectory() + "/template", AppPaths::pluginsDirectory() + "/mark",
+                AppPaths::pluginDataDirectory() + "/data" })
+            marks.append(Files::exists(file) ? Files::contents(file) : "missing");
+        return marks;
+    }
+    static QStringList all(const QString& mark) { return QStringList(5, mark); }
+
+private Q_SLOTS:
+    void initTestCase()
+    {
+        Files::makeFolder(cloud());
+        QVERIFY(!backup().isEmpty());
+        CloudFolder::shared().pick(cloud());
+        QTRY_VERIFY(m_storage.isAvailable());
+        mark("old");
+    }
+
+    void init() { callsUntilFailure = 0; }
+
+    void everythingComesBack()
+    {
+        PluginSource source;
+        source.write("main.lua", R"(
+local Tool = Plugin:extend()
+function Tool:init() end
+function Tool:onUnload()
+    local file = io.open(_PLUGIN_DIR .. "/../../PluginData/data", "w")
+    file:write("late")
+    file:close()
+end
+return Tool
+)");
+        source.sign();
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        QTRY_VERIFY(LuaPluginManager::shared().hasEnvironment(pluginId));
+        Files::makeFolder(documents());
+        Files::createFile(documents() + "/Tevolta.db-wal", "stale");
+        Files::createFile(documents() + "/other", "kept");
+
+        mark("old");
+        QCOMPARE(backup(Upload::Awaited), "");
+        QVERIFY(m_storage.lastBackupAt());
+        QCOMPARE(m_progress.first(), "正在准备 Resources");
+        QCOMPARE(m_progress.last(), "正在上传 Tevolta.db（1/1）");
+        QCOMPARE(Files::list(documents()),
+            QStringList({ "PluginData", "Plugins", "Resources", "Tevolta.db", "other" }));
+        QCOMPARE(Files::list(documents() + "/.."), QStringList("Documents"));
+
+        mark("new");
+        QStringList heard;
+        const auto observation = NotificationCenter::shared().observe(
+            Notifications::settingDidRestore, [&](const auto&) {
+                heard.append(PreferencesManager::shared().getString("mark").value_or("none"));
+            });
+        QCOMPARE(restore(), "");
+        QTRY_COMPARE(heard, QStringList("old"));
+        observation.dispose();
+        QCOMPARE(marks(), all("old"));
+        QTRY_VERIFY(LuaPluginManager::shared().hasEnvironment(pluginId));
+        QVERIFY(!Files::isTaken(AppPaths::container() + "/Restore"));
+        inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
+        QTRY_VERIFY(!LuaPluginManager::shared().hasEnvironment(pluginId));
+    }
+
+    void refusedRestores_data()
+    {
+        QTest::addColumn<std::function<void(const QString&)>>("spoil");
+        QTest::addColumn<QString>("text");
+        using Spoil = std::function<void(const QString&)>;
+
+        QTest::newRow("no database")
+            << Spoil([](const QString& folder) { Files::remove(folder + "/Tevolta.db"); })
+            << "恢复失败：云端没有可用的备份，请先在原来那台电脑上备份一次";
+        QTest::newRow("damaged database") << Spoil([](const QString& folder) {
+            Files::replaceContents(folder + "/Tevolta.db", "x");
+        }) << "恢复失败：备份的数据库已损坏，无法使用。";
+        QTest::newRow("no folder") << Spoil([](const QString& folder) {
+            Files::remove(folder + "/Plugins");
+            Files::createFile(folder + "/Plugins", "");
+        }) << "恢复失败：备份中的「Plugins」不是文件夹";
+        QTest::newRow("never arrives") << Spoil([](const QString& folder) {
+            Files::createFile(folder + "/Resources/.picture.png.icloud", "");
+        }) << "恢复失败：「Resources」下载超时，请确认云端文件夹已同步完成后重试";
+    }
+    void refusedRestores()
+    {
+        QFETCH(std::function<void(const QString&)>, spoil);
+        mark("old");
+        QCOMPARE(backup(), "");
+        mark("new");
+        spoil(documents());
+        QTEST(restore(), "text");
+        QCOMPARE(marks(), all("new"));
+        Files::remove(documents());
+    }
+
+    void failuresLeaveOneStateWhole()
+    {
+        mark("old");
+        QCOMPARE(backup(), "");
+        mark("new");
+        int call = 0;
+        do {
+            callsUntilFailure = ++call;
+            const bool isRestored = restore().isEmpty();
+            const bool hasFailed = callsUntilFailure.exchange(0) == 0;
+            QCOMPARE(marks(), all(isRestored ? "old" : "new"));
+            if (!hasFailed)
+                break;
+            if (isRestored)
+                mark("new");
+        } while (true);
+        QVERIFY2(call > 15, qPrintable(QString::number(call)));
+
+        // The same for backups: no entry is ever missing.
+        mark("new");
+        for (call = 1;; ++call) {
+            callsUntilFailure = call;
+            backup();
+            const bool hasFailed = callsUntilFailure.exchange(0) == 0;
+            QCOMPARE(Files::list(documents()),
+                QStringList({ "PluginData", "Plugins", "Resources", "Tevolta.db" }));
+            AppDatabase::checkFile(documents() + "/Tevolta.db");
+            if (!hasFailed)
+                break;
+        }
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("new"));
+    }
+
+    void waitsForTheSyncProgram()
+    {
+        SlowCloud slow;
+        slow.folder = cloud();
+        const auto run = [&](const auto& work) {
+            // On the main thread only the last look counts.
+            slow.look();
+            QTRY_VERIFY(slow.isAvailable().value());
+            slow.looks = 3;
+            QCOMPARE(work(), "");
+            QVERIFY(slow.looks < 0);
+            slow.looks = 1'000'000;
+            QVERIFY(work().contains("超时"));
+        };
+        run([&] { return backup(Upload::Awaited); });
+        run([&] { return restore(); });
+    }
+
+    void autoBackup_data()
+    {
+        QTest::addColumn<bool>("isOn");
+        QTest::addColumn<int>("secondsAgo");
+        QTest::addColumn<bool>("isForced");
+        QTest::addColumn<bool>("isMade");
+        QTest::newRow("off") << false << 90000 << true << false;
+        QTest::newRow("due") << true << 86400 << false << true;
+        QTest::newRow("not yet") << true << 86390 << false << false;
+        QTest::newRow("in the future") << true << -90000 << false << false;
+        QTest::newRow("at once") << true << 10 << true << true;
+    }
+    void autoBackup()
+    {
+        QFETCH(bool, isOn);
+        QFETCH(int, secondsAgo);
+        QFETCH(bool, isForced);
+        QFETCH(bool, isMade);
+        Files::remove(documents());
+        m_storage.setAutoBackupEnabled(isOn);
+        m_storage.setLastBackupAt(QDateTime::currentDateTime().addSecs(-secondsAgo));
+        m_storage.autoBackupIfNeeded(isForced ? AutoBackup::Now : AutoBackup::WhenDue);
+        // It waits for the backup, and finds none otherwise.
+        QCOMPARE(restore().isEmpty(), isMade);
+    }
+};
+
+QTEST_MAIN(CloudStorageTest)
+#include "CloudStorageTest.moc"
