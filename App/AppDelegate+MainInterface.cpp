@@ -5,6 +5,7 @@
 #include "App/Menus/StatusMenuController.h"
 #include "Core/Actions/MenuBuilder.h"
 #include "Core/Data/MenuManager.h"
+#include "Core/Data/Notifications.h"
 #include "Core/Data/Preferences.h"
 #include "Core/IPC/HelperVersion.h"
 #include "Core/PluginHost/LuaPluginManager.h"
@@ -12,8 +13,12 @@
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Core/UI/MainAppService.h"
+#include "Features/Preferences/CloudStorage.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Session/LoginItem.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -64,6 +69,11 @@ void AppDelegate::enterMainWindowController()
         Log::info("[AppDelegate] Manual launch detected, showing main window");
         showMainWindow();
     }
+    NotificationCenter::shared()
+        .observe(
+            Notifications::settingDidRestore, [this](const Notification&) { applyPreferences(); })
+        .disposedBy(m_disposeBag);
+    startAutoBackups();
     Log::info("[AppDelegate] Loaded ", LuaPluginManager::shared().allLoadedPlugins().size(),
         " resident plugin(s)");
 }
@@ -100,6 +110,27 @@ void AppDelegate::setStatusBarIconVisible(bool isVisible)
         statusMenuController().showStatusItem();
     else
         statusMenuController().removeStatusItem();
+}
+
+GlobalContextMenu& AppDelegate::globalContextMenu() { return GlobalContextMenuService::shared(); }
+
+void AppDelegate::startAutoBackups()
+{
+    m_autoBackupTimer.callOnTimeout([this] {
+        m_autoBackupTimer.start(1h);
+        GlobalQueue::post(
+            [] { CloudStorage::shared().autoBackupIfNeeded(CloudStorage::AutoBackup::WhenDue); });
+    });
+    m_autoBackupTimer.start(60s);
+}
+
+void AppDelegate::applyPreferences()
+{
+    Log::setLevels(mask(Preferences::logLevel.value()));
+    LoginItem::setEnabled(Preferences::launchAtLogin.value());
+    setStatusBarIconVisible(Preferences::showStatusBarIcon.value());
+    syncFinderSyncExtensionState();
+    GlobalContextMenuService::shared().readSettings();
 }
 
 StatusMenuController& AppDelegate::statusMenuController()

@@ -6,6 +6,7 @@
 #include "Core/Analytics/Analytics.h"
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
+#include "Core/Data/DatabaseFailure.h"
 #include "Core/Data/Leftovers.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuManager.h"
@@ -15,6 +16,7 @@
 #include "Core/LuaAPI/SystemPermissionChecker.h"
 #include "Core/UI/MainAppService.h"
 #include "Core/Updates/UpdaterService.h"
+#include "Features/Preferences/ConfigurationReplacement.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/RunningCopies.h"
@@ -30,7 +32,6 @@
 #include <QPointer>
 #include <QSessionManager>
 #include <QSysInfo>
-#include <QTimer>
 
 AppDelegate::AppDelegate(QStringList arguments, std::optional<LaunchEvent> launchEvent)
     : m_arguments(std::move(arguments))
@@ -86,6 +87,13 @@ void AppDelegate::applicationDidFinishLaunching()
     // The alert about it follows. The rest would take the user's menu and settings for empty.
     if (!AppDatabase::shared().isOpen())
         return;
+    // Before anybody reads the plugins of a half restored configuration.
+    try {
+        ConfigurationReplacement::settleInterrupted();
+    } catch (const std::exception& error) {
+        DatabaseFailure::report(errorText(error));
+        return;
+    }
     // The extension looks after its pictures itself.
     GlobalQueue::post(
         [] { removeLeftovers(AppPaths::tmpDirectory(), { AppPaths::menuIconsDirectory() }); });

@@ -9,6 +9,7 @@
 #include <memory>
 #include <QMenu>
 #include <QStringList>
+#include <QTimer>
 
 class MainWindowController;
 class PreferencesWindowController;
@@ -43,6 +44,7 @@ public:
     void enterMainWindowController();
     void syncFinderSyncExtensionState() override;
     void setStatusBarIconVisible(bool isVisible) override;
+    GlobalContextMenu& globalContextMenu() override;
 
     // The menu bar: AppDelegate+MainMenu.cpp
     void setupMainMenu();
@@ -72,6 +74,9 @@ private:
     void preloadPluginConfigs();
     /// Menus get the titles that plugins give, and leave out what no loaded plugin answers for.
     void connectPluginHost();
+    void startAutoBackups();
+    /// After a backup has been restored; the same as at the start.
+    void applyPreferences();
     void handleMenuExecuteRequest(const Value& message);
     void commitPendingEdits();
     bool isLoginItemLaunch() const;
@@ -96,6 +101,7 @@ private:
     std::unique_ptr<PreferencesWindowController> m_preferencesWindowController;
     std::unique_ptr<StatusMenuController> m_statusMenuController;
     std::unique_ptr<QWidget> m_aboutPanel;
+    QTimer m_autoBackupTimer;
     QList<DesktopWindows::WindowId> m_minimizedOthers;
 
     DisposeBag m_disposeBag;

@@ -4,6 +4,19 @@ set(CMAKE_INSTALL_DEFAULT_DIRECTORY_PERMISSIONS
 set(installationFolder "/opt/net.brenlow.Tevolta.pro")
 install(DIRECTORY "${CMAKE_BINARY_DIR}/Tevolta Pro.app"
     DESTINATION "${installationFolder}" USE_SOURCE_PERMISSIONS)
+
+# The application menu's entry. The program's path holds a blank.
+set(applicationEntry "${CMAKE_BINARY_DIR}/net.brenlow.Tevolta.pro.desktop")
+file(CONFIGURE OUTPUT "${applicationEntry}" @ONLY CONTENT "[Desktop Entry]
+Type=Application
+Name=Tevolta Pro
+Comment=Design the file manager's right-click menu
+Comment[zh]=设计文件管理器的右键菜单
+Exec=\"@installationFolder@/Tevolta Pro.app/Contents/Linux/Tevolta_Pro\"
+Icon=@installationFolder@/Tevolta Pro.app/Contents/Resources/Images/AppIcon.svg
+Categories=Utility;
+")
+install(FILES "${applicationEntry}" DESTINATION "/usr/local/share/applications")
 install(CODE "
     set(bundle \"\$ENV{DESTDIR}${installationFolder}/Tevolta Pro.app\")
     execute_process(COMMAND chmod -R u=rwX,go=rX \"\${bundle}\" COMMAND_ERROR_IS_FATAL ANY)

@@ -40,31 +40,39 @@ GlobalContextMenuService& GlobalContextMenuService::shared()
 }
 
 GlobalContextMenuService::GlobalContextMenuService()
+    : m_settings(storedSettings())
 {
-    Log::info("[GlobalContextMenu] Service initialized");
-    loadSettings();
+    Log::info("[GlobalContextMenu] Service initialized - middleButton: ",
+        m_settings.enableMiddleButton, ", rightClick: ", m_settings.overrideRightClick);
 }
 
 GlobalContextMenuService::~GlobalContextMenuService() { teardown(); }
 
-void GlobalContextMenuService::loadSettings()
+GlobalContextMenuService::Settings GlobalContextMenuService::storedSettings()
 {
-    m_settings = { Preferences::middleButtonMenu.value(), Preferences::overrideRightClick.value(),
+    return { Preferences::middleButtonMenu.value(), Preferences::overrideRightClick.value(),
         Preferences::systemMenuPosition.value() };
-    Log::info("[GlobalContextMenu] Settings loaded - middleButton: ", m_settings.enableMiddleButton,
-        ", rightClick: ", m_settings.overrideRightClick, ", systemMenuPosition: ",
-        Preference<SystemMenuPosition>::stored(m_settings.systemMenuPosition));
 }
 
 void GlobalContextMenuService::updateSettings(
     bool enableMiddleButton, bool overrideRightClick, SystemMenuPosition systemMenuPosition)
 {
-    m_settings = { enableMiddleButton, overrideRightClick, systemMenuPosition };
     Preferences::middleButtonMenu.setValue(enableMiddleButton);
     Preferences::overrideRightClick.setValue(overrideRightClick);
     Preferences::systemMenuPosition.setValue(systemMenuPosition);
-    Log::info("[GlobalContextMenu] Settings updated");
+    apply({ enableMiddleButton, overrideRightClick, systemMenuPosition });
+}
 
+void GlobalContextMenuService::readSettings()
+{
+    if (const auto settings = storedSettings(); settings != m_settings)
+        apply(settings);
+}
+
+void GlobalContextMenuService::apply(const Settings& settings)
+{
+    m_settings = settings;
+    Log::info("[GlobalContextMenu] Settings updated");
     teardown();
     if (m_settings.isGlobalMenuEnabled())
         setup();

@@ -2,7 +2,7 @@
 
 #include "Core/Actions/MenuBuilder.h"
 #include "Core/Data/MenuContext.h"
-#include "Core/Data/Preferences.h"
+#include "Core/UI/GlobalContextMenu.h"
 #include "Core/UI/Menu.h"
 #include "Platform/Desktop/PointerTap.h"
 
@@ -15,7 +15,7 @@ class ClipboardLoan;
 
 /// Shows the user's menu items on a right or middle click over the file manager and the desktop.
 /// On the main thread.
-class GlobalContextMenuService : public QObject {
+class GlobalContextMenuService : public QObject, public GlobalContextMenu {
 public:
     enum class MenuTrigger { MiddleClick, RightClick };
 
@@ -26,6 +26,7 @@ public:
 
         bool isGlobalMenuEnabled() const { return enableMiddleButton || overrideRightClick; }
         QList<int> buttons() const;
+        bool operator==(const Settings&) const = default;
     };
 
     /// The file manager's time to copy its selection; a test on a busy machine gives it more.
@@ -37,19 +38,21 @@ public:
     ~GlobalContextMenuService() override;
 
     const Settings& settings() const { return m_settings; }
-    /// Keeps the settings and works by them from now on.
-    void updateSettings(
-        bool enableMiddleButton, bool overrideRightClick, SystemMenuPosition systemMenuPosition);
+    void updateSettings(bool enableMiddleButton, bool overrideRightClick,
+        SystemMenuPosition systemMenuPosition) override;
+    /// Works by what is stored now.
+    void readSettings();
 
-    bool hasAccessibilityPermission() const;
-    void requestAccessibilityPermission() const;
+    bool hasAccessibilityPermission() const override;
+    void requestAccessibilityPermission() const override;
 
     /// Begins to watch the clicks; true when they are watched afterwards.
     bool setup();
     void teardown();
 
 private:
-    void loadSettings();
+    static Settings storedSettings();
+    void apply(const Settings& settings);
     PointerTap::Answer handleEvent(const PointerTap::Event& event);
 
     // What is selected there: GlobalContextMenuService+Selection.cpp

@@ -3,6 +3,8 @@
 #include <optional>
 #include <QString>
 
+class GlobalContextMenu;
+
 /// The application's windows and its place on the desktop, for code that is part of none of them.
 class ApplicationShell {
 public:
@@ -24,6 +26,7 @@ public:
     virtual void setStatusBarIconVisible(bool isVisible) = 0;
     /// Brings the registration of the file manager's extension in line with its preference.
     virtual void syncFinderSyncExtensionState() = 0;
+    virtual GlobalContextMenu& globalContextMenu() = 0;
 
 protected:
     ApplicationShell();

@@ -17,6 +17,7 @@
 #include "Tests/Gallery/FormPictures.h"
 #include "Tests/Gallery/InspectorPictures.h"
 #include "Tests/Gallery/MenuPictures.h"
+#include "Tests/Gallery/PreferencesPictures.h"
 
 #include <QApplication>
 #include <QMenuBar>
@@ -68,10 +69,7 @@ void saveWindowPictures(const QString& prefix)
         }
         saveEditorPictures(name, mainWindow);
         saveDesignerPictures(name, mainWindow);
-        preferences.showGeneralPane();
-        savePicture(preferences.window(), name + "preferences.png");
-        preferences.showAboutPane();
-        savePicture(preferences.window(), name + "preferences-about.png");
+        savePreferencesPictures(name, preferences);
         update.showUpdate({ .update = { .version = "2.2.0" }, .notes = notes }, "2.1.2");
         update.show();
         savePicture(update, name + "update.png");

@@ -1,8 +1,27 @@
 #pragma once
 
 #include "Core/UI/ApplicationShell.h"
+#include "Core/UI/GlobalContextMenu.h"
+#include "Platform/Desktop/PrivacyState.h"
 
 #include <QStringList>
+
+/// Only keeps its settings.
+class StoredContextMenu : public GlobalContextMenu {
+public:
+    void updateSettings(bool enableMiddleButton, bool overrideRightClick,
+        SystemMenuPosition systemMenuPosition) override
+    {
+        Preferences::middleButtonMenu.setValue(enableMiddleButton);
+        Preferences::overrideRightClick.setValue(overrideRightClick);
+        Preferences::systemMenuPosition.setValue(systemMenuPosition);
+    }
+    bool hasAccessibilityPermission() const override
+    {
+        return PrivacyState::shared().accessibility().value();
+    }
+    void requestAccessibilityPermission() const override { }
+};
 
 /// Notes which windows are asked for.
 class RecordingShell : public ApplicationShell {
@@ -20,4 +39,8 @@ public:
     void quit() override { shown.append("quit"); }
     void setStatusBarIconVisible(bool) override { }
     void syncFinderSyncExtensionState() override { }
+    GlobalContextMenu& globalContextMenu() override { return m_globalContextMenu; }
+
+private:
+    StoredContextMenu m_globalContextMenu;
 };

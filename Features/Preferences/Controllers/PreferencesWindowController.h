@@ -1,29 +1,23 @@
 #pragma once
 
+#include "Features/Preferences/Controllers/PreferencesViewController.h"
+
 #include <QMainWindow>
 
-class QStackedWidget;
-class TabToolBar;
-
-/// The window with the program's settings, one pane at a time.
+/// The window with the program's settings.
 class PreferencesWindowController : public QObject {
     Q_OBJECT
 public:
     PreferencesWindowController();
 
     QWidget& window() { return m_window; }
+    PreferencesViewController& viewController() { return m_viewController; }
 
     void showGeneralPane();
     void showAdvancedPane();
     void showAboutPane();
 
 private:
-    enum Pane { General, Advanced, About };
-
-    void addPane(const QString& symbol, const QString& title, QWidget* contents);
-    void showPane(Pane pane);
-
     QMainWindow m_window;
-    TabToolBar* m_toolBar;
-    QStackedWidget* m_panes;
+    PreferencesViewController m_viewController { m_window };
 };

@@ -1,0 +1,31 @@
+#include "Features/About/Controllers/AcknowledgmentsViewController.h"
+
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Desktop/RichText.h"
+
+#include <QTextEdit>
+
+QWidget* AcknowledgmentsViewController::makeView() { return m_text = new QTextEdit; }
+
+void AcknowledgmentsViewController::viewDidLoad()
+{
+    m_text->setReadOnly(true);
+    m_text->setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
+    m_text->setFrameShape(QFrame::NoFrame);
+    m_text->document()->setDocumentMargin(16);
+    loadAcknowledgments();
+}
+
+void AcknowledgmentsViewController::loadAcknowledgments()
+{
+    const auto file = Bundle::main().resource("About/Acknowledgments.rtf");
+    if (!file)
+        return;
+    try {
+        RichText::read(Files::contents(*file), *m_text->document());
+    } catch (const FileError& error) {
+        Log::warning("[Acknowledgments] ", error);
+    }
+}

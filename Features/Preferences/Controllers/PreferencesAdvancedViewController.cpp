@@ -1,0 +1,219 @@
+#include "Features/Preferences/Controllers/PreferencesAdvancedViewController.h"
+
+#include "Common/Views/PlaceholderTextView.h"
+#include "Core/Data/Notifications.h"
+#include "Core/LuaAPI/SystemPermissionChecker.h"
+#include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Core/UI/ApplicationShell.h"
+#include "Core/UI/FormControls.h"
+#include "Core/UI/GlobalContextMenu.h"
+#include "Features/Preferences/Controllers/PermissionStatusText.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Appearance.h"
+
+#include <QCheckBox>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto timeAfterLastKey = 500ms;
+
+GlobalContextMenu* globalContextMenu()
+{
+    auto* shell = ApplicationShell::current();
+    return shell ? &shell->globalContextMenu() : nullptr;
+}
+
+bool hasAccessibilityPermission()
+{
+    const auto* menu = globalContextMenu();
+    return menu && menu->hasAccessibilityPermission();
+}
+
+}
+
+PreferencesAdvancedViewController::PreferencesAdvancedViewController(Clock& clock)
+    : m_clock(clock)
+{
+}
+
+void PreferencesAdvancedViewController::setupUI()
+{
+    addAccessibilityControls();
+    addSeparator();
+    addPluginControls();
+    addSeparator();
+    addEnvironmentEditor();
+}
+
+void PreferencesAdvancedViewController::addAccessibilityControls()
+{
+    m_accessibilityStatus = new Label({}, 12);
+    addRow(20, 15, { makeTitle(localized("辅助功能模式")), m_accessibilityStatus });
+    addText(6, localized("这些功能需要系统辅助功能权限才能工作。"));
+    m_middleButton = addCheckBox(16, localized("启用鼠标中键菜单"),
+        localized("点击鼠标中键时显示自定义菜单。需要辅助功能权限。"));
+    m_rightClick = addCheckBox(12, localized("覆盖系统右键菜单"),
+        localized("在 Finder 中替换系统右键菜单。用于绕过 iCloud 目录限制。需要辅助功能权限。"));
+    for (auto* trigger : { m_middleButton, m_rightClick }) {
+        connect(trigger, &QCheckBox::clicked, this,
+            [this, trigger](bool isOn) { triggerClicked(*trigger, isOn); });
+    }
+
+    m_systemMenuPosition = new ChoiceBox;
+    m_systemMenuPosition->addItem(localized("不显示"), int(SystemMenuPosition::None));
+    m_systemMenuPosition->addItem(localized("在上方"), int(SystemMenuPosition::Top));
+    m_systemMenuPosition->addItem(localized("在下方"), int(SystemMenuPosition::Bottom));
+    m_systemMenuPosition->setSizeAdjustPolicy(QComboBox::AdjustToContents);
+    connect(m_systemMenuPosition, &QComboBox::activated, this,
+        &PreferencesAdvancedViewController::applyAccessibilitySettings);
+    auto* label = new Label(localized("系统菜单位置："));
+    label->setBuddy(m_systemMenuPosition);
+    addRow(12, 8, { label, m_systemMenuPosition });
+
+    SystemPermissionChecker::statusChanges(SystemCapability::Accessibility)
+        .bind([this](SystemPermissionStatus) { updateAccessibilityStatus(); })
+        .disposedBy(disposeBag);
+}
+
+void PreferencesAdvancedViewController::addPluginControls()
+{
+    add(15, makeTitle(localized("插件安全")));
+    m_unsignedPlugins = addCheckBox(12, localized("允许安装未签名的插件"),
+        localized("⚠️ "
+                  "安全风险：未签名的插件可能包含恶意代码。仅在您信任插件来源时启用此选项。"),
+        0, SystemColor::Orange);
+    connect(m_unsignedPlugins, &QCheckBox::clicked, this,
+        &PreferencesAdvancedViewController::allowUnsignedPluginsClicked);
+}
+
+void PreferencesAdvancedViewController::addEnvironmentEditor()
+{
+    add(15, makeTitle(localized("脚本环境")));
+    m_environment = new PlaceholderTextView;
+    m_environment->setFont(Appearance::monospacedFont(12));
+    m_environment->setFixedHeight(80);
+    m_environment->setTabChangesFocus(true);
+    m_environment->setAccessibleName(localized("脚本环境"));
+    m_environment->setPlaceholderString(
+        localized("PATH=/opt/mytools/bin\nJAVA_HOME=/Library/Java/Home\nLANG=en_US.UTF-8"));
+    add(8, m_environment);
+    addText(4,
+        localized("自定义环境变量，每行一个（格式：KEY=VALUE）。PATH "
+                  "的值会追加到默认路径后，其他变量直接覆盖。"));
+
+    connect(m_environment, &QTextEdit::textChanged, this,
+        &PreferencesAdvancedViewController::environmentEdited);
+    m_environmentEdits.asObservable()
+        .debounce(timeAfterLastKey, m_clock)
+        .subscribe([this](bool) { saveEnvironment(); })
+        .disposedBy(disposeBag);
+}
+
+void PreferencesAdvancedViewController::loadSettings()
+{
+    m_middleButton->setChecked(Preferences::middleButtonMenu.value());
+    m_rightClick->setChecked(Preferences::overrideRightClick.value());
+    m_systemMenuPosition->setCurrentIndex(
+        m_systemMenuPosition->findData(int(Preferences::systemMenuPosition.value())));
+    m_unsignedPlugins->setChecked(PluginSignatureVerifier::shared().allowUnsignedPlugins());
+    if (!m_hasNewEnvironment) {
+        m_isLoading = true;
+        m_environment->setPlainText(Preferences::shellEnvironment.value());
+        m_isLoading = false;
+    }
+    updateAccessibilityStatus();
+}
+
+void PreferencesAdvancedViewController::triggerClicked(QCheckBox& trigger, bool isOn)
+{
+    if (!isOn || hasAccessibilityPermission())
+        return applyAccessibilitySettings();
+    trigger.setChecked(false);
+    showAccessibilityPermissionAlert();
+}
+
+void PreferencesAdvancedViewController::applyAccessibilitySettings()
+{
+    if (auto* menu = globalContextMenu())
+        menu->updateSettings(m_middleButton->isChecked(), m_rightClick->isChecked(),
+            SystemMenuPosition(m_systemMenuPosition->currentData().toInt()));
+    Log::info("[Preferences] Global context menu settings updated");
+}
+
+void PreferencesAdvancedViewController::updateAccessibilityStatus()
+{
+    showPermission(*m_accessibilityStatus, hasAccessibilityPermission());
+}
+
+void PreferencesAdvancedViewController::showAccessibilityPermissionAlert()
+{
+    Alert {
+        .message = localized("需要辅助功能权限"),
+        .detail
+        = localized("此功能需要辅助功能权限才能工作。\n\n点击\"打开设置\"后，请在\"隐私与安全"
+                    "性\" > \"辅助功能\"中勾选 Tevolta Pro。\n\n授权后功能将自动生效。"),
+        .buttons = { localized("打开设置"), localized("取消") },
+    }
+        .ask(view(), [](int button) {
+            if (button != 0)
+                return;
+            if (const auto* menu = globalContextMenu())
+                menu->requestAccessibilityPermission();
+            SystemPermissionChecker::openSettings(SystemCapability::Accessibility);
+        });
+}
+
+void PreferencesAdvancedViewController::allowUnsignedPluginsClicked(bool isOn)
+{
+    if (!isOn)
+        return setAllowUnsignedPlugins(false);
+    Alert {
+        .message = localized("安全警告"),
+        .detail = localized("未签名的插件可能包含恶意代码，可能会：\n\n• 访问您的文件和数据\n• "
+                            "执行任意系统命令\n• "
+                            "窃取敏感信息\n\n仅当您完全信任插件来源时才启用此选项。\n\n确定要允许安"
+                            "装未签名的插件吗？"),
+        .style = Alert::Style::Critical,
+        .buttons = { localized("取消"), localized("允许") },
+    }
+        .ask(view(), [this](int button) {
+            if (button == 1)
+                setAllowUnsignedPlugins(true);
+            else
+                m_unsignedPlugins->setChecked(false);
+        });
+}
+
+void PreferencesAdvancedViewController::setAllowUnsignedPlugins(bool isAllowed)
+{
+    PluginSignatureVerifier::shared().setAllowUnsignedPlugins(isAllowed);
+    Log::info("[Preferences] Allow unsigned plugins: ", isAllowed);
+    LuaPluginManager::shared().reloadAllPluginsAsync();
+    NotificationCenter::shared().post(Notifications::pluginDidChanged,
+        Value::dictionary(
+            { { PluginNotification::actionKey, PluginNotification::policyChanged } }));
+}
+
+void PreferencesAdvancedViewController::environmentEdited()
+{
+    if (m_isLoading)
+        return;
+    m_hasNewEnvironment = true;
+    m_environmentEdits.send(true);
+}
+
+void PreferencesAdvancedViewController::saveEnvironment()
+{
+    m_hasNewEnvironment = false;
+    const auto text = m_environment->toPlainText().trimmed();
+    if (text.isEmpty())
+        PreferencesManager::shared().remove(Preferences::shellEnvironment.key);
+    else
+        Preferences::shellEnvironment.setValue(text);
+    Log::info("[Preferences] Shell environment updated");
+}

@@ -1,0 +1,241 @@
+#include "Features/Preferences/Controllers/PreferencesDataViewController.h"
+
+#include "Common/Views/ProgressIndicators.h"
+#include "Core/UI/MainAppService.h"
+#include "Features/Preferences/CloudStorage.h"
+#include "Platform/Base/DateText.h"
+#include "Platform/Base/Files/CloudFolder.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/FilePanel.h"
+#include "Platform/Desktop/PlainText.h"
+
+#include <QCheckBox>
+#include <QPointer>
+#include <QPushButton>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto timeBetweenLooks = 2s;
+/// After three days without a daily backup something is wrong.
+constexpr qint64 longestAge = 3LL * 86400;
+
+}
+
+void PreferencesDataViewController::setupUI()
+{
+    m_chooseFolder = makeButton(localized("选择文件夹..."));
+    connect(
+        m_chooseFolder, &QPushButton::clicked, this, &PreferencesDataViewController::chooseFolder);
+    addRow(20, 0, { makeTitle(localized("iCloud 同步")), nullptr, m_chooseFolder });
+    addText(6, localized("将菜单配置和设置备份到 iCloud，方便在多台 Mac 之间同步。"));
+
+    m_backup = makeButton(localized("备份到 iCloud"));
+    connect(m_backup, &QPushButton::clicked, this, &PreferencesDataViewController::backupClicked);
+    m_restore = makeButton(localized("从 iCloud 恢复"));
+    connect(m_restore, &QPushButton::clicked, this, &PreferencesDataViewController::restoreClicked);
+    for (auto* button : { m_backup, m_restore })
+        button->setMinimumWidth(120);
+    m_spinner = new SpinningProgressView({ 16, 16 });
+    m_spinner->setDisplayedWhenStopped(false);
+    Appearance::shared()
+        .schemes()
+        .subscribe([this](ColorScheme) {
+            m_spinner->setColor(SystemColor(SystemColor::SecondaryLabel).color());
+        })
+        .disposedBy(disposeBag);
+    addRow(16, 15, { m_backup, m_restore, m_spinner });
+
+    m_status = new Label({}, 11);
+    add(10, m_status);
+    m_lastBackup = new Label({}, 11);
+    add(4, m_lastBackup);
+    m_autoBackup = addCheckBox(16, localized("自动备份到 iCloud"),
+        localized(
+            "开启后每天自动备份一次。恢复始终需要你手动确认，不会自动覆盖这台 Mac 上的配置。"));
+    connect(
+        m_autoBackup, &QCheckBox::clicked, this, &PreferencesDataViewController::autoBackupClicked);
+
+    auto& cloud = CloudFolder::shared();
+    cloud.isAvailable()
+        .asObservable()
+        .skip(1)
+        .bind([this](bool) { refreshControls(); })
+        .disposedBy(disposeBag);
+    connect(&m_nextLook, &QTimer::timeout, this, [] { CloudFolder::shared().look(); });
+}
+
+void PreferencesDataViewController::viewWillAppear()
+{
+    refreshControls();
+    CloudFolder::shared().look();
+    m_nextLook.start(timeBetweenLooks);
+}
+
+void PreferencesDataViewController::viewWillDisappear() { m_nextLook.stop(); }
+
+void PreferencesDataViewController::chooseFolder()
+{
+    FilePanel {
+        .kind = FilePanel::Kind::ChooseFolder,
+        .directory = CloudFolder::shared().path(),
+    }
+        .choose(view(), [this](const QStringList& paths) {
+            if (paths.isEmpty())
+                return;
+            CloudFolder::shared().pick(paths.first());
+            refreshControls();
+        });
+}
+
+void PreferencesDataViewController::refreshControls()
+{
+    const auto& storage = CloudStorage::shared();
+    const bool isAvailable = storage.isAvailable();
+    for (auto* button : { m_backup, m_restore })
+        button->setEnabled(isAvailable && !m_isTransferring);
+    m_chooseFolder->setEnabled(!m_isTransferring);
+    m_chooseFolder->setToolTip(PlainText::toolTip(CloudFolder::shared().path()));
+    m_autoBackup->setEnabled(isAvailable);
+    m_autoBackup->setChecked(storage.autoBackupEnabled());
+    updateStatus();
+    updateLastBackup();
+}
+
+void PreferencesDataViewController::updateStatus()
+{
+    if (m_isTransferring) {
+        m_status->setText(m_transferStatus.isEmpty() ? localized("正在与 iCloud 同步，请稍候…")
+                                                     : m_transferStatus);
+        m_status->setTextColor(SystemColor::SecondaryLabel);
+        return;
+    }
+    const bool isAvailable = CloudStorage::shared().isAvailable();
+    m_status->setText(isAvailable ? localized("iCloud 已连接")
+                                  : localized("iCloud 未连接。请在系统设置中登录 iCloud。"));
+    m_status->setTextColor(isAvailable ? SystemColor::Green : SystemColor::Orange);
+}
+
+void PreferencesDataViewController::updateLastBackup()
+{
+    const auto last = CloudStorage::shared().lastBackupAt();
+    const bool isAutomatic = CloudStorage::shared().autoBackupEnabled();
+    const bool isLate
+        = isAutomatic && (!last || last->secsTo(QDateTime::currentDateTime()) > longestAge);
+    if (!last)
+        m_lastBackup->setText(
+            isLate ? localized("自动备份已开启，但还没有成功备份过") : localized("还没有备份过"));
+    else
+        m_lastBackup->setText(isLate
+                ? localized("自动备份似乎没有成功，上次备份：%@", dateText(*last))
+                : localized("上次备份：%@", dateText(*last)));
+    m_lastBackup->setTextColor(isLate ? SystemColor::Orange : SystemColor::SecondaryLabel);
+}
+
+void PreferencesDataViewController::backupClicked()
+{
+    if (m_isTransferring)
+        return;
+    setTransferring(true);
+    CloudStorage::shared().backup(
+        CloudStorage::Upload::Awaited,
+        [self = QPointer(this)](const QString& status) {
+            if (self)
+                self->setTransferStatus(status);
+        },
+        [self = QPointer(this)](const Outcome<void>& outcome) {
+            if (self)
+                self->finish(outcome,
+                    { localized("备份成功"), localized("已成功备份到 iCloud"),
+                        localized("备份成功") },
+                    { localized("备份失败"), {}, localized("iCloud 备份失败") });
+        });
+}
+
+void PreferencesDataViewController::restoreClicked()
+{
+    Alert {
+        .message = localized("确认恢复"),
+        .detail = localized("从 iCloud 恢复将覆盖当前的菜单配置。确定要继续吗？"),
+        .style = Alert::Style::Warning,
+        .buttons = { localized("恢复"), localized("取消") },
+    }
+        .ask(view(), [this](int button) {
+            if (button == 0 && !m_isTransferring)
+                restore();
+        });
+}
+
+void PreferencesDataViewController::restore()
+{
+    setTransferring(true);
+    CloudStorage::shared().restore(
+        [self = QPointer(this)](const QString& status) {
+            if (self)
+                self->setTransferStatus(status);
+        },
+        [self = QPointer(this)](const Outcome<void>& outcome) {
+            if (self)
+                self->finish(outcome,
+                    { localized("恢复成功"), localized("已成功从 iCloud 恢复"),
+                        localized("恢复成功") },
+                    { localized("恢复失败"), {}, localized("从 iCloud 恢复失败") });
+        });
+}
+
+void PreferencesDataViewController::autoBackupClicked(bool isOn)
+{
+    CloudStorage::shared().setAutoBackupEnabled(isOn);
+    Log::info("[Preferences] iCloud auto backup: ", isOn);
+    updateLastBackup();
+    if (isOn)
+        GlobalQueue::post(
+            [] { CloudStorage::shared().autoBackupIfNeeded(CloudStorage::AutoBackup::Now); });
+}
+
+void PreferencesDataViewController::setTransferring(bool isTransferring)
+{
+    m_isTransferring = isTransferring;
+    m_transferStatus.clear();
+    if (isTransferring)
+        m_spinner->startAnimation();
+    else
+        m_spinner->stopAnimation();
+    refreshControls();
+}
+
+void PreferencesDataViewController::setTransferStatus(const QString& status)
+{
+    m_transferStatus = status;
+    updateStatus();
+}
+
+void PreferencesDataViewController::finish(
+    const Outcome<void>& outcome, const Texts& success, const Texts& failure)
+{
+    setTransferring(false);
+    showResult(outcome ? success
+                       : Texts { failure.title, outcome.errorText(), failure.notificationTitle });
+}
+
+void PreferencesDataViewController::showResult(const Texts& result)
+{
+    if (view()->window()->isVisible()) {
+        Alert {
+            .message = result.title,
+            .detail = result.message,
+            .buttons = { localized("确定") },
+        }
+            .ask(view());
+        return;
+    }
+    // The desktop's notification service may take its time.
+    GlobalQueue::post([result] {
+        MainAppService::shared().showNotification(result.notificationTitle, result.message);
+    });
+}

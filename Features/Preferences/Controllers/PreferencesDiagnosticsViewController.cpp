@@ -1,0 +1,180 @@
+#include "Features/Preferences/Controllers/PreferencesDiagnosticsViewController.h"
+
+#include "Core/Data/AppPaths.h"
+#include "Core/Data/Preferences.h"
+#include "Core/IPC/HelperInstaller.h"
+#include "Core/IPC/HelperVersion.h"
+#include "Core/IPC/XPCConnectionManager.h"
+#include "Core/UI/FormControls.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/ZipArchive.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/FilePanel.h"
+#include "Platform/Desktop/Workspace.h"
+
+#include <QPushButton>
+#include <QSysInfo>
+
+namespace {
+
+QString timeStamp() { return QDateTime::currentDateTime().toString("yyyyMMdd-HHmmss"); }
+
+void writeSystemInfo()
+{
+    const auto setting
+        = [](const char* key) { return Bundle::main().setting(key).value_or(QString("?")); };
+    const QStringList lines {
+        "Tevolta Pro 诊断信息",
+        "导出时间: " + timeStamp(),
+        "App 版本: " + setting("CFBundleShortVersionString") + " (build "
+            + setting("CFBundleVersion") + ')',
+        "系统: " + QSysInfo::prettyProductName() + " (" + QSysInfo::kernelType() + ' '
+            + QSysInfo::kernelVersion() + ')',
+    };
+    try {
+        Files::replaceContents(
+            AppPaths::logsDirectory() + "/system-info.txt", lines.join('\n').toUtf8());
+    } catch (const FileError& error) {
+        Log::warning("[Preferences] ", error);
+    }
+}
+
+}
+
+void PreferencesDiagnosticsViewController::setupUI()
+{
+    using Pane = PreferencesDiagnosticsViewController;
+    m_helperStatus = new Label({}, 12);
+    addRow(20, 15, { makeTitle(localized("Root 权限")), m_helperStatus });
+    addText(6,
+        localized(
+            "需要 Root 权限的脚本和操作由 Root "
+            "权限助手执行。第一次用到时会自动安装或更新，需要输入管理员密码。执行出错时，可以点"
+            "下面的按钮重新安装。"));
+    m_reinstall = makeButton(localized("重新安装"));
+    connect(m_reinstall, &QPushButton::clicked, this, &Pane::reinstallHelper);
+    addRow(12, 0, { m_reinstall });
+
+    addSeparator();
+    add(15, makeTitle(localized("诊断")));
+    m_logLevel = new ChoiceBox;
+    m_logLevel->addItems({ "OFF", "ERROR", "WARNING", "INFO", "DEBUG", "VERBOSE" });
+    m_logLevel->setSizeAdjustPolicy(QComboBox::AdjustToContents);
+    connect(m_logLevel, &QComboBox::activated, this, &Pane::logLevelChosen);
+    auto* label = new Label(localized("日志等级："));
+    label->setBuddy(m_logLevel);
+    addRow(12, 8, { label, m_logLevel });
+
+    auto* showLogs = makeButton(localized("打开日志文件夹"));
+    connect(showLogs, &QPushButton::clicked, this,
+        [] { Workspace::shared().open(AppPaths::logsDirectory()); });
+    m_exportLogs = makeButton(localized("导出诊断日志"));
+    connect(m_exportLogs, &QPushButton::clicked, this, &Pane::chooseArchive);
+    addRow(12, 10, { showLogs, m_exportLogs });
+}
+
+void PreferencesDiagnosticsViewController::loadSettings()
+{
+    m_logLevel->setCurrentIndex(int(Preferences::logLevel.value()));
+}
+
+void PreferencesDiagnosticsViewController::viewWillAppear() { updateRootPermissionStatus(); }
+
+void PreferencesDiagnosticsViewController::updateRootPermissionStatus()
+{
+    const auto show = [this](const QString& text, SystemColor color) {
+        m_helperStatus->setText(text);
+        m_helperStatus->setTextColor(color);
+    };
+    if (!HelperVersion::isInstalled())
+        return show(localized("未安装"), SystemColor::SecondaryLabel);
+    const auto installed = HelperVersion::installedVersion();
+    if (!installed)
+        return show(localized("✓ 正常"), SystemColor::Green);
+    if (const auto bundled = HelperVersion::bundledVersion();
+        bundled && HelperVersion::needsUpdate())
+        return show(localized("已安装 v%@，有新版本 v%@", *installed, *bundled),
+            SystemColor::SecondaryLabel);
+    show(localized("✓ 正常 (v%@)", *installed), SystemColor::Green);
+}
+
+void PreferencesDiagnosticsViewController::reinstallHelper()
+{
+    m_reinstall->setEnabled(false);
+    GlobalQueue::post([this, sender = MainQueue::Sender(this)] {
+        const auto outcome = Outcome<void>::of([] {
+            HelperInstaller::install();
+            XPCConnectionManager::shared().invalidateAllConnections();
+        });
+        MainQueue::post(sender, [this, outcome] { finishReinstallation(outcome); });
+    });
+}
+
+void PreferencesDiagnosticsViewController::finishReinstallation(const Outcome<void>& outcome)
+{
+    m_reinstall->setEnabled(true);
+    updateRootPermissionStatus();
+    if (outcome) {
+        Alert {
+            .message = localized("安装完成"),
+            .detail = localized("需要管理员权限的脚本和操作现在可以正常执行了。"),
+            .buttons = { localized("好") },
+        }
+            .ask(view());
+        return;
+    }
+    const auto error = errorAs<HelperInstaller::InstallError>(outcome.error());
+    if (!error || error->reason == HelperInstaller::InstallError::Failed)
+        HelperInstaller::presentInstallFailure(error ? error->message : outcome.errorText());
+}
+
+void PreferencesDiagnosticsViewController::logLevelChosen(int index)
+{
+    Preferences::logLevel.setValue(LogLevel(index));
+    Log::setLevels(mask(Preferences::logLevel.value()));
+}
+
+void PreferencesDiagnosticsViewController::chooseArchive()
+{
+    FilePanel {
+        .kind = FilePanel::Kind::SaveFile,
+        .nameFieldValue = "Tevolta-Pro-Logs-" + timeStamp() + ".zip",
+    }
+        .choose(view(), [this](const QStringList& paths) {
+            if (!paths.isEmpty())
+                exportLogs(paths.first());
+        });
+}
+
+void PreferencesDiagnosticsViewController::exportLogs(const QString& archive)
+{
+    m_exportLogs->setEnabled(false);
+    m_exportLogs->setText(localized("正在导出…"));
+    GlobalQueue::post([this, sender = MainQueue::Sender(this), archive] {
+        const auto outcome = Outcome<void>::of([&] {
+            writeSystemInfo();
+            ZipArchive::packFolderInUse(archive, AppPaths::logsDirectory());
+        });
+        MainQueue::post(sender, [this, archive, outcome] { finishExport(archive, outcome); });
+    });
+}
+
+void PreferencesDiagnosticsViewController::finishExport(
+    const QString& archive, const Outcome<void>& outcome)
+{
+    m_exportLogs->setEnabled(true);
+    m_exportLogs->setText(localized("导出诊断日志"));
+    if (outcome)
+        return Workspace::shared().reveal({ archive });
+    Log::error("[Preferences] Logs not exported: ", outcome.error());
+    Alert {
+        .message = localized("导出失败"),
+        .detail = localized("无法打包日志文件，请重试。"),
+    }
+        .ask(view());
+}

@@ -1,0 +1,80 @@
+#include "Features/Preferences/Controllers/PreferencesViewController.h"
+
+#include "Common/Views/DynamicWindowSizeManager.h"
+#include "Common/Views/TabToolBar.h"
+#include "Features/About/Controllers/PreferencesAboutViewController.h"
+#include "Features/Preferences/Controllers/PreferencesAdvancedViewController.h"
+#include "Features/Preferences/Controllers/PreferencesDataViewController.h"
+#include "Features/Preferences/Controllers/PreferencesDiagnosticsViewController.h"
+#include "Features/Preferences/Controllers/PreferencesGeneralViewController.h"
+#include "Features/Preferences/Controllers/PreferencesPermissionsViewController.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/SymbolIcon.h"
+
+#include <QMainWindow>
+#include <QScreen>
+#include <QScrollArea>
+#include <QStackedWidget>
+
+PreferencesViewController::PreferencesViewController(QMainWindow& window)
+    : m_window(window)
+    , m_toolBar(new TabToolBar(22))
+{
+    // Six English labels need it.
+    m_toolBar->setFont(Appearance::font(12));
+    m_window.addToolBar(m_toolBar);
+}
+
+PreferencesViewController::~PreferencesViewController() = default;
+
+QWidget* PreferencesViewController::makeView() { return m_stack = new QStackedWidget; }
+
+void PreferencesViewController::viewDidLoad()
+{
+    addPane("gearshape", localized("通用"), std::make_unique<PreferencesGeneralViewController>());
+    addPane("slider.horizontal.3", localized("高级"),
+        std::make_unique<PreferencesAdvancedViewController>());
+    addPane(
+        "lock.shield", localized("权限"), std::make_unique<PreferencesPermissionsViewController>());
+    addPane("icloud", localized("数据"), std::make_unique<PreferencesDataViewController>());
+    addPane(
+        "stethoscope", localized("诊断"), std::make_unique<PreferencesDiagnosticsViewController>());
+    addPane("info.circle", localized("关于"), std::make_unique<PreferencesAboutViewController>());
+    connect(m_toolBar, &TabToolBar::tabChosen, this,
+        [this](int tab) { switchToTab(TabIdentifier(tab)); });
+}
+
+void PreferencesViewController::addPane(
+    const QString& symbol, const QString& title, std::unique_ptr<PreferencesPane> pane)
+{
+    m_toolBar->addTab(symbolIcon(symbol), title);
+    // A small screen may not hold the highest pane.
+    auto* scrollArea = new QScrollArea;
+    scrollArea->setFrameShape(QFrame::NoFrame);
+    scrollArea->setFocusPolicy(Qt::NoFocus);
+    scrollArea->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    scrollArea->setWidgetResizable(true);
+    scrollArea->setWidget(pane->view());
+    m_stack->addWidget(scrollArea);
+    m_panes.push_back(std::move(pane));
+}
+
+void PreferencesViewController::switchToTab(TabIdentifier tab)
+{
+    m_toolBar->selectTab(tab);
+    m_stack->setCurrentIndex(tab);
+    fitWindow();
+}
+
+void PreferencesViewController::fitWindow()
+{
+    // It is known only while the window is open.
+    constexpr int usualTitleBar = 32;
+    const auto titleBar = m_window.frameGeometry().height() - m_window.height();
+    const auto free = m_window.screen()->availableGeometry().height()
+        - (titleBar > 0 ? titleBar : usualTitleBar) - m_toolBar->sizeHint().height();
+    const auto height = m_panes.at(size_t(m_stack->currentIndex()))->height();
+    DynamicWindowSizeManager::resize(
+        m_window, { PreferencesPane::width, std::min(height, free) }, m_window.isVisible());
+}

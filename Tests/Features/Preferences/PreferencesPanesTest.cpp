@@ -1,0 +1,292 @@
+#include "Common/Views/PlaceholderTextView.h"
+#include "Core/Data/Notifications.h"
+#include "Core/UI/GlobalContextMenu.h"
+#include "Features/Preferences/CloudStorage.h"
+#include "Features/Preferences/Controllers/PreferencesAdvancedViewController.h"
+#include "Features/Preferences/Controllers/PreferencesDataViewController.h"
+#include "Features/Preferences/Controllers/PreferencesDiagnosticsViewController.h"
+#include "Features/Preferences/Controllers/PreferencesGeneralViewController.h"
+#include "Features/Preferences/Controllers/PreferencesPermissionsViewController.h"
+#include "Platform/Base/DateText.h"
+#include "Platform/Base/Files/Archive.h"
+#include "Platform/Base/Files/CloudFolder.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Desktop/RichText.h"
+#include "Tests/Support/ManualClock.h"
+#include "Tests/Support/Patience.h"
+#include "Tests/Support/RecordingShell.h"
+#include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/ScriptedDesktopServices.h"
+#include "Tests/Support/ScriptedPanels.h"
+#include "Tests/Support/ScriptedPrivacy.h"
+#include "Tests/Support/TestContainer.h"
+#include "Tests/Support/UserActs.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QPushButton>
+#include <QTest>
+#include <QTextBlock>
+
+using namespace std::chrono_literals;
+using namespace UserActs;
+
+namespace {
+
+QCheckBox& checkBox(ViewController& pane, const QString& title)
+{
+    for (auto* box : pane.view()->findChildren<QCheckBox*>()) {
+        if (box->text() == title)
+            return *box;
+    }
+    qFatal("No check box \"%s\"", qUtf8Printable(title));
+}
+
+bool shows(ViewController& pane, const QString& text)
+{
+    const auto labels = pane.view()->findChildren<Label*>();
+    return std::ranges::any_of(labels, [&](const Label* label) { return label->text() == text; });
+}
+
+std::unique_ptr<PreferencesPane> paneWith(const QString& title)
+{
+    std::unique_ptr<PreferencesPane> pane = std::make_unique<PreferencesGeneralViewController>();
+    const auto boxes = pane->view()->findChildren<QCheckBox*>();
+    const bool isThere
+        = std::ranges::any_of(boxes, [&](const QCheckBox* box) { return box->text() == title; });
+    return isThere ? std::move(pane) : std::make_unique<PreferencesAdvancedViewController>();
+}
+
+void restored() { NotificationCenter::shared().post(Notifications::settingDidRestore); }
+
+}
+
+class PreferencesPanesTest : public QObject {
+    Q_OBJECT
+
+    TestContainer m_container;
+    ScriptedAlerts m_alerts;
+    ScriptedPrivacy m_privacy;
+    RecordingShell m_shell;
+
+private Q_SLOTS:
+    void initTestCase()
+    {
+        // The login item lies there.
+        qputenv("XDG_CONFIG_HOME", m_container.path("config").toLocal8Bit());
+    }
+
+    void clicks_data()
+    {
+        QTest::addColumn<QString>("title");
+        QTest::addColumn<QString>("key");
+        QTest::addColumn<bool>("before");
+        QTest::addColumn<QString>("answer");
+        QTest::addColumn<bool>("after");
+
+        const auto row = [](const char* title, const char* key, bool before, const char* answer,
+                             bool after) {
+            QTest::addRow("%s %s", title, answer) << title << key << before << answer << after;
+        };
+        row("启用文件管理器右键菜单", "finder.syncEnabled", true, "", false);
+        row("在外接磁盘上启用", "devices.external.enabled", false, "", true);
+        row("开机时自动启动", "app.launchAtLogin", true, "保持开启", true);
+        row("开机时自动启动", "app.launchAtLogin", true, "关闭", false);
+        row("开机时自动启动", "app.launchAtLogin", false, "", true);
+        row("在状态栏显示图标", "app.showStatusBarIcon", true, "取消", true);
+        row("在状态栏显示图标", "app.showStatusBarIcon", true, "继续", false);
+        row("启用鼠标中键菜单", "accessibility.middleButton.enabled", false, "", true);
+        row("覆盖系统右键菜单", "accessibility.rightClick.override", true, "", false);
+        row("允许安装未签名的插件", "allow_unsigned_plugins", false, "取消", false);
+        row("允许安装未签名的插件", "allow_unsigned_plugins", false, "允许", true);
+        row("允许安装未签名的插件", "allow_unsigned_plugins", true, "", false);
+    }
+    void clicks()
+    {
+        QFETCH(QString, title);
+        QFETCH(QString, key);
+        QFETCH(bool, before);
+        QFETCH(QString, answer);
+        QFETCH(bool, after);
+        const Preference<bool> preference { key, false };
+        Preferences::finderSyncEnabled.setValue(true);
+        preference.setValue(before);
+        const auto pane = paneWith(title);
+        auto& box = checkBox(*pane, title);
+        QCOMPARE(box.isChecked(), before);
+        if (!answer.isEmpty())
+            m_alerts.answerNext(answer);
+        box.click();
+        QTRY_COMPARE(preference.value(), after);
+        QTRY_COMPARE(box.isChecked(), after);
+
+        // A restored backup shows in the pane, and writes nothing.
+        preference.setValue(!after);
+        restored();
+        QCOMPARE(box.isChecked(), !after);
+        QCOMPARE(preference.value(), !after);
+    }
+
+    void triggersNeedThePermission()
+    {
+        Preferences::middleButtonMenu.setValue(false);
+        PreferencesAdvancedViewController pane;
+        QVERIFY(shows(pane, "✓ 权限已授予"));
+        m_privacy.isAccessible.setValue(false);
+        QTRY_VERIFY(shows(pane, "✗ 需要权限"));
+        m_alerts.answerNext("取消");
+        auto& box = checkBox(pane, "启用鼠标中键菜单");
+        box.click();
+        QVERIFY(!box.isChecked());
+        QVERIFY(!Preferences::middleButtonMenu.value());
+        m_privacy.isAccessible.setValue(true);
+    }
+
+    void environmentIsStoredAfterTyping()
+    {
+        auto& preferences = PreferencesManager::shared();
+        preferences.remove("shell.environment");
+        ManualClock clock;
+        PreferencesAdvancedViewController pane(clock);
+        auto* editor = pane.view()->findChild<PlaceholderTextView*>();
+        QTest::keyClicks(editor, "  PATH=/a ");
+        clock.advance(499ms);
+        QVERIFY(!preferences.getString("shell.environment"));
+        // It survives a restore that comes before it is stored.
+        restored();
+        clock.advance(1ms);
+        QCOMPARE(preferences.getString("shell.environment"), "PATH=/a");
+        preferences.setString("shell.environment", "B=1");
+        restored();
+        clock.advance(1s);
+        QCOMPARE(editor->toPlainText(), "B=1");
+        editor->selectAll();
+        QTest::keyClick(editor, Qt::Key_Delete);
+        clock.advance(1s);
+        QVERIFY(!preferences.getString("shell.environment"));
+    }
+
+    void permissionsFollowTheDesktop()
+    {
+        PreferencesPermissionsViewController pane;
+        const auto openButtons = [&] {
+            const auto buttons = pane.view()->findChildren<QPushButton*>();
+            return std::ranges::count_if(
+                buttons, [](const QPushButton* button) { return !button->isHidden(); });
+        };
+        QCOMPARE(openButtons(), 3);
+        m_privacy.isRecorded.setValue(true);
+        m_privacy.radio.setValue(BluetoothState::PoweredOff);
+        QTRY_COMPARE(openButtons(), 1);
+        m_privacy.isAccessible.setValue(false);
+        QTRY_COMPARE(openButtons(), 2);
+        m_privacy.isAccessible.setValue(true);
+    }
+
+    void dataPaneTellsHowItStands_data()
+    {
+        QTest::addColumn<bool>("isAutomatic");
+        QTest::addColumn<int>("secondsAgo");
+        QTest::addColumn<QString>("text");
+        QTest::newRow("never") << false << 0 << "还没有备份过";
+        QTest::newRow("never, though on") << true << 0 << "自动备份已开启，但还没有成功备份过";
+        QTest::newRow("fresh") << true << 259190 << "上次备份：%1";
+        QTest::newRow("late") << true << 259210 << "自动备份似乎没有成功，上次备份：%1";
+        QTest::newRow("late by hand") << false << 259210 << "上次备份：%1";
+    }
+    void dataPaneTellsHowItStands()
+    {
+        QFETCH(bool, isAutomatic);
+        QFETCH(int, secondsAgo);
+        QFETCH(QString, text);
+        auto& storage = CloudStorage::shared();
+        const auto date = QDateTime::currentDateTime().addSecs(-secondsAgo);
+        storage.setAutoBackupEnabled(isAutomatic);
+        storage.setLastBackupAt(secondsAgo ? std::optional(date) : std::nullopt);
+        PreferencesDataViewController pane;
+        const auto expected = secondsAgo ? text.arg(dateText(date)) : text;
+        QVERIFY2(shows(pane, expected), qUtf8Printable(expected));
+    }
+
+    void backupFromThePane()
+    {
+        CloudStorage::shared().setAutoBackupEnabled(false);
+        RecordingNotifications notifications;
+        PreferencesDataViewController pane;
+        QVERIFY(shows(pane, "尚未连接。请选择一个由同步软件保持更新的文件夹。"));
+        QVERIFY(!press(*pane.view(), "备份到云端"));
+
+        const auto cloud = m_container.path("cloud");
+        Files::makeFolder(cloud);
+        ScriptedFilePanels panels;
+        panels.chooseNext({ cloud });
+        QVERIFY(press(*pane.view(), "选择文件夹..."));
+        QTRY_VERIFY(shows(pane, "云端文件夹已连接"));
+
+        pane.view()->show();
+        m_alerts.answerNext("确定");
+        QVERIFY(press(*pane.view(), "备份到云端"));
+        QVERIFY(!press(*pane.view(), "从云端恢复"));
+        QTRY_COMPARE(m_alerts.lastMessage(), "备份成功");
+
+        Files::remove(cloud + "/iCloud.net.brenlow.Tevolta.pro/Documents/Tevolta.db");
+        m_alerts.answerNext("取消");
+        QVERIFY(press(*pane.view(), "从云端恢复"));
+        QTest::qWait(0);
+        QVERIFY(shows(pane, "云端文件夹已连接"));
+        m_alerts.answerNext("恢复");
+        QVERIFY(press(*pane.view(), "从云端恢复"));
+        pane.view()->hide();
+        QTRY_COMPARE(notifications.posted().size(), 1);
+        QCOMPARE(notifications.posted().first().title, "从云端恢复失败");
+    }
+
+    void logsAreExported()
+    {
+        RecordingWorkspace workspace;
+        ScriptedFilePanels panels;
+        PreferencesDiagnosticsViewController pane;
+        auto& levels = *pane.view()->findChild<QComboBox*>();
+        QCOMPARE(levels.currentText(), "INFO");
+        levels.setCurrentIndex(1);
+        Q_EMIT levels.activated(1);
+        QCOMPARE(Log::levels(), int(Log::Error));
+
+        const auto archive = m_container.path("logs.zip");
+        panels.chooseNext({ archive });
+        QVERIFY(press(*pane.view(), "导出诊断日志"));
+        QTRY_COMPARE(workspace.lastCall(), "reveal " + archive);
+        QVERIFY(Archive::list(archive).contains("Logs/system-info.txt"));
+
+        panels.chooseNext({ m_container.path("missing/logs.zip") });
+        m_alerts.answerNext("好");
+        QVERIFY(press(*pane.view(), "导出诊断日志"));
+        QTRY_COMPARE(m_alerts.lastMessage(), "导出失败");
+    }
+
+    void richText()
+    {
+        QTextDocument document;
+        QVERIFY(
+            RichText::read("{\\rtf1\\ansi{\\fonttbl{\\f0 Arial;}}{\\*\\generator x;}"
+                           "{\\b Bold\\b0  plain}\\tab\\i t\\i0\\ul u\\ulnone\\line {\\fs40 big}"
+                           "\\par \\'e9\\u20013?\\{\\}}",
+                document));
+        QCOMPARE(document.toPlainText(), "Bold plain\ttu\nbig\né中{}");
+        const auto formatAt = [&](int position) {
+            QTextCursor cursor(&document);
+            cursor.setPosition(position);
+            return cursor.charFormat();
+        };
+        QCOMPARE(formatAt(2).fontWeight(), int(QFont::Bold));
+        QCOMPARE(formatAt(8).fontWeight(), int(QFont::Normal));
+        QVERIFY(formatAt(12).fontItalic());
+        QVERIFY(formatAt(13).fontUnderline());
+        QVERIFY(!RichText::read("no rich text", document));
+        QVERIFY(document.isEmpty());
+    }
+};
+
+QTEST_MAIN(PreferencesPanesTest)
+#include "PreferencesPanesTest.moc"
