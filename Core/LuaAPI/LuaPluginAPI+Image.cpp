@@ -1,7 +1,290 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Platform/Base/AppError.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Images/PictureDrawing.h"
+#include "Platform/Images/PictureEncoder.h"
+#include "Platform/Images/PictureFile.h"
+#include "Platform/Images/PictureProperties.h"
+
+#include <cmath>
+#include <QFileInfo>
+
+namespace {
+
+QString extension(const QString& path) { return QFileInfo(path).suffix().toLower(); }
+
+bool isReadableFile(const QString& path)
+{
+    const QFileInfo file(path);
+    return file.isFile() && file.isReadable();
+}
+
+LuaResult loadFailure(const QString& path)
+{
+    return LuaResult::failure("Failed to load image: " + path);
+}
+
+LuaResult save(const QImage& picture, const QString& path, const QString& format)
+{
+    const auto failed = [](const QString& message) {
+        Log::error("[LuaPluginAPI] ", message);
+        return LuaResult::failure(message);
+    };
+    if (picture.isNull())
+        return failed("Failed to create bitmap representation");
+    const auto encoded = PictureEncoder::encode(picture, format);
+    if (encoded.isEmpty())
+        return failed("Failed to create image data for format: " + format);
+    try {
+        PictureFile::replace(path, encoded);
+    } catch (const AppError& error) {
+        return failed("Failed to save image: " + error.text());
+    }
+    Log::debug("[LuaPluginAPI] Image saved: ", path);
+    return true;
+}
+
+/// Loads the first path's picture and saves what is made of it at the second.
+template <class Draw> LuaResult redraw(const QString& source, const QString& target, Draw draw)
+{
+    const auto picture = PictureFile::load(source);
+    if (picture.isNull()) {
+        Log::error("[LuaPluginAPI] Failed to load image: ", source);
+        return loadFailure(source);
+    }
+    return save(draw(picture), target, extension(target));
+}
+
+LuaResult size(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0);
+    if (!path)
+        return LuaResult::failure("Missing path argument");
+    const auto size = PictureFile::size(*path);
+    if (!size) {
+        Log::error("[LuaPluginAPI] Failed to load image: ", *path);
+        return loadFailure(*path);
+    }
+    return Value::dictionary({ { "width", size->width() }, { "height", size->height() } });
+}
+
+LuaResult format(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0);
+    if (!path)
+        return LuaResult::failure("Missing path argument");
+    static const QMap<QString, QString> names { { "jpg", "jpeg" }, { "tif", "tiff" },
+        { "heif", "heic" } };
+    const auto name = extension(*path);
+    return names.value(name, name);
+}
+
+LuaResult convert(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto source = arguments.text(0);
+    const auto target = arguments.text(1);
+    if (!source || !target)
+        return LuaResult::failure("Missing srcPath or destPath argument");
+    const auto picture = PictureFile::load(*source);
+    if (picture.isNull()) {
+        Log::error("[LuaPluginAPI] Failed to load image: ", *source);
+        return loadFailure(*source);
+    }
+    return save(picture, *target, arguments.text(2).value_or(extension(*target)));
+}
+
+LuaResult resize(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto source = arguments.text(0);
+    const auto target = arguments.text(1);
+    const auto width = arguments.number(2);
+    const auto height = arguments.number(3);
+    if (!source || !target || !width || !height)
+        return LuaResult::failure("Missing srcPath, destPath, width or height argument");
+    return redraw(*source, *target,
+        [&](const QImage& picture) { return PictureDrawing::resized(picture, *width, *height); });
+}
+
+LuaResult scale(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto source = arguments.text(0);
+    const auto target = arguments.text(1);
+    const auto factor = arguments.number(2);
+    if (!source || !target || !factor)
+        return LuaResult::failure("Missing srcPath, destPath or factor argument");
+    return redraw(*source, *target, [&](const QImage& picture) {
+        return PictureDrawing::resized(
+            picture, picture.width() * *factor, picture.height() * *factor);
+    });
+}
+
+LuaResult rotate(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto source = arguments.text(0);
+    const auto target = arguments.text(1);
+    const auto degrees = arguments.number(2);
+    if (!source || !target || !degrees)
+        return LuaResult::failure("Missing srcPath, destPath or degrees argument");
+    return redraw(*source, *target,
+        [&](const QImage& picture) { return PictureDrawing::rotated(picture, *degrees); });
+}
+
+LuaResult crop(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto source = arguments.text(0);
+    const auto target = arguments.text(1);
+    const auto x = arguments.number(2);
+    const auto y = arguments.number(3);
+    const auto width = arguments.number(4);
+    const auto height = arguments.number(5);
+    if (!source || !target || !x || !y || !width || !height)
+        return LuaResult::failure("Missing srcPath, destPath or rect arguments");
+    return redraw(*source, *target, [&](const QImage& picture) {
+        return PictureDrawing::cropped(picture, { *x, *y, *width, *height });
+    });
+}
+
+LuaResult exif(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0);
+    if (!path)
+        return LuaResult::failure("Missing path argument");
+    if (!isReadableFile(*path))
+        return LuaResult::failure("Failed to open image: " + *path);
+    if (const auto properties = PictureProperties::read(*path))
+        return *properties;
+    return LuaResult::failure("Failed to read image properties");
+}
+
+LuaResult thumbnail(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto source = arguments.text(0);
+    const auto target = arguments.text(1);
+    const auto largestSide = arguments.number(2);
+    if (!source || !target || !largestSide || !std::isfinite(*largestSide))
+        return LuaResult::failure("Missing srcPath, destPath or maxSize argument");
+    if (!isReadableFile(*source))
+        return LuaResult::failure("Failed to open image: " + *source);
+    constexpr double enough = 1 << 30;
+    const auto picture = *largestSide < 1
+        ? QImage()
+        : PictureFile::loadThumbnail(*source, qint64(std::min(*largestSide, enough)));
+    if (picture.isNull())
+        return LuaResult::failure("Failed to create thumbnail");
+    const auto encoded = PictureEncoder::encode(picture, extension(*target));
+    if (encoded.isEmpty())
+        return LuaResult::failure("Failed to encode thumbnail");
+    try {
+        PictureFile::replace(*target, encoded);
+    } catch (const AppError& error) {
+        return LuaResult::failure("Failed to save thumbnail: " + error.text());
+    }
+    Log::debug("[Image] Thumbnail created: ", *target);
+    return true;
+}
+
+double opacity(const LuaOptions& options, double usual)
+{
+    const auto opacity = options.number("opacity").value_or(usual);
+    return std::isnan(opacity) ? usual : std::clamp(opacity, 0.0, 1.0);
+}
+
+PictureDrawing::Label label(const QString& text, const LuaOptions& options)
+{
+    static const QMap<QString, QColor> colors { { "black", Qt::black }, { "red", Qt::red },
+        { "blue", Qt::blue }, { "green", Qt::green }, { "gray", QColor(128, 128, 128) },
+        { "grey", QColor(128, 128, 128) } };
+    constexpr double usualFontSize = 24;
+    const auto fontSize = options.number("fontSize").value_or(usualFontSize);
+    auto color = colors.value(options.text("color").value_or(QString()).toLower(), Qt::white);
+    color.setAlphaF(float(opacity(options, 0.5)));
+    return {
+        .text = text,
+        .fontSize = std::isfinite(fontSize) && fontSize > 0 ? fontSize : usualFontSize,
+        .color = color,
+        .position = options.text("position").value_or(QString()),
+    };
+}
+
+LuaResult watermark(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto source = arguments.text(0);
+    const auto target = arguments.text(1);
+    const auto text = arguments.text(2);
+    if (!source || !target || !text)
+        return LuaResult::failure("Missing srcPath, destPath or text argument");
+    return redraw(*source, *target, [&](const QImage& picture) {
+        return PictureDrawing::labelled(picture, label(*text, arguments.options(3)));
+    });
+}
+
+LuaResult flip(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto source = arguments.text(0);
+    const auto target = arguments.text(1);
+    const auto direction = arguments.text(2);
+    if (!source || !target || !direction)
+        return LuaResult::failure("Missing srcPath, destPath or direction argument");
+    const auto picture = PictureFile::load(*source);
+    if (picture.isNull())
+        return loadFailure(*source);
+    const bool isHorizontal = direction->toLower() == "horizontal";
+    if (!isHorizontal && direction->toLower() != "vertical")
+        return LuaResult::failure(
+            "Invalid direction: '" + *direction + "'. Use 'horizontal' or 'vertical'");
+    return save(picture.mirrored(isHorizontal, !isHorizontal), *target, extension(*target));
+}
+
+LuaResult grayscale(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto source = arguments.text(0);
+    const auto target = arguments.text(1);
+    if (!source || !target)
+        return LuaResult::failure("Missing srcPath or destPath argument");
+    return redraw(*source, *target, PictureDrawing::grayscale);
+}
+
+LuaResult composite(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto basePath = arguments.text(0);
+    const auto overlayPath = arguments.text(1);
+    const auto target = arguments.text(2);
+    if (!basePath || !overlayPath || !target)
+        return LuaResult::failure("Missing basePath, overlayPath or destPath argument");
+    const auto base = PictureFile::load(*basePath);
+    if (base.isNull())
+        return LuaResult::failure("Failed to load base image: " + *basePath);
+    const auto overlay = PictureFile::load(*overlayPath);
+    if (overlay.isNull())
+        return LuaResult::failure("Failed to load overlay image: " + *overlayPath);
+    const auto options = arguments.options(3);
+    const QPointF place(options.number("x").value_or(0), options.number("y").value_or(0));
+    return save(PictureDrawing::composed(base, overlay, place, opacity(options, 1)), *target,
+        extension(*target));
+}
+
+}
 
 const LuaAPIModule& imageModule()
 {
-    static const LuaAPIModule module { .path = "app.image", .permission = "image" };
+    static const LuaAPIModule module {
+        .path = "app.image",
+        .permission = "image",
+        .functions = {
+            { .name = "size", .handler = size },
+            { .name = "format", .handler = format },
+            { .name = "convert", .handler = convert, .failureValue = false },
+            { .name = "resize", .handler = resize, .failureValue = false },
+            { .name = "scale", .handler = scale, .failureValue = false },
+            { .name = "rotate", .handler = rotate, .failureValue = false },
+            { .name = "crop", .handler = crop, .failureValue = false },
+            { .name = "exif", .handler = exif },
+            { .name = "thumbnail", .handler = thumbnail, .failureValue = false },
+            { .name = "watermark", .handler = watermark, .failureValue = false },
+            { .name = "flip", .handler = flip, .failureValue = false },
+            { .name = "grayscale", .handler = grayscale, .failureValue = false },
+            { .name = "composite", .handler = composite, .failureValue = false },
+        },
+    };
     return module;
 }

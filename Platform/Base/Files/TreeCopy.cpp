@@ -1,6 +1,7 @@
 #include "Platform/Base/Files/TreeCopy.h"
 
 #include "Platform/Base/Files/ExclusiveRename.h"
+#include "Platform/Base/Files/ExtendedAttributesCopy.h"
 #include "Platform/Base/Files/FolderReader.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RunningCopies.h"
@@ -12,7 +13,6 @@
 #include <filesystem>
 #include <QRandomGenerator>
 #include <sys/stat.h>
-#include <sys/xattr.h>
 #include <vector>
 
 namespace {
@@ -41,19 +41,6 @@ struct Place {
         return file;
     }
 };
-
-/// Not every file system keeps them; then the copy is complete without.
-void copyExtendedAttributes(int source, int destination)
-{
-    std::array<char, 64 * 1024> list;
-    const auto length = flistxattr(source, list.data(), list.size());
-    for (const char* name = list.data(); name < list.data() + length; name += qstrlen(name) + 1) {
-        std::array<char, 64 * 1024> value;
-        const auto size = fgetxattr(source, name, value.data(), value.size());
-        if (size >= 0)
-            fsetxattr(destination, name, value.data(), size, 0);
-    }
-}
 
 class Copier {
 public:

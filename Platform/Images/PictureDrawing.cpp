@@ -1,0 +1,148 @@
+#include "Platform/Images/PictureDrawing.h"
+
+#include <cmath>
+#include <QFontMetricsF>
+#include <QGuiApplication>
+#include <QPainter>
+
+namespace {
+
+/// Empty when no picture can have it.
+QSize pixelSize(double width, double height)
+{
+    constexpr double mostPixels = 256 * 1024 * 1024;
+    // Angles leave tiny fractions: a full turn gives 200.00000000000003.
+    constexpr double negligible = 0.001;
+    const auto pixels = [](double length) { return std::max(1.0, std::ceil(length - negligible)); };
+    // Written so that it fails for what isn't a number.
+    if (!(width > 0 && height > 0 && pixels(width) * pixels(height) <= mostPixels))
+        return {};
+    return QSize(int(pixels(width)), int(pixels(height)));
+}
+
+QImage transparent(const QSize& size, const QImage& source)
+{
+    QImage canvas(size, QImage::Format_ARGB32_Premultiplied);
+    canvas.setDotsPerMeterX(source.dotsPerMeterX());
+    canvas.setDotsPerMeterY(source.dotsPerMeterY());
+    canvas.fill(Qt::transparent);
+    return canvas;
+}
+
+/// The same picture in a form that can be drawn on.
+QImage drawable(const QImage& picture)
+{
+    return picture.hasAlphaChannel() ? picture.convertToFormat(QImage::Format_ARGB32_Premultiplied)
+                                     : picture;
+}
+
+/// Where the text's lower left corner lies, from the lower left corner of the picture.
+QPointF textPlace(const QString& position, const QSizeF& picture, const QSizeF& text)
+{
+    constexpr double margin = 10;
+    const auto right = picture.width() - text.width() - margin;
+    const auto top = picture.height() - text.height() - margin;
+    const auto name = position.toLower();
+    if (name == "topleft")
+        return { margin, top };
+    if (name == "topright")
+        return { right, top };
+    if (name == "bottomleft")
+        return { margin, margin };
+    if (name == "center")
+        return { (picture.width() - text.width()) / 2, (picture.height() - text.height()) / 2 };
+    return { right, margin };
+}
+
+}
+
+QImage PictureDrawing::resized(const QImage& picture, double width, double height)
+{
+    const auto size = pixelSize(width, height);
+    return size.isEmpty() ? QImage()
+                          : picture.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+}
+
+QImage PictureDrawing::rotated(const QImage& picture, double degrees)
+{
+    if (!std::isfinite(degrees))
+        return {};
+    // Clockwise, as the painter turns.
+    const auto angle = -std::remainder(degrees, 360);
+    // No pixel between two others, so that nothing gets blurred.
+    if (std::fmod(angle, 90) == 0)
+        return picture.transformed(QTransform().rotate(angle));
+
+    const double radians = angle * M_PI / 180;
+    const double cosine = std::abs(std::cos(radians));
+    const double sine = std::abs(std::sin(radians));
+    const auto size = pixelSize(picture.width() * cosine + picture.height() * sine,
+        picture.width() * sine + picture.height() * cosine);
+    if (size.isEmpty())
+        return {};
+    auto canvas = transparent(size, picture);
+    QPainter painter(&canvas);
+    painter.setRenderHints(QPainter::SmoothPixmapTransform | QPainter::Antialiasing);
+    painter.translate(size.width() / 2.0, size.height() / 2.0);
+    painter.rotate(angle);
+    painter.drawImage(QPointF(-picture.width() / 2.0, -picture.height() / 2.0), picture);
+    return canvas;
+}
+
+QImage PictureDrawing::cropped(const QImage& picture, const QRectF& part)
+{
+    const auto size = pixelSize(part.width(), part.height());
+    // Beyond it nothing of the picture is left, and whole numbers end.
+    constexpr double farthest = 1 << 29;
+    if (size.isEmpty() || !std::isfinite(part.x()) || !std::isfinite(part.y()))
+        return {};
+    const auto pixel
+        = [=](double place) { return int(std::round(std::clamp(place, -farthest, farthest))); };
+    const QRect pixels(
+        QPoint(pixel(part.x()), picture.height() - pixel(part.y()) - size.height()), size);
+    return picture.rect().contains(pixels)
+        ? picture.copy(pixels)
+        : picture.convertToFormat(QImage::Format_ARGB32).copy(pixels);
+}
+
+QImage PictureDrawing::grayscale(const QImage& picture)
+{
+    auto gray = picture.convertToFormat(QImage::Format_Grayscale8);
+    if (picture.hasAlphaChannel())
+        gray.setAlphaChannel(picture.convertToFormat(QImage::Format_Alpha8));
+    return gray;
+}
+
+QImage PictureDrawing::labelled(const QImage& picture, const Label& label)
+{
+    // Larger letters than the fonts' own drawing can bear.
+    constexpr double largestFont = 10000;
+    auto font = QGuiApplication::font();
+    // Points would grow with the resolution that the file declares.
+    font.setPixelSize(int(std::clamp(std::round(label.fontSize), 1.0, largestFont)));
+    const QFontMetricsF metrics(font);
+    const QSizeF text(metrics.horizontalAdvance(label.text), metrics.height());
+    const auto place = textPlace(label.position, picture.size(), text);
+
+    auto canvas = drawable(picture);
+    QPainter painter(&canvas);
+    painter.setRenderHint(QPainter::TextAntialiasing);
+    painter.setFont(font);
+    painter.setPen(label.color);
+    painter.drawText(
+        QPointF(place.x(), picture.height() - place.y() - metrics.descent()), label.text);
+    return canvas;
+}
+
+QImage PictureDrawing::composed(
+    const QImage& picture, const QImage& overlay, const QPointF& place, double opacity)
+{
+    if (!std::isfinite(place.x()) || !std::isfinite(place.y()))
+        return {};
+    auto canvas = drawable(picture);
+    QPainter painter(&canvas);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.setOpacity(opacity);
+    painter.drawImage(QPointF(place.x(), picture.height() - place.y() - overlay.height()), overlay);
+    return canvas;
+}

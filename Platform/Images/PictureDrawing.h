@@ -1,0 +1,30 @@
+#pragma once
+
+#include <QColor>
+#include <QImage>
+
+/// Makes a new picture of one or two others. Lengths are pixels, places count from the lower left
+/// corner. A null picture means that it can't be drawn: a length that isn't positive and finite, or
+/// a result of more than 1 GiB.
+class PictureDrawing {
+public:
+    static QImage resized(const QImage& picture, double width, double height);
+    /// Against the clock; the result holds all of the picture.
+    static QImage rotated(const QImage& picture, double degrees);
+    /// What lies outside the picture stays transparent.
+    static QImage cropped(const QImage& picture, const QRectF& part);
+    static QImage grayscale(const QImage& picture);
+
+    struct Label {
+        QString text;
+        double fontSize;
+        QColor color;
+        /// "topLeft", "topRight", "bottomLeft" or "center" in any case, else the lower right
+        /// corner.
+        QString position;
+    };
+    static QImage labelled(const QImage& picture, const Label& label);
+    /// The overlay keeps its size, and is cut at the picture's edges.
+    static QImage composed(
+        const QImage& picture, const QImage& overlay, const QPointF& place, double opacity);
+};

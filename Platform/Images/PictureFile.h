@@ -1,0 +1,21 @@
+#pragma once
+
+#include <optional>
+#include <QImage>
+#include <QSize>
+
+/// Pictures in files, as the user sees them: upright, whatever the file's name says. Of several
+/// pages or frames the first.
+class PictureFile {
+public:
+    /// In the usual colours with 32 bits a pixel. A null picture when it can't be read.
+    static QImage load(const QString& path);
+    /// The same, made smaller until no side has more pixels than this.
+    static QImage loadThumbnail(const QString& path, qint64 largestSide);
+    /// Reads no more than the head of the file.
+    static std::optional<QSize> size(const QString& path);
+
+    /// Puts an encoded picture in place of the old file, which keeps its tags and its comment; a
+    /// failure leaves the old one. Throws a FileError.
+    static void replace(const QString& path, const QByteArray& encoded);
+};

@@ -1,0 +1,179 @@
+#include "Platform/Base/Files/Files.h"
+#include "Tests/Support/LuaCases.h"
+#include "Tests/Support/PluginSandbox.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <QImage>
+#include <QPainter>
+#include <QTest>
+
+namespace {
+
+/// Red and green above, blue and nothing below.
+QImage quarters(int dotsPerInch)
+{
+    QImage picture(40, 20, QImage::Format_ARGB32);
+    picture.fill(Qt::transparent);
+    QPainter painter(&picture);
+    painter.fillRect(0, 0, 20, 10, Qt::red);
+    painter.fillRect(20, 0, 20, 10, Qt::green);
+    painter.fillRect(0, 10, 20, 10, Qt::blue);
+    painter.end();
+    picture.setDotsPerMeterX(qRound(dotsPerInch / 0.0254));
+    picture.setDotsPerMeterY(qRound(dotsPerInch / 0.0254));
+    return picture;
+}
+
+QString colorName(QRgb color)
+{
+    static const QMap<QRgb, QString> names { { 0xffff0000, "red" }, { 0xff00ff00, "green" },
+        { 0xff0000ff, "blue" }, { 0xffffffff, "white" } };
+    if (qAlpha(color) == 0)
+        return "clear";
+    return names.value(color, qRed(color) == qBlue(color) ? "gray" : "other");
+}
+
+/// The size and the colours of the corners, line by line.
+QString summary(const QImage& picture)
+{
+    const int right = picture.width() - 1;
+    const int bottom = picture.height() - 1;
+    QStringList words { QString("%1x%2").arg(picture.width()).arg(picture.height()) };
+    for (const auto& corner :
+        { QPoint(0, 0), QPoint(right, 0), QPoint(0, bottom), QPoint(right, bottom) })
+        words.append(colorName(picture.pixel(corner)));
+    return words.join(' ');
+}
+
+}
+
+/// What plugins do with pictures. Most cases stand in PictureModules.lua.
+class PictureModulesTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void init()
+    {
+        m_container = std::make_unique<TestContainer>();
+        m_sandbox = std::make_unique<PluginSandbox>();
+        m_folder = m_container->path() + '/';
+        m_sandbox->run("folder = '" + m_folder + "' a = folder .. 'a.png' i = app.image");
+        QVERIFY(quarters(96).save(m_folder + "a.png"));
+        Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Support/portrait.jpg",
+            m_folder + "portrait.jpg");
+    }
+    void cleanup()
+    {
+        m_sandbox.reset();
+        m_container.reset();
+    }
+
+    void results_data() { addLuaCases("Core/LuaAPI/PictureModules.lua"); }
+
+    void results()
+    {
+        QFETCH(QString, code);
+        QTEST(m_sandbox->result(code), "result");
+    }
+
+    void drawing_data()
+    {
+        QTest::addColumn<QString>("result");
+        const auto add
+            = [](const char* call, const char* result) { QTest::newRow(call) << result; };
+        add("resize(a, a, 10, 10)", "10x10 red green blue clear");
+        add("scale(a, a, 0.5)", "20x10 red green blue clear");
+        add("rotate(a, a, 90)", "20x40 green clear red blue");
+        add("rotate(a, a, -90)", "20x40 blue red clear green");
+        add("rotate(a, a, 360)", "40x20 red green blue clear");
+        add("rotate(a, a, 45)", "43x43 clear clear clear clear");
+        add("crop(a, a, 0, 0, 20, 10)", "20x10 blue blue blue blue");
+        add("crop(a, a, 30, 10, 20, 20)", "20x20 clear clear green clear");
+        add("flip(a, a, 'Horizontal')", "40x20 green red clear blue");
+        add("flip(a, a, 'vertical')", "40x20 blue clear red green");
+        add("grayscale(a, a)", "40x20 gray gray gray clear");
+        add("composite(a, a, a, { x = 20, y = 10 })", "40x20 red blue blue clear");
+        add("composite(a, a, a, { x = 20, y = 10, opacity = -1 })", "40x20 red green blue clear");
+        add("watermark(a, a, '')", "40x20 red green blue clear");
+    }
+
+    /// Each onto its own source.
+    void drawing()
+    {
+        for (const int dotsPerInch : { 96, 300 }) {
+            QVERIFY(quarters(dotsPerInch).save(m_folder + "a.png"));
+            QCOMPARE(m_sandbox->result("return i." + QString(QTest::currentDataTag())), "true");
+            const QImage picture(m_folder + "a.png");
+            QTEST(summary(picture), "result");
+            QCOMPARE(qRound(picture.dotsPerMeterX() * 0.0254), dotsPerInch);
+        }
+    }
+
+    void formats_data()
+    {
+        QTest::addColumn<QString>("target");
+        QTest::addColumn<QByteArray>("beginning");
+        QTest::addColumn<QString>("lastCorner");
+        QTest::newRow("PNG") << "x.png'" << QByteArray("\x89PNG") << "clear";
+        QTest::newRow("any other") << "x.webp'" << QByteArray("\x89PNG") << "clear";
+        QTest::newRow("JPEG") << "x.JPG'" << QByteArray("\xff\xd8\xff") << "white";
+        QTest::newRow("by name") << "x.png', 'JPG'" << QByteArray("\xff\xd8\xff") << "white";
+        QTest::newRow("GIF") << "x.gif'" << QByteArray("GIF89a") << "clear";
+        QTest::newRow("TIFF") << "x.tif'" << QByteArray("II*") << "clear";
+        QTest::newRow("BMP") << "x.bmp'" << QByteArray("BM") << "white";
+    }
+
+    void formats()
+    {
+        QFETCH(QString, target);
+        QFETCH(QByteArray, beginning);
+        QCOMPARE(m_sandbox->result("return i.convert(a, folder .. '" + target + ")"), "true");
+        const auto bytes = Files::contents(m_folder + target.section('\'', 0, 0));
+        QCOMPARE(bytes.left(beginning.size()), beginning);
+        const auto picture = QImage::fromData(bytes);
+        QTEST(colorName(picture.pixel(39, 19)), "lastCorner");
+    }
+
+    /// Large white letters on a grey ground: their middle lies where the position says.
+    void labels_data()
+    {
+        QTest::addColumn<QPoint>("corner");
+        QTest::newRow("topLEFT") << QPoint(0, 0);
+        QTest::newRow("topRight") << QPoint(1, 0);
+        QTest::newRow("bottomLeft") << QPoint(0, 1);
+        QTest::newRow("middle") << QPoint(1, 1);
+    }
+
+    void labels()
+    {
+        QFETCH(QPoint, corner);
+        QImage ground(400, 200, QImage::Format_RGB32);
+        ground.fill(Qt::darkGray);
+        ground.setDotsPerMeterX(11811);
+        ground.setDotsPerMeterY(11811);
+        QVERIFY(ground.save(m_folder + "a.png"));
+        const QString position = QTest::currentDataTag();
+        QCOMPARE(m_sandbox->result("return i.watermark(a, a, 'HHH', { position = '" + position
+                     + "', opacity = 1, fontSize = 40 })"),
+            "true");
+        const QImage picture(m_folder + "a.png");
+        QRect letters;
+        for (int y = 0; y < picture.height(); ++y) {
+            for (int x = 0; x < picture.width(); ++x) {
+                if (picture.pixel(x, y) == 0xffffffff)
+                    letters |= QRect(x, y, 1, 1);
+            }
+        }
+        QVERIFY(letters.height() > 20 && letters.height() < 40);
+        QCOMPARE(QPoint(letters.center().x() > 200, letters.center().y() > 100), corner);
+        QVERIFY(picture.rect().adjusted(10, 10, -10, -10).contains(letters));
+    }
+
+private:
+    std::unique_ptr<TestContainer> m_container;
+    std::unique_ptr<PluginSandbox> m_sandbox;
+    QString m_folder;
+};
+
+QTEST_MAIN(PictureModulesTest)
+#include "PictureModulesTest.moc"
