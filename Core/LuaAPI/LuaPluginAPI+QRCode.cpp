@@ -1,7 +1,129 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/ScreenPicture.h"
+#include "Platform/Base/AppError.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Images/PictureEncoder.h"
+#include "Platform/Images/PictureFile.h"
+#include "Platform/Images/QRCode.h"
+
+#include <QFileInfo>
+
+namespace {
+
+/// "#RRGGBB" or "#RRGGBBAA", with or without the "#".
+std::optional<QColor> colorFromHex(const QString& text)
+{
+    auto digits = text.trimmed();
+    if (digits.startsWith('#'))
+        digits.remove(0, 1);
+    bool isNumber = false;
+    const auto number = digits.toUInt(&isNumber, 16);
+    if (!isNumber || (digits.size() != 6 && digits.size() != 8))
+        return std::nullopt;
+    const auto rgba = digits.size() == 6 ? number << 8 | 0xff : number;
+    const auto part = [&](int shift) { return int(rgba >> shift & 0xff); };
+    return QColor(part(24), part(16), part(8), part(0));
+}
+
+/// Two colours that can be read, else black on white.
+std::pair<QColor, QColor> colors(const LuaOptions& options)
+{
+    const auto dark = colorFromHex(options.text("color").value_or("#000000"));
+    const auto light = colorFromHex(options.text("backgroundColor").value_or("#FFFFFF"));
+    return dark && light ? std::pair(*dark, *light)
+                         : std::pair(QColor(Qt::black), QColor(Qt::white));
+}
+
+LuaResult generate(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto text = arguments.text(0);
+    if (!text || text->isEmpty())
+        return LuaResult::failure("Missing text argument");
+    const auto options = arguments.options(1);
+    const auto path = options.text("path");
+    if (!path || path->isEmpty())
+        return LuaResult::failure("Missing opts.path argument");
+    using Correction = QRCode::Correction;
+    static const QMap<QString, Correction> levels { { "L", Correction::Low },
+        { "M", Correction::Medium }, { "Q", Correction::Quartile }, { "H", Correction::High } };
+    const auto level = options.text("correctionLevel").value_or("M");
+    if (!levels.contains(level))
+        return LuaResult::failure("Invalid correctionLevel: " + level + ". Must be L, M, Q, or H");
+
+    const auto modules = QRCode::modules(*text, levels[level]);
+    if (modules.isNull())
+        return LuaResult::failure("Failed to generate QR code");
+    constexpr qint64 usualSize = 256;
+    const auto [dark, light] = colors(options);
+    const auto picture
+        = QRCode::draw(modules, options.integer("size").value_or(usualSize), dark, light);
+    if (picture.isNull())
+        return LuaResult::failure("Failed to render QR code image");
+    const auto encoded = PictureEncoder::encode(picture, QFileInfo(*path).suffix());
+    if (encoded.isEmpty())
+        return LuaResult::failure("Failed to encode image");
+    try {
+        PictureFile::replace(*path, encoded);
+    } catch (const AppError& error) {
+        return LuaResult::failure("Failed to write file: " + error.text());
+    }
+    return true;
+}
+
+Value codesIn(const QImage& picture)
+{
+    Value::List codes;
+    for (const auto& [text, bounds] : QRCode::find(picture)) {
+        codes.append(Value::dictionary({
+            { "type", "QRCode" },
+            { "text", text },
+            { "bounds",
+                Value::dictionary({
+                    { "x", bounds.x() },
+                    // Counted from the bottom.
+                    { "y", picture.height() - bounds.y() - bounds.height() },
+                    { "w", bounds.width() },
+                    { "h", bounds.height() },
+                }) },
+        }));
+    }
+    return codes;
+}
+
+LuaResult recognize(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto path = arguments.text(0);
+    if (!path)
+        return LuaResult::failure("Missing image path argument");
+    if (!Files::exists(*path))
+        return LuaResult::failure("File not found: " + *path);
+    const auto picture = PictureFile::load(*path);
+    if (picture.isNull())
+        return LuaResult::failure("Failed to load image: " + *path);
+    return codesIn(picture);
+}
+
+LuaResult recognizeFromScreen(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto picture = screenPicture(arguments.options(0));
+    if (picture.isNull())
+        return LuaResult::failure("Failed to capture screen");
+    return codesIn(picture);
+}
+
+}
 
 const LuaAPIModule& qrcodeModule()
 {
-    static const LuaAPIModule module { .path = "app.qrcode", .permission = "qrcode" };
+    static const LuaAPIModule module{
+      .path = "app.qrcode",
+      .permission = "qrcode",
+      .functions =
+          {
+              {.name = "generate", .handler = generate, .failureValue = false},
+              {.name = "recognize", .handler = recognize},
+              {.name = "recognizeFromScreen", .handler = recognizeFromScreen},
+          },
+  };
     return module;
 }

@@ -1,17 +1,46 @@
 #include "Platform/Desktop/Pasteboard.h"
 
+#include "Platform/Base/Files/AbsolutePath.h"
+#include "Platform/Base/Files/UniformType.h"
 #include "Platform/Base/Queues/Rx.h"
+#include "Platform/Base/Values/Utf8.h"
+#include "Platform/Desktop/XDisplay.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
+#include <QImageReader>
 #include <QImageWriter>
 #include <QMimeData>
-#include <QUrl>
 
 namespace {
 
 /// What the clipboard says of itself; Qt lists it among the data.
 const QStringList protocolTypes { "TARGETS", "MULTIPLE", "TIMESTAMP", "SAVE_TARGETS" };
+
+const QString plainText = QStringLiteral("text/plain");
+const QString addressList = QStringLiteral("text/uri-list");
+/// Any picture that Qt can read.
+const QString anyPicture = QStringLiteral("application/x-qt-image");
+const QString copiedFileList = QStringLiteral("x-special/gnome-copied-files");
+
+QByteArrayList encodedAddresses(const QStringList& paths)
+{
+    QByteArrayList addresses;
+    for (const auto& path : paths)
+        addresses.append(QUrl::fromLocalFile(absolutePath(path)).toEncoded());
+    return addresses;
+}
+
+bool hasClipboardOwner()
+{
+    const auto display = XDisplay::ofApplication();
+    if (!display)
+        return false;
+    const auto cookie = xcb_get_selection_owner(display->connection(), display->atom("CLIPBOARD"));
+    const OwnedReply<xcb_get_selection_owner_reply_t> reply(
+        xcb_get_selection_owner_reply(display->connection(), cookie, nullptr));
+    return reply && reply->owner != XCB_NONE;
+}
 
 class Clipboard : public Pasteboard {
 public:
@@ -23,14 +52,25 @@ public:
         });
     }
 
-    std::optional<QString> text() const override
+    std::optional<QStringList> types() const override
     {
         const auto* data = clipboard()->mimeData();
-        return data && data->hasText() ? std::optional(data->text()) : std::nullopt;
+        auto types = data ? data->formats() : QStringList();
+        if (types.isEmpty() && hasClipboardOwner() && !isOurs())
+            return std::nullopt;
+        types.removeIf([](const QString& type) { return protocolTypes.contains(type); });
+        return types;
+    }
+
+    std::optional<QString> text() const override
+    {
+        return offers(plainText) ? std::optional(clipboard()->mimeData()->text()) : std::nullopt;
     }
 
     std::optional<QImage> image() const override
     {
+        if (!hasImage())
+            return std::nullopt;
         const auto image = clipboard()->image();
         return image.isNull() ? std::nullopt : std::optional(image);
     }
@@ -64,18 +104,13 @@ public:
 
     void setCutFiles(const QStringList& paths) override
     {
-        QList<QUrl> urls;
-        QByteArrayList addresses { "cut" };
-        for (const auto& path : paths) {
-            urls.append(QUrl::fromLocalFile(path));
-            addresses.append(urls.last().toEncoded());
-        }
-        auto* data = new QMimeData;
-        data->setUrls(urls);
-        data->setData("x-special/gnome-copied-files", addresses.join('\n'));
-        data->setData("application/x-kde-cutselection", "1");
-        clipboard()->setMimeData(data);
+        const auto addresses = encodedAddresses(paths);
+        setContents({ { addressList, addresses.join("\r\n") },
+            { copiedFileList, "cut\n" + addresses.join('\n') },
+            { "application/x-kde-cutselection", "1" } });
     }
+
+    bool isOurs() const override { return clipboard()->ownsClipboard(); }
 
     qint64 changeCount() const override { return m_changeCount; }
 
@@ -87,18 +122,18 @@ public:
     Snapshot snapshot() const override
     {
         Snapshot snapshot;
-        const auto* data = clipboard()->mimeData();
-        if (!data)
+        const auto offered = types();
+        if (!offered || offered->isEmpty())
             return snapshot;
+        const auto* data = clipboard()->mimeData();
         // A large picture takes long to fetch, and programs offer it in a dozen formats. All of
         // them are on offer again when the picture itself is put back.
         if (data->hasImage())
             snapshot.image = image();
         const auto writable = QImageWriter::supportedMimeTypes();
-        for (const auto& type : data->formats()) {
-            const bool isPicture
-                = type == "application/x-qt-image" || writable.contains(type.toLatin1());
-            if (!protocolTypes.contains(type) && !(snapshot.image && isPicture))
+        for (const auto& type : *offered) {
+            const bool isPicture = type == anyPicture || writable.contains(type.toLatin1());
+            if (!(snapshot.image && isPicture))
                 snapshot.contents.append({ type, data->data(type) });
         }
         return snapshot;
@@ -125,6 +160,95 @@ private:
     Subject<bool> m_changes;
 };
 
+}
+
+std::optional<QStringList> Pasteboard::uniformTypes() const
+{
+    const auto offered = types();
+    if (!offered)
+        return std::nullopt;
+    QStringList names;
+    for (const auto& type : *offered) {
+        QString name = type;
+        if (type == plainText) {
+            name = "public.utf8-plain-text";
+        } else if (type == anyPicture) {
+            name = "public.png";
+        } else if (type == addressList) {
+            name = std::ranges::any_of(addresses(), &QUrl::isLocalFile) ? "public.file-url"
+                                                                        : "public.url";
+        } else if (const auto known = UniformType::ofMimeType(type);
+                   known && !known->identifier().startsWith("dyn.")) {
+            name = known->identifier();
+        }
+        if (!names.contains(name))
+            names.append(name);
+    }
+    return names;
+}
+
+std::optional<QString> Pasteboard::html() const
+{
+    const QString type = "text/html";
+    const auto bytes = offers(type) ? data(type) : std::nullopt;
+    // Some programs mark the order of their bytes.
+    return bytes ? std::optional(QString::fromUtf8(*bytes)) : std::nullopt;
+}
+
+std::optional<QByteArray> Pasteboard::rtf() const
+{
+    for (const auto* type : { "text/rtf", "application/rtf", "text/richtext" }) {
+        if (offers(type))
+            return data(type);
+    }
+    return std::nullopt;
+}
+
+QList<QUrl> Pasteboard::addresses() const
+{
+    QList<QUrl> addresses;
+    const auto lines
+        = offers(addressList) ? data(addressList).value_or(QByteArray()) : QByteArray();
+    for (const auto& line : lines.split('\n')) {
+        const auto address = QUrl::fromEncoded(line.trimmed());
+        if (!line.startsWith('#') && !address.isEmpty())
+            addresses.append(address);
+    }
+    return addresses;
+}
+
+bool Pasteboard::hasImage() const { return offers(anyPicture) || encodedImageType(); }
+
+std::optional<QByteArray> Pasteboard::encodedImage() const
+{
+    const auto type = encodedImageType();
+    return type ? data(*type) : std::nullopt;
+}
+
+QList<Pasteboard::Content> Pasteboard::copiedFiles(const QStringList& paths)
+{
+    const auto addresses = encodedAddresses(paths);
+    // Thunar pastes nothing without the second one.
+    return { { addressList, addresses.join("\r\n") },
+        { copiedFileList, "copy\n" + addresses.join('\n') } };
+}
+
+bool Pasteboard::offers(const QString& type) const
+{
+    const auto offered = types();
+    return offered && offered->contains(type);
+}
+
+std::optional<QString> Pasteboard::encodedImageType() const
+{
+    const auto offered = types().value_or(QStringList());
+    const auto readable = QImageReader::supportedMimeTypes();
+    // Exact, and quickly read.
+    if (offered.contains("image/png"))
+        return "image/png";
+    const auto type = std::ranges::find_if(
+        offered, [&](const QString& type) { return readable.contains(type.toLatin1()); });
+    return type == offered.end() ? std::nullopt : std::optional(*type);
 }
 
 Pasteboard& Pasteboard::real()

@@ -80,6 +80,13 @@ public:
         return isOpened;
     }
 
+    bool hasApplicationFor(const QString& scheme) override
+    {
+        const std::unique_ptr<GAppInfo, Unref> application(
+            g_app_info_get_default_for_uri_scheme(scheme.toUtf8().constData()));
+        return application != nullptr;
+    }
+
     void openWith(const QStringList& paths, const QString& application) override
     {
         const std::unique_ptr<GDesktopAppInfo, Unref> info(

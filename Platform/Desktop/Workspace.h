@@ -11,6 +11,8 @@ public:
     virtual bool open(const QString& path) = 0;
     /// The same for a web address.
     virtual bool openURL(const QString& url) = 0;
+    /// For addresses that begin so, such as "mailto".
+    virtual bool hasApplicationFor(const QString& scheme) = 0;
     /// With the application of this desktop file; a failure is logged.
     virtual void openWith(const QStringList& paths, const QString& application) = 0;
     /// Starts the application in this folder; false when it can't be started.

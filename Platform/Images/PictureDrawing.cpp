@@ -113,6 +113,16 @@ QImage PictureDrawing::grayscale(const QImage& picture)
     return gray;
 }
 
+QImage PictureDrawing::onWhite(const QImage& picture)
+{
+    if (!picture.hasAlphaChannel())
+        return picture;
+    QImage opaque(picture.size(), QImage::Format_RGB32);
+    opaque.fill(Qt::white);
+    QPainter(&opaque).drawImage(QRect(QPoint(), picture.size()), picture);
+    return opaque;
+}
+
 QImage PictureDrawing::labelled(const QImage& picture, const Label& label)
 {
     // Larger letters than the fonts' own drawing can bear.

@@ -14,6 +14,8 @@ public:
     /// What lies outside the picture stays transparent.
     static QImage cropped(const QImage& picture, const QRectF& part);
     static QImage grayscale(const QImage& picture);
+    /// Transparent places become white; they would come out black where nothing is transparent.
+    static QImage onWhite(const QImage& picture);
 
     struct Label {
         QString text;

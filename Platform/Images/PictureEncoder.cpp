@@ -1,24 +1,14 @@
 #include "Platform/Images/PictureEncoder.h"
 
+#include "Platform/Images/PictureDrawing.h"
+
 #include <gif_lib.h>
 #include <memory>
 #include <QBuffer>
 #include <QImageWriter>
 #include <QMap>
-#include <QPainter>
 
 namespace {
-
-/// Transparent places would come out black where a format knows none.
-QImage onWhite(const QImage& picture)
-{
-    if (!picture.hasAlphaChannel())
-        return picture;
-    QImage opaque(picture.size(), QImage::Format_RGB32);
-    opaque.fill(Qt::white);
-    QPainter(&opaque).drawImage(QRect(QPoint(), picture.size()), picture);
-    return opaque;
-}
 
 int appendToBytes(GifFileType* file, const GifByteType* data, int count)
 {
@@ -101,7 +91,8 @@ QByteArray PictureEncoder::encode(const QImage& picture, const QString& format)
     QBuffer buffer(&bytes);
     buffer.open(QIODevice::WriteOnly);
     const bool isOpaque = writer == "jpeg" || writer == "bmp";
-    return QImageWriter(&buffer, writer).write(isOpaque ? onWhite(picture) : picture)
+    return QImageWriter(&buffer, writer)
+               .write(isOpaque ? PictureDrawing::onWhite(picture) : picture)
         ? bytes
         : QByteArray();
 }

@@ -13,6 +13,16 @@ void ScriptedPasteboard::setByAnotherProgram(const QList<Content>& contents)
     change({ contents, std::nullopt }, false);
 }
 
+std::optional<QStringList> ScriptedPasteboard::types() const
+{
+    QStringList types;
+    for (const auto& content : m_data.contents)
+        types.append(content.type);
+    if (m_data.image)
+        types.append("application/x-qt-image");
+    return types;
+}
+
 std::optional<QString> ScriptedPasteboard::text() const
 {
     const auto text = data("text/plain");
@@ -51,6 +61,7 @@ Disposable ScriptedPasteboard::observeChanges(std::function<void(bool isOurs)> c
 void ScriptedPasteboard::change(const Snapshot& data, bool isOurs)
 {
     m_data = data;
+    m_isOurs = isOurs;
     ++m_changeCount;
     m_changes.send(isOurs);
 }

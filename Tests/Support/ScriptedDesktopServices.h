@@ -13,6 +13,9 @@ class RecordingWorkspace : public Workspace {
 public:
     bool open(const QString& path) override { return record("open " + path); }
     bool openURL(const QString& url) override { return record("open " + url); }
+    /// Kinds of addresses that an application is installed for.
+    QStringList schemes;
+    bool hasApplicationFor(const QString& scheme) override { return schemes.contains(scheme); }
     void openWith(const QStringList& paths, const QString& application) override
     {
         record(application.section('/', -1) + ": " + paths.join(", "));

@@ -24,4 +24,6 @@ QString SystemFolders::logs() { return below("/var/log"); }
 
 QString SystemFolders::systemdUnits() { return below("/etc/systemd/system"); }
 
+QString SystemFolders::programs() { return below("/usr/bin"); }
+
 bool SystemFolders::areGenuine() { return qEnvironmentVariableIsEmpty("TEVOLTA_SYSTEM_ROOT"); }

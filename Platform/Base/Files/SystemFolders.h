@@ -15,6 +15,8 @@ public:
     static QString runtime();
     static QString logs();
     static QString systemdUnits();
+    /// Where the system's packages put their programs.
+    static QString programs();
 
     /// False for a test's folders: no service of the machine may be touched then.
     static bool areGenuine();

@@ -124,6 +124,7 @@ std::optional<DesktopEntry> readEntry(const QString& id, const QString& path)
     entry.exec = unescaped(lines.value("Exec"));
     entry.icon = localizedValue(lines, "Icon");
     entry.categories = lines.value("Categories").split(';', Qt::SkipEmptyParts);
+    entry.mimeTypes = lines.value("MimeType").split(';', Qt::SkipEmptyParts);
     entry.startupWMClass = unescaped(lines.value("StartupWMClass"));
     entry.isTerminalProgram = lines.value("Terminal") == "true";
     entry.isHiddenInMenus = lines.value("NoDisplay") == "true";

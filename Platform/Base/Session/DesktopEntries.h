@@ -19,6 +19,8 @@ struct DesktopEntry {
     /// A name in the icon theme, or a path.
     QString icon;
     QStringList categories;
+    /// Types of files that it opens.
+    QStringList mimeTypes;
     /// What its windows call themselves, where that isn't the id.
     QString startupWMClass;
     bool isTerminalProgram = false;

@@ -1,5 +1,6 @@
 -- What plugins do with pictures: a title, the code and what it returns as JSON. `folder` ends with a
--- slash; in it lie "a.png" with four quarters, 40 x 20 pixels, and the photo "portrait.jpg".
+-- slash; in it lie "a.png" with four quarters, 40 x 20 pixels, the photo "portrait.jpg" and "page.png" with
+-- a line of English and one of Chinese. The display shows that page and a code below.
 
 ---- calls without arguments
 local answers = {}
@@ -56,3 +57,63 @@ return app.image.exif(folder .. "portrait.jpg")
 return { app.image.exif(folder .. "a.png"), select(2, app.image.exif(folder .. "none")).message:sub(1, 22),
     select(2, app.image.exif("/etc/passwd")).message }
 --> [{"colorModel":"RGB","depth":8,"dpiHeight":96,"dpiWidth":96,"pixelHeight":20,"pixelWidth":40},"Failed to open image: /","Failed to read image properties"]
+
+---- codes written and read again
+local q, path = app.qrcode, folder .. "code.png"
+local function read(text, options)
+    options.path = path
+    if not q.generate(text, options) then return "failed" end
+    local codes = q.recognize(path)
+    return #codes == 1 and codes[1].type == "QRCode" and codes[1].text or "unreadable"
+end
+return { read("L", { correctionLevel = "L" }), read("Q", { correctionLevel = "Q" }), read("H", { correctionLevel = "H" }),
+    read("https://example.com/?q=中文 😀", { size = 300 }), read("two", { color = "#103070", backgroundColor = "FFEECC" }),
+    read("light", { color = "#FFFFFF", backgroundColor = "#000000" }), read("name", { color = "red" }),
+    read("red", { color = "#FF000080" }), app.image.size(path), read("x", { size = 5 }) }
+--> ["L","Q","H","https://example.com/?q=中文 😀","two","light","name","red",{"height":256,"width":256},"unreadable"]
+
+---- where a code lies
+app.qrcode.generate("x", { path = folder .. "code.png" })
+app.image.crop(folder .. "code.png", folder .. "wide.png", 0, -100, 400, 356)
+local bounds, answer = app.qrcode.recognize(folder .. "wide.png")[1].bounds, {}
+for key, place in pairs({ x = 44, y = 144, w = 168, h = 168 }) do answer[key] = math.abs(bounds[key] - place) <= 2 end
+return answer
+--> {"h":true,"w":true,"x":true,"y":true}
+
+---- codes that can't be made or found
+local q, path = app.qrcode, folder .. "code.png"
+local function message(_, failure) return (failure.message:gsub(folder, "")) end
+return { message(q.generate("")), message(q.generate("x")), message(q.generate("x", { path = "" })),
+    message(q.generate("x", { path = path, correctionLevel = "m" })), message(q.generate(("x"):rep(5000), { path = path })),
+    message(q.generate("x", { path = path, size = 0 })), message(q.generate("x", { path = path, size = 1e9 })),
+    message(q.generate("x", { path = folder .. "missing/x.png" })):sub(1, 22), message(q.recognize()),
+    message(q.recognize(folder .. "none")), message(q.recognize("/etc/passwd")), q.recognize(folder .. "a.png") }
+--> ["Missing text argument","Missing opts.path argument","Missing opts.path argument","Invalid correctionLevel: m. Must be L, M, Q, or H","Failed to generate QR code","Failed to render QR code image","Failed to render QR code image","Failed to write file: ","Missing image path argument","File not found: none","Failed to load image: /etc/passwd",[]]
+
+---- text in a picture
+local function read(options)
+    local lines = {}
+    for _, line in ipairs(app.ocr.recognize(folder .. "page.png", options)) do
+        lines[#lines + 1] = line.confidence > 0.5 and line.confidence <= 1 and line.text
+    end
+    return lines
+end
+return { read(), read({ level = "fast", language = "en" , rect = { x = 0, y = 0, w = 600, h = 100 } }),
+    read({ language = { "zh-CN", "en-US" }, rect = { x = 0, y = 100, w = 600, h = 100 } }),
+    read({ rect = { x = 0, y = 0, w = 10 } }), app.ocr.recognize(folder .. "a.png"), app.ocr.languages() }
+--> [["Copied pictures","复制图中的文字"],["Copied pictures"],["复制图中的文字"],["Copied pictures","复制图中的文字"],[],["zh-Hans","en-US"]]
+
+---- text that can't be read
+local page = folder .. "page.png"
+local function message(_, failure) return (failure.message:gsub(folder, "")) end
+return { message(app.ocr.recognize()), message(app.ocr.recognize(folder .. "none")), message(app.ocr.recognize("/etc/passwd")),
+    message(app.ocr.recognize(page, { language = "ja-JP" })), message(app.ocr.recognize(page, { language = "nonsense" })),
+    message(app.ocr.recognize(page, { rect = { x = 500, y = 0, w = 101, h = 5 } })) }
+--> ["Missing image path argument","File not found: none","Failed to load image: /etc/passwd","OCR perform failed: 未安装识别语言：ja-JP","OCR perform failed: 未安装识别语言：nonsense","OCR perform failed: 区域超出图片范围"]
+
+---- what the screen shows
+local lines = app.ocr.recognizeFromScreen({ rect = { x = 0, y = 0, w = 600, h = 100 } })
+local code = app.qrcode.recognizeFromScreen()[1]
+return { lines[1].text, code.text, select(2, app.ocr.recognizeFromScreen({ displayId = -1 })).message,
+    select(2, app.qrcode.recognizeFromScreen({ displayId = 5 })).message }
+--> ["Copied pictures","on the screen","Failed to capture screen","Failed to capture screen"]

@@ -1,6 +1,9 @@
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Desktop/Displays.h"
+#include "Platform/Images/QRCode.h"
 #include "Tests/Support/LuaCases.h"
 #include "Tests/Support/PluginSandbox.h"
+#include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QImage>
@@ -23,6 +26,48 @@ QImage quarters(int dotsPerInch)
     picture.setDotsPerMeterY(qRound(dotsPerInch / 0.0254));
     return picture;
 }
+
+/// A line of English and one of Chinese.
+QImage page()
+{
+    QImage picture(600, 200, QImage::Format_RGB32);
+    picture.fill(Qt::white);
+    QPainter painter(&picture);
+    QFont font("Noto Sans CJK SC");
+    font.setPixelSize(36);
+    painter.setFont(font);
+    painter.drawText(30, 65, "Copied pictures");
+    painter.drawText(30, 165, "复制图中的文字");
+    return picture;
+}
+
+/// One display that shows the page and a code.
+class PicturedDisplay : public Displays {
+public:
+    PicturedDisplay()
+        : m_picture(600, 500, QImage::Format_RGB32)
+    {
+        const auto modules = QRCode::modules("on the screen", QRCode::Correction::Medium);
+        QPainter painter(&m_picture);
+        painter.drawImage(0, 0, page());
+        painter.drawImage(0, 200, QRCode::draw(modules, 300, Qt::black, Qt::white));
+    }
+
+    QList<Description> all() override { return {}; }
+    std::optional<Description> main() override { return std::nullopt; }
+    QImage picture(std::optional<quint32> id, const QRect& part) override
+    {
+        if (id)
+            return {};
+        return part.isNull() ? m_picture : m_picture.copy(part);
+    }
+    Observable<QList<Description>> changes() override { return m_changes.asObservable(); }
+
+private:
+    QImage m_picture;
+    Subject<QList<Description>> m_changes;
+    Substitute<Displays> m_substitute { *this };
+};
 
 QString colorName(QRgb color)
 {
@@ -47,7 +92,8 @@ QString summary(const QImage& picture)
 
 }
 
-/// What plugins do with pictures. Most cases stand in PictureModules.lua.
+/// What plugins do with pictures, and with the text and codes in them. Most cases stand in
+/// PictureModules.lua.
 class PictureModulesTest : public QObject {
     Q_OBJECT
 
@@ -59,6 +105,7 @@ private Q_SLOTS:
         m_folder = m_container->path() + '/';
         m_sandbox->run("folder = '" + m_folder + "' a = folder .. 'a.png' i = app.image");
         QVERIFY(quarters(96).save(m_folder + "a.png"));
+        QVERIFY(page().save(m_folder + "page.png"));
         Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Support/portrait.jpg",
             m_folder + "portrait.jpg");
     }
@@ -72,8 +119,19 @@ private Q_SLOTS:
 
     void results()
     {
+        const GrantedPrivacy privacy;
+        const PicturedDisplay display;
         QFETCH(QString, code);
         QTEST(m_sandbox->result(code), "result");
+    }
+
+    void theScreenIsOnlyReadWithTheRight()
+    {
+        GrantedPrivacy privacy;
+        privacy.isGranted.setValue(false);
+        const PicturedDisplay display;
+        QCOMPARE(m_sandbox->result("return select(2, app.ocr.recognizeFromScreen()).message"),
+            "\"Failed to capture screen\"");
     }
 
     void drawing_data()

@@ -1,0 +1,64 @@
+#include "Core/LuaAPI/ClipboardWatch.h"
+
+#include "Platform/Desktop/Pasteboard.h"
+
+using namespace std::chrono_literals;
+
+std::shared_ptr<ClipboardWatch> ClipboardWatch::current()
+{
+    static std::weak_ptr<ClipboardWatch> living;
+    auto watch = living.lock();
+    if (!watch) {
+        watch.reset(new ClipboardWatch);
+        living = watch;
+        watch->start();
+    }
+    return watch;
+}
+
+Disposable ClipboardWatch::observe(std::function<void(const Value& report)> changed)
+{
+    // A report that is due may tell of a change from before.
+    return m_reports.subscribe([since = Pasteboard::shared().changeCount(),
+                                   changed = std::move(changed)](const Report& report) {
+        if (report.changeCount != since)
+            changed(report.table);
+    });
+}
+
+void ClipboardWatch::start()
+{
+    Pasteboard::shared()
+        .observeChanges([weak = weak_from_this()](bool) {
+            if (const auto watch = weak.lock())
+                watch->reportSoon();
+        })
+        .disposedBy(m_observation);
+}
+
+void ClipboardWatch::reportSoon()
+{
+    if (std::exchange(m_isReporting, true))
+        return;
+    MainQueue::postAfter(500ms, [weak = weak_from_this()] {
+        if (const auto watch = weak.lock()) {
+            watch->m_isReporting = false;
+            watch->m_reports.send(report());
+        }
+    });
+}
+
+ClipboardWatch::Report ClipboardWatch::report()
+{
+    const auto& pasteboard = Pasteboard::shared();
+    const auto changeCount = pasteboard.changeCount();
+    const auto types = pasteboard.uniformTypes().value_or(QStringList());
+    return { changeCount,
+        Value::dictionary({
+            { "changeCount", changeCount },
+            { "types", types },
+            { "hasText", types.contains("public.utf8-plain-text") },
+            { "hasFiles", types.contains("public.file-url") },
+            { "hasImage", types.contains("public.tiff") || types.contains("public.png") },
+        }) };
+}

@@ -1,0 +1,126 @@
+#include "Platform/Images/TextRecognizer.h"
+
+#include "Platform/Base/Localized.h"
+#include "Platform/Images/PictureDrawing.h"
+
+#include <omp.h>
+#include <QLocale>
+#include <tesseract/baseapi.h>
+#include <tesseract/resultiterator.h>
+
+namespace {
+
+using Tesseract = tesseract::TessBaseAPI;
+
+const QString usualLanguages = QStringLiteral("eng+chi_sim");
+
+/// As the library names its data: "eng", "chi_sim".
+QStringList installedData()
+{
+    Tesseract reader;
+    std::vector<std::string> names;
+    if (reader.Init(nullptr, "eng", tesseract::OEM_LSTM_ONLY) == 0)
+        reader.GetAvailableLanguagesAsVector(&names);
+    QStringList data;
+    for (const auto& name : names)
+        data.append(QString::fromStdString(name));
+    return data;
+}
+
+/// Empty for what is no language.
+QString codeOf(const QString& data)
+{
+    if (data == "chi_sim")
+        return "zh-Hans";
+    if (data == "chi_tra")
+        return "zh-Hant";
+    const auto language = QLocale::codeToLanguage(data);
+    return language == QLocale::AnyLanguage ? QString()
+                                            : QLocale(language).name().replace('_', '-');
+}
+
+/// "zh-CN" and "en" are understood as well. Empty when it isn't installed.
+QString dataOf(const QString& code, const QStringList& installed)
+{
+    const QLocale wanted(QString(code).replace('-', '_'));
+    if (wanted.language() == QLocale::C)
+        return {};
+    for (const auto& data : installed) {
+        const QLocale locale(codeOf(data).replace('-', '_'));
+        if (!codeOf(data).isEmpty() && locale.language() == wanted.language()
+            && locale.script() == wanted.script())
+            return data;
+    }
+    return {};
+}
+
+QString dataOf(const QStringList& codes)
+{
+    if (codes.isEmpty())
+        return usualLanguages;
+    const auto installed = installedData();
+    QStringList data;
+    for (const auto& code : codes) {
+        data.append(dataOf(code, installed));
+        if (data.last().isEmpty())
+            throw AppError("TextRecognizer", 1, localized("未安装识别语言：%@", code));
+    }
+    data.removeDuplicates();
+    return data.join('+');
+}
+
+/// Small letters are read better when they are enlarged.
+QImage prepared(const QImage& picture, TextRecognizer::Level level)
+{
+    constexpr qint64 enoughPixels = 4'000'000;
+    const auto gray = PictureDrawing::onWhite(picture).convertToFormat(QImage::Format_Grayscale8);
+    const bool isSmall = qint64(gray.width()) * gray.height() < enoughPixels;
+    return level == TextRecognizer::Level::Accurate && isSmall
+        ? gray.scaled(gray.size() * 2, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
+              .convertToFormat(QImage::Format_Grayscale8)
+        : gray;
+}
+
+}
+
+QList<TextRecognizer::Line> TextRecognizer::recognize(
+    const QImage& picture, const QStringList& languages, Level level)
+{
+    // The library's helpers would only wait for each other in a loop.
+    omp_set_max_active_levels(0);
+    Tesseract reader;
+    const auto data = dataOf(languages);
+    if (reader.Init(nullptr, data.toLatin1().constData(), tesseract::OEM_LSTM_ONLY) != 0)
+        throw AppError("TextRecognizer", 1, localized("未安装识别语言：%@", data));
+    // Otherwise Chinese words come with blanks inside.
+    reader.SetVariable("preserve_interword_spaces", "1");
+    reader.SetVariable("debug_file", "/dev/null");
+    reader.SetPageSegMode(tesseract::PSM_AUTO);
+    const auto gray = prepared(picture, level);
+    reader.SetImage(gray.constBits(), gray.width(), gray.height(), 1, int(gray.bytesPerLine()));
+
+    QList<Line> lines;
+    if (reader.Recognize(nullptr) != 0)
+        return lines;
+    const std::unique_ptr<tesseract::ResultIterator> results(reader.GetIterator());
+    if (!results)
+        return lines;
+    constexpr auto line = tesseract::RIL_TEXTLINE;
+    do {
+        const std::unique_ptr<char[]> bytes(results->GetUTF8Text(line));
+        // Plain areas come as lines of blanks.
+        if (const auto text = QString::fromUtf8(bytes.get()).simplified(); !text.isEmpty())
+            lines.append({ text, double(results->Confidence(line)) / 100 });
+    } while (results->Next(line));
+    return lines;
+}
+
+QStringList TextRecognizer::languages()
+{
+    QStringList codes;
+    for (const auto& data : installedData()) {
+        if (const auto code = codeOf(data); !code.isEmpty())
+            codes.append(code);
+    }
+    return codes;
+}
