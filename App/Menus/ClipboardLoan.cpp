@@ -9,31 +9,27 @@ using namespace std::chrono_literals;
 
 namespace {
 
-const QString addressList = QStringLiteral("text/uri-list");
+/// How file managers put copied files on the clipboard. Text alone came from one of their fields.
+const QStringList fileLists { "text/uri-list", "x-special/gnome-copied-files" };
 
 /// Nobody copies files by hand so soon after a click; what comes is an answer to our command.
 constexpr auto latestAnswer = 500ms;
 
-QStringList pathsOfAddresses(const QByteArray& addresses)
+std::optional<QByteArray> copiedFiles()
+{
+    for (const auto& format : fileLists) {
+        if (const auto addresses = Pasteboard::shared().data(format))
+            return addresses;
+    }
+    return std::nullopt;
+}
+
+QStringList existingPaths(const QByteArray& addresses)
 {
     QStringList paths;
     for (const auto& line : addresses.split('\n')) {
         const auto path = QUrl::fromEncoded(line.trimmed()).toLocalFile();
         if (!line.startsWith('#') && !path.isEmpty() && Files::exists(path))
-            paths.append(path);
-    }
-    return paths;
-}
-
-/// One path on each line, perhaps quoted for a shell.
-QStringList pathsOfLines(const QString& text)
-{
-    QStringList paths;
-    for (const auto& line : text.split('\n')) {
-        auto path = line.trimmed();
-        if (path.size() >= 2 && path.startsWith('\'') && path.endsWith('\''))
-            path = path.sliced(1, path.size() - 2).replace("'\\''", "'");
-        if (path.startsWith('/') && Files::exists(path))
             paths.append(path);
     }
     return paths;
@@ -53,12 +49,14 @@ ClipboardLoan::~ClipboardLoan() = default;
 QStringList ClipboardLoan::takePaths()
 {
     auto& pasteboard = Pasteboard::shared();
-    const auto paths = copiedPaths();
-    if (pasteboard.changeCount() != m_changeCount)
+    QStringList paths;
+    if (pasteboard.changeCount() != m_changeCount) {
+        paths = existingPaths(copiedFiles().value_or(QByteArray()));
         pasteboard.restore(m_contents);
+    }
     pasteboard
         .observeChanges([this, &pasteboard](bool isOurs) {
-            if (!isOurs && pasteboard.data(addressList))
+            if (!isOurs && copiedFiles())
                 pasteboard.restore(m_contents);
         })
         .disposedBy(m_lateAnswers);
@@ -67,14 +65,4 @@ QStringList ClipboardLoan::takePaths()
         m_contents = {};
     }).disposedBy(m_lateAnswers);
     return paths;
-}
-
-QStringList ClipboardLoan::copiedPaths() const
-{
-    const auto& pasteboard = Pasteboard::shared();
-    if (pasteboard.changeCount() == m_changeCount)
-        return {};
-    if (const auto addresses = pasteboard.data(addressList))
-        return pathsOfAddresses(*addresses);
-    return pathsOfLines(pasteboard.text().value_or(QString()));
 }

@@ -20,8 +20,6 @@ public:
     QStringList takePaths();
 
 private:
-    QStringList copiedPaths() const;
-
     const qint64 m_changeCount;
     Pasteboard::Snapshot m_contents;
     const QDeadlineTimer m_latestAnswer;

@@ -173,7 +173,6 @@ private Q_SLOTS:
         const auto blank = file("blank ");
         const QStringList several { one, file("b"), file("c"), file("d") };
         const auto desktop = standardFolder(StandardFolder::Desktop);
-        const QString lines = "text/plain";
         const QString list = "text/uri-list";
 
         QTest::newRow("addresses")
@@ -183,11 +182,9 @@ private Q_SLOTS:
                                        << "已选：one.txt" << QStringList { one };
         QTest::newRow("many") << list << addresses(several) << folder
                               << "已选：one.txt, b, c等 4 项" << several;
-        QTest::newRow("lines") << lines << (" " + one + "\r\nrelative\n~/x\n").toUtf8() << folder
-                               << "已选：one.txt" << QStringList { one };
-        QTest::newRow("quoted lines")
-            << lines << ("'" + m_folder.filePath("it'\\''s") + "'").toUtf8() << folder
-            << "已选：it's" << QStringList { file("it's") };
+        QTest::newRow("a file manager's own list")
+            << "x-special/gnome-copied-files"
+            << "copy\n" + addresses({ one }) << folder << "已选：one.txt" << QStringList { one };
         QTest::newRow("second window") << list << addresses({ blank }) << otherFolder
                                        << "已选：blank " << QStringList { blank };
         QTest::newRow("root") << list << addresses({ "/" }) << folder << "已选：/"
@@ -196,7 +193,7 @@ private Q_SLOTS:
             << list << addresses({ desktop }) << desktopWindow
             << "位置：" + QFileInfo(desktop).fileName() << QStringList {};
         QTest::newRow("nothing on the desktop")
-            << lines << QByteArray() << desktopWindow << "位置：" + QFileInfo(desktop).fileName()
+            << list << QByteArray() << desktopWindow << "位置：" + QFileInfo(desktop).fileName()
             << QStringList {};
         QTest::newRow("on the desktop") << list << addresses({ one }) << desktopWindow
                                         << "已选：one.txt" << QStringList { one };
@@ -233,8 +230,9 @@ private Q_SLOTS:
         QVERIFY(session.swallows(right, folder));
         QTRY_COMPARE(session.desktop.passed, QList { points[folder] });
         QVERIFY(session.menus.shown.isEmpty());
-        // Only the one click went by.
+        // Only the one click went by. An address field copies its path.
         session.desktop.passed.clear();
+        session.desktop.selections[folder] = { { { "text/plain", "/" } } };
         QVERIFY(session.swallows(right, folder));
         QTRY_COMPARE(session.desktop.passed, QList { points[folder] });
 

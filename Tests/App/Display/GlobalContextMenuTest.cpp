@@ -140,6 +140,18 @@ private Q_SLOTS:
         QCOMPARE(m_menus.shown.size(), withSelection ? 1 : 0);
     }
 
+    /// There the copy command takes the path in the field.
+    void leavesTheAddressFieldItsMenu()
+    {
+        Pasteboard::shared().setText("the user's own");
+        QTRY_COMPARE(thunarWindows().size(), 1);
+        act({ "windowactivate", "--sync", m_window, "key", "--delay", "100", "Escape", "ctrl+l" });
+        rightClick();
+        QTRY_COMPARE(thunarWindows().size(), 2);
+        QVERIFY(m_menus.shown.isEmpty());
+        QCOMPARE(Pasteboard::shared().text(), "the user's own");
+    }
+
     /// The pointer of the whole session waits for us.
     void letsClicksPassWhenItIsBusy()
     {
