@@ -14,6 +14,7 @@
 #include "Core/Lua/LuaError.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -22,13 +23,29 @@
 #include "Platform/Desktop/SoundPlayer.h"
 #include "Platform/Desktop/Workspace.h"
 
+#include <QFileInfo>
+
 namespace {
 
 const auto defaultSound = QStringLiteral("Glass.aiff");
 
-/// What the action is going to do, for the question before it.
-QString consequence(const MenuItem& item, qsizetype count)
+/// The names of the first items, one on each line, and the folder they lie in.
+QString whichItems(const QStringList& items)
 {
+    constexpr int longestList = 5;
+    QStringList lines;
+    for (const auto& path : items.first(std::min<qsizetype>(items.size(), longestList)))
+        lines.append(QFileInfo(path).fileName().replace('\n', ' '));
+    if (items.size() > longestList)
+        lines.last() += localized("等 %d 项", items.size());
+    lines.append(localized("位置：%@", abbreviatingWithTilde(QFileInfo(items.first()).path())));
+    return lines.join('\n');
+}
+
+/// What the action is going to do, for the question before it.
+QString consequence(const MenuItem& item, const QStringList& items)
+{
+    const auto count = items.size();
     const auto folder
         = item.targetPath.value_or(QString()).section('/', -1, -1, QString::SectionSkipEmpty);
     if (item.actionType == ActionType::moveTo)
@@ -36,8 +53,10 @@ QString consequence(const MenuItem& item, qsizetype count)
     if (item.actionType == ActionType::copyTo)
         return localized("将复制 %d 个项目到「%@」。", count, folder);
     if (item.actionType == ActionType::builtin
-        && item.actionTarget == BuiltinOperation::deletePermanently)
-        return localized("将永久删除 %d 个项目，不经过废纸篓，无法恢复。", count);
+        && item.actionTarget == BuiltinOperation::deletePermanently) {
+        const auto sentence = localized("将永久删除 %d 个项目，不经过废纸篓，无法恢复。", count);
+        return count > 0 ? sentence + "\n\n" + whichItems(items) : sentence;
+    }
     return count > 0 ? localized("将对 %d 个选中项目执行此操作。", count) : QString();
 }
 
@@ -72,7 +91,7 @@ void removeFromMenu(const MenuItem& item, const QString& appName)
 void MenuActionExecutor::confirmExecution(const MenuItem& item,
     const std::optional<MenuContext>& context, std::function<void(bool isConfirmed)> completion)
 {
-    auto detail = consequence(item, context ? context->selectedItems.size() : 0);
+    auto detail = consequence(item, context ? context->selectedItems : QStringList());
     if (item.execPrivilege == ExecPrivilege::root)
         detail += (detail.isEmpty() ? "" : "\n") + localized("（以管理员身份执行）");
     const Alert question {
