@@ -4,12 +4,15 @@
 
 namespace {
 
+using Event = std::unique_ptr<GdkEvent, void (*)(GdkEvent*)>;
+
+Event currentEvent() { return Event(gtk_get_current_event(), gdk_event_free); }
+
 /// Thunar also asks at every key press, to look for shortcuts. Our entries have none, and a slow
 /// answer would hold up each letter that is typed.
 bool isLookingForShortcut()
 {
-    const std::unique_ptr<GdkEvent, void (*)(GdkEvent*)> event(
-        gtk_get_current_event(), gdk_event_free);
+    const auto event = currentEvent();
     if (!event || gdk_event_get_event_type(event.get()) != GDK_KEY_PRESS)
         return false;
     guint key = 0;
@@ -21,6 +24,23 @@ bool isLookingForShortcut()
     return !opensMenu;
 }
 
+/// Side pane and path bar pass the place that was clicked like a selected file. Something is to
+/// happen in it, not to it.
+bool isAskingForPlace()
+{
+    const auto event = currentEvent();
+    auto* widget = event ? gtk_get_event_widget(event.get()) : nullptr;
+    // Keys arrive at the window.
+    if (GTK_IS_WINDOW(widget))
+        widget = gtk_window_get_focus(GTK_WINDOW(widget));
+    for (const auto* name : { "ThunarSidePane", "ThunarLocationBar" }) {
+        const auto type = g_type_from_name(name);
+        if (widget && type && gtk_widget_get_ancestor(widget, type))
+            return true;
+    }
+    return false;
+}
+
 GList* itemsFor(Selection selection)
 {
     const auto kept = std::make_shared<const Selection>(std::move(selection));
@@ -29,7 +49,10 @@ GList* itemsFor(Selection selection)
 
 GList* fileItems(ThunarxMenuProvider*, GtkWidget*, GList* files)
 {
-    return isLookingForShortcut() ? nullptr : itemsFor(Selection::ofFiles(files));
+    if (isLookingForShortcut() || !files)
+        return nullptr;
+    return itemsFor(isAskingForPlace() ? Selection::ofPlace(THUNARX_FILE_INFO(files->data))
+                                       : Selection::ofFiles(files));
 }
 
 GList* folderItems(ThunarxMenuProvider*, GtkWidget*, ThunarxFileInfo* folder)

@@ -18,14 +18,21 @@ std::string taken(gchar* text)
 
 Selection Selection::ofFolder(ThunarxFileInfo* folder)
 {
-    Selection selection;
+    Selection selection("container");
+    selection.m_folder = keep(folder);
+    return selection;
+}
+
+Selection Selection::ofPlace(ThunarxFileInfo* folder)
+{
+    Selection selection("sidebar");
     selection.m_folder = keep(folder);
     return selection;
 }
 
 Selection Selection::ofFiles(GList* files)
 {
-    Selection selection;
+    Selection selection("items");
     for (auto* file = files; file; file = file->next)
         selection.m_files.push_back(keep(file->data));
     return selection;

@@ -5,19 +5,26 @@
 #include <string>
 #include <vector>
 
-/// What was clicked in Thunar's window: a folder's background, or files in it.
+/// What was clicked in Thunar's window: a folder's background, files in it, or a place beside it.
 class Selection {
 public:
     static Selection ofFolder(ThunarxFileInfo* folder);
     static Selection ofFiles(GList* files);
+    static Selection ofPlace(ThunarxFileInfo* folder);
 
     /// The kind of menu, as the extension names it.
-    const char* kind() const { return m_folder ? "container" : "items"; }
+    const char* kind() const { return m_kind; }
     /// The addresses as they are now: a file may have been renamed since it was selected.
     std::string folderAddress() const;
     std::vector<std::string> addresses() const;
 
 private:
+    explicit Selection(const char* kind)
+        : m_kind(kind)
+    {
+    }
+
+    const char* m_kind;
     ObjectPointer<ThunarxFileInfo> m_folder;
     std::vector<ObjectPointer<ThunarxFileInfo>> m_files;
 };
