@@ -174,10 +174,11 @@ void AppDelegate::handleMenuExecuteRequest(const Value& message)
         Log::error("[AppDelegate] Invalid menu execute request: missing itemId");
         return;
     }
-    const auto files = message["files"].textList().value_or(QStringList());
     auto currentDirectory = message["currentDirectory"].text();
     if (currentDirectory && currentDirectory->isEmpty())
         currentDirectory.reset();
+    MenuContext context(currentDirectory, message["files"].textList().value_or(QStringList()));
+    context.isDirectoryShown = message["isDirectoryShown"].boolean().value_or(false);
 
     const auto item = MenuManager::shared().fetch(*itemId);
     if (!item) {
@@ -186,10 +187,9 @@ void AppDelegate::handleMenuExecuteRequest(const Value& message)
     }
     Log::info("[AppDelegate] Executing menu from FinderSync: ", item->title,
         " (type=", item->actionType, ")");
-    MenuActionExecutor::shared().executeMenuItem(
-        *item, MenuContext(currentDirectory, files), [](const Outcome<void>& outcome) {
-            if (!outcome)
-                Log::error(
-                    "[AppDelegate] Menu execution from FinderSync failed: ", outcome.errorText());
-        });
+    MenuActionExecutor::shared().executeMenuItem(*item, context, [](const Outcome<void>& outcome) {
+        if (!outcome)
+            Log::error(
+                "[AppDelegate] Menu execution from FinderSync failed: ", outcome.errorText());
+    });
 }

@@ -41,9 +41,10 @@ QList<MenuRow> FileManagerObject::Menu(
     return rows;
 }
 
-void FileManagerObject::Click(qlonglong tag, const QString& folder, const QStringList& selection)
+void FileManagerObject::Click(
+    qlonglong tag, const QString& folder, const QStringList& selection, bool isFolderShown)
 {
-    m_host.serve(folder, selection, [&] { m_finderSync.executeMenuItem(tag); });
+    m_host.serve(folder, selection, [&] { m_finderSync.executeMenuItem(tag, isFolderShown); });
 }
 
 QString FileManagerObject::toolbarItemImage() const

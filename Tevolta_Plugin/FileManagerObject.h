@@ -44,8 +44,9 @@ public Q_SLOTS:
     /// The menu for a target folder and a selection; every kind of menu is the same.
     Q_SCRIPTABLE QList<MenuRow> Menu(
         const QString& kind, const QString& folder, const QStringList& selection);
-    /// An entry was chosen.
-    Q_SCRIPTABLE void Click(qlonglong tag, const QString& folder, const QStringList& selection);
+    /// An entry was chosen, perhaps in a window that shows the folder.
+    Q_SCRIPTABLE void Click(qlonglong tag, const QString& folder, const QStringList& selection,
+        bool isFolderShown = false);
 
 private:
     void append(const QList<MenuEntry>& entries, int parent, QList<MenuRow>& rows);

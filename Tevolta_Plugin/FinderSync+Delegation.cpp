@@ -25,9 +25,10 @@ void tellLostClick()
 
 }
 
-void FinderSync::executeMenuItem(qint64 tag)
+void FinderSync::executeMenuItem(qint64 tag, bool isDirectoryShown)
 {
-    const auto context = m_host.fromFinderSelection();
+    auto context = m_host.fromFinderSelection();
+    context.isDirectoryShown = isDirectoryShown;
     Log::info("[FinderSync] Delegating menu item ", tag, " to MainApp");
     delegateToMainApp(tag, context);
 }
@@ -41,6 +42,7 @@ void FinderSync::delegateToMainApp(qint64 itemId, const MenuContext& context)
             { "itemId", itemId },
             { "files", context.selectedItems },
             { "currentDirectory", context.currentDirectory.value_or(QString()) },
+            { "isDirectoryShown", context.isDirectoryShown },
         }),
         "menuExecute");
     if (!isPassed)

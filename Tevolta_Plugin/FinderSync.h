@@ -22,7 +22,7 @@ public:
     /// The menu for the host's selection; nothing when no item is meant for it.
     std::optional<Menu> menu();
     /// Hands the chosen item to the application.
-    void executeMenuItem(qint64 tag);
+    void executeMenuItem(qint64 tag, bool isDirectoryShown = false);
 
     QString toolbarItemName() const;
     QString toolbarItemToolTip() const;

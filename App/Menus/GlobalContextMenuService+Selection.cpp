@@ -52,7 +52,8 @@ void GlobalContextMenuService::showMenuForCopiedPaths(const QPoint& point, MenuT
         return;
     }
 
-    const MenuContext context(currentDirectory, selectedFiles);
+    MenuContext context(currentDirectory, selectedFiles);
+    context.isDirectoryShown = true;
     const auto menu = buildMenu(context, trigger);
     m_cachedMenuContext = context;
     const auto chosen = MenuView::shared().popUp(menu, point);

@@ -75,7 +75,8 @@ QString makeNewFolder(const MenuItem& item, const MenuContext& context)
         [&](const QStringList&) {
             askHelper<&RootHelperProtocol::createDirectoryAtPath>(path, true, getuid(), getgid());
         });
-    MainQueue::post([path] { Workspace::shared().reveal({ path }); });
+    if (!context.isDirectoryShown)
+        MainQueue::post([path] { Workspace::shared().reveal({ path }); });
     return path;
 }
 

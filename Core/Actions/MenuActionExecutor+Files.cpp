@@ -105,11 +105,9 @@ bool contains(const QString& item, const QString& folder)
     return !QFileInfo(item).isSymLink() && isInside(folder, item);
 }
 
-/// Directly, not in a folder within it.
-bool liesIn(const QString& item, const QString& folder)
+bool isSameFolder(const QString& first, const QString& second)
 {
-    const auto parent = QFileInfo(item).path();
-    return isInside(parent, folder) && isInside(folder, parent);
+    return isInside(first, second) && isInside(second, first);
 }
 
 void transferItem(const QString& source, const QString& destination, Transfer transfer,
@@ -155,12 +153,13 @@ void revealInFinder(const QStringList& paths, const QString& folder)
     });
 }
 
-void transferItems(const MenuItem& item, const QStringList& sources, Transfer transfer)
+void transferItems(const MenuItem& item, const MenuContext& context, Transfer transfer)
 {
+    const auto& sources = context.selectedItems;
     const auto folder = transferFolder(item);
     QStringList created;
     const auto isThereAlready = [&](const QString& source) {
-        if (transfer == Transfer::Move && liesIn(source, folder)) {
+        if (transfer == Transfer::Move && isSameFolder(QFileInfo(source).path(), folder)) {
             created.append(source);
             return true;
         }
@@ -202,7 +201,9 @@ void transferItems(const MenuItem& item, const QStringList& sources, Transfer tr
     Log::debug("[MenuActionExecutor] ", transfer == Transfer::Copy ? "Copied " : "Moved ",
         sources.size(), " items to ", folder);
     ActionLogger::shared().logSuccess(item.title, folder, sources);
-    if (item.revealAfterAction)
+    const bool isShown = context.isDirectoryShown && context.currentDirectory
+        && isSameFolder(*context.currentDirectory, folder);
+    if (item.revealAfterAction && !isShown)
         revealInFinder(created, folder);
 }
 
@@ -217,9 +218,7 @@ void startTransfer(const MenuItem& item, const MenuContext& context, Transfer tr
     });
     if (!checked)
         return completion(checked);
-    runInBackground([item, sources = context.selectedItems,
-                        transfer] { transferItems(item, sources, transfer); },
-        completion);
+    runInBackground([=] { transferItems(item, context, transfer); }, completion);
 }
 
 }

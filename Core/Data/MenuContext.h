@@ -14,6 +14,8 @@ public:
     QStringList selectedItems;
     QStringList files;
     QStringList folders;
+    /// The click came from a window that shows the current directory: what is new there is seen.
+    bool isDirectoryShown = false;
 
     bool operator==(const MenuContext&) const = default;
 };

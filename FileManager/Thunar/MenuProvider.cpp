@@ -41,23 +41,25 @@ bool isAskingForPlace()
     return false;
 }
 
-GList* itemsFor(Selection selection)
+GList* itemsFor(Selection selection, GtkWidget* window)
 {
+    selection.comesFrom(window);
     const auto kept = std::make_shared<const Selection>(std::move(selection));
     return menuItems(MenuService::menu(*kept), kept);
 }
 
-GList* fileItems(ThunarxMenuProvider*, GtkWidget*, GList* files)
+GList* fileItems(ThunarxMenuProvider*, GtkWidget* window, GList* files)
 {
     if (isLookingForShortcut() || !files)
         return nullptr;
     return itemsFor(isAskingForPlace() ? Selection::ofPlace(THUNARX_FILE_INFO(files->data))
-                                       : Selection::ofFiles(files));
+                                       : Selection::ofFiles(files),
+        window);
 }
 
-GList* folderItems(ThunarxMenuProvider*, GtkWidget*, ThunarxFileInfo* folder)
+GList* folderItems(ThunarxMenuProvider*, GtkWidget* window, ThunarxFileInfo* folder)
 {
-    return isLookingForShortcut() ? nullptr : itemsFor(Selection::ofFolder(folder));
+    return isLookingForShortcut() ? nullptr : itemsFor(Selection::ofFolder(folder), window);
 }
 
 void initializeInterface(gpointer interface, gpointer)

@@ -60,7 +60,7 @@ void MenuService::click(gint64 tag, const Selection& selection)
 {
     if (const auto bus = sessionBus())
         g_dbus_connection_call(bus.get(), serviceName, objectPath, serviceName, "Click",
-            g_variant_new(
-                "(xs@as)", tag, selection.folderAddress().c_str(), selectionList(selection)),
+            g_variant_new("(xs@asb)", tag, selection.folderAddress().c_str(),
+                selectionList(selection), selection.isFolderShown()),
             nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
 }

@@ -38,6 +38,19 @@ Selection Selection::ofFiles(GList* files)
     return selection;
 }
 
+void Selection::comesFrom(GtkWidget* window)
+{
+    constexpr auto property = "current-directory";
+    // The desktop has one folder only.
+    m_isFolderShown = true;
+    if (!g_object_class_find_property(G_OBJECT_GET_CLASS(window), property))
+        return;
+    ThunarxFileInfo* folder = nullptr;
+    g_object_get(window, property, &folder, nullptr);
+    const ObjectPointer<ThunarxFileInfo> shown(folder);
+    m_isFolderShown = shown && taken(thunarx_file_info_get_uri(shown.get())) == folderAddress();
+}
+
 std::string Selection::folderAddress() const
 {
     if (m_folder)

@@ -12,10 +12,14 @@ public:
     static Selection ofFiles(GList* files);
     static Selection ofPlace(ThunarxFileInfo* folder);
 
+    /// Looks whether the window that was clicked shows the folder.
+    void comesFrom(GtkWidget* window);
+
     /// The kind of menu, as the extension names it.
     const char* kind() const { return m_kind; }
     /// The addresses as they are now: a file may have been renamed since it was selected.
     std::string folderAddress() const;
+    bool isFolderShown() const { return m_isFolderShown; }
     std::vector<std::string> addresses() const;
 
 private:
@@ -25,6 +29,7 @@ private:
     }
 
     const char* m_kind;
+    bool m_isFolderShown = false;
     ObjectPointer<ThunarxFileInfo> m_folder;
     std::vector<ObjectPointer<ThunarxFileInfo>> m_files;
 };

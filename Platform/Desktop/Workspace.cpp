@@ -4,6 +4,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ChildProcess.h"
 #include "Platform/Base/Session/DesktopEntries.h"
+#include "Platform/Base/Session/SessionService.h"
 #include "Platform/Desktop/LaunchNotice.h"
 
 #include <gio/gdesktopappinfo.h>
@@ -14,6 +15,7 @@
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
 #include <QFileInfo>
+#include <QSet>
 #include <QStandardPaths>
 #include <QUrl>
 
@@ -64,6 +66,26 @@ private:
 QString addressOf(const QString& path)
 {
     return QString::fromUtf8(QUrl::fromLocalFile(absolutePath(path)).toEncoded());
+}
+
+/// Thunar opens a window for each item that it is to show. One that isn't running yet may be it.
+bool selectsSeveral()
+{
+    const auto fileManager = SessionService::process("org.freedesktop.FileManager1");
+    return fileManager && fileManager != SessionService::process("org.xfce.FileManager");
+}
+
+QStringList firstOfEachFolder(const QStringList& paths)
+{
+    QSet<QString> folders;
+    QStringList first;
+    for (const auto& path : paths) {
+        const auto folder = QFileInfo(path).path();
+        if (!folders.contains(folder))
+            first.append(path);
+        folders.insert(folder);
+    }
+    return first;
 }
 
 class DesktopWorkspace : public Workspace {
@@ -129,7 +151,7 @@ public:
         if (paths.isEmpty())
             return;
         QStringList addresses;
-        for (const auto& path : paths)
+        for (const auto& path : selectsSeveral() ? paths : firstOfEachFolder(paths))
             addresses.append(addressOf(path));
 
         auto call = QDBusMessage::createMethodCall("org.freedesktop.FileManager1",

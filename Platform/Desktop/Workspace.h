@@ -17,7 +17,7 @@ public:
     virtual void openWith(const QStringList& paths, const QString& application) = 0;
     /// Starts the application in this folder; false when it can't be started.
     virtual bool launchInFolder(const QString& application, const QString& folder) = 0;
-    /// Shows the items selected in the file manager.
+    /// Shows the items selected in the file manager, one window for each folder.
     virtual void reveal(const QStringList& paths) = 0;
 
     static Workspace& real();
