@@ -166,7 +166,8 @@ void FinderSync::handleDiskDidUnmount(const QString& folder)
 
 bool FinderSync::isServed(const QString& volume) const
 {
-    if (Preferences::externalDevicesEnabled.value())
+    // The system may run from an external disk.
+    if (volume == "/" || Preferences::externalDevicesEnabled.value())
         return true;
     // Only what is known to be external stays out; of a network share nobody knows it.
     const auto description = MountedVolumes::shared().description(volume);

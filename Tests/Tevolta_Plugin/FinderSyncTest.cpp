@@ -190,6 +190,8 @@ private Q_SLOTS:
 
         ScriptedVolumes volumes;
         volumes.put(disk, description);
+        // The system itself runs from an external disk.
+        volumes.put("/", VolumeDescription { "System", false });
         Extension extension;
         const auto isServed = [&] {
             const bool isMonitored = extension.host.directoryURLs().contains(disk);
@@ -208,6 +210,7 @@ private Q_SLOTS:
         QTRY_VERIFY(isServed());
         Preferences::externalDevicesEnabled.setValue(false);
         QTRY_COMPARE(isServed(), !description || description->isInternal.value_or(true));
+        QVERIFY(extension.host.directoryURLs().contains("/"));
     }
 
     void clickReachesTheApplication()
@@ -224,12 +227,13 @@ private Q_SLOTS:
             largeId, "file:///tmp/", { "file:///tmp/b%20c%25%23.txt", "file:///tmp/%E6%96%87/" });
         QCOMPARE(*message(),
             Value::dictionary({ { "itemId", largeId }, { "currentDirectory", "/tmp" },
+                { "isDirectoryShown", false },
                 { "files", QStringList { "/tmp/b c%#.txt", "/tmp/文" } } }));
 
-        extension.object.Click(7, "", {});
+        extension.object.Click(7, "", {}, true);
         QCOMPARE(*message(),
-            Value::dictionary(
-                { { "itemId", 7 }, { "currentDirectory", "" }, { "files", QStringList() } }));
+            Value::dictionary({ { "itemId", 7 }, { "currentDirectory", "" },
+                { "isDirectoryShown", true }, { "files", QStringList() } }));
         QCOMPARE(applications.opened.size(), 1);
     }
 
