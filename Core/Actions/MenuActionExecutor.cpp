@@ -37,6 +37,14 @@ Outcome<void> cancelled()
     return Outcome<void>::failure(MenuActionError(MenuActionError::Cancelled));
 }
 
+QString successText(const MenuItem& item)
+{
+    // File managers read the list of hidden names when they open a folder, and keep it for a while.
+    return item.actionTarget == BuiltinOperation::toggleHidden
+        ? localized("执行完成。按 F5 并重新打开文件夹后可见。")
+        : localized("执行完成");
+}
+
 bool isReportedByInstaller(const std::exception_ptr& error)
 {
     const auto installError = errorAs<HelperInstaller::InstallError>(error);
@@ -121,7 +129,7 @@ void MenuActionExecutor::finishExecution(
         Log::debug("[MenuActionExecutor] Completed: ", item.title);
         if (item.notifyType == NotifyType::notification
             || item.notifyType == NotifyType::resultDialog)
-            sendNotification(displayTitle(item), localized("执行完成"));
+            sendNotification(displayTitle(item), successText(item));
         if (item.playSound)
             playSound(item.soundPath);
         return report(outcome);

@@ -89,6 +89,8 @@ void setHiddenItem(const QString& path, bool hidden, LastLink lastLink)
     HiddenList list(item.path(), lastLink);
     if (list.contains(name) == hidden)
         return;
+    if (hidden && !Files::isTaken(path))
+        throw FileError::fromSystem(FileError::Access::Writing, ENOENT, path);
     if (hidden)
         list.insert(name);
     else

@@ -8,6 +8,7 @@ bool isHiddenItem(const QString& path);
 /// The names that the folder's file `.hidden` lists; none when it can't be read.
 QList<QByteArray> hiddenItems(const QString& folder);
 
-/// Throws when the list can't be written, or the name can't stand in it. As root refuse a link in
-/// the place of the list: whoever can write there could lead reading and writing anywhere.
+/// Throws when the list can't be written, the name can't stand in it or the item has gone. As root
+/// refuse a link in the place of the list: whoever can write there could lead reading and writing
+/// anywhere.
 void setHiddenItem(const QString& path, bool hidden, LastLink lastLink = LastLink::Follow);

@@ -1,4 +1,5 @@
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -69,6 +70,8 @@ private Q_SLOTS:
         row("read what is missing", 260,
             [](const QString& at) { Files::contents(at + "missing"); });
         row("remove what is missing", 4, [](const QString& at) { Files::remove(at + "missing"); });
+        row("hide what is missing", 4,
+            [](const QString& at) { setHiddenItem(at + "missing", true); });
         row("write into a missing folder", 4,
             [](const QString& at) { Files::replaceContents(at + "missing/file", "new"); });
         row("remove what stands before a null", 512,
