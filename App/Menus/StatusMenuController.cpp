@@ -129,8 +129,10 @@ void StatusMenuController::showStatusItem()
 {
     if (m_statusItem)
         return;
-    m_statusItem = StatusIcon::shared().show(Pictures::icon("StatusBar"), "Tevolta Pro",
-        [this](StatusIcon::Button button, const QPoint& point) {
+    auto icon = Pictures::icon("StatusBar");
+    icon.setIsMask(true);
+    m_statusItem = StatusIcon::shared().show(
+        icon, "Tevolta Pro", [this](StatusIcon::Button button, const QPoint& point) {
             // The panel waits until this call returns, so the menu opens after it.
             MainQueue::post(this, [this, button, point] { statusBarButtonClicked(button, point); });
         });

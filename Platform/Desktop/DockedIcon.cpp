@@ -4,6 +4,8 @@
 
 #include <QMouseEvent>
 #include <QPainter>
+#include <QRgba64>
+#include <span>
 
 namespace {
 
@@ -25,6 +27,19 @@ int depthOfPanel(const XDisplay& display, xcb_window_t panel)
     return 0;
 }
 
+QImage tinted(QImage image, const QColor& color)
+{
+    image.convertTo(QImage::Format_ARGB32);
+    for (int y = 0; y < image.height(); ++y) {
+        auto* line = reinterpret_cast<QRgb*>(image.scanLine(y));
+        for (auto& pixel : std::span(line, size_t(image.width()))) {
+            pixel = qRgba(
+                color.red(), color.green(), color.blue(), qAlpha(pixel) * qGray(pixel) / 255);
+        }
+    }
+    return image;
+}
+
 }
 
 DockedIcon::DockedIcon(const QIcon& icon, std::function<void(StatusIcon::Button)> clicked)
@@ -41,6 +56,7 @@ DockedIcon::DockedIcon(const QIcon& icon, std::function<void(StatusIcon::Button)
 
 void DockedIcon::dock(xcb_window_t panel)
 {
+    m_panel = panel;
     const auto display = XDisplay::ofApplication();
     if (!display)
         return;
@@ -67,10 +83,28 @@ void DockedIcon::setIcon(const QIcon& icon)
     update();
 }
 
+std::optional<QColor> DockedIcon::textColor() const
+{
+    const auto display = XDisplay::ofApplication();
+    // Four colours of three numbers each; that of texts comes first.
+    const auto colors
+        = display ? display->property(m_panel, "_NET_SYSTEM_TRAY_COLORS") : QList<quint32>();
+    if (colors.size() < 3)
+        return std::nullopt;
+    return QColor(
+        QRgba64::fromRgba64(quint16(colors[0]), quint16(colors[1]), quint16(colors[2]), 0xffff));
+}
+
 void DockedIcon::paintEvent(QPaintEvent*)
 {
     QPainter painter(this);
-    m_icon.paint(&painter, rect());
+    // Asked each time: the panel may have changed its look.
+    const auto color = m_icon.isMask() ? textColor() : std::nullopt;
+    if (color)
+        painter.drawImage(
+            rect(), tinted(m_icon.pixmap(size(), devicePixelRatioF()).toImage(), *color));
+    else
+        m_icon.paint(&painter, rect());
 }
 
 void DockedIcon::mouseReleaseEvent(QMouseEvent* event)

@@ -22,7 +22,8 @@ public:
         virtual void setToolTip(const QString& text) = 0;
     };
 
-    /// The icon appears as soon as there is a panel that shows it.
+    /// The icon appears as soon as there is a panel that shows it. A mask takes the panel's colour
+    /// for texts, where the panel tells it.
     virtual std::unique_ptr<Item> show(
         const QIcon& icon, const QString& toolTip, ClickHandler clicked)
         = 0;
