@@ -1,6 +1,7 @@
 #include "Tevolta_Plugin/MenuPictures.h"
 
 #include "Core/Data/AppPaths.h"
+#include "Core/Data/IconLoader.h"
 #include "Core/Data/Leftovers.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
@@ -8,8 +9,21 @@
 #include <QCoreApplication>
 #include <QCryptographicHash>
 #include <QFileInfo>
+#include <QPainter>
 
 namespace {
+
+/// GTK draws files with this ending in the colour of the text beside them.
+constexpr auto symbolEnding = ".symbolic.png";
+
+/// The form in which GTK expects them.
+QImage inBlack(QImage symbol)
+{
+    QPainter painter(&symbol);
+    painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
+    painter.fillRect(symbol.rect(), Qt::black);
+    return symbol;
+}
 
 /// Named by what it shows: equal pictures share a file, and one that changes gets a new name, so
 /// the file manager never shows an old one.
@@ -19,7 +33,8 @@ QString fileName(const QImage& picture)
     digest.addData(
         QByteArray::number(picture.width()) + ' ' + QByteArray::number(picture.format()));
     digest.addData(QByteArrayView(picture.constBits(), picture.sizeInBytes()));
-    return QString::fromLatin1(digest.result().toHex()) + ".png";
+    return QString::fromLatin1(digest.result().toHex())
+        + (IconLoader::isSymbol(picture) ? symbolEnding : ".png");
 }
 
 }
@@ -35,7 +50,8 @@ QString MenuPictures::file(const QImage& picture)
     if (QFileInfo(path).size() == 0) {
         // Renamed when complete: the file manager may read it at any moment.
         const auto unfinished = path + '.' + QString::number(QCoreApplication::applicationPid());
-        if (!picture.save(unfinished, "PNG")
+        const auto drawn = IconLoader::isSymbol(picture) ? inBlack(picture) : picture;
+        if (!drawn.save(unfinished, "PNG")
             || rename(
                    QFile::encodeName(unfinished).constData(), QFile::encodeName(path).constData())
                 != 0) {

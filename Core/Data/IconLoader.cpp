@@ -26,6 +26,7 @@ constexpr int cachedImages = 500;
 constexpr int importedSize = 256;
 /// Readable on light and on dark menus: one image serves both.
 const QColor symbolColor(0x6f, 0x7a, 0x8a);
+const auto symbolMark = QStringLiteral("Symbol");
 
 ReadCache<QString, QImage>& cache()
 {
@@ -166,9 +167,15 @@ std::optional<QImage> IconLoader::load(const Source& source, int size)
     return cache().value(key.join(':'), [&]() -> std::optional<QImage> {
         auto image
             = loadIconByType(source.iconType, source.iconPath, source.pluginId, source.title, size);
+        const bool isSymbol = image && source.iconType == IconType::sfSymbol;
         if (!image)
             image = fallbackIcon(source.actionType.value_or(QString()), size);
-        return image ? std::optional(squared(*image, size)) : std::nullopt;
+        if (!image)
+            return std::nullopt;
+        auto icon = squared(*image, size);
+        if (isSymbol)
+            icon.setText(symbolMark, "1");
+        return icon;
     });
 }
 
@@ -193,6 +200,8 @@ std::optional<QImage> IconLoader::loadIconByType(const std::optional<QString>& i
         Log::warning("[IconLoader] No image '", path, "' (", *iconType, ") for '", title, "'");
     return unlessNull(image);
 }
+
+bool IconLoader::isSymbol(const QImage& icon) { return !icon.text(symbolMark).isEmpty(); }
 
 std::optional<QImage> IconLoader::fallbackIcon(const QString& actionType, int size)
 {

@@ -58,6 +58,8 @@ public:
     static std::optional<QImage> loadIconByType(const std::optional<QString>& iconType,
         const std::optional<QString>& iconPath, const std::optional<QString>& pluginId,
         const QString& title, int size = drawingSize);
+    /// Is this loaded icon a drawing in one colour, which may be exchanged?
+    static bool isSymbol(const QImage& icon);
     static std::optional<QImage> fallbackIcon(const QString& actionType, int size = drawingSize);
 
     /// The path below the folder, whether or not a file is there. Nothing when links or ".." lead

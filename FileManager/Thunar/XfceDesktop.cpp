@@ -63,7 +63,9 @@ std::string iconName(const std::filesystem::path& path)
     const auto folder = path.parent_path();
     if (folders.insert(folder).second)
         gtk_icon_theme_append_search_path(gtk_icon_theme_get_default(), folder.c_str());
-    return path.stem();
+    // Symbols have two endings.
+    const auto file = path.filename().string();
+    return file.substr(0, file.find('.'));
 }
 
 void openSubmenu(ThunarxMenuItem* item)
