@@ -13,3 +13,4 @@ set(TEVOLTA_ANALYTICS_URL "" CACHE STRING "Usage signals go here; none when empt
 set(TEVOLTA_APPCAST_URL "" CACHE STRING "List of the published versions; no updates when empty")
 set(TEVOLTA_UPDATE_KEY "" CACHE STRING "Public Ed25519 key of the publisher, in Base64")
 set(TEVOLTA_UPDATE_INTERVAL 86400 CACHE STRING "Seconds between automatic update checks")
+set(TEVOLTA_STORE_URL "" CACHE STRING "Plugin store, without a slash at the end; none when empty")

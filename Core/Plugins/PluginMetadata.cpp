@@ -3,36 +3,11 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Values/Json.h"
+#include "Platform/Base/Values/RecordMembers.h"
 
 namespace {
 
 constexpr int supportedManifestVersion = 1;
-
-template <class T> std::optional<T> decode(const Value& value)
-{
-    if constexpr (std::is_same_v<T, QString>)
-        return value.text();
-    else if constexpr (std::is_same_v<T, QStringList>)
-        return value.textList();
-    else if constexpr (std::is_same_v<T, bool>)
-        return value.boolean();
-    else
-        return value.wholeNumber();
-}
-
-template <class T> void read(const Value& manifest, const char* key, T& field)
-{
-    const auto value = decode<T>(manifest[key]);
-    if (!value)
-        throw PluginMetadataError::invalidManifest(key);
-    field = *value;
-}
-
-template <class T> void read(const Value& manifest, const char* key, std::optional<T>& field)
-{
-    if (!manifest[key].isNull())
-        read(manifest, key, field.emplace());
-}
 
 }
 
@@ -59,21 +34,26 @@ PluginMetadataError PluginMetadataError::invalidManifest(const QString& key)
 PluginMetadata PluginMetadata::fromManifest(const Value& manifest)
 {
     PluginMetadata metadata;
-    read(manifest, "id", metadata.id);
-    read(manifest, "name", metadata.name);
-    read(manifest, "version", metadata.version);
-    read(manifest, "author", metadata.author);
-    read(manifest, "description", metadata.description);
-    read(manifest, "main", metadata.main);
-    read(manifest, "icon", metadata.icon);
-    read(manifest, "locale", metadata.locale);
-    read(manifest, "homepage", metadata.homepage);
-    read(manifest, "permissions", metadata.permissions);
-    read(manifest, "type", metadata.type);
-    read(manifest, "category", metadata.category);
-    read(manifest, "manifestVersion", metadata.manifestVersion);
-    read(manifest, "minEngineVersion", metadata.minEngineVersion);
-    read(manifest, "private", metadata.isPrivate);
+    const RecordReader read(manifest);
+    try {
+        read("id", metadata.id);
+        read("name", metadata.name);
+        read("version", metadata.version);
+        read("author", metadata.author);
+        read("description", metadata.description);
+        read("main", metadata.main);
+        read("icon", metadata.icon);
+        read("locale", metadata.locale);
+        read("homepage", metadata.homepage);
+        read("permissions", metadata.permissions);
+        read("type", metadata.type);
+        read("category", metadata.category);
+        read("manifestVersion", metadata.manifestVersion);
+        read("minEngineVersion", metadata.minEngineVersion);
+        read("private", metadata.isPrivate);
+    } catch (const RecordMemberError& error) {
+        throw PluginMetadataError::invalidManifest(error.member);
+    }
     return metadata;
 }
 

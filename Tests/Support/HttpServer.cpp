@@ -1,18 +1,25 @@
 #include "Tests/Support/HttpServer.h"
 
 #include <array>
+#include <future>
 #include <netinet/in.h>
 #include <QList>
 #include <stdexcept>
 #include <sys/socket.h>
 
-HttpServer::HttpServer(Handler handler)
+using namespace std::chrono_literals;
+
+HttpServer::HttpServer(Handler handler, int port)
     : m_handler(std::move(handler))
     , m_socket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
 {
+    // Else a port stays closed for a minute after its last server.
+    const int reuses = 1;
+    setsockopt(m_socket.number(), SOL_SOCKET, SO_REUSEADDR, &reuses, sizeof reuses);
     sockaddr_in address {};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    address.sin_port = htons(uint16_t(port));
     socklen_t length = sizeof address;
     auto* const generic = reinterpret_cast<sockaddr*>(&address);
     if (bind(m_socket.number(), generic, length) != 0 || listen(m_socket.number(), 16) != 0
@@ -24,6 +31,7 @@ HttpServer::HttpServer(Handler handler)
 
 HttpServer::~HttpServer()
 {
+    m_isEnding = true;
     shutdown(m_socket.number(), SHUT_RDWR);
     m_thread.join();
 }
@@ -35,11 +43,15 @@ QString HttpServer::url(const QString& path) const
 
 void HttpServer::serve()
 {
+    std::vector<std::future<void>> answers;
     while (true) {
-        const FileDescriptor connection(accept4(m_socket.number(), nullptr, nullptr, SOCK_CLOEXEC));
+        FileDescriptor connection(accept4(m_socket.number(), nullptr, nullptr, SOCK_CLOEXEC));
         if (!connection)
             return;
-        answer(connection.number());
+        std::erase_if(answers,
+            [](const auto& answer) { return answer.wait_for(0s) == std::future_status::ready; });
+        answers.push_back(std::async(std::launch::async,
+            [this, connection = std::move(connection)] { answer(connection.number()); }));
     }
 }
 
@@ -67,16 +79,38 @@ void HttpServer::answer(int connection)
         }
     }
     const auto line = received.left(received.indexOf("\r\n")).split(' ');
-    const auto answer = m_handler(
+    const auto answer = handle(
         { line.value(0), line.value(1), received.left(headerEnd), received.mid(headerEnd) });
-    const auto bytes = "HTTP/1.1 " + QByteArray::number(answer.status) + " Test\r\nContent-Length: "
-        + QByteArray::number(answer.body.size() + answer.missingBytes) + "\r\nConnection: close\r\n"
-        + answer.headers + "\r\n" + (line.value(0) == "HEAD" ? QByteArray() : answer.body);
-    for (qsizetype sent = 0; sent < bytes.size();) {
-        const auto count
-            = send(connection, bytes.constData() + sent, bytes.size() - sent, MSG_NOSIGNAL);
-        if (count <= 0)
+    if (answer.isHttp) {
+        const auto head = "HTTP/1.1 " + QByteArray::number(answer.status)
+            + " Test\r\nContent-Length: "
+            + QByteArray::number(answer.body.size() + answer.missingBytes)
+            + "\r\nConnection: close\r\n" + answer.headers + "\r\n";
+        if (!send(connection, head) || line.value(0) == "HEAD")
             return;
+    }
+    send(connection, answer.body, answer.duration);
+}
+
+HttpServer::Answer HttpServer::handle(const Request& request)
+{
+    std::scoped_lock lock(m_handling);
+    return m_handler(request);
+}
+
+bool HttpServer::send(int connection, const QByteArray& bytes, std::chrono::milliseconds duration)
+{
+    constexpr auto pause = 50ms;
+    const auto steps = std::max<qsizetype>(1, duration / pause);
+    const auto step = bytes.size() / steps + 1;
+    for (qsizetype sent = 0; sent < bytes.size() && !m_isEnding;) {
+        if (sent > 0 && duration > 0ms)
+            std::this_thread::sleep_for(pause);
+        const auto size = std::min(bytes.size() - sent, duration > 0ms ? step : bytes.size());
+        const auto count = ::send(connection, bytes.constData() + sent, size_t(size), MSG_NOSIGNAL);
+        if (count <= 0)
+            return false;
         sent += count;
     }
+    return !m_isEnding;
 }

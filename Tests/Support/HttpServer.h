@@ -2,7 +2,10 @@
 
 #include "Platform/Base/Files/FileDescriptor.h"
 
+#include <atomic>
+#include <chrono>
 #include <functional>
+#include <mutex>
 #include <QByteArray>
 #include <QString>
 #include <thread>
@@ -25,11 +28,16 @@ public:
         QByteArray headers {};
         /// Says so many bytes more than it sends, then breaks off.
         int missingBytes = 0;
+        /// The body arrives evenly over this time.
+        std::chrono::milliseconds duration { 0 };
+        /// The body is all that is sent.
+        bool isHttp = true;
     };
-    /// Runs on the server's thread, for one request after the other.
+    /// Runs for one request after the other; answers are sent side by side.
     using Handler = std::function<Answer(const Request&)>;
 
-    explicit HttpServer(Handler handler);
+    /// Without a port the system chooses one.
+    explicit HttpServer(Handler handler, int port = 0);
     ~HttpServer();
 
     /// The address of a path such as "/file.zip".
@@ -38,8 +46,13 @@ public:
 private:
     void serve();
     void answer(int connection);
+    Answer handle(const Request& request);
+    /// False when the client has gone or the server ends.
+    bool send(int connection, const QByteArray& bytes, std::chrono::milliseconds duration = {});
 
     const Handler m_handler;
+    std::mutex m_handling;
+    std::atomic<bool> m_isEnding = false;
     FileDescriptor m_socket;
     int m_port = 0;
     std::thread m_thread;

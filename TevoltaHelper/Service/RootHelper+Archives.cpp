@@ -48,7 +48,7 @@ void download(const HttpRequest& request)
     try {
         Files::makeFolder(parentOf(*request.file));
         const auto response = HttpClient::perform(request);
-        if (response.status >= 400) {
+        if (!response.isSuccess()) {
             throw AppError(
                 "RootHelper", response.status, "HTTP status " + QString::number(response.status));
         }

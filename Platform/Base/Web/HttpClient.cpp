@@ -184,7 +184,8 @@ public:
         if (m_isCancelled)
             throw HttpError(HttpError::Cancelled);
         if (code != CURLE_OK)
-            throw HttpError(reasonOf(code), message[0] ? message.data() : curl_easy_strerror(code));
+            throw HttpError(
+                reasonOfFailure(code), message[0] ? message.data() : curl_easy_strerror(code));
         readStatus();
         if (m_file && goesIntoFile())
             m_file->finish();
@@ -331,6 +332,15 @@ private:
         return transfer->m_isCancelled ? 1 : 0;
     }
 
+    HttpError::Reason reasonOfFailure(CURLcode code)
+    {
+        readStatus();
+        // The library takes an answer without a status line for one of a protocol it doesn't speak.
+        return code == CURLE_UNSUPPORTED_PROTOCOL && m_response.status == 0
+            ? HttpError::InvalidResponse
+            : reasonOf(code);
+    }
+
     void readStatus()
     {
         long status = 0;
@@ -340,7 +350,7 @@ private:
 
     bool goesIntoFile() const
     {
-        return m_file && (m_response.status < 400 || m_request.savesErrorPages);
+        return m_file && (m_response.isSuccess() || m_request.savesErrorPages);
     }
 
     const HttpRequest& m_request;
@@ -405,6 +415,7 @@ QString HttpError::text() const
     case HostNotFound: return localized("找不到服务器。");
     case CannotConnect: return localized("无法连接到服务器。");
     case ConnectionLost: return localized("网络连接已中断。");
+    case InvalidResponse: return localized("无效的响应");
     case InvalidHeader: return localized("请求头无效：%@", detail);
     case TooLarge: return localized("服务器返回的数据过大。");
     case NotSecure: return localized("无法与服务器建立安全连接：%@", detail);

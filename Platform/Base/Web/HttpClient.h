@@ -42,7 +42,8 @@ struct HttpRequest {
     /// The body goes into this file instead of memory. What lies there is replaced by the complete
     /// one only.
     std::optional<QString> file {};
-    /// Store the page of a failure (status 400 and above) in the file, too, not in `body`.
+    /// Store any answer in the file. Otherwise only a successful one goes there, and others into
+    /// `body`.
     bool savesErrorPages = false;
 
     /// An http or https address.
@@ -54,6 +55,8 @@ struct HttpResponse {
     /// Names in the form `Content-Type`; repeated ones are joined with ", ".
     QMap<QString, QString> headers {};
     QByteArray body {};
+
+    bool isSuccess() const { return status >= 200 && status < 300; }
 };
 
 /// Why no complete answer came. An answer with a bad status is no failure.
@@ -67,6 +70,8 @@ public:
         HostNotFound = -1003,
         CannotConnect = -1004,
         ConnectionLost = -1005,
+        /// What came isn't HTTP.
+        InvalidResponse = -1011,
         InvalidHeader = -1102,
         TooLarge = -1103,
         NotSecure = -1200,

@@ -19,6 +19,10 @@ class HttpClientTest : public QObject {
             return { .status = 302, .body = "moved", .headers = "Location: /page\r\n" };
         if (request.path == "/to-a-file")
             return { .status = 302, .headers = "Location: file:///etc/hostname\r\n" };
+        if (request.path == "/nowhere")
+            return { .status = 302, .body = "moved" };
+        if (request.path == "/no-http")
+            return { .body = "Who is there?\n", .isHttp = false };
         if (request.path == "/missing")
             return { .status = 404, .body = "error page" };
         if (request.path == "/broken")
@@ -96,6 +100,7 @@ private Q_SLOTS:
         QCOMPARE(reasonOf({ .url = m_server.url("/to-a-file") }), HttpError::InvalidAddress);
         QCOMPARE(reasonOf({ .url = "http://127.0.0.1:1/" }), HttpError::CannotConnect);
         QCOMPARE(reasonOf({ .url = m_server.url("/broken") }), HttpError::ConnectionLost);
+        QCOMPARE(reasonOf({ .url = m_server.url("/no-http") }), HttpError::InvalidResponse);
         QCOMPARE(reasonOf({ .url = m_server.url("/page"), .largestBody = 3 }), HttpError::TooLarge);
         QCOMPARE(reasonOf({ .url = m_server.url("/page"), .method = "GET /x" }),
             HttpError::InvalidHeader);
@@ -130,6 +135,7 @@ private Q_SLOTS:
             << "/archive" << false << QByteArray("archive");
         QTest::newRow("error page") << "/missing" << false << QByteArray("old");
         QTest::newRow("error page wanted") << "/missing" << true << QByteArray("error page");
+        QTest::newRow("moved without an address") << "/nowhere" << false << QByteArray("old");
         QTest::newRow("broken transfer") << "/broken" << false << QByteArray("old");
     }
     void downloads()
