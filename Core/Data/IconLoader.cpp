@@ -2,6 +2,7 @@
 
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
+#include "Core/Data/IconImage.h"
 #include "Core/Data/Sql.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/InsideFolder.h"
@@ -59,29 +60,10 @@ QString pluginFolder(const QString& pluginId)
     return IconLoader::fileInside(AppPaths::pluginsDirectory(), pluginId).value_or(QString());
 }
 
-/// Icon files hold the same picture in several sizes.
-QImage readLargest(QImageReader& reader)
-{
-    QImage largest;
-    for (int number = 0; number < reader.imageCount(); ++number) {
-        reader.jumpToImage(number);
-        if (const auto image = reader.read(); image.width() > largest.width())
-            largest = image;
-    }
-    return largest;
-}
-
-/// Documents and drawings have no pixels of their own and are made for the size that is asked for.
 QImage readImage(const QString& file, int drawingSize)
 {
     QImageReader reader(file);
-    reader.setDecideFormatFromContent(true);
-    reader.setAutoTransform(true);
-    if (reader.format() == "icns" || reader.format() == "ico")
-        return readLargest(reader);
-    if (reader.format() == "pdf" || reader.format().startsWith("svg"))
-        reader.setScaledSize(reader.size().scaled(drawingSize, drawingSize, Qt::KeepAspectRatio));
-    return reader.read();
+    return readIconImage(reader, drawingSize);
 }
 
 QImage readImage(const std::optional<QString>& file, int size)

@@ -361,14 +361,6 @@ private Q_SLOTS:
         m_plugins.clearUpdateCache();
         QVERIFY(!m_plugins.cachedUpdate(toolId));
     }
-
-    void theStoreIsNotThereYet()
-    {
-        QString answer;
-        PluginStoreService().checkUpdates(
-            { Plugin() }, [&](const auto& outcome) { answer = outcome.errorText(); });
-        QCOMPARE(answer, "无法连接插件商店。");
-    }
 };
 
 QTEST_MAIN(PluginManagerTest)

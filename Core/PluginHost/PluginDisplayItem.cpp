@@ -1,0 +1,249 @@
+#include "Core/PluginHost/PluginDisplayItem.h"
+
+#include "Core/Data/IconLoader.h"
+#include "Core/Data/MenuManager.h"
+#include "Core/Data/VersionComparator.h"
+#include "Core/LuaAPI/LuaAPIRegistry.h"
+#include "Core/Plugins/PluginConfigCache.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Platform/Base/Localized.h"
+
+#include <algorithm>
+
+namespace {
+
+/// Fills the placeholders of a text from the manifest.
+QString localizedText(const Plugin& plugin, const QString& text)
+{
+    if (!text.contains("{{"))
+        return text;
+    const auto config = PluginConfigCache::shared().config(plugin.id);
+    return config && config->localization
+        ? config->localization->interpolate(text)
+        : PluginLocalization(plugin.installPath).interpolate(text);
+}
+
+}
+
+QString displayText(PluginInstallationStatus status)
+{
+    switch (status) {
+    case PluginInstallationStatus::NotInstalled: return localized("未安装");
+    case PluginInstallationStatus::Installed: return localized("已启用");
+    case PluginInstallationStatus::InstalledAndDisabled: return localized("已禁用");
+    case PluginInstallationStatus::UpdateAvailable: return localized("可更新");
+    }
+    Q_UNREACHABLE();
+}
+
+QString symbol(PluginInstallationStatus status)
+{
+    switch (status) {
+    case PluginInstallationStatus::Installed: return QStringLiteral("●");
+    case PluginInstallationStatus::UpdateAvailable: return QStringLiteral("↑");
+    default: return QStringLiteral("○");
+    }
+}
+
+SystemColor color(PluginInstallationStatus status)
+{
+    switch (status) {
+    case PluginInstallationStatus::NotInstalled: return SystemColor::Label;
+    case PluginInstallationStatus::Installed: return SystemColor::Green;
+    case PluginInstallationStatus::InstalledAndDisabled: return SystemColor::SecondaryLabel;
+    case PluginInstallationStatus::UpdateAvailable: return SystemColor::Orange;
+    }
+    Q_UNREACHABLE();
+}
+
+SystemColor color(PluginPermissionLevel level)
+{
+    switch (level) {
+    case PluginPermissionLevel::Safe: return SystemColor::Green;
+    case PluginPermissionLevel::Standard: return SystemColor::Blue;
+    case PluginPermissionLevel::Sensitive: return SystemColor::Orange;
+    case PluginPermissionLevel::Dangerous: return SystemColor::Red;
+    }
+    Q_UNREACHABLE();
+}
+
+PluginDisplayItem::PluginDisplayItem(const Plugin& plugin, const Templates& menus,
+    const std::optional<PluginUpdateInfo>& updateInfo,
+    const std::optional<PluginStoreItem>& storeItem)
+    : id(plugin.id)
+    , version(plugin.version)
+    , category("other")
+    , installedPlugin(plugin)
+    , contributedMenus(menus)
+    , usedMenuCount(MenuManager::shared().countPluginMenuItems(plugin.id))
+    , storeItem(storeItem)
+    , updateInfo(updateInfo)
+    , m_name(plugin.id)
+{
+    readManifest();
+}
+
+PluginDisplayItem::PluginDisplayItem(const PluginStoreItem& storeItem)
+    : id(storeItem.id)
+    , version(storeItem.version)
+    , author(storeItem.author)
+    , category(storeItem.category)
+    , storeItem(storeItem)
+    , m_name(storeItem.name)
+    , m_description(storeItem.description)
+    , m_permissions(storeItem.permissions)
+    , m_minEngineVersion(storeItem.minEngineVersion)
+{
+}
+
+void PluginDisplayItem::readManifest()
+{
+    const auto manifest = installedPlugin->metadata();
+    if (!manifest)
+        return;
+    author = manifest->author;
+    category = manifest->category.value_or(category);
+    if (manifest->icon)
+        iconPath = IconLoader::fileInside(installedPlugin->installPath, *manifest->icon);
+    m_name = localizedText(*installedPlugin, manifest->name);
+    if (manifest->description)
+        m_description = localizedText(*installedPlugin, *manifest->description);
+    m_permissions = manifest->permissions;
+    m_minEngineVersion = manifest->minEngineVersion;
+    m_isResident = manifest->type == "resident";
+}
+
+PluginInstallationStatus PluginDisplayItem::installationStatus() const
+{
+    if (!installedPlugin)
+        return PluginInstallationStatus::NotInstalled;
+    if (updateInfo && updateInfo->hasUpdate())
+        return PluginInstallationStatus::UpdateAvailable;
+    return installedPlugin->enabled ? PluginInstallationStatus::Installed
+                                    : PluginInstallationStatus::InstalledAndDisabled;
+}
+
+void PluginDisplayItem::setEnabled(bool isEnabled)
+{
+    if (installedPlugin)
+        installedPlugin->enabled = isEnabled;
+}
+
+bool PluginDisplayItem::hasUpdate() const
+{
+    return installationStatus() == PluginInstallationStatus::UpdateAvailable;
+}
+
+bool PluginDisplayItem::isCompatible() const
+{
+    return !m_minEngineVersion || m_minEngineVersion->isEmpty()
+        || VersionComparator::isAtLeast(LuaAPIRegistry::engineVersion(), *m_minEngineVersion);
+}
+
+bool PluginDisplayItem::hasSettings() const
+{
+    return isInstalled() && PluginConfigCache::shared().hasSettings(id);
+}
+
+std::optional<QString> PluginDisplayItem::storeIconURL() const
+{
+    return iconPath || !storeItem ? std::nullopt : storeItem->iconURL;
+}
+
+PluginPermissionLevel PluginDisplayItem::permissionLevel() const
+{
+    return PluginPermissionRegistry::highestLevel(m_permissions);
+}
+
+QString PluginDisplayItem::permissionLevelText() const
+{
+    switch (permissionLevel()) {
+    case PluginPermissionLevel::Safe: return localized("安全");
+    case PluginPermissionLevel::Standard: return localized("标准");
+    case PluginPermissionLevel::Sensitive: return localized("敏感");
+    case PluginPermissionLevel::Dangerous: return localized("危险");
+    }
+    Q_UNREACHABLE();
+}
+
+QString PluginDisplayItem::permissionLevelIcon() const
+{
+    switch (permissionLevel()) {
+    case PluginPermissionLevel::Safe: return QStringLiteral("🟢");
+    case PluginPermissionLevel::Standard: return QStringLiteral("🔵");
+    case PluginPermissionLevel::Sensitive: return QStringLiteral("🟠");
+    case PluginPermissionLevel::Dangerous: return QStringLiteral("🔴");
+    }
+    Q_UNREACHABLE();
+}
+
+bool PluginDisplayItem::requiresConsent() const
+{
+    return permissionLevel() >= PluginPermissionLevel::Sensitive;
+}
+
+QList<PluginPermissionDef> PluginDisplayItem::permissionDetails() const
+{
+    const auto declared = m_permissions.value_or(QStringList());
+    QList<PluginPermissionDef> details;
+    if (declared.contains("*")) {
+        details = PluginPermissionRegistry::all();
+    } else {
+        for (const auto& name : declared) {
+            if (const auto permission = PluginPermissionRegistry::permissionNamed(name))
+                details.append(*permission);
+        }
+    }
+    details.removeIf(
+        [](const auto& permission) { return permission.level == PluginPermissionLevel::Safe; });
+    return details;
+}
+
+QString PluginDisplayItem::signatureStatusText() const
+{
+    switch (signatureResult.kind) {
+    case PluginSignatureResult::Pending: return localized("正在验证...");
+    case PluginSignatureResult::Valid: return localized("已验证");
+    case PluginSignatureResult::Unsigned: return localized("未签名");
+    case PluginSignatureResult::UnsupportedVersion:
+    case PluginSignatureResult::Error: return localized("错误");
+    default: return localized("无效");
+    }
+}
+
+QString PluginDisplayItem::signatureStatusSymbol() const
+{
+    switch (signatureResult.kind) {
+    case PluginSignatureResult::Pending: return QStringLiteral("…");
+    case PluginSignatureResult::Valid: return QStringLiteral("✓");
+    case PluginSignatureResult::Unsigned: return QStringLiteral("−");
+    case PluginSignatureResult::UnsupportedVersion:
+    case PluginSignatureResult::Error: return QStringLiteral("!");
+    default: return QStringLiteral("✗");
+    }
+}
+
+SystemColor PluginDisplayItem::signatureStatusColor() const
+{
+    switch (signatureResult.kind) {
+    case PluginSignatureResult::Pending: return SystemColor::SecondaryLabel;
+    case PluginSignatureResult::Valid: return SystemColor::Green;
+    case PluginSignatureResult::Unsigned: return SystemColor::Label;
+    case PluginSignatureResult::UnsupportedVersion:
+    case PluginSignatureResult::Error: return SystemColor::Orange;
+    default: return SystemColor::Red;
+    }
+}
+
+bool PluginDisplayItem::canLoad() const
+{
+    return isInstalled()
+        && (signatureResult.kind == PluginSignatureResult::Pending || signatureResult.isValid()
+            || PluginSignatureVerifier::shared().allowUnsignedPlugins());
+}
+
+bool PluginDisplayItem::hasSignatureIssue() const
+{
+    return signatureResult.kind != PluginSignatureResult::Pending && !signatureResult.isValid()
+        && signatureResult.kind != PluginSignatureResult::Unsigned;
+}

@@ -1,0 +1,303 @@
+#include "Core/PluginHost/PluginListViewModel.h"
+
+#include "Core/PluginHost/PluginManager.h"
+#include "Core/PluginHost/PluginStoreService.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+
+#include <algorithm>
+#include <QSet>
+
+namespace {
+
+bool belongsTo(PluginDisplayCategory category, const PluginDisplayItem& item)
+{
+    switch (category) {
+    case PluginDisplayCategory::Installed: return item.isInstalled();
+    case PluginDisplayCategory::Updatable: return item.hasUpdate();
+    case PluginDisplayCategory::Separator: return false;
+    case PluginDisplayCategory::All: return item.storeItem.has_value();
+    default: return item.category == category.rawValue();
+    }
+}
+
+auto hasId(const QString& id)
+{
+    return [id](const auto& plugin) { return plugin.id == id; };
+}
+
+}
+
+PluginListViewModel::PluginListViewModel()
+    : PluginListViewModel(PluginManager::shared(), PluginStoreService::shared())
+{
+}
+
+PluginListViewModel::PluginListViewModel(PluginManager& plugins, PluginStoreService& store)
+    : checkUpdatesState({ .title = localized("检查更新") })
+    , m_plugins(plugins)
+    , m_store(store)
+{
+    searchKeywordInput
+        .subscribe([this](const QString& keyword) {
+            Log::debug("[PluginListViewModel] Search keyword: '", keyword, "'");
+            if (std::exchange(m_currentKeyword, keyword) != keyword)
+                applyFilterAndNotify();
+        })
+        .disposedBy(m_disposeBag);
+    categorySelected
+        .subscribe([this](PluginDisplayCategory category) {
+            if (category == m_currentCategory)
+                return;
+            m_currentCategory = category;
+            selectedItem.setValue(nullptr);
+            applyFilterAndNotify();
+        })
+        .disposedBy(m_disposeBag);
+    itemSelected
+        .subscribe([this](int row) { selectedItem.setValue(filteredItems.value().value(row)); })
+        .disposedBy(m_disposeBag);
+    refreshTapped.subscribe([this](auto) { synchronise(); }).disposedBy(m_disposeBag);
+}
+
+Observable<bool> PluginListViewModel::selectedItemIsInstalled() const
+{
+    return selectedItem.projection().asObservable().map(
+        [](const Item& item) { return item && item->isInstalled(); });
+}
+
+void PluginListViewModel::synchronise()
+{
+    Log::info("[PluginListViewModel] Refresh tapped");
+    applyFilterAndNotify();
+    GlobalQueue::post([self = QPointer<const QObject>(this), this, &plugins = m_plugins] {
+        try {
+            plugins.syncWithFilesystem();
+            plugins.reloadAllPluginTemplates();
+        } catch (const std::exception& error) {
+            Log::error("[PluginListViewModel] Reload failed: ", error);
+        }
+        MainQueue::post(self, [this] { loadInstalledPlugins(); });
+    });
+}
+
+void PluginListViewModel::loadAllPlugins()
+{
+    loadInstalledPlugins();
+    loadStorePlugins();
+}
+
+void PluginListViewModel::loadInstalledPlugins()
+{
+    const int load = ++m_lastLoad;
+    const int changes = m_changes;
+    GlobalQueue::post([=, self = QPointer<const QObject>(this), this, &plugins = m_plugins] {
+        const auto installed
+            = Outcome<InstalledPlugins>::of([&] { return readInstalledPlugins(plugins); });
+        MainQueue::post(self, [=, this] {
+            if (load != m_lastLoad)
+                return;
+            if (changes != m_changes)
+                loadInstalledPlugins();
+            else if (installed)
+                setInstalledPlugins(installed.value());
+            else
+                Log::error("[PluginListViewModel] Failed to load installed plugins: ",
+                    installed.errorText());
+        });
+    });
+}
+
+PluginListViewModel::InstalledPlugins PluginListViewModel::readInstalledPlugins(
+    const PluginManager& plugins)
+{
+    InstalledPlugins installed { .plugins = plugins.getInstalledPlugins(), .menus = {} };
+    for (const auto& plugin : installed.plugins)
+        installed.menus.insert(plugin.id, MenuTemplateManager::shared().fetchPlugin(plugin.id));
+    return installed;
+}
+
+void PluginListViewModel::setInstalledPlugins(const InstalledPlugins& installed)
+{
+    m_installed = installed;
+    refreshDisplayItems();
+    Log::info("[PluginListViewModel] Loaded ", installed.plugins.size(), " installed plugins");
+}
+
+void PluginListViewModel::loadStorePlugins()
+{
+    if (storeLoadingState.value().kind == StoreLoadingState::Loading)
+        return;
+    storeLoadingState.setValue({ StoreLoadingState::Loading });
+    m_storeAnswer = m_store.fetchPluginsStream().subscribe(
+        [this](const auto& answer) { setStorePlugins(answer); });
+    m_storeAnswer.disposedBy(m_disposeBag);
+}
+
+void PluginListViewModel::retryStoreLoad()
+{
+    m_storeAnswer.dispose();
+    storeLoadingState.setValue({ StoreLoadingState::Idle });
+    loadStorePlugins();
+}
+
+void PluginListViewModel::setStorePlugins(const Outcome<PluginStoreListResponse>& answer)
+{
+    if (!answer) {
+        Log::error("[PluginListViewModel] Failed to load store plugins: ", answer.errorText());
+        storeLoadingState.setValue({ StoreLoadingState::Error, answer.errorText() });
+        return;
+    }
+    m_storeItems = answer.value().plugins;
+    storeLoadingState.setValue({ StoreLoadingState::Loaded });
+    refreshDisplayItems();
+    Log::info("[PluginListViewModel] Loaded ", m_storeItems.size(),
+        " store plugins from server (total: ", answer.value().total, ")");
+}
+
+PluginListViewModel::Items PluginListViewModel::buildDisplayItems() const
+{
+    Items items;
+    QSet<QString> installedIds;
+    for (const auto& plugin : m_installed.plugins) {
+        const auto update = m_availableUpdates.constFind(plugin.id);
+        const auto listing = std::ranges::find_if(m_storeItems, hasId(plugin.id));
+        items.append(std::make_shared<PluginDisplayItem>(plugin, m_installed.menus.value(plugin.id),
+            update == m_availableUpdates.cend() ? std::nullopt : std::optional(*update),
+            listing == m_storeItems.end() ? std::nullopt : std::optional(*listing)));
+        installedIds.insert(plugin.id);
+    }
+    for (const auto& listing : m_storeItems) {
+        if (!installedIds.contains(listing.id))
+            items.append(std::make_shared<PluginDisplayItem>(listing));
+    }
+    Log::info("[PluginListViewModel] Built display items: ", items.size(), " total");
+    return items;
+}
+
+void PluginListViewModel::refreshDisplayItems()
+{
+    m_allItems = buildDisplayItems();
+    applyFilterAndNotify();
+    reloadCategories.send({});
+    if (const auto selected = selectedItem.value())
+        reselect(selected->id);
+}
+
+void PluginListViewModel::reselect(const QString& pluginId)
+{
+    const auto selected = selectedItem.value();
+    if (!selected || selected->id != pluginId)
+        return;
+    if (const auto item = displayItem(pluginId))
+        selectedItem.setValue(item);
+}
+
+PluginListViewModel::Items PluginListViewModel::filtered() const
+{
+    const auto keyword = m_currentKeyword.toLower();
+    Items items;
+    std::ranges::copy_if(m_allItems, std::back_inserter(items), [&](const Item& item) {
+        return belongsTo(m_currentCategory, *item) && isFound(*item, keyword);
+    });
+    return items;
+}
+
+bool PluginListViewModel::isFound(const PluginDisplayItem& item, const QString& keyword) const
+{
+    const QStringList texts { item.localizedName(), item.localizedDescription().value_or(QString()),
+        item.author.value_or(QString()), item.id };
+    return std::ranges::any_of(
+        texts, [&](const QString& text) { return text.toLower().contains(keyword); });
+}
+
+void PluginListViewModel::applyFilterAndNotify()
+{
+    const auto items = filtered();
+    Log::debug("[PluginListViewModel] Filter result: ", items.size(), '/', m_allItems.size(),
+        " items, category=", m_currentCategory.rawValue(), ", keyword='", m_currentKeyword, "'");
+    filteredItems.setValue(items);
+    reloadTable.send({});
+}
+
+int PluginListViewModel::itemCount(PluginDisplayCategory category) const
+{
+    return int(std::ranges::count_if(
+        m_allItems, [&](const Item& item) { return belongsTo(category, *item); }));
+}
+
+PluginListViewModel::Item PluginListViewModel::displayItem(const QString& pluginId) const
+{
+    const auto item = std::ranges::find(m_allItems, pluginId, &PluginDisplayItem::id);
+    return item == m_allItems.end() ? nullptr : *item;
+}
+
+void PluginListViewModel::selectPlugin(const QString& pluginId)
+{
+    if (m_currentCategory != PluginDisplayCategory::Installed) {
+        m_currentCategory = PluginDisplayCategory::Installed;
+        applyFilterAndNotify();
+    }
+    const auto items = filteredItems.value();
+    const auto item = std::ranges::find(items, pluginId, &PluginDisplayItem::id);
+    if (item != items.end())
+        selectedItem.setValue(*item);
+}
+
+void PluginListViewModel::setAvailableUpdates(const QList<PluginUpdateInfo>& updates)
+{
+    m_availableUpdates.clear();
+    for (const auto& update : updates)
+        m_availableUpdates.insert(update.pluginId, update);
+    refreshDisplayItems();
+}
+
+void PluginListViewModel::setCheckUpdatesState(bool isEnabled, const QString& title)
+{
+    checkUpdatesState.setValue({ isEnabled, title });
+}
+
+void PluginListViewModel::updatePluginEnabledState(const QString& pluginId, bool isEnabled)
+{
+    ++m_changes;
+    const auto plugin = std::ranges::find_if(m_installed.plugins, hasId(pluginId));
+    if (plugin != m_installed.plugins.end())
+        plugin->enabled = isEnabled;
+    if (const auto item = displayItem(pluginId))
+        item->setEnabled(isEnabled);
+    applyFilterAndNotify();
+    reselect(pluginId);
+    Log::info(
+        "[PluginListViewModel] Updated plugin enabled state: ", pluginId, " -> ", int(isEnabled));
+}
+
+void PluginListViewModel::updatePluginInstallationState(
+    const QString& pluginId, const std::optional<Plugin>& plugin)
+{
+    ++m_changes;
+    auto& plugins = m_installed.plugins;
+    const auto known = std::ranges::find_if(plugins, hasId(pluginId));
+    if (plugin) {
+        if (known != plugins.end())
+            *known = *plugin;
+        else
+            plugins.append(*plugin);
+        m_installed.menus.insert(pluginId, MenuTemplateManager::shared().fetchPlugin(pluginId));
+        m_availableUpdates.remove(pluginId);
+    } else {
+        plugins.removeIf(hasId(pluginId));
+        m_installed.menus.remove(pluginId);
+    }
+    refreshDisplayItems();
+    Log::info("[PluginListViewModel] Updated plugin installation state: ", pluginId,
+        " -> installed=", int(plugin.has_value()));
+}
+
+void PluginListViewModel::refreshPluginState(const QString& pluginId)
+{
+    const auto plugin
+        = Outcome<std::optional<Plugin>>::of([&] { return m_plugins.getPlugin(pluginId); });
+    if (plugin && plugin.value())
+        updatePluginEnabledState(pluginId, plugin.value()->enabled);
+}

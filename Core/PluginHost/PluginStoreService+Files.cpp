@@ -1,0 +1,115 @@
+#include "Core/PluginHost/PluginStoreService.h"
+
+#include "Core/Data/IconImage.h"
+#include "Platform/Base/Log.h"
+
+#include <QBuffer>
+#include <QFileInfo>
+#include <QImageReader>
+#include <QUrl>
+
+namespace {
+
+constexpr int largestIcon = 256;
+
+QImage iconOf(QByteArray bytes)
+{
+    QBuffer buffer(&bytes);
+    QImageReader reader(&buffer);
+    const auto icon = readIconImage(reader, largestIcon);
+    return std::max(icon.width(), icon.height()) <= largestIcon
+        ? icon
+        : icon.scaled(largestIcon, largestIcon, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+}
+
+std::optional<QImage> iconOf(const Outcome<HttpResponse>& answer)
+{
+    constexpr int found = 200;
+    if (!answer || answer.value().status != found)
+        return std::nullopt;
+    const auto icon = iconOf(answer.value().body);
+    return icon.isNull() ? std::nullopt : std::optional(icon);
+}
+
+}
+
+std::optional<QString> PluginStoreService::resolveURL(const QString& address) const
+{
+    if (!address.startsWith('/'))
+        return QUrl(address).isValid() ? std::optional(address) : std::nullopt;
+    const QUrl base(m_settings.baseURL);
+    if (base.scheme().isEmpty() || base.host().isEmpty())
+        return std::nullopt;
+    return base.toString(
+               QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment)
+        + address;
+}
+
+void PluginStoreService::downloadPlugin(const QString& downloadURL, const QString& destination,
+    const ProgressHandler& progressHandler, const DownloadCompletion& completion)
+{
+    const auto address = resolveURL(downloadURL);
+    if (!address) {
+        completion(Outcome<QString>::failure(ServiceError(ServiceError::InvalidURL)));
+        return;
+    }
+    Log::info("[PluginStoreService] Downloading plugin: ", QUrl(*address).fileName());
+    HttpClient::Progress progress;
+    if (progressHandler) {
+        progress = [progressHandler](qint64 received, qint64 expected) {
+            if (expected > 0)
+                MainQueue::post([=] { progressHandler(double(received) / double(expected)); });
+        };
+    }
+    const HttpRequest request {
+        .url = *address,
+        .idleLimit = m_settings.idleLimit,
+        .totalLimit = m_settings.totalLimit,
+        .file = destination,
+    };
+    HttpClient::send(
+        request,
+        [=](const Outcome<HttpResponse>& answer) {
+            const auto file = Outcome<QString>::of([&] {
+                if (!answer.value().isSuccess())
+                    throw ServiceError(ServiceError::HttpError, {}, answer.value().status);
+                return destination;
+            });
+            if (file)
+                Log::info("[PluginStoreService] Plugin downloaded successfully: ",
+                    QFileInfo(destination).fileName());
+            else
+                Log::error("[PluginStoreService] Download failed: ", file.errorText());
+            completion(file);
+        },
+        progress);
+}
+
+std::optional<QImage> PluginStoreService::cachedIcon(const QString& iconURL) const
+{
+    const auto address = resolveURL(iconURL);
+    return address ? m_icons->value(*address, [] { return std::nullopt; }) : std::nullopt;
+}
+
+void PluginStoreService::loadIcon(const QString& iconURL, const IconCompletion& completion)
+{
+    const auto address = resolveURL(iconURL);
+    const auto known = cachedIcon(iconURL);
+    if (!address || known) {
+        completion(known);
+        return;
+    }
+    const HttpRequest request {
+        .url = *address, .idleLimit = m_settings.idleLimit, .totalLimit = m_settings.totalLimit
+    };
+    HttpClient::send(request,
+        [completion, address = *address, icons = m_icons](const Outcome<HttpResponse>& answer) {
+            const auto icon = iconOf(answer);
+            if (icon)
+                icons->setValue(address, *icon);
+            else
+                Log::debug("[PluginStoreService] Icon unavailable: ", QUrl(address).path(), ' ',
+                    answer ? QString() : answer.errorText());
+            MainQueue::post([completion, icon] { completion(icon); });
+        });
+}
