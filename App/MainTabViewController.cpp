@@ -1,45 +1,15 @@
 #include "App/MainTabViewController.h"
 
-#include "Common/Views/MessageView.h"
 #include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
-#include "Platform/Base/Localized.h"
-#include "Platform/Images/Pictures.h"
-#include "Platform/Images/WindowsImages.h"
+#include "Features/PluginManager/Controllers/PluginManagerSplitViewController.h"
 
 #include <QStackedWidget>
-
-namespace {
-
-/// A tab whose contents this version doesn't have.
-class UnavailableViewController : public ViewController {
-public:
-    UnavailableViewController(const ImageResource& picture, QString title, QString sentence)
-        : m_picture(picture)
-        , m_title(std::move(title))
-        , m_sentence(std::move(sentence))
-    {
-    }
-
-protected:
-    QWidget* makeView() override
-    {
-        return new MessageView(Pictures::icon(m_picture), m_title, m_sentence);
-    }
-
-private:
-    const ImageResource& m_picture;
-    const QString m_title;
-    const QString m_sentence;
-};
-
-}
 
 MainTabViewController::MainTabViewController()
     : m_controllers {
         std::make_unique<MenuEditorSplitViewController>(MenuDisplayType::ContextMenu),
         std::make_unique<MenuEditorSplitViewController>(MenuDisplayType::StatusBarMenu),
-        std::make_unique<UnavailableViewController>(
-            Images::TabPlugin(), localized("插件管理"), localized("此版本还不能管理插件。")),
+        std::make_unique<PluginManagerSplitViewController>(),
     }
 {
 }

@@ -4,6 +4,7 @@
 #include "Common/Views/TabToolBar.h"
 #include "Core/UI/ApplicationShell.h"
 #include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
+#include "Features/PluginManager/Controllers/PluginManagerSplitViewController.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Session/UserDefaults.h"
@@ -85,9 +86,13 @@ void MainWindowController::switchTab(MainTabViewController::Tab tab)
     m_toolBar->selectTab(tab);
 }
 
-void MainWindowController::showPluginManager(const std::optional<QString>&)
+void MainWindowController::showPluginManager(const std::optional<QString>& pluginId)
 {
     switchTab(MainTabViewController::PluginManager);
+    auto* manager = qobject_cast<PluginManagerSplitViewController*>(
+        &m_tabViewController.selectedController());
+    if (manager && pluginId)
+        manager->selectPlugin(*pluginId);
 }
 
 void MainWindowController::showContextMenuOnboarding()

@@ -2,6 +2,8 @@
 
 #include "Platform/Desktop/Appearance.h"
 
+#include <QPainter>
+
 Label::Label(const QString& text, double fontSize, QFont::Weight weight, SystemColor color)
     : QLabel(text)
     , m_textColor(color)
@@ -18,6 +20,29 @@ void Label::setTextColor(SystemColor color)
 {
     m_textColor = color;
     applyTextColor();
+}
+
+void Label::setElided(bool isElided)
+{
+    m_isElided = isElided;
+    updateGeometry();
+    update();
+}
+
+QSize Label::minimumSizeHint() const
+{
+    const auto size = QLabel::minimumSizeHint();
+    return m_isElided ? QSize(0, size.height()) : size;
+}
+
+void Label::paintEvent(QPaintEvent* event)
+{
+    if (!m_isElided)
+        return QLabel::paintEvent(event);
+    QPainter painter(this);
+    painter.setPen(palette().color(foregroundRole()));
+    painter.drawText(contentsRect(), int(alignment() | Qt::TextSingleLine),
+        fontMetrics().elidedText(text(), Qt::ElideRight, contentsRect().width()));
 }
 
 void Label::applyTextColor()

@@ -14,10 +14,18 @@ public:
 
     SystemColor textColor() const { return m_textColor; }
     void setTextColor(SystemColor color);
+    /// One line that ends in "…" where there is no room for all of it.
+    void setElided(bool isElided);
+
+    QSize minimumSizeHint() const override;
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
 
 private:
     void applyTextColor();
 
     SystemColor m_textColor;
+    bool m_isElided = false;
     DisposeBag m_disposeBag;
 };

@@ -9,6 +9,13 @@ DistributedNotificationObserver::DistributedNotificationObserver(
 
 DistributedNotificationObserver::~DistributedNotificationObserver() { m_observation.dispose(); }
 
+Observable<Notification> notificationStream(const QString& name)
+{
+    return Observable<Notification>([name](NotificationHandler handler) {
+        return NotificationCenter::shared().observe(name, std::move(handler));
+    });
+}
+
 Observable<Notification> distributedNotificationStream(const QString& name, const QString& sender)
 {
     return Observable<Notification>([name, sender](Observable<Notification>::Handler handler) {

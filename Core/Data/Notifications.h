@@ -45,6 +45,8 @@ private:
     Disposable m_observation;
 };
 
-/// The same as a stream; each subscription observes for itself.
+/// Notifications inside this process as a stream.
+Observable<Notification> notificationStream(const QString& name);
+/// Distributed ones; each subscription observes for itself.
 Observable<Notification> distributedNotificationStream(
     const QString& name, const QString& sender = {});

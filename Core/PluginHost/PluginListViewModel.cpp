@@ -122,6 +122,9 @@ void PluginListViewModel::setInstalledPlugins(const InstalledPlugins& installed)
 {
     m_installed = installed;
     refreshDisplayItems();
+    m_hasLoaded = true;
+    if (const auto wanted = std::exchange(m_wantedPlugin, {}); !wanted.isEmpty())
+        selectPlugin(wanted);
     Log::info("[PluginListViewModel] Loaded ", installed.plugins.size(), " installed plugins");
 }
 
@@ -235,6 +238,8 @@ PluginListViewModel::Item PluginListViewModel::displayItem(const QString& plugin
 
 void PluginListViewModel::selectPlugin(const QString& pluginId)
 {
+    if (!m_hasLoaded)
+        m_wantedPlugin = pluginId;
     if (m_currentCategory != PluginDisplayCategory::Installed) {
         m_currentCategory = PluginDisplayCategory::Installed;
         applyFilterAndNotify();

@@ -77,7 +77,7 @@ public:
     /// Without regard to the search.
     int itemCount(PluginDisplayCategory category) const;
     Item displayItem(const QString& pluginId) const;
-    /// Among the installed ones, unless the search hides it.
+    /// Among the installed ones, unless the search hides it. Waits for the first rows.
     void selectPlugin(const QString& pluginId);
 
     // What has happened:
@@ -121,6 +121,9 @@ private:
     int m_lastLoad = 0;
     /// A load that began before the last of these changes has read what no longer holds.
     int m_changes = 0;
+    bool m_hasLoaded = false;
+    /// To be selected when there are rows.
+    QString m_wantedPlugin;
     Disposable m_storeAnswer;
     DisposeBag m_disposeBag;
 };

@@ -28,15 +28,32 @@ QString nameOf(const PluginMetadata& metadata, const QString& folder)
         : metadata.name;
 }
 
+void refuseUnconfirmed(const PluginMetadata& metadata, const QStringList& agreedPermissions)
+{
+    auto permissions = metadata.permissions.value_or(QStringList());
+    permissions.removeIf([&](const QString& name) { return agreedPermissions.contains(name); });
+    if (!permissions.isEmpty())
+        throw PluginPermissionError(permissions);
 }
 
-Plugin PluginManager::installPlugin(const QString& path)
+}
+
+PluginPermissionError::PluginPermissionError(QStringList permissions)
+    : AppError("PluginManager", 2, localized("插件包声明了未经确认的权限。"))
+    , permissions(std::move(permissions))
+{
+}
+
+Plugin PluginManager::installPlugin(
+    const QString& path, const std::optional<QStringList>& agreedPermissions)
 {
     Log::info(
         "[PluginManager] Installing plugin from: ", QFileInfo(QDir::cleanPath(path)).fileName());
     PluginPackage package(path, "Invalid plugin format (expected .vkx, .zip, or directory)");
     const auto metadata = validatePlugin(package.folder());
     refuseInstalled(metadata, package.folder());
+    if (agreedPermissions)
+        refuseUnconfirmed(metadata, *agreedPermissions);
 
     const Plugin plugin(metadata, pluginsDirectory + '/' + metadata.id);
     package.prepareFor(plugin.installPath);

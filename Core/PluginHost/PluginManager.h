@@ -13,6 +13,15 @@
 class LuaPluginManager;
 class PluginSignatureVerifier;
 
+/// A package that declares more than the user has agreed to.
+class PluginPermissionError : public AppError {
+public:
+    explicit PluginPermissionError(QStringList permissions);
+
+    /// Those that nobody has agreed to.
+    const QStringList permissions;
+};
+
 /// Installs, updates, switches, repairs and removes plugins, and keeps their rows in line with
 /// their folders. What fails on the way leaves everything as it was, and so does a kill, be it that
 /// the next synchronisation puts it right.
@@ -27,8 +36,10 @@ public:
 
     const QString pluginsDirectory;
 
-    /// From a folder or a packed plugin. PluginManager+Install.cpp
-    Plugin installPlugin(const QString& path);
+    /// From a folder or a packed plugin. Given the permissions that the user has agreed to, one
+    /// that declares others is refused with a PluginPermissionError. PluginManager+Install.cpp
+    Plugin installPlugin(
+        const QString& path, const std::optional<QStringList>& agreedPermissions = {});
 
     // PluginManager+Update.cpp
     void uninstallPlugin(const QString& id);

@@ -3,6 +3,7 @@
 #include "Core/Data/AppPaths.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Queues/Outcome.h"
 #include "Platform/Base/Values/Json.h"
 
 #include <mutex>
@@ -58,6 +59,15 @@ void PluginSettings::saveAll(const Value::Dictionary& settings)
     std::scoped_lock lock(settingsMutex);
     Files::replaceContents(m_settingsFilePath, fileContents(settings), fileMode);
     m_cachedSettings = settings;
+}
+
+void PluginSettings::change(const std::function<void(Value::Dictionary& settings)>& change)
+{
+    std::scoped_lock lock(settingsMutex);
+    const auto stored = Outcome<Value::Dictionary>::of([&] { return loadAll(); });
+    auto settings = stored ? stored.value() : Value::Dictionary();
+    change(settings);
+    saveAll(settings);
 }
 
 std::optional<Value> PluginSettings::value(const QString& key)

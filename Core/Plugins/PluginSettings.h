@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Values/Value.h"
 
+#include <functional>
+
 /// The settings file of one plugin, `settings.json` in its data folder. From any thread; failures
 /// to read or write are thrown as AppError.
 ///
@@ -13,6 +15,10 @@ public:
 
     Value::Dictionary loadAll();
     void saveAll(const Value::Dictionary& settings);
+
+    /// Reads, changes and writes the file, with no one else between. One that can't be read counts
+    /// as empty.
+    void change(const std::function<void(Value::Dictionary& settings)>& change);
 
     /// Nothing for a missing key; a stored null is a value.
     std::optional<Value> value(const QString& key);

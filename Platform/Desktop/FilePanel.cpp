@@ -37,6 +37,7 @@ class Window : public QFileDialog {
 public:
     Window(const FilePanel& panel, QWidget* owner)
         : QFileDialog(owner)
+        , m_countsAsFile(panel.countsAsFile)
     {
         setOption(DontUseNativeDialog);
         setAcceptMode(panel.kind == FilePanel::Kind::SaveFile ? AcceptSave : AcceptOpen);
@@ -65,14 +66,25 @@ public:
                     view->setSelectionMode(QAbstractItemView::ExtendedSelection);
             }
         }
+        connect(this, &QFileDialog::directoryEntered, this, &Window::takeFolder);
+    }
+
+    QStringList chosenPaths() const
+    {
+        return m_folder.isEmpty() ? selectedFiles() : QStringList(m_folder);
     }
 
 protected:
     /// The list shows only what is allowed, but any name can be typed.
     void accept() override
     {
+        const auto paths = selectedFiles();
+        if (acceptMode() == AcceptSave)
+            completeName(paths.value(0));
+        else if (paths.size() == 1 && takeFolder(paths.first()))
+            return;
         if (acceptMode() == AcceptOpen && !m_patterns.isEmpty()) {
-            for (const auto& path : selectedFiles()) {
+            for (const auto& path : paths) {
                 const QFileInfo file(path);
                 if (file.isFile() && !QDir::match(m_patterns, file.fileName()))
                     return refuseType();
@@ -82,6 +94,23 @@ protected:
     }
 
 private:
+    bool takeFolder(const QString& folder)
+    {
+        if (!m_countsAsFile || !QFileInfo(folder).isDir() || !m_countsAsFile(folder))
+            return false;
+        m_folder = folder;
+        QDialog::accept();
+        return true;
+    }
+
+    /// Qt adds the ending only to names without a dot.
+    void completeName(const QString& path)
+    {
+        const QFileInfo file(path);
+        if (!m_patterns.isEmpty() && !file.isDir() && !QDir::match(m_patterns, file.fileName()))
+            selectFile(path + '.' + defaultSuffix());
+    }
+
     /// For whole names, places and dates.
     void makeRoom()
     {
@@ -124,6 +153,9 @@ private:
     }
 
     QStringList m_patterns;
+    const std::function<bool(const QString& folder)> m_countsAsFile;
+    /// One that was chosen like a file.
+    QString m_folder;
 };
 
 class WindowPresenter : public FilePanelPresenter {
@@ -133,7 +165,7 @@ public:
         auto* window = new Window(panel, owner);
         window->setAttribute(Qt::WA_DeleteOnClose);
         QObject::connect(window, &QDialog::finished, window, [window, completion](int result) {
-            completion(result == QDialog::Accepted ? window->selectedFiles() : QStringList());
+            completion(result == QDialog::Accepted ? window->chosenPaths() : QStringList());
         });
         DesktopWindows::openPanel(*window, owner);
     }

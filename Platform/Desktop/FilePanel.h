@@ -26,6 +26,8 @@ struct FilePanel {
     /// When saving.
     QString nameFieldLabel = {};
     QString nameFieldValue = {};
+    /// Can this folder be chosen like a file?
+    std::function<bool(const QString& folder)> countsAsFile = {};
 
     /// Shows it and answers the chosen paths, none when cancelled. On the main thread other tasks
     /// go on meanwhile; another thread waits without blocking any window.

@@ -17,6 +17,7 @@
 #include "Tests/Gallery/FormPictures.h"
 #include "Tests/Gallery/InspectorPictures.h"
 #include "Tests/Gallery/MenuPictures.h"
+#include "Tests/Gallery/PluginPictures.h"
 #include "Tests/Gallery/PreferencesPictures.h"
 
 #include <QApplication>
@@ -35,6 +36,7 @@ void saveWindowPictures(const QString& prefix)
     Appearance::shared().install();
     // The tour would lie over all pictures.
     UserDefaults(Bundle::main().identifier()).setValue(OnboardingGuide::hasShownKey, true);
+    PluginPictures plugins;
     AppDelegate delegate({});
     delegate.setupMainMenu();
     auto& mainWindow = delegate.mainWindowController();
@@ -69,6 +71,7 @@ void saveWindowPictures(const QString& prefix)
         }
         saveEditorPictures(name, mainWindow);
         saveDesignerPictures(name, mainWindow);
+        plugins.save(name);
         savePreferencesPictures(name, preferences);
         update.showUpdate({ .update = { .version = "2.2.0" }, .notes = notes }, "2.1.2");
         update.show();

@@ -22,14 +22,6 @@ constexpr PaneWidths minimumWidths { 250, 400, 280 };
 
 UserDefaults defaults() { return UserDefaults(Bundle::main().identifier()); }
 
-/// On the main thread, whichever one has posted it.
-Observable<Notification> notifications(const QString& name)
-{
-    return Observable<Notification>([name](NotificationHandler handler) {
-        return NotificationCenter::shared().observe(name, std::move(handler));
-    });
-}
-
 QString actionName(const Notification& pluginNotification)
 {
     return pluginNotification.info[PluginNotification::actionKey].text().value_or("unknown");
@@ -158,10 +150,10 @@ void MenuEditorSplitViewController::followTemplates()
 
 void MenuEditorSplitViewController::followOutsideChanges()
 {
-    notifications(Notifications::settingDidRestore)
+    notificationStream(Notifications::settingDidRestore)
         .bind([this](const Notification&) { settingDidRestore(); })
         .disposedBy(m_disposeBag);
-    notifications(Notifications::pluginDidChanged)
+    notificationStream(Notifications::pluginDidChanged)
         .bind([this](const Notification& notification) { pluginDidChange(notification); })
         .disposedBy(m_disposeBag);
 }

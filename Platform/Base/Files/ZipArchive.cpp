@@ -6,9 +6,13 @@
 #include "Platform/Base/Log.h"
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
+#include <memory>
+#include <QFile>
 #include <QFileInfo>
 #include <sys/stat.h>
+#include <unzip.h>
 #include <zip.h>
 
 namespace {
@@ -186,6 +190,17 @@ void pack(const QString& archive, const QList<Item>& items, Unreadable unreadabl
     writer.finish();
 }
 
+std::optional<QByteArray> currentFile(unzFile archive, qint64 size)
+{
+    if (unzOpenCurrentFile(archive) != UNZ_OK)
+        return std::nullopt;
+    QByteArray contents(size, Qt::Uninitialized);
+    const auto read = unzReadCurrentFile(archive, contents.data(), uint(size));
+    // It also compares the checksum.
+    return unzCloseCurrentFile(archive) == UNZ_OK && read == size ? std::optional(contents)
+                                                                  : std::nullopt;
+}
+
 }
 
 void ZipArchive::packFolderInUse(const QString& archive, const QString& folder)
@@ -203,4 +218,30 @@ void ZipArchive::packContents(const QString& archive, const QString& folder)
     QList<Item> items;
     collect(items, folder, {}, Unreadable::Refused);
     pack(archive, items, Unreadable::Refused);
+}
+
+QMap<QString, QByteArray> ZipArchive::contents(const QString& archive,
+    const std::function<bool(const QString& name)>& isWanted, qint64 largest)
+{
+    QMap<QString, QByteArray> files;
+    const std::unique_ptr<void, int (*)(unzFile)> zip(
+        unzOpen64(QFile::encodeName(archive).constData()), unzClose);
+    if (!zip)
+        return files;
+    for (int result = unzGoToFirstFile(zip.get()); result == UNZ_OK;
+         result = unzGoToNextFile(zip.get())) {
+        constexpr int longestName = 4096;
+        std::array<char, longestName + 1> name {};
+        unz_file_info64 info {};
+        if (unzGetCurrentFileInfo64(
+                zip.get(), &info, name.data(), longestName, nullptr, 0, nullptr, 0)
+            != UNZ_OK)
+            break;
+        const auto text = QString::fromUtf8(name.data());
+        if (!isWanted(text) || info.uncompressed_size > quint64(largest))
+            continue;
+        if (const auto contents = currentFile(zip.get(), qint64(info.uncompressed_size)))
+            files.insert(text, *contents);
+    }
+    return files;
 }

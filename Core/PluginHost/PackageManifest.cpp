@@ -1,0 +1,83 @@
+#include "Core/PluginHost/PackageManifest.h"
+
+#include "Core/Data/AppPaths.h"
+#include "Core/Plugins/PluginFolder.h"
+#include "Core/Plugins/PluginLocalization.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/ZipArchive.h"
+#include "Platform/Base/Values/Json.h"
+#include "Platform/Base/Values/UniqueId.h"
+
+#include <QDir>
+#include <QRegularExpression>
+
+namespace {
+
+constexpr qint64 largestFile = 1024 * 1024;
+
+/// The manifest or a file of texts, at the top or in a folder there.
+bool isWanted(const QString& entry)
+{
+    static const QRegularExpression wanted(
+        R"(\A(?:[^/]+/)?(?:plugin\.json|locales/[^/]+\.json)\z)");
+    const auto name = QDir::cleanPath(entry);
+    return wanted.match(name).hasMatch() && !name.startsWith("../");
+}
+
+class UnpackedManifest {
+public:
+    explicit UnpackedManifest(const QString& archive)
+        : folder(AppPaths::tmpDirectory() + "/tvl_perm_check_" + uniqueId())
+    {
+        const auto files = ZipArchive::contents(archive, isWanted, largestFile);
+        for (auto file = files.begin(); file != files.end(); ++file) {
+            const auto path = folder + '/' + QDir::cleanPath(file.key());
+            Files::makeFolder(QFileInfo(path).path());
+            Files::replaceContents(path, file.value());
+        }
+    }
+    ~UnpackedManifest() { PluginFolder::discard(folder); }
+    UnpackedManifest(const UnpackedManifest&) = delete;
+    UnpackedManifest& operator=(const UnpackedManifest&) = delete;
+
+    const QString folder;
+};
+
+std::optional<PackageManifest> readFolder(const QString& folder)
+{
+    const auto file = folder + "/plugin.json";
+    if (!Files::exists(file))
+        return std::nullopt;
+    const auto manifest = Json::parse(Files::contents(file));
+    if (manifest.kind() != Value::Kind::Dictionary)
+        return std::nullopt;
+    const auto name = manifest["name"].text().value_or("Unknown");
+    return PackageManifest { PluginLocalization(folder).interpolate(name),
+        manifest["permissions"].textList() };
+}
+
+std::optional<PackageManifest> readArchive(const QString& archive)
+{
+    const UnpackedManifest unpacked(archive);
+    if (!Files::exists(unpacked.folder))
+        return std::nullopt;
+    if (Files::exists(unpacked.folder + "/plugin.json"))
+        return readFolder(unpacked.folder);
+    for (const auto& name : Files::list(unpacked.folder)) {
+        if (const auto manifest = readFolder(unpacked.folder + '/' + name))
+            return manifest;
+    }
+    return std::nullopt;
+}
+
+}
+
+std::optional<PackageManifest> PackageManifest::read(const QString& package)
+{
+    try {
+        const bool isArchive = package.endsWith(".vkx") || package.endsWith(".zip");
+        return isArchive && !Files::isFolder(package) ? readArchive(package) : readFolder(package);
+    } catch (const AppError&) {
+        return std::nullopt;
+    }
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <optional>
+#include <QStringList>
+
+/// What a package says of itself before it is installed.
+struct PackageManifest {
+    /// In the user's language.
+    QString name;
+    std::optional<QStringList> permissions;
+
+    /// Of a folder or an archive; nothing when it has no readable manifest. Only the manifest and
+    /// the texts for its name are unpacked.
+    static std::optional<PackageManifest> read(const QString& package);
+};

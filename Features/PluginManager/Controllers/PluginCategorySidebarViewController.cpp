@@ -1,0 +1,72 @@
+#include "Features/PluginManager/Controllers/PluginCategorySidebarViewController.h"
+
+#include "Common/Views/SeparatorLine.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/SymbolIcon.h"
+
+#include <QListWidget>
+
+namespace {
+
+constexpr int rowHeight = 28;
+
+QWidget* makeSeparator()
+{
+    auto* row = new QWidget;
+    auto* layout = new QVBoxLayout(row);
+    layout->setContentsMargins(8, 0, 8, 0);
+    layout->addWidget(new SeparatorLine);
+    return row;
+}
+
+}
+
+PluginCategorySidebarViewController::PluginCategorySidebarViewController(
+    PluginListViewModel& viewModel)
+    : m_viewModel(viewModel)
+{
+}
+
+QWidget* PluginCategorySidebarViewController::makeView()
+{
+    m_list = new QListWidget;
+    m_list->setFrameShape(QFrame::NoFrame);
+    m_list->setIconSize({ 16, 16 });
+    m_list->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    m_list->setAccessibleName(localized("插件分类"));
+    return m_list;
+}
+
+void PluginCategorySidebarViewController::viewDidLoad()
+{
+    for (const auto category : PluginDisplayCategory::allCases()) {
+        auto* row = new QListWidgetItem(symbolIcon(category.symbol()), {}, m_list);
+        row->setSizeHint({ 0, rowHeight });
+        if (category.isSeparator()) {
+            row->setFlags(Qt::NoItemFlags);
+            m_list->setItemWidget(row, makeSeparator());
+        }
+    }
+    showCounts();
+    m_viewModel.reloadCategories.subscribe([this](auto) { showCounts(); }).disposedBy(m_disposeBag);
+    connect(m_list, &QListWidget::currentRowChanged, this, [this](int row) {
+        const auto& categories = PluginDisplayCategory::allCases();
+        if (row >= 0 && !categories[row].isSeparator())
+            m_viewModel.categorySelected.send(categories[row]);
+    });
+}
+
+void PluginCategorySidebarViewController::showCounts()
+{
+    for (int row = 0; row < m_list->count(); ++row) {
+        const auto category = PluginDisplayCategory::allCases()[row];
+        const auto count = m_viewModel.itemCount(category);
+        m_list->item(row)->setText(
+            category.displayName() + (count > 0 ? QStringLiteral(" (%1)").arg(count) : QString()));
+    }
+}
+
+void PluginCategorySidebarViewController::selectCategory(PluginDisplayCategory category)
+{
+    m_list->setCurrentRow(int(PluginDisplayCategory::allCases().indexOf(category)));
+}

@@ -1,0 +1,124 @@
+#include "Features/PluginManager/Controllers/PluginDetailViewController.h"
+
+#include "Common/Views/BadgeView.h"
+#include "Common/Views/FlowStackView.h"
+#include "Common/Views/Label.h"
+#include "Core/Plugins/PluginConsentManager.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/PlainText.h"
+
+#include <QCheckBox>
+#include <QPushButton>
+
+namespace {
+
+constexpr int inset = 12;
+constexpr int tagsWidth = 216;
+
+bool isAllowed(const QString& pluginId, const QString& permission)
+{
+    return PluginConsentManager::shared().consent(pluginId, permission).value_or(false);
+}
+
+QWidget* makeTag(const PluginPermissionDef& permission)
+{
+    auto* tag = new BadgeView;
+    tag->setText(permission.localizedName());
+    tag->setTintColor(color(permission.level));
+    tag->setTintAlpha(0.15);
+    tag->setToolTip(PlainText::toolTip(permission.localizedDescription()));
+    return tag;
+}
+
+}
+
+QWidget* PluginDetailViewController::makePermissions()
+{
+    m_permissionSummary = new Label({}, 11, QFont::Normal, SystemColor::SecondaryLabel);
+    m_tags = new QVBoxLayout;
+    m_consents = new QVBoxLayout;
+    m_consents->setSpacing(6);
+    auto* reset = new QPushButton(localized("重置所有授权"));
+    connect(reset, &QPushButton::clicked, this, [this] {
+        PluginConsentManager::shared().revokeAll(m_pluginId);
+        refreshConsentStates();
+    });
+
+    m_consentSection = new QWidget;
+    auto* section = new QVBoxLayout(m_consentSection);
+    section->setContentsMargins(0, 10, 0, 0);
+    section->setSpacing(6);
+    section->addWidget(
+        new Label(localized("权限授权"), 12, QFont::Bold, SystemColor::SecondaryLabel));
+    section->addLayout(m_consents);
+    section->addSpacing(4);
+    section->addWidget(reset, 0, Qt::AlignLeft);
+
+    auto* view = new QWidget;
+    auto* layout = new QVBoxLayout(view);
+    layout->setContentsMargins(inset, inset, inset, inset);
+    layout->setSpacing(6);
+    layout->addWidget(m_permissionSummary);
+    layout->addLayout(m_tags);
+    layout->addWidget(m_consentSection);
+    layout->addStretch();
+    return view;
+}
+
+void PluginDetailViewController::showPermissions(const PluginDetails& details)
+{
+    m_permissionSummary->setText(details.permissionSummary);
+    m_permissionSummary->setTextColor(details.permissionLevelColor);
+    showTags(details.permissionDetails);
+    showConsents(details.permissionDetails);
+}
+
+void PluginDetailViewController::showTags(const QList<PluginPermissionDef>& permissions)
+{
+    if (auto* old = m_tags->takeAt(0)) {
+        delete old->widget();
+        delete old;
+    }
+    QList<QWidget*> tags;
+    for (const auto& permission : permissions)
+        tags.append(makeTag(permission));
+    auto* flow = new FlowStackView(tags);
+    flow->interitemSpacing = 4;
+    flow->lineSpacing = 4;
+    flow->setFixedWidth(tagsWidth);
+    m_tags->addWidget(flow);
+}
+
+void PluginDetailViewController::showConsents(const QList<PluginPermissionDef>& permissions)
+{
+    qDeleteAll(m_consentBoxes);
+    m_consentBoxes.clear();
+    for (const auto& permission : permissions) {
+        if (permission.level < PluginPermissionLevel::Sensitive
+            || m_consentBoxes.contains(permission.name))
+            continue;
+        auto* box = new QCheckBox(PlainText::buttonTitle(permission.localizedName()));
+        box->setToolTip(PlainText::toolTip(permission.localizedDescription()));
+        box->setChecked(isAllowed(m_pluginId, permission.name));
+        connect(box, &QCheckBox::clicked, this,
+            [this, name = permission.name](bool isOn) { setConsent(name, isOn); });
+        m_consents->addWidget(box);
+        m_consentBoxes.insert(permission.name, box);
+    }
+    m_consentSection->setVisible(!m_consentBoxes.isEmpty());
+}
+
+void PluginDetailViewController::setConsent(const QString& permission, bool isAllowed)
+{
+    // Without an answer the plugin asks again.
+    if (isAllowed)
+        PluginConsentManager::shared().setConsent(m_pluginId, permission, true);
+    else
+        PluginConsentManager::shared().revoke(m_pluginId, permission);
+}
+
+void PluginDetailViewController::refreshConsentStates()
+{
+    for (auto box = m_consentBoxes.begin(); box != m_consentBoxes.end(); ++box)
+        (*box)->setChecked(isAllowed(m_pluginId, box.key()));
+}

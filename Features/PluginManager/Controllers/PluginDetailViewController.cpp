@@ -1,0 +1,318 @@
+#include "Features/PluginManager/Controllers/PluginDetailViewController.h"
+
+#include "Common/Views/BadgeView.h"
+#include "Common/Views/Label.h"
+#include "Common/Views/SegmentedControl.h"
+#include "Common/Views/SeparatorLine.h"
+#include "Core/Data/IconLoader.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Core/Plugins/PluginTitleLocalizer.h"
+#include "Features/PluginManager/Controllers/PluginIconView.h"
+#include "Features/PluginManager/Controllers/PluginSettingsWindow.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/SymbolIcon.h"
+
+#include <QCheckBox>
+#include <QGridLayout>
+#include <QListWidget>
+#include <QPushButton>
+#include <QScrollArea>
+#include <QShortcut>
+#include <QStackedWidget>
+
+namespace {
+
+constexpr int inset = 12;
+constexpr int iconSize = 48;
+constexpr int menuIconSize = 24;
+
+void removeAll(QLayout& layout)
+{
+    while (auto* item = layout.takeAt(0)) {
+        delete item->widget();
+        delete item;
+    }
+}
+
+Label* makeWrappingLabel(double size, QFont::Weight weight = QFont::Normal)
+{
+    auto* label = new Label({}, size, weight);
+    label->setWordWrap(true);
+    label->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    return label;
+}
+
+QScrollArea* scrolling(QWidget* contents)
+{
+    auto* area = new QScrollArea;
+    area->setWidget(contents);
+    area->setWidgetResizable(true);
+    area->setFrameShape(QFrame::NoFrame);
+    area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    return area;
+}
+
+}
+
+QWidget* PluginDetailViewController::makeView()
+{
+    m_states = new QStackedWidget;
+    return m_states;
+}
+
+void PluginDetailViewController::viewDidLoad()
+{
+    setupUI();
+    setupBindings();
+}
+
+void PluginDetailViewController::setupUI()
+{
+    auto* empty = new Label(
+        localized("选择一个插件查看详情"), 13, QFont::Normal, SystemColor::SecondaryLabel);
+    empty->setAlignment(Qt::AlignCenter);
+    empty->setWordWrap(true);
+    empty->setContentsMargins(20, 0, 20, 0);
+
+    m_tabs = new SegmentedControl({ localized("概览"), localized("权限"), localized("菜单") });
+    auto* pages = new QStackedWidget;
+    pages->addWidget(scrolling(makeOverview()));
+    pages->addWidget(scrolling(makePermissions()));
+    pages->addWidget(makeMenus());
+    connect(m_tabs, &SegmentedControl::currentChanged, pages, &QStackedWidget::setCurrentIndex);
+
+    auto* contents = new QWidget;
+    auto* layout = new QVBoxLayout(contents);
+    layout->setContentsMargins(0, 8, 0, 0);
+    layout->setSpacing(0);
+    auto* tabs = new QHBoxLayout;
+    tabs->setContentsMargins(inset, 0, inset, 8);
+    tabs->addWidget(m_tabs);
+    layout->addLayout(tabs);
+    layout->addWidget(pages, 1);
+    layout->addWidget(new SeparatorLine);
+    layout->addWidget(makeActionBar());
+    m_states->addWidget(empty);
+    m_states->addWidget(contents);
+}
+
+QWidget* PluginDetailViewController::makeOverview()
+{
+    m_icon = new PluginIconView(iconSize, 8);
+    m_icon->setFixedSize(iconSize, iconSize);
+    m_name = makeWrappingLabel(14, QFont::Bold);
+    auto* header = new QHBoxLayout;
+    header->setSpacing(8);
+    header->addWidget(m_icon);
+    header->addWidget(m_name, 1);
+
+    auto* facts = new QGridLayout;
+    facts->setHorizontalSpacing(6);
+    facts->setVerticalSpacing(4);
+    facts->setColumnStretch(1, 1);
+    const auto addFact = [&](const QString& title) {
+        const Fact fact { new Label(title, 11, QFont::Normal, SystemColor::SecondaryLabel),
+            new Label({}, 11) };
+        fact.title->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+        fact.value->setElided(true);
+        const int row = facts->rowCount();
+        facts->addWidget(fact.title, row, 0);
+        facts->addWidget(fact.value, row, 1);
+        return fact;
+    };
+    m_version = addFact(localized("版本:"));
+    m_residentBadge = new BadgeView;
+    m_residentBadge->setText(localized("常驻"));
+    m_residentBadge->setTintColor(SystemColor::Blue);
+    facts->addWidget(m_residentBadge, facts->rowCount() - 1, 2);
+    m_author = addFact(localized("作者:"));
+    m_identifier = addFact(localized("标识:"));
+    m_signature = addFact(localized("签名:"));
+    m_installedAt = addFact(localized("安装:"));
+    m_updatedAt = addFact(localized("更新:"));
+
+    m_description = makeWrappingLabel(12);
+    m_changelogTitle = makeWrappingLabel(12, QFont::Bold);
+    m_changelogTitle->setTextColor(SystemColor::Orange);
+    m_changelog = new QVBoxLayout;
+    m_changelog->setSpacing(5);
+
+    auto* view = new QWidget;
+    auto* layout = new QVBoxLayout(view);
+    layout->setContentsMargins(inset, inset, inset, inset);
+    layout->setSpacing(10);
+    layout->addLayout(header);
+    layout->addLayout(facts);
+    layout->addWidget(m_description);
+    layout->addWidget(m_changelogTitle);
+    layout->addLayout(m_changelog);
+    layout->addStretch();
+    return view;
+}
+
+QWidget* PluginDetailViewController::makeMenus()
+{
+    m_menus = new QListWidget;
+    m_menus->setAlternatingRowColors(true);
+    m_menus->setIconSize({ menuIconSize, menuIconSize });
+    m_menus->setAccessibleName(localized("菜单"));
+    auto* view = new QWidget;
+    auto* layout = new QVBoxLayout(view);
+    layout->setContentsMargins(inset, inset, inset, inset);
+    layout->addWidget(m_menus);
+    return view;
+}
+
+QWidget* PluginDetailViewController::makeActionBar()
+{
+    m_settingsButton = new QPushButton(localized("设置..."));
+    m_installButton = new QPushButton;
+    m_uninstallButton = new QPushButton(localized("卸载"));
+    m_enableSwitch = new QCheckBox(localized("启用"));
+    m_settingsButton->setMinimumWidth(70);
+    m_installButton->setMinimumWidth(80);
+    m_uninstallButton->setMinimumWidth(70);
+
+    auto* buttons = new QHBoxLayout;
+    buttons->setSpacing(8);
+    for (auto* button : { m_settingsButton, m_installButton, m_uninstallButton })
+        buttons->addWidget(button);
+    buttons->addStretch();
+    auto* bar = new QWidget;
+    auto* layout = new QVBoxLayout(bar);
+    layout->setContentsMargins(inset, 10, inset, 10);
+    layout->setSpacing(8);
+    layout->addLayout(buttons);
+    layout->addWidget(m_enableSwitch);
+    return bar;
+}
+
+void PluginDetailViewController::setupBindings()
+{
+    const auto send = [this](const Subject<std::monostate>& subject) {
+        return [&subject] { subject.send({}); };
+    };
+    connect(m_settingsButton, &QPushButton::clicked, this, send(m_viewModel.settingsTapped));
+    connect(m_installButton, &QPushButton::clicked, this, send(m_viewModel.installTapped));
+    connect(m_uninstallButton, &QPushButton::clicked, this, send(m_viewModel.uninstallTapped));
+    connect(m_enableSwitch, &QCheckBox::clicked, this, send(m_viewModel.toggleEnabledTapped));
+    auto* confirm = new QShortcut(Qt::Key_Return, view());
+    confirm->setContext(Qt::WidgetWithChildrenShortcut);
+    connect(confirm, &QShortcut::activated, this, send(m_viewModel.installTapped));
+
+    m_viewModel.details()
+        .bind([this](const PluginDetails& details) { show(details); })
+        .disposedBy(m_disposeBag);
+    m_viewModel.settingsRequested
+        .subscribe([this](const Plugin& plugin) { PluginSettingsWindow::show(plugin, view()); })
+        .disposedBy(m_disposeBag);
+    connect(qApp, &QGuiApplication::focusWindowChanged, this,
+        &PluginDetailViewController::refreshConsentStates);
+}
+
+void PluginDetailViewController::show(const PluginDetails& details)
+{
+    m_pluginId = details.pluginId;
+    m_states->setCurrentIndex(details.showEmptyState ? 0 : 1);
+    showOverview(details);
+    showInstallation(details);
+    showChangelog();
+    showPermissions(details);
+    showMenus(details);
+    showActions(details);
+    verifySignature();
+}
+
+void PluginDetailViewController::showOverview(const PluginDetails& details)
+{
+    const auto item = m_viewModel.displayItem.value();
+    m_icon->setIcon(details.localIconPath, details.remoteIconURL);
+    m_name->setText(PlainText::wrapping(details.pluginName));
+    m_version.value->setText(details.pluginVersion);
+    m_author.value->setText(details.pluginAuthor);
+    m_identifier.value->setText(details.pluginId);
+    for (const auto& fact : { m_version, m_author, m_identifier })
+        fact.value->setToolTip(PlainText::toolTip(fact.value->text()));
+    m_residentBadge->setVisible(item && item->isResident());
+    m_description->setText(PlainText::wrapping(details.pluginDescription));
+}
+
+void PluginDetailViewController::showInstallation(const PluginDetails& details)
+{
+    for (const auto& fact : { m_signature, m_installedAt, m_updatedAt }) {
+        fact.title->setVisible(details.showInstalledContent);
+        fact.value->setVisible(details.showInstalledContent);
+    }
+    m_installedAt.value->setText(details.installedAt.value_or("-"));
+    m_updatedAt.value->setText(details.updatedAt.value_or("-"));
+    if (const auto item = m_viewModel.displayItem.value()) {
+        m_signature.value->setText(
+            item->signatureStatusSymbol() + ' ' + item->signatureStatusText());
+        m_signature.value->setTextColor(item->signatureStatusColor());
+        m_signature.value->setToolTip(PlainText::toolTip(item->signatureResult.description()));
+    }
+}
+
+void PluginDetailViewController::showChangelog()
+{
+    const auto item = m_viewModel.displayItem.value();
+    const auto text = item && item->hasUpdate()
+        ? item->updateInfo->changelog.value_or(QString()).trimmed()
+        : QString();
+    removeAll(*m_changelog);
+    m_changelogTitle->setVisible(!text.isEmpty());
+    if (text.isEmpty())
+        return;
+    m_changelogTitle->setText(localized("%@ 更新内容", item->updateInfo->latestVersion));
+    for (const auto& line : text.split('\n')) {
+        auto* label = makeWrappingLabel(11);
+        label->setText(PlainText::wrapping(line.trimmed()));
+        m_changelog->addWidget(label);
+    }
+}
+
+void PluginDetailViewController::showMenus(const PluginDetails& details)
+{
+    m_menus->clear();
+    m_menus->setVisible(details.showInstalledContent);
+    for (const auto& menu : details.contributedMenus) {
+        const auto image = IconLoader::loadIcon(*menu, menuIconSize);
+        auto* row = new QListWidgetItem(
+            image ? QIcon(QPixmap::fromImage(*image)) : symbolIcon("gearshape"),
+            PluginTitleLocalizer::localizedTitle(menu->title, menu->pluginId), m_menus);
+        row->setSizeHint({ 0, 30 });
+    }
+}
+
+void PluginDetailViewController::showActions(const PluginDetails& details)
+{
+    m_settingsButton->setVisible(details.showInstalledContent);
+    m_settingsButton->setEnabled(details.settingsButtonEnabled);
+    m_uninstallButton->setVisible(details.showInstalledContent);
+    m_installButton->setVisible(details.showNotInstalledContent);
+    m_installButton->setEnabled(details.installButtonEnabled);
+    m_installButton->setText(details.installButtonTitle);
+    m_enableSwitch->setVisible(details.showInstalledContent);
+    m_enableSwitch->setChecked(details.isEnabled);
+    m_enableSwitch->setEnabled(details.canToggleEnabled);
+    m_enableSwitch->setToolTip(details.enableSwitchTooltip);
+}
+
+void PluginDetailViewController::verifySignature()
+{
+    const auto item = m_viewModel.displayItem.value();
+    if (!item || !item->isInstalled()
+        || item->signatureResult.kind != PluginSignatureResult::Pending)
+        return;
+    GlobalQueue::post([self = QPointer<const QObject>(this), this, item,
+                          folder = item->installedPlugin->installPath] {
+        const auto result = PluginSignatureVerifier::shared().verifyForLoading(folder);
+        MainQueue::post(self, [this, item, result] {
+            item->signatureResult = result;
+            if (m_viewModel.displayItem.value() == item)
+                m_viewModel.displayItem.setValue(item);
+        });
+    });
+}

@@ -1,0 +1,258 @@
+#include "Features/PluginManager/Controllers/PluginListViewController.h"
+
+#include "Common/Views/Label.h"
+#include "Common/Views/SearchField.h"
+#include "Features/PluginManager/Controllers/PluginIconView.h"
+#include "Features/PluginManager/Controllers/PluginTableModel.h"
+#include "Features/PluginManager/Controllers/PluginTableView.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/SymbolIcon.h"
+
+#include <QMenu>
+#include <QPushButton>
+#include <QScrollBar>
+#include <QShortcut>
+#include <QStackedWidget>
+#include <QVBoxLayout>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int rowIconSize = 28;
+
+QPushButton* makeSignButton(const QString& symbol, const QString& name)
+{
+    auto* button = new QPushButton;
+    button->setIcon(symbolIcon(symbol));
+    button->setFixedSize(28, 28);
+    button->setToolTip(name);
+    button->setAccessibleName(name);
+    return button;
+}
+
+QPushButton* makeButton(const QString& title, int leastWidth)
+{
+    auto* button = new QPushButton(title);
+    button->setMinimumWidth(leastWidth);
+    return button;
+}
+
+}
+
+PluginListViewController::PluginListViewController(Clock& clock)
+    : m_clock(clock)
+{
+}
+
+void PluginListViewController::viewDidLoad()
+{
+    setupUI();
+    setupBindings();
+}
+
+void PluginListViewController::setupUI()
+{
+    m_searchField = new SearchField(localized("搜索插件..."));
+    m_table = new PluginTableView;
+    m_model = qobject_cast<PluginTableModel*>(m_table->model());
+    m_stack = new QStackedWidget;
+    m_stack->addWidget(m_table);
+    m_stack->addWidget(makeStateView());
+
+    auto* search = new QHBoxLayout;
+    search->setContentsMargins(8, 8, 8, 8);
+    search->addWidget(m_searchField);
+    auto* layout = new QVBoxLayout(view());
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addLayout(search);
+    layout->addWidget(m_stack, 1);
+    layout->addWidget(makeButtonBar());
+}
+
+QWidget* PluginListViewController::makeStateView()
+{
+    m_stateIcon = new QLabel;
+    m_stateIcon->setAlignment(Qt::AlignCenter);
+    m_stateTitle = new Label({}, 13, QFont::Normal, SystemColor::SecondaryLabel);
+    m_stateDetail = new Label({}, 11, QFont::Normal, SystemColor::TertiaryLabel);
+    for (auto* label : { m_stateTitle, m_stateDetail }) {
+        label->setAlignment(Qt::AlignCenter);
+        label->setWordWrap(true);
+    }
+    m_retryButton = new QPushButton(localized("重试"));
+
+    auto* view = new QWidget;
+    auto* layout = new QVBoxLayout(view);
+    layout->setContentsMargins(24, 0, 24, 0);
+    layout->setSpacing(4);
+    layout->addStretch(2);
+    layout->addWidget(m_stateIcon);
+    layout->addSpacing(8);
+    layout->addWidget(m_stateTitle);
+    layout->addWidget(m_stateDetail);
+    layout->addSpacing(8);
+    layout->addWidget(m_retryButton, 0, Qt::AlignHCenter);
+    layout->addStretch(3);
+    return view;
+}
+
+QWidget* PluginListViewController::makeButtonBar()
+{
+    m_addButton = makeSignButton("plus", localized("安装插件"));
+    m_removeButton = makeSignButton("minus", localized("卸载插件"));
+    m_checkUpdatesButton = makeButton({}, 80);
+    m_refreshButton = makeButton(localized("重新加载"), 70);
+
+    auto* bar = new QWidget;
+    auto* layout = new QHBoxLayout(bar);
+    layout->setContentsMargins(12, 12, 12, 12);
+    layout->setSpacing(8);
+    layout->addWidget(m_addButton);
+    layout->addWidget(m_removeButton);
+    layout->addStretch();
+    layout->addWidget(m_checkUpdatesButton);
+    layout->addWidget(m_refreshButton);
+    return bar;
+}
+
+void PluginListViewController::setupBindings()
+{
+    followControls();
+    m_viewModel.selectedItemIsInstalled()
+        .bind([this](bool isInstalled) { m_removeButton->setEnabled(isInstalled); })
+        .disposedBy(m_disposeBag);
+    m_viewModel.checkUpdatesState
+        .bind([this](const auto& state) {
+            m_checkUpdatesButton->setEnabled(state.isEnabled);
+            m_checkUpdatesButton->setText(state.title);
+        })
+        .disposedBy(m_disposeBag);
+    m_viewModel.selectedItem.bind([this](const auto& item) { select(item); })
+        .disposedBy(m_disposeBag);
+    m_viewModel.reloadTable.subscribe([this](auto) { reloadTable(); }).disposedBy(m_disposeBag);
+    m_viewModel.storeLoadingState.bind([this](const auto&) { updateStateView(); })
+        .disposedBy(m_disposeBag);
+}
+
+void PluginListViewController::followControls()
+{
+    m_searchField->keywords(300ms, m_clock)
+        .distinct()
+        .subscribe([this](const QString& keyword) { m_viewModel.searchKeywordInput.send(keyword); })
+        .disposedBy(m_disposeBag);
+    connect(m_addButton, &QPushButton::clicked, this,
+        [this] { m_viewModel.installFromFileTapped.send({}); });
+    connect(m_removeButton, &QPushButton::clicked, this, [this] {
+        if (const auto item = m_viewModel.selectedItem.value())
+            m_viewModel.uninstallTapped.send(item);
+    });
+    connect(m_refreshButton, &QPushButton::clicked, this,
+        [this] { m_viewModel.refreshTapped.send({}); });
+    connect(m_checkUpdatesButton, &QPushButton::clicked, this,
+        [this] { m_viewModel.checkUpdatesTapped.send({}); });
+    connect(m_retryButton, &QPushButton::clicked, this, [this] { m_viewModel.retryStoreLoad(); });
+
+    connect(m_table->selectionModel(), &QItemSelectionModel::selectionChanged, this, [this] {
+        const auto rows = m_table->selectionModel()->selectedRows();
+        m_viewModel.itemSelected.send(rows.isEmpty() ? -1 : rows.first().row());
+    });
+    connect(m_table, &PluginTableView::packageDropped, this,
+        [this] { m_viewModel.installFromFileTapped.send({}); });
+    connect(m_table, &PluginTableView::doubleClicked, this, [this](const QModelIndex& index) {
+        if (const auto item = m_model->items().value(index.row()); item && item->isInstalled())
+            m_viewModel.toggleEnabledTapped.send(item->id);
+    });
+    connect(m_table, &PluginTableView::menuRequested, this, [this](const QPoint& position) {
+        auto* menu = makeContextMenu().release();
+        menu->setAttribute(Qt::WA_DeleteOnClose);
+        menu->popup(position);
+    });
+}
+
+std::unique_ptr<QMenu> PluginListViewController::makeContextMenu()
+{
+    auto menu = std::make_unique<QMenu>(m_table);
+    const auto item = m_viewModel.selectedItem.value();
+    if (!item)
+        return menu;
+    if (!item->isInstalled()) {
+        auto* install
+            = menu->addAction(item->isCompatible() ? localized("安装") : localized("不兼容"), this,
+                [this, item] { m_viewModel.installPluginTapped.send(item); });
+        install->setEnabled(item->isCompatible());
+        return menu;
+    }
+    menu->addAction(item->isEnabled() ? localized("禁用") : localized("启用"), this,
+        [this, item] { m_viewModel.toggleEnabledTapped.send(item->id); });
+    if (item->hasUpdate())
+        menu->addAction(localized("更新"), this,
+            [this, item] { m_viewModel.updatePluginTapped.send(*item->updateInfo); });
+    menu->addSeparator();
+    menu->addAction(
+        localized("卸载"), this, [this, item] { m_viewModel.uninstallTapped.send(item); });
+    menu->addAction(localized("导出..."), this,
+        [this, item] { m_viewModel.exportTapped.send(*item->installedPlugin); });
+    return menu;
+}
+
+void PluginListViewController::reloadTable()
+{
+    const auto selected = m_viewModel.selectedItem.value();
+    const auto position = m_table->verticalScrollBar()->value();
+    m_model->setItems(m_viewModel.filteredItems.value());
+    showIcons();
+    // Resetting the rows has emptied the selection without a word.
+    if (selected && !select(selected))
+        m_viewModel.itemSelected.send(-1);
+    m_table->verticalScrollBar()->setValue(position);
+    updateStateView();
+}
+
+void PluginListViewController::showIcons()
+{
+    const auto& items = m_model->items();
+    for (int row = 0; row < items.size(); ++row) {
+        auto* icon = new PluginIconView(rowIconSize);
+        icon->setAttribute(Qt::WA_TransparentForMouseEvents);
+        icon->setIcon(items[row]->iconPath, items[row]->storeIconURL());
+        m_table->setIndexWidget(m_model->index(row, PluginTableModel::Icon), icon);
+    }
+}
+
+bool PluginListViewController::select(const PluginListViewModel::Item& item)
+{
+    const auto row = item ? m_model->rowOf(item->id) : -1;
+    if (row < 0)
+        m_table->clearSelection();
+    else if (!m_table->selectionModel()->isRowSelected(row))
+        m_table->setCurrentIndex(m_model->index(row, PluginTableModel::Name));
+    return row >= 0;
+}
+
+void PluginListViewController::updateStateView()
+{
+    const auto state = m_viewModel.storeLoadingState.value();
+    const bool isEmpty = m_model->rowCount() == 0;
+    const bool isSearching = !m_searchField->text().trimmed().isEmpty();
+    const bool hasFailed = isEmpty && state.kind == StoreLoadingState::Error;
+    m_retryButton->setVisible(hasFailed);
+    if (hasFailed)
+        showState("exclamationmark.triangle", localized("无法加载插件商店"), state.message);
+    else if (isEmpty && isSearching && state.kind != StoreLoadingState::Loading)
+        showState("magnifyingglass", localized("没有匹配的插件"), localized("试试其它关键词"));
+    else
+        m_stack->setCurrentIndex(0);
+}
+
+void PluginListViewController::showState(
+    const QString& symbol, const QString& title, const QString& detail)
+{
+    constexpr QSize size(28, 28);
+    m_stateIcon->setPixmap(
+        symbolIcon(symbol, SystemColor::TertiaryLabel, Symbols::Weight::Light).pixmap(size));
+    m_stateTitle->setText(title);
+    m_stateDetail->setText(detail);
+    m_stack->setCurrentIndex(1);
+}

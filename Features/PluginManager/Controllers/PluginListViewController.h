@@ -1,0 +1,60 @@
+#pragma once
+
+#include "Common/Views/ViewController.h"
+#include "Core/PluginHost/PluginListViewModel.h"
+
+class Label;
+class PluginTableModel;
+class PluginTableView;
+class QLabel;
+class QMenu;
+class QPushButton;
+class QStackedWidget;
+class SearchField;
+
+/// The list of plugins with its search and its buttons.
+class PluginListViewController : public ViewController {
+    Q_OBJECT
+public:
+    explicit PluginListViewController(Clock& clock = Clock::system());
+
+    PluginListViewModel& viewModel() { return m_viewModel; }
+    PluginTableView& table() const { return *m_table; }
+
+    /// The commands for the selected row.
+    std::unique_ptr<QMenu> makeContextMenu();
+
+protected:
+    void viewDidLoad() override;
+
+private:
+    void setupUI();
+    QWidget* makeStateView();
+    QWidget* makeButtonBar();
+    void setupBindings();
+    void followControls();
+
+    void reloadTable();
+    void showIcons();
+    /// Answers whether it is listed.
+    bool select(const PluginListViewModel::Item& item);
+    void updateStateView();
+    void showState(const QString& symbol, const QString& title, const QString& detail);
+
+    Clock& m_clock;
+    PluginListViewModel m_viewModel;
+
+    SearchField* m_searchField = nullptr;
+    QStackedWidget* m_stack = nullptr;
+    PluginTableView* m_table = nullptr;
+    PluginTableModel* m_model = nullptr;
+    QLabel* m_stateIcon = nullptr;
+    Label* m_stateTitle = nullptr;
+    Label* m_stateDetail = nullptr;
+    QPushButton* m_retryButton = nullptr;
+    QPushButton* m_addButton = nullptr;
+    QPushButton* m_removeButton = nullptr;
+    QPushButton* m_checkUpdatesButton = nullptr;
+    QPushButton* m_refreshButton = nullptr;
+    DisposeBag m_disposeBag;
+};

@@ -1,0 +1,202 @@
+#include "Features/PluginManager/Controllers/PluginManagerSplitViewController.h"
+
+#include "Core/Analytics/Analytics.h"
+#include "Core/Data/AppPaths.h"
+#include "Core/PluginHost/PackageManifest.h"
+#include "Core/PluginHost/PluginManager.h"
+#include "Core/PluginHost/PluginStoreService.h"
+#include "Core/Plugins/PluginFolder.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Values/UniqueId.h"
+#include "Platform/Desktop/FilePanel.h"
+
+namespace {
+
+/// The permissions that the user has to hear of, a line each.
+QString permissionLines(const QStringList& declared, const QString& sign)
+{
+    QList<PluginPermissionDef> permissions;
+    if (declared.contains("*")) {
+        permissions = PluginPermissionRegistry::all();
+    } else {
+        for (const auto& name : declared) {
+            if (const auto permission = PluginPermissionRegistry::permissionNamed(name))
+                permissions.append(*permission);
+        }
+    }
+    QString lines;
+    for (const auto& permission : permissions) {
+        if (permission.level >= PluginPermissionLevel::Sensitive)
+            lines += "  " + sign + ' ' + permission.localizedName() + " — "
+                + permission.localizedDescription() + '\n';
+    }
+    return lines;
+}
+
+Alert reviewOf(const PackageManifest& manifest, bool isDangerous)
+{
+    const auto declared = manifest.permissions.value_or(QStringList());
+    const QStringList buttons { localized("安装"), localized("取消") };
+    if (isDangerous)
+        return {
+            .message = localized("安全警告"),
+            .detail = localized("插件「%@」请求了危险权限：\n\n", manifest.name)
+                + permissionLines(declared, QStringLiteral("⚠️")) + '\n'
+                + localized("AppleScript 权限等同于完整系统控制，插件可以操控任何应用程序。\n\n"
+                            "请确保你信任此插件的来源。"),
+            .style = Alert::Style::Critical,
+            .buttons = buttons,
+        };
+    return {
+        .message = localized("权限确认"),
+        .detail = localized("插件「%@」请求了以下敏感权限：\n\n", manifest.name)
+            + permissionLines(declared, QStringLiteral("•")) + '\n'
+            + localized("这些权限允许插件执行系统命令、访问数据库或管理进程。"),
+        .style = Alert::Style::Warning,
+        .buttons = buttons,
+    };
+}
+
+}
+
+PluginManagerSplitViewController::Download::Download(QString name)
+    : m_folder(AppPaths::tmpDirectory() + "/download-" + uniqueId())
+    , m_name(name.replace('/', '_'))
+{
+    Files::makeFolder(m_folder);
+}
+
+PluginManagerSplitViewController::Download::~Download() { PluginFolder::discard(m_folder); }
+
+void PluginManagerSplitViewController::showInstallPanel()
+{
+    const FilePanel panel {
+        .title = localized("安装插件"),
+        .message = localized("选择要安装的插件包（.vkx、.zip 或插件目录）"),
+        .allowedTypes = { "vkx", "zip" },
+        .countsAsFile
+        = [](const QString& folder) { return Files::exists(folder + "/plugin.json"); },
+    };
+    panel.choose(view(), [this](const QStringList& paths) {
+        if (!paths.isEmpty())
+            installPlugin(paths.first());
+    });
+}
+
+void PluginManagerSplitViewController::installPlugin(const QString& path)
+{
+    GlobalQueue::post([self = QPointer<const QObject>(this), this, path] {
+        const auto manifest = PackageManifest::read(path);
+        MainQueue::post(self, [this, path, manifest] {
+            // Without a readable manifest nobody has agreed to anything.
+            const auto known = manifest.value_or(PackageManifest());
+            reviewPermissions(known, [this, path, known] {
+                doInstallPlugin(path, known.permissions.value_or(QStringList()));
+            });
+        });
+    });
+}
+
+void PluginManagerSplitViewController::reviewPermissions(
+    const PackageManifest& manifest, const std::function<void()>& install)
+{
+    const auto level = PluginPermissionRegistry::highestLevel(manifest.permissions);
+    if (level < PluginPermissionLevel::Sensitive)
+        return install();
+    reviewOf(manifest, level == PluginPermissionLevel::Dangerous)
+        .ask(view(), [install](int button) {
+            if (button == 0)
+                install();
+            else
+                Log::info("[PluginManagerSplitViewController] Installation cancelled by user "
+                          "(permissions)");
+        });
+}
+
+void PluginManagerSplitViewController::doInstallPlugin(
+    const QString& path, const QStringList& agreedPermissions)
+{
+    perform<Plugin>(
+        localized("正在安装插件..."),
+        [=] { return PluginManager::shared().installPlugin(path, agreedPermissions); },
+        [this](const Outcome<Plugin>& plugin) {
+            if (!plugin)
+                return showFailure(localized("安装失败"), plugin.error());
+            Log::info("[PluginManagerSplitViewController] Plugin installed: ", plugin.value().id);
+            m_list.viewModel().updatePluginInstallationState(plugin.value().id, plugin.value());
+            showAlert(localized("插件已安装"),
+                localized("「%@」已成功安装。", plugin.value().localizedName()),
+                Alert::Style::Information);
+        });
+}
+
+void PluginManagerSplitViewController::installFromStore(const Item& item)
+{
+    if (item->storeItem)
+        reviewPermissions({ item->localizedName(), item->storeItem->permissions },
+            [this, item] { doInstallFromStore(item); });
+}
+
+void PluginManagerSplitViewController::doInstallFromStore(const Item& item)
+{
+    const auto& listing = *item->storeItem;
+    const auto name = item->localizedName();
+    const auto install = [=, this](const std::shared_ptr<const Download>& package) {
+        perform<Plugin>(
+            localized("正在安装「%@」...", name),
+            [package, permissions = listing.permissions] {
+                const auto plugin
+                    = PluginManager::shared().installPlugin(package->path(), permissions);
+                Analytics::signal(
+                    Analytics::Event::pluginInstalled, { { "plugin_id", plugin.id } });
+                return plugin;
+            },
+            [this](const Outcome<Plugin>& plugin) {
+                if (const auto error = errorAs<PluginPermissionError>(plugin.error())) {
+                    Log::error("[PluginManagerSplitViewController] Permission escalation detected! "
+                               "Escalated: ",
+                        error->permissions.join(", "));
+                    showAlert(localized("安装已取消"),
+                        localized("下载的插件声明了比商店描述更多的权限，安装已被取消以保护安全。"),
+                        Alert::Style::Critical);
+                } else if (!plugin) {
+                    showFailure(localized("安装失败"), plugin.error());
+                } else {
+                    m_list.viewModel().updatePluginInstallationState(
+                        plugin.value().id, plugin.value());
+                }
+            });
+    };
+    download(listing.downloadURL, item->id + '_' + listing.version + ".vkx",
+        localized("正在下载「%@」...", name), install);
+}
+
+void PluginManagerSplitViewController::download(const QString& address, const QString& name,
+    const QString& text,
+    const std::function<void(const std::shared_ptr<const Download>&)>& completion)
+{
+    showProgressHUD(text);
+    const QPointer<const QObject> self(this);
+    const auto package = Outcome<std::shared_ptr<const Download>>::of(
+        [&] { return std::make_shared<const Download>(name); });
+    const auto finish = [=, this](const std::exception_ptr& error) {
+        hideProgressHUD();
+        if (error)
+            showFailure(localized("下载失败"), error);
+        else
+            completion(package.value());
+    };
+    if (!package)
+        return finish(package.error());
+    PluginStoreService::shared().downloadPlugin(
+        address, package.value()->path(),
+        [self, this](double fraction) {
+            if (self)
+                showProgress(fraction);
+        },
+        [self, finish](const Outcome<QString>& file) {
+            MainQueue::post(self, [finish, error = file.error()] { finish(error); });
+        });
+}

@@ -1,0 +1,172 @@
+#include "Features/PluginManager/Controllers/PluginManagerSplitViewController.h"
+
+#include "Common/Views/ProgressHUD.h"
+#include "Core/PluginHost/PluginManager.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Platform/Base/Files/ZipArchive.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Desktop/FilePanel.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// Folders may have been copied in by hand.
+void repairPlugins()
+{
+    auto& plugins = PluginManager::shared();
+    try {
+        plugins.syncWithFilesystem();
+        for (const auto& plugin : plugins.getInstalledPlugins()) {
+            if (MenuTemplateManager::shared().fetchPlugin(plugin.id).isEmpty())
+                plugins.repairPluginMenuTemplates(plugin.id);
+        }
+    } catch (const std::exception& error) {
+        Log::error("[PluginManager] Pre-update sync failed: ", error);
+    }
+}
+
+bool toggle(const QString& id)
+{
+    auto& plugins = PluginManager::shared();
+    const auto plugin = plugins.getPlugin(id);
+    if (plugin && !plugin->enabled
+        && !PluginSignatureVerifier::shared().canLoadPlugin(plugin->installPath))
+        throw PluginManager::makeError(localized("插件签名验证失败，无法启用"));
+    return plugins.togglePlugin(id);
+}
+
+}
+
+void PluginManagerSplitViewController::updatePluginFromStore(const PluginUpdateInfo& update)
+{
+    Log::info("[PluginManagerSplitViewController] Updating plugin: ", update.pluginId, " to ",
+        update.latestVersion);
+    const auto install = [this, id = update.pluginId](
+                             const std::shared_ptr<const Download>& package) {
+        perform<Plugin>(
+            localized("正在安装更新..."),
+            [=] { return PluginManager::shared().updatePlugin(id, package->path()); },
+            [this](const Outcome<Plugin>& plugin) {
+                if (!plugin)
+                    return showFailure(localized("更新失败"), plugin.error());
+                m_list.viewModel().updatePluginInstallationState(plugin.value().id, plugin.value());
+            });
+    };
+    download(update.downloadURL, update.pluginId + '_' + update.latestVersion + ".vkx",
+        localized("正在下载更新..."), install);
+}
+
+void PluginManagerSplitViewController::checkUpdates()
+{
+    m_list.viewModel().setCheckUpdatesState(false, localized("检查中..."));
+    GlobalQueue::post([self = QPointer<const QObject>(this), this] {
+        repairPlugins();
+        MainQueue::post(self, [this] {
+            m_list.viewModel().loadAllPlugins();
+            PluginManager::shared().checkForUpdates(
+                true, [self = QPointer(this)](const auto& updates) {
+                    if (self)
+                        self->finishUpdateCheck(updates);
+                });
+        });
+    });
+}
+
+void PluginManagerSplitViewController::finishUpdateCheck(
+    const Outcome<QList<PluginUpdateInfo>>& updates)
+{
+    m_list.viewModel().setCheckUpdatesState(true, localized("检查更新"));
+    if (!updates)
+        return showFailure(localized("检查更新失败"), updates.error());
+    m_list.viewModel().setAvailableUpdates(updates.value());
+    const auto count = updates.value().size();
+    auto* message = ProgressHUD::showHUD(view(), true);
+    message->setUserInteractionEnabled(false);
+    message->removeFromSuperViewOnHide = true;
+    message->setMode(ProgressHUDMode::Text);
+    message->setLabelText(
+        count > 0 ? localized("有 %d 个插件可以更新", count) : localized("所有插件都是最新版本"));
+    message->hide(true, 1500ms);
+    Log::info("[PluginManagerSplitViewController] Found ", count, " updates");
+}
+
+void PluginManagerSplitViewController::togglePlugin(const QString& id)
+{
+    GlobalQueue::post([self = QPointer<const QObject>(this), this, id] {
+        const auto isEnabled = Outcome<bool>::of([&] { return toggle(id); });
+        MainQueue::post(self, [this, id, isEnabled] {
+            if (isEnabled) {
+                Log::info("[PluginManagerSplitViewController] Toggled plugin: ", id, " -> ",
+                    int(isEnabled.value()));
+                return;
+            }
+            // The check box has changed with the click.
+            auto& shown = m_detail.viewModel().displayItem;
+            shown.setValue(shown.value());
+            showFailure(localized("切换插件失败"), isEnabled.error());
+        });
+    });
+}
+
+void PluginManagerSplitViewController::confirmUninstall(const Item& item)
+{
+    const Alert question {
+        .message = localized("卸载插件"),
+        .detail = localized("确定要卸载「%@」吗？\n\n此操作无法撤销。", item->localizedName()),
+        .style = Alert::Style::Warning,
+        .buttons = { localized("卸载"), localized("取消") },
+    };
+    question.ask(view(), [this, item](int button) {
+        if (button == 0)
+            uninstallPlugin(item);
+    });
+}
+
+void PluginManagerSplitViewController::uninstallPlugin(const Item& item)
+{
+    perform<bool>(
+        localized("正在卸载「%@」...", item->localizedName()),
+        [id = item->id] {
+            PluginManager::shared().uninstallPlugin(id);
+            Log::info("[PluginManagerSplitViewController] Plugin uninstalled: ", id);
+            return true;
+        },
+        [this](const Outcome<bool>& outcome) {
+            if (!outcome)
+                showFailure(localized("卸载失败"), outcome.error());
+        });
+}
+
+void PluginManagerSplitViewController::showExportPanel(const Plugin& plugin)
+{
+    const FilePanel panel {
+        .kind = FilePanel::Kind::SaveFile,
+        .title = localized("导出插件"),
+        .message = localized("选择导出位置"),
+        .allowedTypes = { "vkx" },
+        .nameFieldValue = plugin.id + ".vkx",
+    };
+    panel.choose(view(), [this, plugin](const QStringList& paths) {
+        if (!paths.isEmpty())
+            exportPlugin(plugin, paths.first());
+    });
+}
+
+void PluginManagerSplitViewController::exportPlugin(const Plugin& plugin, const QString& path)
+{
+    perform<QString>(
+        localized("正在导出「%@」...", plugin.localizedName()),
+        [plugin, path] {
+            ZipArchive::packContents(path, plugin.installPath);
+            return plugin.localizedName();
+        },
+        [this, path](const Outcome<QString>& name) {
+            if (!name)
+                return showFailure(localized("导出失败"), name.error());
+            showAlert(localized("导出成功"),
+                localized("插件「%@」已导出到：\n%@", name.value(), path),
+                Alert::Style::Information);
+        });
+}

@@ -1,0 +1,218 @@
+#include "Features/PluginManager/Controllers/PluginManagerSplitViewController.h"
+
+#include "Common/Views/PaneSplitter.h"
+#include "Common/Views/ProgressHUD.h"
+#include "Core/Data/Notifications.h"
+#include "Core/PluginHost/PluginManager.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+
+#include <QShortcut>
+#include <QVBoxLayout>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr PaneWidths minimumWidths { 180, 470, 280 };
+/// A store that answers sooner shows no overlay.
+constexpr auto storePatience = 500ms;
+
+}
+
+PluginManagerSplitViewController::PluginManagerSplitViewController(Clock& clock)
+    : m_list(clock)
+    , m_sidebar(m_list.viewModel())
+{
+}
+
+QWidget* PluginManagerSplitViewController::makeView()
+{
+    m_splitter = new PaneSplitter("PluginManagerSplitView", minimumWidths);
+    // A splitter would take an overlay for one more pane.
+    auto* view = new QWidget;
+    auto* layout = new QVBoxLayout(view);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addWidget(m_splitter);
+    return view;
+}
+
+void PluginManagerSplitViewController::viewDidLoad()
+{
+    setupPanes();
+    setupBindings();
+    m_sidebar.selectCategory(m_list.viewModel().currentCategory());
+    m_list.viewModel().loadAllPlugins();
+    checkForUpdatesInBackground();
+}
+
+void PluginManagerSplitViewController::viewWillAppear()
+{
+    if (!std::exchange(m_hasWidths, true))
+        m_splitter->restoreWidths();
+}
+
+void PluginManagerSplitViewController::setupPanes()
+{
+    const std::array<ViewController*, 3> panes { &m_sidebar, &m_list, &m_detail };
+    for (size_t index = 0; index < panes.size(); ++index) {
+        panes[index]->view()->setMinimumWidth(minimumWidths[index]);
+        m_splitter->addWidget(panes[index]->view());
+    }
+}
+
+void PluginManagerSplitViewController::setupBindings()
+{
+    followList();
+    followDetail();
+    notificationStream(Notifications::pluginDidChanged)
+        .bind([this](const Notification& notification) { pluginDidChange(notification); })
+        .disposedBy(m_disposeBag);
+}
+
+void PluginManagerSplitViewController::followList()
+{
+    auto& list = m_list.viewModel();
+    list.selectedItem
+        .bind([this](const Item& item) { m_detail.viewModel().displayItem.setValue(item); })
+        .disposedBy(m_disposeBag);
+    list.storeLoadingState.bind([this](const auto& state) { storeStateDidChange(state); })
+        .disposedBy(m_disposeBag);
+    list.installFromFileTapped.subscribe([this](auto) { showInstallPanel(); })
+        .disposedBy(m_disposeBag);
+    list.installPluginTapped.subscribe([this](const Item& item) { installFromStore(item); })
+        .disposedBy(m_disposeBag);
+    list.uninstallTapped.subscribe([this](const Item& item) { confirmUninstall(item); })
+        .disposedBy(m_disposeBag);
+    list.updatePluginTapped
+        .subscribe([this](const PluginUpdateInfo& update) { updatePluginFromStore(update); })
+        .disposedBy(m_disposeBag);
+    list.exportTapped.subscribe([this](const Plugin& plugin) { showExportPanel(plugin); })
+        .disposedBy(m_disposeBag);
+    list.checkUpdatesTapped.subscribe([this](auto) { checkUpdates(); }).disposedBy(m_disposeBag);
+    list.toggleEnabledTapped.subscribe([this](const QString& id) { togglePlugin(id); })
+        .disposedBy(m_disposeBag);
+    list.refreshTapped
+        .subscribe([this](auto) {
+            m_list.viewModel().loadStorePlugins();
+            DistributedNotificationCenter::shared().post(Notifications::pluginDidChanged,
+                Value::dictionary({ { PluginNotification::actionKey, PluginNotification::sync } }));
+        })
+        .disposedBy(m_disposeBag);
+}
+
+void PluginManagerSplitViewController::followDetail()
+{
+    auto& detail = m_detail.viewModel();
+    detail.toggleEnabledRequested.subscribe([this](const QString& id) { togglePlugin(id); })
+        .disposedBy(m_disposeBag);
+    detail.installRequested.subscribe([this](const Item& item) { installFromStore(item); })
+        .disposedBy(m_disposeBag);
+    detail.uninstallRequested.subscribe([this](const Item& item) { confirmUninstall(item); })
+        .disposedBy(m_disposeBag);
+    auto* confirm = new QShortcut(Qt::Key_Return, &m_list.table());
+    confirm->setContext(Qt::WidgetShortcut);
+    connect(confirm, &QShortcut::activated, this,
+        [this] { m_detail.viewModel().installTapped.send({}); });
+}
+
+void PluginManagerSplitViewController::selectPlugin(const QString& id)
+{
+    // Before that, nobody has loaded the list.
+    view();
+    m_sidebar.selectCategory(PluginDisplayCategory::Installed);
+    m_list.viewModel().selectPlugin(id);
+}
+
+void PluginManagerSplitViewController::pluginDidChange(const Notification& notification)
+{
+    auto& list = m_list.viewModel();
+    const auto action = notification.info[PluginNotification::actionKey].text();
+    const auto id = notification.info[PluginNotification::pluginIdKey].text();
+    if (action == PluginNotification::enable || action == PluginNotification::disable) {
+        if (id)
+            list.refreshPluginState(*id);
+    } else if (action == PluginNotification::uninstall) {
+        if (id)
+            list.updatePluginInstallationState(*id, std::nullopt);
+    } else if (action == PluginNotification::policyChanged) {
+        list.refreshDisplayItems();
+    } else {
+        list.loadAllPlugins();
+    }
+}
+
+void PluginManagerSplitViewController::checkForUpdatesInBackground()
+{
+    PluginManager::shared().checkForUpdates(false, [self = QPointer(this)](const auto& updates) {
+        if (!self)
+            return;
+        if (!updates) {
+            Log::warning("[PluginManagerSplitViewController] Background update check failed: ",
+                updates.errorText());
+            return;
+        }
+        self->m_list.viewModel().setAvailableUpdates(updates.value());
+    });
+}
+
+void PluginManagerSplitViewController::showProgressHUD(const QString& text)
+{
+    if (!m_activeHUD)
+        m_activeHUD = ProgressHUD::showHUD(view(), false);
+    m_isStoreHUD = false;
+    m_activeHUD->removeFromSuperViewOnHide = true;
+    m_activeHUD->setUserInteractionEnabled(true);
+    m_activeHUD->setMode(ProgressHUDMode::Indeterminate);
+    m_activeHUD->setLabelText(text);
+    m_activeHUD->setDetailsLabelText({});
+}
+
+void PluginManagerSplitViewController::showProgress(double fraction)
+{
+    if (!m_activeHUD || fraction <= 0)
+        return;
+    m_activeHUD->setMode(ProgressHUDMode::DeterminateHorizontalBar);
+    m_activeHUD->setProgress(fraction);
+    m_activeHUD->setDetailsLabelText(QString::number(fraction * 100, 'f', 0) + '%');
+}
+
+void PluginManagerSplitViewController::hideProgressHUD()
+{
+    if (m_activeHUD)
+        m_activeHUD->hide(false);
+    m_activeHUD = nullptr;
+}
+
+void PluginManagerSplitViewController::storeStateDidChange(const StoreLoadingState& state)
+{
+    if (state.kind != StoreLoadingState::Loading) {
+        if (m_isStoreHUD)
+            hideProgressHUD();
+        return;
+    }
+    MainQueue::postAfter(QPointer<const QObject>(this), storePatience, [this] {
+        const auto state = m_list.viewModel().storeLoadingState.value();
+        if (m_activeHUD || state.kind != StoreLoadingState::Loading)
+            return;
+        showProgressHUD(localized("正在加载插件商店..."));
+        m_activeHUD->setUserInteractionEnabled(false);
+        m_isStoreHUD = true;
+    });
+}
+
+void PluginManagerSplitViewController::showAlert(
+    const QString& title, const QString& message, Alert::Style style)
+{
+    const Alert alert {
+        .message = title, .detail = message, .style = style, .buttons = { localized("确定") }
+    };
+    alert.ask(view());
+}
+
+void PluginManagerSplitViewController::showFailure(
+    const QString& title, const std::exception_ptr& error)
+{
+    Log::error("[PluginManagerSplitViewController] ", title, ": ", errorText(error));
+    showAlert(title, errorText(error), Alert::Style::Critical);
+}

@@ -1,0 +1,117 @@
+#pragma once
+
+#include "Common/Views/ViewController.h"
+#include "Features/PluginManager/Controllers/PluginCategorySidebarViewController.h"
+#include "Features/PluginManager/Controllers/PluginDetailViewController.h"
+#include "Features/PluginManager/Controllers/PluginListViewController.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Desktop/Alert.h"
+
+class PaneSplitter;
+class ProgressHUD;
+struct Notification;
+struct PackageManifest;
+
+/// The plugin manager: categories, list and details side by side. It carries out what people want
+/// in the panes, and tells how it went.
+class PluginManagerSplitViewController : public ViewController {
+    Q_OBJECT
+public:
+    explicit PluginManagerSplitViewController(Clock& clock = Clock::system());
+
+    PluginListViewController& list() { return m_list; }
+    PluginDetailViewController& detail() { return m_detail; }
+
+    void selectPlugin(const QString& id);
+
+protected:
+    QWidget* makeView() override;
+    void viewDidLoad() override;
+    void viewWillAppear() override;
+
+private:
+    using Item = PluginListViewModel::Item;
+
+    void setupPanes();
+    void setupBindings();
+    void followList();
+    void followDetail();
+    void pluginDidChange(const Notification& notification);
+    void checkForUpdatesInBackground();
+
+    // Work under way:
+    void showProgressHUD(const QString& text);
+    void showProgress(double fraction);
+    void hideProgressHUD();
+    void storeStateDidChange(const StoreLoadingState& state);
+    void showAlert(const QString& title, const QString& message, Alert::Style style);
+    void showFailure(const QString& title, const std::exception_ptr& error);
+    /// Does the work on a background thread, below a text that says so.
+    template <class Result>
+    void perform(const QString& text, std::function<Result()> work,
+        std::function<void(const Outcome<Result>&)> completion);
+
+    // PluginManagerSplitViewController+Install.cpp
+    void showInstallPanel();
+    void installPlugin(const QString& path);
+    /// Asks about sensitive permissions; without any it goes on at once.
+    void reviewPermissions(const PackageManifest& manifest, const std::function<void()>& install);
+    void doInstallPlugin(const QString& path, const QStringList& agreedPermissions);
+    void installFromStore(const Item& item);
+    void doInstallFromStore(const Item& item);
+    /// Hands over the complete package, which is deleted afterwards.
+    class Download;
+    void download(const QString& address, const QString& name, const QString& text,
+        const std::function<void(const std::shared_ptr<const Download>&)>& completion);
+
+    // PluginManagerSplitViewController+Operations.cpp
+    void updatePluginFromStore(const PluginUpdateInfo& update);
+    void checkUpdates();
+    void finishUpdateCheck(const Outcome<QList<PluginUpdateInfo>>& updates);
+    void togglePlugin(const QString& id);
+    void confirmUninstall(const Item& item);
+    void uninstallPlugin(const Item& item);
+    void showExportPanel(const Plugin& plugin);
+    void exportPlugin(const Plugin& plugin, const QString& path);
+
+    PluginListViewController m_list;
+    PluginCategorySidebarViewController m_sidebar;
+    PluginDetailViewController m_detail;
+
+    QPointer<PaneSplitter> m_splitter;
+    bool m_hasWidths = false;
+    QPointer<ProgressHUD> m_activeHUD;
+    /// Work that people wait for takes the overlay over from the store.
+    bool m_isStoreHUD = false;
+    DisposeBag m_disposeBag;
+};
+
+/// A file in a folder of its own, which goes with this object.
+class PluginManagerSplitViewController::Download {
+public:
+    explicit Download(QString name);
+    ~Download();
+    Download(const Download&) = delete;
+    Download& operator=(const Download&) = delete;
+
+    QString path() const { return m_folder + '/' + m_name; }
+
+private:
+    const QString m_folder;
+    const QString m_name;
+};
+
+template <class Result>
+void PluginManagerSplitViewController::perform(const QString& text, std::function<Result()> work,
+    std::function<void(const Outcome<Result>&)> completion)
+{
+    showProgressHUD(text);
+    GlobalQueue::post([self = QPointer<const QObject>(this), this, work = std::move(work),
+                          completion = std::move(completion)] {
+        const auto outcome = Outcome<Result>::of(work);
+        MainQueue::post(self, [this, outcome, completion] {
+            hideProgressHUD();
+            completion(outcome);
+        });
+    });
+}

@@ -1,0 +1,123 @@
+#include "Features/PluginManager/Controllers/PluginSettingsWindow.h"
+
+#include "Core/PluginHost/PluginManager.h"
+#include "Core/Plugins/PluginConfigCache.h"
+#include "Core/Plugins/PluginSettings.h"
+#include "Core/UI/FormDialogController.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/DesktopWindows.h"
+
+namespace {
+
+using Forms = QHash<QString, std::shared_ptr<FormDialogController>>;
+
+/// By plugin id.
+Forms& openForms()
+{
+    static auto* forms = new Forms;
+    return *forms;
+}
+
+void showError(QWidget* owner, const QString& text)
+{
+    const Alert alert {
+        .message = localized("错误"),
+        .detail = text,
+        .style = Alert::Style::Critical,
+        .buttons = { localized("确定") },
+    };
+    alert.ask(owner);
+}
+
+/// The name under which the form answers a field's value.
+QString nameOf(const Value& field)
+{
+    const auto id = field["id"].text();
+    return id ? *id : field["key"].text().value_or(QString());
+}
+
+Value::Dictionary storedSettings(const Plugin& plugin)
+{
+    try {
+        return plugin.settings().loadAll();
+    } catch (const AppError& error) {
+        Log::warning("[PluginSettingsWindow] Failed to load current settings: ", error);
+        return {};
+    }
+}
+
+/// One element that is no field makes the whole list unusable.
+Value::List declaredFields(const Value& config)
+{
+    const auto fields = config["fields"].list().value_or(Value::List());
+    const bool isUsable = std::ranges::all_of(
+        fields, [](const Value& field) { return field.kind() == Value::Kind::Dictionary; });
+    return isUsable ? fields : Value::List();
+}
+
+Value::List fieldsWithValues(const Value& config, const Value::Dictionary& stored)
+{
+    auto fields = declaredFields(config);
+    for (auto& field : fields) {
+        for (const auto& name : { nameOf(field), field["key"].text().value_or(QString()) }) {
+            const auto value = stored.constFind(name);
+            if (name.isEmpty() || value == stored.cend())
+                continue;
+            field.insert("default", *value);
+            break;
+        }
+    }
+    return fields;
+}
+
+void save(const Plugin& plugin, const Value::List& fields, const Value::Dictionary& values)
+{
+    if (!Plugin::installed(plugin.id))
+        throw PluginManager::makeError("Plugin not found: " + plugin.id);
+    plugin.settings().change([&](Value::Dictionary& settings) {
+        // A field without a value, such as an emptied number, has no entry.
+        for (const auto& field : fields)
+            settings.remove(nameOf(field));
+        for (auto value = values.begin(); value != values.end(); ++value) {
+            if (value.key().text() && !value->isNull())
+                settings.insert(value.key(), *value);
+        }
+    });
+}
+
+}
+
+void PluginSettingsWindow::show(const Plugin& plugin, QWidget* owner)
+{
+    Log::info("[PluginSettingsWindow] Showing settings for plugin: ", plugin.id);
+    if (const auto open = openForms().value(plugin.id)) {
+        DesktopWindows::activate(open->panel());
+        return;
+    }
+    const auto config = PluginConfigCache::shared().localizedSettingsConfig(plugin.id);
+    if (!config) {
+        Log::error("[PluginSettingsWindow] Failed to load settings config for plugin: ", plugin.id);
+        showError(owner, localized("无法加载插件设置配置"));
+        return;
+    }
+    const auto fields = fieldsWithValues(*config, storedSettings(plugin));
+    const auto title
+        = (*config)["title"].text().value_or(localized("%@ - 设置", plugin.localizedName()));
+    const auto form = std::make_shared<FormDialogController>(title, fields);
+    openForms().insert(plugin.id, form);
+    form->showNonBlocking(
+        {},
+        [plugin, fields, owner = QPointer(owner)](const Value::Dictionary& values) {
+            openForms().remove(plugin.id);
+            try {
+                save(plugin, fields, values);
+                Log::info("[PluginSettingsWindow] Settings saved successfully");
+            } catch (const std::exception& error) {
+                Log::error("[PluginSettingsWindow] Failed to save settings: ", error);
+                showError(owner, localized("保存设置失败：%@", errorText(error)));
+            }
+        },
+        [id = plugin.id] { openForms().remove(id); });
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "Core/PluginHost/PluginListViewModel.h"
+
+#include <QAbstractTableModel>
+
+/// How a cell of the plugin list looks.
+struct PluginCell {
+    static constexpr int role = Qt::UserRole;
+
+    struct Text {
+        QString text = {};
+        SystemColor color = SystemColor::Label;
+        double size = 13;
+        QFont::Weight weight = QFont::Normal;
+    };
+    /// Before the title.
+    Text symbol {};
+    Text title {};
+    /// Behind the title or below it.
+    Text detail {};
+    bool isStacked = false;
+};
+
+/// The rows of the plugin list: texts, looks and tool tips.
+class PluginTableModel : public QAbstractTableModel {
+    Q_OBJECT
+public:
+    enum Column { Icon, Name, Status, Version, Author, ColumnCount };
+
+    using QAbstractTableModel::QAbstractTableModel;
+
+    void setItems(const PluginListViewModel::Items& items);
+    const PluginListViewModel::Items& items() const { return m_items; }
+    /// −1 without one.
+    int rowOf(const QString& pluginId) const;
+
+    int rowCount(const QModelIndex& parent = {}) const override;
+    int columnCount(const QModelIndex& parent = {}) const override;
+    QVariant headerData(int section, Qt::Orientation orientation, int role) const override;
+    /// The display text of a cell is all that it says.
+    QVariant data(const QModelIndex& index, int role) const override;
+
+    static PluginCell cell(const PluginDisplayItem& item, int column);
+    /// The widest text of the status column.
+    static QString longestStatus();
+
+private:
+    PluginListViewModel::Items m_items;
+};

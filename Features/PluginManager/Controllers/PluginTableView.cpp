@@ -1,0 +1,121 @@
+#include "Features/PluginManager/Controllers/PluginTableView.h"
+
+#include "Features/PluginManager/Controllers/PluginCellDelegate.h"
+#include "Features/PluginManager/Controllers/PluginTableModel.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Appearance.h"
+
+#include <QContextMenuEvent>
+#include <QFileInfo>
+#include <QHeaderView>
+#include <QMimeData>
+
+namespace {
+
+struct Widths {
+    int column;
+    int normal;
+    int smallest;
+    int largest;
+};
+constexpr std::array<Widths, 3> limits { {
+    { PluginTableModel::Status, 70, 60, 160 },
+    { PluginTableModel::Version, 90, 60, 140 },
+    { PluginTableModel::Author, 80, 50, 200 },
+} };
+constexpr int iconWidth = 32;
+
+/// The first file alone counts.
+bool holdsPackage(const QMimeData& data)
+{
+    const auto urls = data.urls();
+    if (urls.isEmpty() || !urls.first().isLocalFile())
+        return false;
+    const auto path = urls.first().toLocalFile();
+    const auto suffix = QFileInfo(path).suffix().toLower();
+    return suffix == "vkx" || suffix == "zip"
+        || (Files::isFolder(path) && Files::exists(path + "/plugin.json"));
+}
+
+void acceptPackage(QDropEvent& event)
+{
+    if (!holdsPackage(*event.mimeData()))
+        return event.ignore();
+    event.setDropAction(Qt::CopyAction);
+    event.accept();
+}
+
+}
+
+PluginTableView::PluginTableView()
+{
+    setModel(new PluginTableModel(this));
+    setItemDelegate(new PluginCellDelegate(this));
+    setRootIsDecorated(false);
+    setIndentation(0);
+    setUniformRowHeights(true);
+    setAlternatingRowColors(true);
+    setAllColumnsShowFocus(true);
+    setSelectionMode(SingleSelection);
+    setEditTriggers(NoEditTriggers);
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    setAcceptDrops(true);
+    setTabKeyNavigation(false);
+    setAccessibleName(localized("插件列表"));
+    setupHeader();
+}
+
+void PluginTableView::setupHeader()
+{
+    auto& columns = *header();
+    columns.setSectionsMovable(false);
+    columns.setStretchLastSection(false);
+    columns.setMinimumSectionSize(iconWidth);
+    columns.setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
+    columns.setSectionResizeMode(PluginTableModel::Icon, QHeaderView::Fixed);
+    columns.resizeSection(PluginTableModel::Icon, iconWidth);
+    columns.setSectionResizeMode(PluginTableModel::Name, QHeaderView::Stretch);
+
+    constexpr int besideText = 20;
+    const auto statusWidth = besideText
+        + QFontMetrics(Appearance::font(11)).horizontalAdvance(PluginTableModel::longestStatus());
+    for (const auto& width : limits)
+        columns.resizeSection(width.column,
+            width.column == PluginTableModel::Status ? std::max(width.normal, statusWidth)
+                                                     : width.normal);
+    connect(&columns, &QHeaderView::sectionResized, this, &PluginTableView::limit);
+}
+
+void PluginTableView::limit(int column)
+{
+    for (const auto& width : limits) {
+        const auto size = header()->sectionSize(column);
+        const auto allowed = std::clamp(size, width.smallest, width.largest);
+        if (width.column == column && size != allowed)
+            header()->resizeSection(column, allowed);
+    }
+}
+
+void PluginTableView::contextMenuEvent(QContextMenuEvent* event)
+{
+    const bool isFromKeyboard = event->reason() == QContextMenuEvent::Keyboard;
+    const auto row = isFromKeyboard ? currentIndex() : indexAt(event->pos());
+    if (!row.isValid())
+        return;
+    setCurrentIndex(row);
+    Q_EMIT menuRequested(isFromKeyboard
+            ? viewport()->mapToGlobal(visualRect(row.siblingAtColumn(1)).center())
+            : event->globalPos());
+}
+
+void PluginTableView::dragEnterEvent(QDragEnterEvent* event) { acceptPackage(*event); }
+
+void PluginTableView::dragMoveEvent(QDragMoveEvent* event) { acceptPackage(*event); }
+
+void PluginTableView::dropEvent(QDropEvent* event)
+{
+    acceptPackage(*event);
+    if (event->isAccepted())
+        Q_EMIT packageDropped();
+}

@@ -1,0 +1,310 @@
+#include "Core/Data/AppPaths.h"
+#include "Core/PluginHost/PackageManifest.h"
+#include "Core/PluginHost/PluginManager.h"
+#include "Core/PluginHost/PluginStoreService.h"
+#include "Core/Plugins/PluginConfigCache.h"
+#include "Core/Plugins/PluginConsentManager.h"
+#include "Core/Plugins/PluginSettings.h"
+#include "Features/PluginManager/Controllers/PluginManagerSplitViewController.h"
+#include "Features/PluginManager/Controllers/PluginSettingsWindow.h"
+#include "Features/PluginManager/Controllers/PluginTableModel.h"
+#include "Features/PluginManager/Controllers/PluginTableView.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/Json.h"
+#include "Tests/Support/Background.h"
+#include "Tests/Support/InstalledPlugin.h"
+#include "Tests/Support/Patience.h"
+#include "Tests/Support/PluginSource.h"
+#include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/ScriptedPanels.h"
+#include "Tests/Support/StoreServer.h"
+#include "Tests/Support/TestContainer.h"
+#include "Tests/Support/UserActs.h"
+
+#include <QCheckBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPushButton>
+
+namespace {
+
+const QString toolId = "com.example.tool";
+
+/// The plugin manager with a person in front of it.
+struct Window {
+    Window()
+    {
+        controller.view()->resize(1000, 600);
+        controller.view()->show();
+    }
+
+    PluginListViewModel& model() { return controller.list().viewModel(); }
+    PluginTableView& table() { return controller.list().table(); }
+
+    /// Name and status of each row.
+    QStringList rows()
+    {
+        QStringList rows;
+        const auto& cells = *table().model();
+        for (int row = 0; row < cells.rowCount(); ++row)
+            rows << cells.index(row, PluginTableModel::Name).data().toString() + ' '
+                    + cells.index(row, PluginTableModel::Status).data().toString();
+        return rows;
+    }
+    void select(int row) { table().setCurrentIndex(table().model()->index(row, 0)); }
+    /// From the context menu of the selected row.
+    bool choose(const QString& command)
+    {
+        const auto menu = controller.list().makeContextMenu();
+        for (auto* action : menu->actions()) {
+            if (action->text() == command && action->isEnabled()) {
+                action->trigger();
+                return true;
+            }
+        }
+        return false;
+    }
+    template <class Widget> Widget* shown(const QString& text)
+    {
+        for (auto* widget : controller.detail().view()->findChildren<Widget*>()) {
+            if (widget->text() == text && widget->isVisibleTo(controller.view()))
+                return widget;
+        }
+        return nullptr;
+    }
+
+    PluginManagerSplitViewController controller;
+};
+
+}
+
+/// The plugin manager's window with real plugins and a real store.
+class PluginManagerWindowTest : public QObject {
+    Q_OBJECT
+
+    TestContainer m_container;
+    QTemporaryDir m_offered;
+    StoreServer m_server { m_offered.path() };
+    PluginStoreService m_store { { .baseURL = m_server.address() } };
+    Substitute<PluginStoreService> m_substitute { m_store };
+
+    void offer(const PluginSource& source, const QByteArray& listing = "{}")
+    {
+        const auto folder = m_offered.filePath("tool");
+        if (Files::exists(folder))
+            Files::remove(folder);
+        Files::copy(source.folder(), folder);
+        Files::replaceContents(
+            m_offered.filePath("store.json"), R"({"com.example.tool": )" + listing + '}');
+    }
+    static bool hasLeftNothing()
+    {
+        return Files::list(AppPaths::pluginsDirectory()).isEmpty()
+            && Files::list(AppPaths::tmpDirectory()).isEmpty();
+    }
+
+private Q_SLOTS:
+    void initTestCase() { qputenv("no_proxy", "127.0.0.1"); }
+    void cleanup()
+    {
+        inBackground([] {
+            for (const auto& plugin : PluginManager::shared().getInstalledPlugins())
+                PluginManager::shared().uninstallPlugin(plugin.id);
+        });
+        for (const auto& name : Files::list(m_offered.path()))
+            Files::remove(m_offered.filePath(name));
+    }
+
+    void installsExportsAndRemoves()
+    {
+        PluginSource source;
+        source.set("permissions", Value::list({ "shell" }));
+        ScriptedAlerts alerts;
+        ScriptedFilePanels panels;
+        Window window;
+        const auto install = [&](const QString& path, const QString& answer) {
+            const auto before = alerts.asked().size();
+            panels.chooseNext({ path });
+            alerts.answerNext(answer);
+            window.model().installFromFileTapped.send({});
+            return comesTrue([&] { return alerts.asked().size() > before; });
+        };
+
+        QVERIFY(install(source.folder(), "取消"));
+        QCOMPARE(alerts.asked().first().message, "权限确认");
+        QCOMPARE(alerts.asked().first().detail.count("•"), 1);
+        QVERIFY(hasLeftNothing());
+
+        alerts.answerAll("确定");
+        QVERIFY(install(source.packed(), "安装"));
+        QTRY_COMPARE(alerts.lastMessage(), "插件已安装");
+        QTRY_COMPARE(window.rows(), QStringList("Tool 已启用"));
+
+        window.select(0);
+        const auto exported = m_container.path("tool.vkx");
+        panels.chooseNext({ exported });
+        QVERIFY(window.choose("导出..."));
+        QTRY_COMPARE(alerts.lastMessage(), "导出成功");
+        alerts.answerNext("卸载");
+        QVERIFY(window.choose("卸载"));
+        QTRY_COMPARE(window.rows(), QStringList());
+        QTRY_VERIFY(hasLeftNothing());
+
+        QVERIFY(install(exported, "安装"));
+        QTRY_COMPARE(window.rows(), QStringList("Tool 已启用"));
+        QCOMPARE(
+            Files::list(AppPaths::pluginsDirectory() + '/' + toolId), Files::list(source.folder()));
+    }
+
+    void installsAndUpdatesFromTheStore()
+    {
+        PluginSource source;
+        source.set("permissions", Value::list({ "file" }));
+        offer(source, R"({"permissions": []})");
+        ScriptedAlerts alerts;
+        alerts.answerAll("确定");
+        Window window;
+        window.model().categorySelected.send(PluginDisplayCategory::All);
+        QTRY_COMPARE(window.rows(), QStringList("Tool 未安装"));
+        window.select(0);
+        window.shown<QPushButton>("安装")->click();
+        QTRY_COMPARE(alerts.lastMessage(), "安装已取消");
+        QTRY_VERIFY(hasLeftNothing());
+
+        offer(source);
+        window.model().retryStoreLoad();
+        QTRY_VERIFY(window.model().displayItem(toolId)->storeItem->permissions->size() == 1);
+        QVERIFY(window.choose("安装"));
+        QTRY_COMPARE(window.rows(), QStringList("Tool 已启用"));
+        QVERIFY(window.shown<QCheckBox>("启用")->isChecked());
+
+        source.set("version", "1.1.0");
+        offer(source, R"({"changelog": "Faster"})");
+        window.model().checkUpdatesTapped.send({});
+        QTRY_COMPARE(window.rows(), QStringList("Tool 可更新"));
+        QTRY_VERIFY(window.shown<QLabel>("Faster"));
+        QVERIFY(window.choose("更新"));
+        QTRY_COMPARE(window.rows(), QStringList("Tool 已启用"));
+        QTRY_VERIFY(window.shown<QLabel>("1.1.0"));
+        QCOMPARE(alerts.asked().size(), 1);
+    }
+
+    void switchesAndFollowsChanges()
+    {
+        const PluginSource source;
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        Window window;
+        // Before there is any row.
+        window.controller.selectPlugin(toolId);
+        QTRY_VERIFY(window.model().selectedItem.value());
+        QVERIFY(window.table().selectionModel()->isRowSelected(0));
+
+        window.shown<QCheckBox>("启用")->click();
+        QTRY_COMPARE(window.rows(), QStringList("Tool 已禁用"));
+        QVERIFY(!window.shown<QCheckBox>("启用")->isChecked());
+
+        // A plugin that the host would never load isn't enabled.
+        const auto script = AppPaths::pluginsDirectory() + '/' + toolId + "/main.lua";
+        Files::replaceContents(script, "return {}");
+        ScriptedAlerts alerts;
+        alerts.answerAll("确定");
+        QVERIFY(window.choose("启用"));
+        QTRY_COMPARE(alerts.lastMessage(), "切换插件失败");
+        QCOMPARE(window.rows(), QStringList("Tool 已禁用"));
+
+        inBackground([] { PluginManager::shared().uninstallPlugin(toolId); });
+        QTRY_COMPARE(window.rows(), QStringList());
+        QTRY_VERIFY(!window.model().selectedItem.value());
+    }
+
+    void packagesTellWhatTheyAskFor()
+    {
+        PluginSource source;
+        source.set("name", "{{name}}");
+        source.set("permissions", Value::list({ "shell" }));
+        Files::makeFolder(source.folder() + "/locales");
+        source.write("locales/en.json", R"({"name": "Useful"})");
+        source.sign();
+        for (const auto& package : { source.folder(), source.packed() }) {
+            const auto manifest = PackageManifest::read(package);
+            QVERIFY(manifest);
+            QCOMPARE(manifest->name, "Useful");
+            QCOMPARE(*manifest->permissions, QStringList("shell"));
+            QVERIFY_THROWS_EXCEPTION(PluginPermissionError,
+                PluginManager::shared().installPlugin(package, QStringList()));
+        }
+        QVERIFY(!PackageManifest::read(source.path("nothing.zip")));
+        QVERIFY(hasLeftNothing());
+    }
+
+    void settings_data()
+    {
+        QTest::addColumn<QByteArray>("field");
+        QTest::addColumn<QByteArray>("stored");
+        QTest::addColumn<QString>("shown");
+        QTest::addColumn<QByteArray>("saved");
+
+        QTest::newRow("key") << QByteArray(R"("key": "a")") << QByteArray(R"({"a": "1", "own": 2})")
+                             << "1" << QByteArray(R"({"a":"new","own":2})");
+        QTest::newRow("id") << QByteArray(R"("id": "b")") << QByteArray(R"({"b": "1"})") << "1"
+                            << QByteArray(R"({"b":"new"})");
+        QTest::newRow("both") << QByteArray(R"("id": "b", "key": "a")")
+                              << QByteArray(R"({"a": "1"})") << "1"
+                              << QByteArray(R"({"a":"1","b":"new"})");
+        QTest::newRow("unreadable file") << QByteArray(R"("key": "a")") << QByteArray("{")
+                                         << "default" << QByteArray(R"({"a":"new"})");
+    }
+    void settings()
+    {
+        QFETCH(QByteArray, field);
+        QFETCH(QByteArray, stored);
+        const InstalledPlugin installed("com.example.settings", {},
+            R"(, "settings": {"title": "Form", "fields": [{"type": "text", "label": "A",
+                "default": "default", )"
+                + field + "}]}");
+        PluginConfigCache::shared().invalidateAll();
+        const auto file = AppPaths::pluginDataDirectory(installed.plugin.id) + "/settings.json";
+        Files::replaceContents(file, stored);
+
+        PluginSettingsWindow::show(installed.plugin, nullptr);
+        auto* form = UserActs::openDialog("Form");
+        QVERIFY(form);
+        auto* text = form->findChild<QLineEdit*>();
+        QTEST(text->text(), "shown");
+        text->setText("new");
+        form->accept();
+        QTEST(Json::text(Json::parse(Files::contents(file))).toUtf8(), "saved");
+    }
+
+    void consents()
+    {
+        const InstalledPlugin installed(
+            "com.example.consents", {}, R"(, "permissions": ["file", "shell", "applescript"])");
+        const auto& id = installed.plugin.id;
+        auto& consents = PluginConsentManager::shared();
+        consents.setConsent(id, "applescript", true);
+        Window window;
+        window.controller.detail().viewModel().displayItem.setValue(
+            std::make_shared<PluginDisplayItem>(installed.plugin, PluginDisplayItem::Templates()));
+        const auto box = [&](const QString& permission) {
+            const auto name
+                = PluginPermissionRegistry::permissionNamed(permission)->localizedName();
+            for (auto* box : window.controller.detail().view()->findChildren<QCheckBox*>()) {
+                if (box->text() == name)
+                    return box;
+            }
+            return static_cast<QCheckBox*>(nullptr);
+        };
+        QVERIFY(!box("file"));
+        QVERIFY(box("applescript")->isChecked() && !box("shell")->isChecked());
+        box("shell")->click();
+        box("applescript")->click();
+        QCOMPARE(consents.consent(id, "shell"), std::optional(true));
+        // It will be asked again.
+        QCOMPARE(consents.consent(id, "applescript"), std::nullopt);
+    }
+};
+
+QTEST_MAIN(PluginManagerWindowTest)
+#include "PluginManagerWindowTest.moc"
