@@ -4,8 +4,10 @@
 #include "Common/Views/Label.h"
 #include "Common/Views/OutlineView.h"
 #include "Common/Views/SearchField.h"
+#include "Core/Plugins/Plugin.h"
 #include "Features/MenuEditor/Controllers/MenuTemplateModel.h"
 #include "Features/MenuEditor/Views/Designer/OutlineCell.h"
+#include "Features/PluginManager/Controllers/PluginSettingsWindow.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Desktop/Alert.h"
@@ -131,8 +133,11 @@ std::unique_ptr<QMenu> MenuTemplateViewController::makeContextMenu()
 {
     auto menu = std::make_unique<QMenu>(m_outline);
     const auto row = m_outline->clickedRow();
-    if (std::holds_alternative<PluginSubGroup>(m_model->record(row)))
+    const auto record = m_model->record(row);
+    if (const auto* plugin = std::get_if<PluginSubGroup>(&record)) {
+        addPluginSettings(*menu, plugin->pluginId);
         return menu;
+    }
 
     const auto templates = targets();
     auto* add = menu->addAction(localized("添加到菜单"), this, [this, templates] {
@@ -147,7 +152,26 @@ std::unique_ptr<QMenu> MenuTemplateViewController::makeContextMenu()
         menu->addAction(localized("删除菜单"), this,
             [this, clicked = m_model->menuTemplate(row)] { confirmDeletion(clicked); });
     }
+    QSet<QString> pluginIds;
+    for (const auto& menuTemplate : templates) {
+        if (menuTemplate->pluginId)
+            pluginIds.insert(*menuTemplate->pluginId);
+    }
+    if (pluginIds.size() == 1) {
+        menu->addSeparator();
+        addPluginSettings(*menu, *pluginIds.begin());
+    }
     return menu;
+}
+
+void MenuTemplateViewController::addPluginSettings(QMenu& menu, const QString& pluginId)
+{
+    menu.addAction(localized("插件设置..."), this, [this, pluginId] {
+        if (const auto plugin = Plugin::installed(pluginId))
+            PluginSettingsWindow::show(*plugin, view());
+        else
+            Log::error("[MenuTemplateViewController] Plugin not found: ", pluginId);
+    });
 }
 
 Templates MenuTemplateViewController::targets() const

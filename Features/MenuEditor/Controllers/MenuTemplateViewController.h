@@ -34,6 +34,7 @@ private:
     void reloadAndExpandAll();
     void updateEmptyState();
 
+    void addPluginSettings(QMenu& menu, const QString& pluginId);
     /// What a command on the clicked row is about: all selected ones when it is one of them.
     MenuTemplateManager::Templates targets() const;
     MenuTemplateManager::Templates selectedTemplates() const;

@@ -4,6 +4,7 @@
 #include "Common/Views/ProgressHUD.h"
 #include "Core/Data/Notifications.h"
 #include "Core/PluginHost/PluginManager.h"
+#include "Features/PluginManager/Controllers/PluginTableView.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 

@@ -3,6 +3,7 @@
 #include "Core/PluginHost/PluginListViewModel.h"
 
 #include <QAbstractTableModel>
+#include <QFont>
 
 /// How a cell of the plugin list looks.
 struct PluginCell {

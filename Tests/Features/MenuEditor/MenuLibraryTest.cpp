@@ -203,9 +203,10 @@ private Q_SLOTS:
         const QStringList addOrDelete { "Add to Menu", "-", "Delete Template" };
         QTest::newRow("below the rows") << "" << QStringList { "a" } << unavailable;
         QTest::newRow("group") << "SCRIPTS" << QStringList { "a" } << unavailable;
-        QTest::newRow("plugin") << "beta" << QStringList { "a" } << QStringList();
+        QTest::newRow("plugin") << "beta" << QStringList { "a" } << QStringList("Plugin Settings…");
         QTest::newRow("factory template") << "Copy Path" << QStringList { "a" } << add;
-        QTest::newRow("plugin's template") << "Zip" << QStringList() << add;
+        QTest::newRow("plugin's template")
+            << "Zip" << QStringList() << QStringList { "Add to Menu", "-", "Plugin Settings…" };
         QTest::newRow("own template") << "a" << QStringList { "Copy Path" } << addOrDelete;
         QTest::newRow("several") << "a" << QStringList { "a", "b" } << addOrDelete;
         QTest::newRow("several, one of the factory's")
