@@ -180,10 +180,12 @@ void MenuActionExecutor::showResultDialog(
             fullOutput ? localized("… 输出过长，点击「查看完整输出」查看全部")
                        : localized("… 输出过长，仅显示开头部分"));
     }
-    alert.ask(nullptr, [fullOutput, whenClosed = std::move(whenClosed)](int button) {
-        if (button == 1)
-            Workspace::shared().open(*fullOutput);
-        whenClosed();
+    MainQueue::post([alert, fullOutput, whenClosed = std::move(whenClosed)] {
+        alert.ask(nullptr, [fullOutput, whenClosed](int button) {
+            if (button == 1)
+                Workspace::shared().open(*fullOutput);
+            whenClosed();
+        });
     });
 }
 

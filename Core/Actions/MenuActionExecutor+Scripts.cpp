@@ -89,21 +89,29 @@ private:
         if (std::exchange(m_isDecided, true))
             return;
         m_panel.reset();
+        // The output may be long, and it is written into a log and a file.
+        GlobalQueue::post(
+            [self = shared_from_this(), status, output] { self->report(status, output); });
+    }
+
+    void report(qint64 status, const std::optional<QString>& output) const
+    {
         writeScriptLog(status, output);
         if (status != 0) {
-            m_completion(
+            return complete(
                 Outcome<void>::failure(MenuActionError::scriptExecutionFailed(status, output)));
-            return;
         }
         ActionLogger::shared().logSuccess(
             m_item.title, scriptType(m_item), m_context.selectedItems);
-        if (m_item.notifyType == NotifyType::resultDialog) {
-            MenuActionExecutor::shared().showResultDialog(displayTitle(m_item),
-                output.value_or(QString()),
-                [self = shared_from_this()] { self->m_completion({}); });
-            return;
-        }
-        m_completion({});
+        if (m_item.notifyType != NotifyType::resultDialog)
+            return complete({});
+        MenuActionExecutor::shared().showResultDialog(displayTitle(m_item),
+            output.value_or(QString()), [self = shared_from_this()] { self->complete({}); });
+    }
+
+    void complete(const Outcome<void>& outcome) const
+    {
+        MainQueue::post([self = shared_from_this(), outcome] { self->m_completion(outcome); });
     }
 
     /// The error dialog looks the log up by the stored title. Of the environment only the item's

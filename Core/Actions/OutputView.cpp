@@ -18,10 +18,13 @@ qsizetype endOfCharacters(const QString& text, int limit)
 {
     if (text.size() <= limit)
         return text.size();
-    QTextBoundaryFinder finder(QTextBoundaryFinder::Grapheme, text);
+    // The finder looks at all of its text before the first answer. No character is this long.
+    constexpr int longestCharacter = 16;
+    const auto beginning = text.left(qsizetype(limit) * longestCharacter);
+    QTextBoundaryFinder finder(QTextBoundaryFinder::Grapheme, beginning);
     for (int count = 0; count < limit; ++count) {
         if (finder.toNextBoundary() < 0)
-            return text.size();
+            return beginning.size();
     }
     return finder.position();
 }

@@ -1,14 +1,18 @@
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Logging/ScriptLogger.h"
+#include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/Processes.h"
 #include "Tests/Support/ScriptedHelper.h"
 
+#include <fcntl.h>
 #include <QLabel>
 #include <QPlainTextEdit>
 #include <QTest>
+#include <sys/stat.h>
+#include <unistd.h>
 
 /// Scripts from menu item to result.
 class ScriptActionsTest : public QObject {
@@ -119,6 +123,23 @@ private Q_SLOTS:
         const auto outcome = actions.run(script("head -c 1000000 /dev/zero | tr '\\0' a >&2; head "
                                                 "-c 1000000 /dev/zero | tr '\\0' b; exit 1"));
         QCOMPARE(errorAs<MenuActionError>(outcome.error())->output->size(), 2000000 + 10);
+    }
+
+    void slowLogHoldsNoWindowUp()
+    {
+        ActionRunner actions;
+        auto item = script("touch done");
+        item.title = "Slow log";
+        const auto log = ScriptLogger::shared().logFilePath(item.title).toUtf8();
+        // Whoever opens it for writing waits for a reader.
+        QCOMPARE(mkfifo(log.constData(), 0600), 0);
+        actions.start(item);
+        QTRY_VERIFY(Files::exists(actions.path("done")));
+        QTRY_COMPARE(actions.names(actions.container.path("tmp")), "");
+        QVERIFY(!actions.outcome);
+        const FileDescriptor reader(open(log.constData(), O_RDONLY | O_NONBLOCK));
+        QVERIFY(actions.waitForOutcome());
+        unlink(log.constData());
     }
 
     void endsBeforeTheProgramThatItStarted()
