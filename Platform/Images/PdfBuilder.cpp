@@ -35,6 +35,9 @@ void PdfBuilder::add(const PdfDocument& document, const QList<int>& pages)
         m_contents->addPage(page, false);
         forms.fixCopiedAnnotations(m_contents->getAllPages().back(), page, sourceForms);
     }
+    // Some documents leave it to the reader to draw what has been written into the fields.
+    if (sourceForms.getNeedAppearances())
+        forms.setNeedAppearances(true);
 }
 
 QByteArray PdfBuilder::bytes() { return writtenPdf(*m_contents); }

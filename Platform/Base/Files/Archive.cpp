@@ -40,8 +40,7 @@ void check(int result, archive* archive)
 bool isEmptyZip(const QString& path)
 {
     constexpr qint64 size = 22;
-    const auto attributes = Files::attributes(path);
-    return attributes && attributes->size == size
+    return QFileInfo(path).size() == size
         && regularFileContents(path, size) == QByteArray("PK\5\6").leftJustified(size, '\0');
 }
 

@@ -297,6 +297,20 @@ return { few, missing, done, textsOf(b), app.file.list(folder .. "all"), app.fil
     textsOf(folder .. "parts/a.v2_part2.pdf"), refused, app.file.list(folder .. "refused"), app.file.list(folder) }
 --> ["Need at least 2 PDF files to merge",false,true,"a1 a2 b1",["b_page1.pdf","b_page2.pdf","b_page3.pdf"],["a.v2_part1.pdf","a.v2_part2.pdf"],"a1 a2","Invalid page range: 5-3",{},["a.v2.pdf","all","b.pdf","parts","refused"]]
 
+---- a form that stays one
+local p = app.pdf
+local path = pdf("form.pdf", { { content = " ", extra = "/Annots [4 0 R]" } },
+    "<< /Type /Annot /Subtype /Widget /FT /Tx /T (name) /V (Anna) /Rect [20 20 180 60] /F 4 /DA (/F 20 Tf 0 g) >>")
+local text = app.file.read(path):gsub("/Type /Catalog", "/Type /Catalog /AcroForm << /NeedAppearances true"
+    .. " /Fields [4 0 R] /DR << /Font << /F 3 0 R >> >> >>")
+app.file.write(path, text)
+p.merge({ path, path }, folder .. "out.pdf")
+local file = io.open(folder .. "out.pdf", "rb")
+local bytes = file:read("*a")
+file:close()
+return { select(2, bytes:gsub("/V %(Anna%)", "")), bytes:match("/NeedAppearances true") }
+--> [2,"/NeedAppearances true"]
+
 ---- pictures of pages that can't be made
 local p, path = app.pdf, pdf("a.pdf", { "one" })
 local result = {}
@@ -330,14 +344,16 @@ x.addTag(folder .. "link", "new")
 x.addTag(path, "red")
 x.removeTag(path, "plain")
 local names = x.getTags(path)
-local coloured = app.plist == nil or x.get(path, tags) ~= nil
+app.file.write(folder .. "b", "")
+x.setTags(folder .. "b", { "red\n6", "new" })
+local keepsColour = x.get(path, tags) == x.get(folder .. "b", tags)
 x.removeTag(path, "red")
 x.removeTag(path, "new")
 local unread, why = x.addTag(folder .. "none", "tag")
 x.set(path, "com.apple.metadata:kMDItemFinderComment", "plain text")
 local plain = x.getComment(path)
 x.setComment(path, "中文")
-return { names, coloured, x.getTags(path), (x.setTags(path, {})), unread == nil and why.code, plain, x.getComment(path) }
+return { names, keepsColour, x.getTags(path), (x.setTags(path, {})), unread == nil and why.code, plain, x.getComment(path) }
 --> [["red","new"],true,{},false,"OPERATION_FAILED","plain text","中文"]
 
 ---- details of files
