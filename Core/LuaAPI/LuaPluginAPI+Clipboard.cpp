@@ -141,7 +141,9 @@ LuaResult clear(LuaPluginAPI&, const LuaArguments&)
 QImage copiedPicture()
 {
     std::optional<QImage> picture;
-    const auto encoded = ask([&](const Pasteboard& pasteboard) {
+    const auto encoded = ask([&](const Pasteboard& pasteboard) -> std::optional<QByteArray> {
+        if (!pasteboard.hasImage())
+            return std::nullopt;
         auto bytes = pasteboard.encodedImage();
         if (!bytes)
             picture = pasteboard.image();

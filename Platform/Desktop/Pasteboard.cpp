@@ -31,6 +31,17 @@ QByteArrayList encodedAddresses(const QStringList& paths)
     return addresses;
 }
 
+std::optional<QString> encodedPictureType(const QStringList& offered)
+{
+    // Exact, and quickly read.
+    if (offered.contains("image/png"))
+        return "image/png";
+    const auto readable = QImageReader::supportedMimeTypes();
+    const auto type = std::ranges::find_if(
+        offered, [&](const QString& type) { return readable.contains(type.toLatin1()); });
+    return type == offered.end() ? std::nullopt : std::optional(*type);
+}
+
 bool hasClipboardOwner()
 {
     const auto display = XDisplay::ofApplication();
@@ -197,8 +208,9 @@ std::optional<QString> Pasteboard::html() const
 
 std::optional<QByteArray> Pasteboard::rtf() const
 {
+    const auto offered = types().value_or(QStringList());
     for (const auto* type : { "text/rtf", "application/rtf", "text/richtext" }) {
-        if (offers(type))
+        if (offered.contains(type))
             return data(type);
     }
     return std::nullopt;
@@ -217,11 +229,15 @@ QList<QUrl> Pasteboard::addresses() const
     return addresses;
 }
 
-bool Pasteboard::hasImage() const { return offers(anyPicture) || encodedImageType(); }
+bool Pasteboard::hasImage() const
+{
+    const auto offered = types().value_or(QStringList());
+    return offered.contains(anyPicture) || encodedPictureType(offered);
+}
 
 std::optional<QByteArray> Pasteboard::encodedImage() const
 {
-    const auto type = encodedImageType();
+    const auto type = encodedPictureType(types().value_or(QStringList()));
     return type ? data(*type) : std::nullopt;
 }
 
@@ -237,18 +253,6 @@ bool Pasteboard::offers(const QString& type) const
 {
     const auto offered = types();
     return offered && offered->contains(type);
-}
-
-std::optional<QString> Pasteboard::encodedImageType() const
-{
-    const auto offered = types().value_or(QStringList());
-    const auto readable = QImageReader::supportedMimeTypes();
-    // Exact, and quickly read.
-    if (offered.contains("image/png"))
-        return "image/png";
-    const auto type = std::ranges::find_if(
-        offered, [&](const QString& type) { return readable.contains(type.toLatin1()); });
-    return type == offered.end() ? std::nullopt : std::optional(*type);
 }
 
 Pasteboard& Pasteboard::real()

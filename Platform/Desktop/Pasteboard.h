@@ -70,7 +70,4 @@ public:
 
 protected:
     bool offers(const QString& type) const;
-
-private:
-    std::optional<QString> encodedImageType() const;
 };

@@ -20,8 +20,8 @@ return names
 
 ---- what can't be drawn or written
 local a, answers = folder .. "a.png", {}
-local before = app.crypto.md5File(a)
-local function add(value, failure) answers[#answers + 1] = value == false and failure.message:gsub(folder, "") or "done" end
+local before = io.open(a):read("*a")
+local function add(value, failure) answers[#answers + 1] = value == false and withoutFolder(failure.message) or "done" end
 for _, size in ipairs({ 0, -1, 1e9, 0 / 0, 1 / 0 }) do add(app.image.resize(a, a, size, size)) end
 add(app.image.scale(a, a, 0))
 add(app.image.rotate(a, a, 1 / 0))
@@ -35,7 +35,7 @@ add(app.image.flip(folder .. "none", a, "Up"))
 add(app.image.composite(a, folder .. "none", a))
 add(app.image.grayscale(folder, a))
 add(app.image.thumbnail(folder .. "none", a, 5))
-answers[#answers + 1] = tostring(app.crypto.md5File(a) == before)
+answers[#answers + 1] = tostring(io.open(a):read("*a") == before)
 answers[#answers + 1] = select(2, app.image.convert(a, folder .. "missing/b.png")).message:sub(1, 22)
 return answers
 --> ["Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create image data for format: jpg","PNG","Failed to create thumbnail","Missing srcPath, destPath or maxSize argument","Invalid direction: 'Up'. Use 'horizontal' or 'vertical'","Failed to load image: none","Failed to load overlay image: none","Failed to load image: ","Failed to open image: none","true","Failed to save image: "]
@@ -56,7 +56,7 @@ return app.image.exif(folder .. "portrait.jpg")
 ---- details of other files
 return { app.image.exif(folder .. "a.png"), select(2, app.image.exif(folder .. "none")).message:sub(1, 22),
     select(2, app.image.exif("/etc/passwd")).message }
---> [{"colorModel":"RGB","depth":8,"dpiHeight":96,"dpiWidth":96,"pixelHeight":20,"pixelWidth":40},"Failed to open image: /","Failed to read image properties"]
+--> [{"colorModel":"RGB","depth":8,"dpiHeight":96,"dpiWidth":96,"pixelHeight":20,"pixelWidth":40},"Failed to open image: ","Failed to read image properties"]
 
 ---- codes written and read again
 local q, path = app.qrcode, folder .. "code.png"
@@ -82,13 +82,13 @@ return answer
 
 ---- codes that can't be made or found
 local q, path = app.qrcode, folder .. "code.png"
-local function message(_, failure) return (failure.message:gsub(folder, "")) end
+local function message(_, failure) return withoutFolder(failure.message) end
 return { message(q.generate("")), message(q.generate("x")), message(q.generate("x", { path = "" })),
     message(q.generate("x", { path = path, correctionLevel = "m" })), message(q.generate(("x"):rep(5000), { path = path })),
     message(q.generate("x", { path = path, size = 0 })), message(q.generate("x", { path = path, size = 1e9 })),
     message(q.generate("x", { path = folder .. "missing/x.png" })):sub(1, 22), message(q.recognize()),
     message(q.recognize(folder .. "none")), message(q.recognize("/etc/passwd")), q.recognize(folder .. "a.png") }
---> ["Missing text argument","Missing opts.path argument","Missing opts.path argument","Invalid correctionLevel: m. Must be L, M, Q, or H","Failed to generate QR code","Failed to render QR code image","Failed to render QR code image","Failed to write file: ","Missing image path argument","File not found: none","Failed to load image: /etc/passwd",[]]
+--> ["Missing text argument","Missing opts.path argument","Missing opts.path argument","Invalid correctionLevel: m. Must be L, M, Q, or H","Failed to generate QR code","Failed to render QR code image","Failed to render QR code image","Failed to write file: ","Missing image path argument","File not found: none","Failed to load image: /etc/passwd",{}]
 
 ---- text in a picture
 local function read(options)
@@ -101,11 +101,11 @@ end
 return { read(), read({ level = "fast", language = "en" , rect = { x = 0, y = 0, w = 600, h = 100 } }),
     read({ language = { "zh-CN", "en-US" }, rect = { x = 0, y = 100, w = 600, h = 100 } }),
     read({ rect = { x = 0, y = 0, w = 10 } }), app.ocr.recognize(folder .. "a.png"), app.ocr.languages() }
---> [["Copied pictures","复制图中的文字"],["Copied pictures"],["复制图中的文字"],["Copied pictures","复制图中的文字"],[],["zh-Hans","en-US"]]
+--> [["Copied pictures","复制图中的文字"],["Copied pictures"],["复制图中的文字"],["Copied pictures","复制图中的文字"],{},["zh-Hans","en-US"]]
 
 ---- text that can't be read
 local page = folder .. "page.png"
-local function message(_, failure) return (failure.message:gsub(folder, "")) end
+local function message(_, failure) return withoutFolder(failure.message) end
 return { message(app.ocr.recognize()), message(app.ocr.recognize(folder .. "none")), message(app.ocr.recognize("/etc/passwd")),
     message(app.ocr.recognize(page, { language = "ja-JP" })), message(app.ocr.recognize(page, { language = "nonsense" })),
     message(app.ocr.recognize(page, { rect = { x = 500, y = 0, w = 101, h = 5 } })) }

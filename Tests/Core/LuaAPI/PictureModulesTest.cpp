@@ -103,7 +103,10 @@ private Q_SLOTS:
         m_container = std::make_unique<TestContainer>();
         m_sandbox = std::make_unique<PluginSandbox>();
         m_folder = m_container->path() + '/';
-        m_sandbox->run("folder = '" + m_folder + "' a = folder .. 'a.png' i = app.image");
+        m_sandbox->run("folder = '" + m_folder
+            + "' a = folder .. 'a.png' i = app.image"
+              " function withoutFolder(text)"
+              " return (text:gsub(folder:gsub('%p', '%%%0'), '')) end");
         QVERIFY(quarters(96).save(m_folder + "a.png"));
         QVERIFY(page().save(m_folder + "page.png"));
         Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Support/portrait.jpg",

@@ -61,7 +61,10 @@ return { contents, isQuick, failure.message }
 
 ---- what other programs get
 local c, answers = app.clipboard, {}
-local function paste(type) answers[#answers + 1] = app.shell.execute("xclip -o -selection clipboard -t " .. type).stdout end
+local function paste(type)
+    os.execute("xclip -o -selection clipboard -t " .. type .. " >" .. folder .. "pasted")
+    answers[#answers + 1] = io.open(folder .. "pasted"):read("*a")
+end
 c.setText("你好") paste("UTF8_STRING")
 c.setHTML("<i>中</i>") paste("text/html")
 c.setRTF("{\\rtf1 a}") paste("text/rtf") paste("application/rtf")
@@ -78,7 +81,7 @@ c.writeMultiple({ { type = "text", data = "old" }, { type = "text", data = "new"
 local all = c.getContents()
 local emptyList, none = c.writeMultiple({}), c.setFiles({})
 return { all, c.getText(), emptyList, none, c.writeMultiple({ { type = "text" } }), c.getTypes(), c.clear() }
---> [{"files":["/tmp"],"hasImage":true,"html":"<p>","rtf":"{}","text":"new"},"new",false,false,true,[],true]
+--> [{"files":["/tmp"],"hasImage":true,"html":"<p>","rtf":"{}","text":"new"},"new",false,false,true,{},true]
 
 ---- a picture for others
 local c = app.clipboard
@@ -107,7 +110,7 @@ local function names(items)
 end
 return { names("text"), names({ "text", folder .. "a b.txt" }), names(folder .. "a b.txt"), names(folder), names({ "x", 1 }),
     #app.share.services() }
---> ["email: 电子邮件","email: 电子邮件","email: 电子邮件, beam: Beam","",""]
+--> ["email: 电子邮件","email: 电子邮件","email: 电子邮件, beam: Beam","","",1]
 
 ---- services that can't be had
 local s = app.share
@@ -123,7 +126,7 @@ repeat
     local file = io.open(folder .. "mail")
     lines = file and file:read("*a") or ""
 until lines:find("mailto:.*\n")
-return (lines:gsub(folder, ""))
+return (lines:gsub(folder:gsub("%p", "%%%0"), ""))
 --> "GNOME\n--utf8\n--attach\na b.txt\nmailto:?body=a%20%26%20b%20%25%20%5C%20%22%E4%B8%AD%22%0Ahttps%3A%2F%2Fexample.com%2F%3Fa%3Db\n"
 
 ---- shortcuts
