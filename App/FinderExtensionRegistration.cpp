@@ -54,6 +54,8 @@ void FinderExtensionRegistration::sync()
     resetStaleExtensionIfNeeded();
 
     const auto registration = ExtensionRegistry::registration(extensionIdentifier);
+    if (registration)
+        ExtensionRegistry::endOutdated(*registration);
     const bool isEnabled = registration && registration->isInUse;
     const bool shallBeEnabled = Preferences::finderSyncEnabled.value();
     if (shallBeEnabled == isEnabled)

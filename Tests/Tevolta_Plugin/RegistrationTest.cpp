@@ -98,6 +98,37 @@ private Q_SLOTS:
                      : QString());
     }
 
+    /// It might not understand what the file manager says today.
+    void extensionFromBeforeAnUpdateEnds_data()
+    {
+        QTest::addColumn<QString>("contents");
+        QTest::newRow("replaced") << m_other;
+        QTest::newRow("elsewhere") << m_own;
+    }
+
+    void extensionFromBeforeAnUpdateEnds()
+    {
+        QFETCH(QString, contents);
+        forgetRegistration();
+        QVERIFY(pluginkit(m_other, { "-e", "use", "-i", identifier }));
+        QVERIFY(answeringProgram().startsWith(m_other));
+        const auto before = SessionService::process(identifier);
+        const auto program
+            = m_other + "/PlugIns/Tevolta Plugin.appex/Contents/Linux/Tevolta_Plugin";
+        QVERIFY(QFile::copy(program, program + ".new"));
+        QVERIFY(QFile::remove(program) && QFile::rename(program + ".new", program));
+        ExtensionRegistry::remove(*ExtensionRegistry::registration(identifier));
+        QVERIFY(pluginkit(contents, { "-e", "use", "-i", identifier }));
+
+        ExtensionRegistry::endOutdated(*ExtensionRegistry::registration(identifier));
+        QVERIFY(!SessionService::process(identifier));
+        QVERIFY(answeringProgram().startsWith(contents));
+        const auto now = SessionService::process(identifier);
+        QVERIFY(now && now != before);
+        ExtensionRegistry::endOutdated(*ExtensionRegistry::registration(identifier));
+        QCOMPARE(SessionService::process(identifier), now);
+    }
+
     void lastSwitchCounts()
     {
         forgetRegistration();

@@ -54,6 +54,12 @@ QString unescaped(const QString& value)
 /// One word of a command line, whatever characters it has.
 QString quoted(QString word) { return '\'' + word.replace('\'', "'\\''") + '\''; }
 
+QString program(const Bundle& extension)
+{
+    return extension.path() + "/Linux/"
+        + extension.setting("CFBundleExecutable").value_or(QString());
+}
+
 QString entry(const QString& contents, const QString& key)
 {
     for (const auto& line : contents.split('\n')) {
@@ -94,10 +100,8 @@ std::optional<ExtensionRegistry::Registration> ExtensionRegistry::registration(
 
 void ExtensionRegistry::add(const Bundle& extension)
 {
-    const auto program = extension.path() + "/Linux/"
-        + extension.setting("CFBundleExecutable").value_or(QString());
     const auto contents = QString("[D-BUS Service]\nName=%1\nExec=%2\nX-Extension=%3\n")
-                              .arg(extension.identifier(), escaped(quoted(program)),
+                              .arg(extension.identifier(), escaped(quoted(program(extension))),
                                   escaped(QFileInfo(extension.path()).path()));
     Files::makeFolder(folder());
     Files::replaceContents(file(extension.identifier(), true), contents.toUtf8());
@@ -133,4 +137,16 @@ void ExtensionRegistry::endRunning(const QString& identifier)
             break;
     }
     close(handle);
+}
+
+void ExtensionRegistry::endOutdated(const Registration& registration)
+{
+    const auto process = SessionService::process(registration.identifier);
+    if (!process)
+        return;
+    // The system adds " (deleted)" when the file was replaced.
+    const auto running = QFile::symLinkTarget(QStringLiteral("/proc/%1/exe").arg(*process));
+    const QFileInfo registered(program(Bundle(registration.path + "/Contents")));
+    if (!running.isEmpty() && running != registered.canonicalFilePath())
+        endRunning(registration.identifier);
 }

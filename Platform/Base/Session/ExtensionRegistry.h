@@ -31,5 +31,7 @@ void remove(const Registration& registration);
 
 /// Ends the process that serves this extension and waits until it has gone.
 void endRunning(const QString& identifier);
+/// The same when it runs another program than the registered one, such as that before an update.
+void endOutdated(const Registration& registration);
 
 }
