@@ -29,30 +29,24 @@ QStringList FileManagerHost::directoryURLs() const
 void FileManagerHost::serve(
     const QString& folder, const QStringList& selection, const std::function<void()>& request)
 {
-    std::optional<QString> targetedURL;
+    MenuContext context;
     if (!folder.isEmpty()) {
-        targetedURL = FileAddress::localPath(folder);
-        if (!targetedURL || !isMonitored(*targetedURL))
+        context.currentDirectory = FileAddress::localPath(folder);
+        if (!context.currentDirectory || !isMonitored(*context.currentDirectory))
             return;
     }
-    QStringList selectedItemURLs;
     for (const auto& address : selection) {
         const auto path = FileAddress::localPath(address);
         if (!path)
             return;
-        selectedItemURLs.append(*path);
+        context.selectedItems.append(*path);
+        // The file manager knows the kinds; looking at thousands of files would hold up its menu.
+        (address.endsWith('/') ? context.folders : context.files).append(*path);
     }
 
-    m_targetedURL = targetedURL;
-    m_selectedItemURLs = selectedItemURLs;
+    m_context = std::move(context);
     request();
-    m_targetedURL.reset();
-    m_selectedItemURLs.clear();
-}
-
-MenuContext FileManagerHost::fromFinderSelection() const
-{
-    return MenuContext(m_targetedURL, m_selectedItemURLs);
+    m_context = {};
 }
 
 bool FileManagerHost::isMonitored(const QString& folder) const

@@ -3,7 +3,6 @@
 #include "Core/Data/MenuContext.h"
 
 #include <functional>
-#include <optional>
 #include <QSet>
 #include <QStringList>
 
@@ -16,19 +15,18 @@ public:
     QStringList directoryURLs() const;
     std::function<void()> directoryURLsDidChange;
 
-    /// Runs the request with this target folder and selection, given as addresses. Not when the
-    /// folder has no menu, nor when one of them is no local file: an action would then work on
-    /// the rest of the selection only.
+    /// Runs the request with this target folder and selection, given as addresses; those of folders
+    /// end with a slash. Not when the folder has no menu, nor when one of them is no local file: an
+    /// action would then work on the rest of the selection only.
     void serve(
         const QString& folder, const QStringList& selection, const std::function<void()>& request);
 
     /// What the request being served is about.
-    MenuContext fromFinderSelection() const;
+    MenuContext fromFinderSelection() const { return m_context; }
 
 private:
     bool isMonitored(const QString& folder) const;
 
     QSet<QString> m_directoryURLs;
-    std::optional<QString> m_targetedURL;
-    QStringList m_selectedItemURLs;
+    MenuContext m_context;
 };

@@ -28,7 +28,7 @@ public:
         if (rule.matchType == MatchType::extension) {
             m_kind = Kind::Extension;
             for (const auto& pattern : *rule.patterns)
-                m_extensions.append(MenuItem::normalizeExtension(pattern));
+                m_endings.append('.' + MenuItem::normalizeExtension(pattern));
         } else if (rule.matchType == MatchType::regex) {
             m_kind = Kind::Expression;
             for (const auto& pattern : *rule.patterns) {
@@ -38,14 +38,14 @@ public:
         }
     }
 
-    bool passes(const QString& name)
+    bool passes(QStringView name)
     {
         switch (m_kind) {
         case Kind::Everything: return true;
         case Kind::Extension:
-            return std::ranges::any_of(m_extensions,
-                [&](const QString& extension) { return hasExtension(name, extension); });
-        case Kind::Expression: return matchesExpression(name);
+            return std::ranges::any_of(
+                m_endings, [&](const QString& ending) { return hasEnding(name, ending); });
+        case Kind::Expression: return matchesExpression(name.toString());
         }
         Q_UNREACHABLE();
     }
@@ -53,12 +53,11 @@ public:
 private:
     enum class Kind { Everything, Extension, Expression };
 
-    static bool hasExtension(const QString& name, const QString& extension)
+    static bool hasEnding(QStringView name, const QString& ending)
     {
-        if (extension.isEmpty())
+        if (ending == ".")
             return name.lastIndexOf('.') <= 0;
-        return name.size() > extension.size() + 1
-            && name.endsWith('.' + extension, Qt::CaseInsensitive);
+        return name.size() > ending.size() && name.endsWith(ending, Qt::CaseInsensitive);
     }
 
     bool matchesExpression(const QString& name)
@@ -74,7 +73,7 @@ private:
     }
 
     Kind m_kind = Kind::Everything;
-    QStringList m_extensions;
+    QStringList m_endings;
     std::vector<RegularExpression> m_expressions;
 };
 
@@ -87,11 +86,19 @@ bool hasExecuteBit(const QString& path)
 bool matches(const QStringList& paths, const Rule& rule)
 {
     NameFilter filter(rule);
+    // Thousands of files may be selected, and every item of the menu has its rule: counting ends as
+    // soon as the answer is certain.
+    const auto isCertain = [&rule](int count) {
+        return rule.maximum > 0 ? count > rule.maximum : count > 0 && count >= rule.minimum;
+    };
     int count = 0;
     for (const auto& path : paths) {
+        const auto name = QStringView(path).sliced(path.lastIndexOf('/') + 1);
         // Patterns first: looking at a file's mode costs far more.
-        if (filter.passes(path.section('/', -1)) && (!rule.executableOnly || hasExecuteBit(path)))
+        if (filter.passes(name) && (!rule.executableOnly || hasExecuteBit(path)))
             ++count;
+        if (isCertain(count))
+            break;
     }
     return count > 0 && (rule.minimum <= 0 || count >= rule.minimum)
         && (rule.maximum <= 0 || count <= rule.maximum);

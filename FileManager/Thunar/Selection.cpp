@@ -61,7 +61,11 @@ std::string Selection::folderAddress() const
 std::vector<std::string> Selection::addresses() const
 {
     std::vector<std::string> addresses;
-    for (const auto& file : m_files)
-        addresses.push_back(taken(thunarx_file_info_get_uri(file.get())));
+    addresses.reserve(m_files.size());
+    for (const auto& file : m_files) {
+        auto& address = addresses.emplace_back(taken(thunarx_file_info_get_uri(file.get())));
+        if (thunarx_file_info_is_directory(file.get()) && !address.ends_with('/'))
+            address += '/';
+    }
     return addresses;
 }

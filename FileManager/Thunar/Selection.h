@@ -17,7 +17,8 @@ public:
 
     /// The kind of menu, as the extension names it.
     const char* kind() const { return m_kind; }
-    /// The addresses as they are now: a file may have been renamed since it was selected.
+    /// The addresses as they are now: a file may have been renamed since it was selected. Those of
+    /// selected folders end with a slash.
     std::string folderAddress() const;
     bool isFolderShown() const { return m_isFolderShown; }
     std::vector<std::string> addresses() const;

@@ -102,6 +102,19 @@ private Q_SLOTS:
         QCOMPARE(Extension().menu().last(), QString(30, ' ') + "Bottom");
     }
 
+    /// Looking at thousands of selected items would take longer than the file manager waits.
+    void addressesTellFoldersFromFiles()
+    {
+        MenuItem item("For folders", ActionType::script);
+        item.showOnFiles = false;
+        item.showOnFolders = true;
+        MenuManager::shared().save(item);
+
+        Extension extension;
+        QCOMPARE(extension.menu("file:///tmp", { "file:///tmp/gone/" }).size(), 1);
+        QCOMPARE(extension.menu("file:///tmp", { "file:///tmp/gone" }).size(), 0);
+    }
+
     void someRequestsHaveNoMenu_data()
     {
         QTest::addColumn<QString>("folder");
