@@ -150,6 +150,9 @@ private Q_SLOTS:
         QTRY_COMPARE(thunarWindows().size(), 2);
         QVERIFY(m_menus.shown.isEmpty());
         QCOMPARE(Pasteboard::shared().text(), "the user's own");
+        // The field gives the keys back.
+        act({ "key", "Escape" });
+        selectNothing();
     }
 
     /// The pointer of the whole session waits for us.
