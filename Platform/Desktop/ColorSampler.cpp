@@ -20,6 +20,7 @@ public:
 
     bool start()
     {
+        m_self = shared_from_this();
         // All are taken before a window covers the first one.
         std::vector<std::pair<QScreen*, QImage>> pictures;
         for (auto* screen : QGuiApplication::screens())
@@ -47,7 +48,11 @@ public:
         return !m_windows.empty();
     }
 
-    void close() { m_windows.clear(); }
+    void close()
+    {
+        const auto self = std::exchange(m_self, nullptr);
+        m_windows.clear();
+    }
 
 private:
     void finish(const std::optional<QColor>& color)
@@ -61,6 +66,8 @@ private:
 
     const ColorSampler::Completion m_completion;
     std::vector<std::unique_ptr<ColorSamplerWindow>> m_windows;
+    /// While the windows are open.
+    std::shared_ptr<Sampling> m_self;
 };
 
 class ScreenColorSampler : public ColorSampler {

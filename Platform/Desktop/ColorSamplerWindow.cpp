@@ -1,6 +1,7 @@
 #include "Platform/Desktop/ColorSamplerWindow.h"
 
 #include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/XDisplay.h"
 
 #include <algorithm>
 #include <QKeyEvent>
@@ -37,8 +38,19 @@ void ColorSamplerWindow::moveMagnifier(const QPointF& position)
 QPoint ColorSamplerWindow::pixelAt(const QPointF& position) const
 {
     const auto scale = m_picture.devicePixelRatio();
-    return { std::clamp(int(position.x() * scale), 0, m_picture.width() - 1),
-        std::clamp(int(position.y() * scale), 0, m_picture.height() - 1) };
+    return { std::clamp(qRound(position.x() * scale), 0, m_picture.width() - 1),
+        std::clamp(qRound(position.y() * scale), 0, m_picture.height() - 1) };
+}
+
+QPointF ColorSamplerWindow::pointerPosition(const QMouseEvent& event) const
+{
+    // The event's own position is rounded to logical pixels, and some real ones are never reached.
+    const auto display = XDisplay::ofApplication();
+    const auto pointer = display ? display->pointer() : nullptr;
+    if (!pointer)
+        return event.position();
+    return QPointF(QPoint(pointer->root_x, pointer->root_y) - geometry().topLeft())
+        / m_picture.devicePixelRatio();
 }
 
 void ColorSamplerWindow::paintEvent(QPaintEvent*)
@@ -98,12 +110,15 @@ void ColorSamplerWindow::drawName(QPainter& painter, const QRectF& lens) const
         label, Qt::AlignCenter, QColor(m_picture.pixel(pixelAt(*m_position))).name().toUpper());
 }
 
-void ColorSamplerWindow::mouseMoveEvent(QMouseEvent* event) { moveMagnifier(event->position()); }
+void ColorSamplerWindow::mouseMoveEvent(QMouseEvent* event)
+{
+    moveMagnifier(pointerPosition(*event));
+}
 
 void ColorSamplerWindow::mousePressEvent(QMouseEvent* event)
 {
     if (event->button() == Qt::LeftButton)
-        m_completion(QColor(m_picture.pixel(pixelAt(event->position()))));
+        m_completion(QColor(m_picture.pixel(pixelAt(m_position.value_or(event->position())))));
     else if (event->button() == Qt::RightButton)
         m_completion(std::nullopt);
 }

@@ -24,6 +24,7 @@ protected:
 
 private:
     QPoint pixelAt(const QPointF& position) const;
+    QPointF pointerPosition(const QMouseEvent& event) const;
     void drawMagnifier(QPainter& painter) const;
     void drawName(QPainter& painter, const QRectF& lens) const;
 
