@@ -92,13 +92,8 @@ LuaResult externalIP(LuaPluginAPI& api, const LuaArguments&)
 {
     if (api.isInCoroutine())
         return LuaResult::request("network.externalIP");
-    const auto response = HttpClient::perform({
-        .url = NetworkAPIEndpoint::externalIP(),
-        .idleLimit = OperationTimeout::httpRequest,
-        .totalLimit = OperationTimeout::httpRequest,
-        .largestBody = PluginHttp::largestAnswer,
-    });
-    return LuaPluginAPI::checkedHTTPResult(PluginHttp::responseTable(response));
+    const auto answer = PluginHttp::get(NetworkAPIEndpoint::externalIP());
+    return answer.isFailure() ? answer : LuaPluginAPI::checkedHTTPResult(answer);
 }
 
 QString interfaceType(const NetworkPath::State& state)

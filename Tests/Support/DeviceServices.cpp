@@ -23,6 +23,11 @@ QString templateOf(const QString& service)
     return qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Support/GeoClue.py";
 }
 
+QString loudspeaker(const QString& name)
+{
+    return QString("module-null-sink sink_name=%1 sink_properties=device.description=%1").arg(name);
+}
+
 void waitUntil(const char* what, const std::function<bool()>& isTrue)
 {
     for (int attempt = 0; attempt < 1000; ++attempt) {
@@ -112,7 +117,7 @@ void DeviceServices::startSoundServer()
     qputenv("PULSE_SERVER", "unix:" + QFile::encodeName(socket));
     startProcess("pulseaudio",
         { "-n", "--daemonize=no", "--exit-idle-time=-1", "--use-pid-file=no", "-L",
-            "module-null-sink sink_name=left", "-L", "module-null-sink sink_name=right", "-L",
+            loudspeaker("left"), "-L", loudspeaker("right"), "-L",
             "module-null-source source_name=microphone", "-L",
             "module-native-protocol-unix auth-anonymous=1 socket=" + socket });
     waitUntil("the sound server", [&] { return QFile::exists(socket); });
