@@ -29,7 +29,7 @@ make("colours", function(path)
 end)
 
 -- Four in a row, from the top.
-local cell, columns = 260, 4
+local cell, columns = 300, 4
 local rows = math.ceil(#names / columns)
 assert(image.crop(photo, "sheet.png", 10000, 0, columns * cell, rows * cell))
 for index, path in ipairs(names) do

@@ -6,12 +6,14 @@
 #include "Platform/Images/PdfPictures.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/ScriptedPanels.h"
 #include "Tests/Support/SigningKey.h"
 #include "Tests/Support/TestContainer.h"
 #include "Tests/Support/UserActs.h"
 
+#include <QPainter>
 #include <QTest>
 #include <sys/stat.h>
 
@@ -24,8 +26,8 @@ class SamplePluginsTest : public QObject {
 private Q_SLOTS:
     void initTestCase()
     {
-        for (const auto* id :
-            { "com.example.wordcount", "com.example.csvtojson", "com.example.mergepdf" }) {
+        for (const auto* id : { "com.example.wordcount", "com.example.csvtojson",
+                 "com.example.mergepdf", "com.example.picturetext" }) {
             const auto folder = m_files.filePath(id);
             Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Plugins/" + id, folder);
             QVERIFY(PluginSignatureVerifier::signPlugin(folder, signingKey()));
@@ -98,7 +100,30 @@ private Q_SLOTS:
         QCOMPARE(pages.page(2, 72).width(), 20);
     }
 
+    void textOfPicturesIsCopied()
+    {
+        const ScriptedPasteboard pasteboard;
+        const auto answer = run("com.example.picturetext", "copy",
+            { picture("a.png", "Copied pictures"), picture("b.png", "复制图中的文字") });
+        QCOMPARE(answer.integer(), 2);
+        QCOMPARE(pasteboard.text(), "Copied pictures\n复制图中的文字");
+        QCOMPARE(m_notifications.posted().last().body, "已复制文字行数：2");
+    }
+
 private:
+    QString picture(const QString& name, const QString& text)
+    {
+        QImage picture(400, 100, QImage::Format_RGB32);
+        picture.fill(Qt::white);
+        QPainter painter(&picture);
+        QFont font("Noto Sans CJK SC");
+        font.setPixelSize(36);
+        painter.setFont(font);
+        painter.drawText(30, 65, text);
+        picture.save(m_files.filePath(name));
+        return m_files.filePath(name);
+    }
+
     QString file(const QString& name, const QByteArray& contents)
     {
         Files::replaceContents(m_files.filePath(name), contents);
