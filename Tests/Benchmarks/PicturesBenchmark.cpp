@@ -1,0 +1,53 @@
+// Prints how long plugins need for a thumbnail of a large photo, beside the system's tool.
+
+#include "Tests/Support/PluginSandbox.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <cstdio>
+#include <QApplication>
+#include <QElapsedTimer>
+#include <QImage>
+#include <QProcess>
+
+namespace {
+
+/// 12 megapixels without large plain areas.
+void makePhoto(const QString& path)
+{
+    QImage photo(4000, 3000, QImage::Format_RGB32);
+    for (int y = 0; y < photo.height(); ++y) {
+        auto* line = reinterpret_cast<QRgb*>(photo.scanLine(y));
+        for (int x = 0; x < photo.width(); ++x)
+            line[x] = qRgb(x * y / 500, (x / 7) ^ (y / 5), x + y);
+    }
+    photo.save(path);
+}
+
+template <class Work> void measure(const char* title, Work work)
+{
+    QElapsedTimer timer;
+    timer.start();
+    work();
+    printf("%-20s %6.2f s\n", title, timer.elapsed() / 1000.0);
+}
+
+}
+
+int main(int argumentCount, char** arguments)
+{
+    qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
+    const QApplication application(argumentCount, arguments);
+    const TestContainer container;
+    const auto photo = container.path("photo.jpg");
+    makePhoto(photo);
+    PluginSandbox sandbox;
+
+    measure("convert -thumbnail", [&] {
+        QProcess::execute(
+            "convert", { photo, "-thumbnail", "256x256", container.path("tool.jpg") });
+    });
+    measure("app.image.thumbnail", [&] {
+        sandbox.run("assert(app.image.thumbnail('" + photo + "', '" + container.path("own.jpg")
+            + "', 256))");
+    });
+}
