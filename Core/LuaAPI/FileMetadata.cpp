@@ -3,9 +3,11 @@
 #include "Core/LuaAPI/FinderTags.h"
 #include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/HiddenFlag.h"
+#include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Files/VisibleItems.h"
 #include "Platform/Images/PdfDocument.h"
 
+#include <QFileInfo>
 #include <QImageReader>
 
 namespace {
@@ -92,7 +94,7 @@ std::shared_ptr<const PdfDocument> FileMetadata::pdf() const
     if (!m_pdf) {
         m_pdf.emplace();
         if (type().identifier() == "com.adobe.pdf")
-            m_pdf = std::make_shared<PdfDocument>(Files::contents(m_path));
+            m_pdf = std::make_shared<PdfDocument>(regularFileContents(m_path));
     }
     return *m_pdf;
 }
@@ -140,17 +142,16 @@ Value FileMetadata::tags() const
 
 Value FileMetadata::comment() const { return Value::orNull(FinderTags(m_path).comment()); }
 
-Value FileMetadata::pixelWidth() const
+QSize FileMetadata::pictureSize() const
 {
-    const bool isPicture = type().tree().contains("public.image");
-    return isPicture ? pixels(QImageReader(m_path).size().width()) : Value();
+    // A named pipe would hold the reader up.
+    const bool isPicture = QFileInfo(m_path).isFile() && type().tree().contains("public.image");
+    return isPicture ? QImageReader(m_path).size() : QSize();
 }
 
-Value FileMetadata::pixelHeight() const
-{
-    const bool isPicture = type().tree().contains("public.image");
-    return isPicture ? pixels(QImageReader(m_path).size().height()) : Value();
-}
+Value FileMetadata::pixelWidth() const { return pixels(pictureSize().width()); }
+
+Value FileMetadata::pixelHeight() const { return pixels(pictureSize().height()); }
 
 Value FileMetadata::pageCount() const { return pdf() ? Value(pdf()->pageCount()) : Value(); }
 

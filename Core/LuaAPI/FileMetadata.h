@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/UniformType.h"
 #include "Platform/Base/Values/Value.h"
 
+#include <QSize>
 #include <QStringList>
 
 class PdfDocument;
@@ -30,6 +31,9 @@ private:
     const UniformType& type() const;
     /// Null when it is none.
     std::shared_ptr<const PdfDocument> pdf() const;
+
+    /// Invalid when it is no picture.
+    QSize pictureSize() const;
 
     Value path() const;
     Value name() const;

@@ -366,6 +366,11 @@ return { some, all.kMDItemPath == path, all.kMDItemContentType, math.abs(all.kMD
     all.kMDItemFSInvisible, m.get(folder, { "kMDItemContentType" }), short(select(2, m.get(folder .. "none")).message) }
 --> [{"kMDItemAuthors":["Anna"],"kMDItemNumberOfPages":2,"kMDItemTitle":"Titel","kMDItemUserTags":["red"]},true,"com.adobe.pdf",true,false,{"kMDItemContentType":"public.folder"},"Failed to create MDItem for path: none"]
 
+---- pipes hold no search up
+os.execute("mkfifo '" .. folder .. "a.png' '" .. folder .. "a.pdf'")
+return app.metadata.search("kMDItemPixelWidth > 1 || kMDItemNumberOfPages > 1", folder)
+--> {}
+
 ---- searches
 local f, m, result = app.file, app.metadata, {}
 f.write(folder .. "Résumé one.txt", ("x"):rep(2000))
