@@ -74,7 +74,9 @@ void PreferencesViewController::fitWindow()
     const auto titleBar = m_window.frameGeometry().height() - m_window.height();
     const auto free = m_window.screen()->availableGeometry().height()
         - (titleBar > 0 ? titleBar : usualTitleBar) - m_toolBar->sizeHint().height();
-    const auto height = m_panes.at(size_t(m_stack->currentIndex()))->height();
-    DynamicWindowSizeManager::resize(
-        m_window, { PreferencesPane::width, std::min(height, free) }, m_window.isVisible());
+    const auto height = std::min(m_panes.at(size_t(m_stack->currentIndex()))->height(), free);
+    if (m_window.isVisible())
+        DynamicWindowSizeManager::resize(m_window, { PreferencesPane::width, height }, true);
+    else
+        m_window.setFixedSize(PreferencesPane::width, height + m_toolBar->sizeHint().height());
 }

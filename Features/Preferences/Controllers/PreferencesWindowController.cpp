@@ -7,8 +7,6 @@ PreferencesWindowController::PreferencesWindowController()
     m_window.setWindowTitle(localized("设置"));
     m_window.setContextMenuPolicy(Qt::NoContextMenu);
     m_window.setCentralWidget(m_viewController.view());
-    // Only the panes change its size.
-    m_window.setFixedSize(m_window.sizeHint());
     showGeneralPane();
 }
 
