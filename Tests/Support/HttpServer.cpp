@@ -81,6 +81,7 @@ void HttpServer::answer(int connection)
     const auto line = received.left(received.indexOf("\r\n")).split(' ');
     const auto answer = handle(
         { line.value(0), line.value(1), received.left(headerEnd), received.mid(headerEnd) });
+    wait(answer.delay);
     if (answer.isHttp) {
         const auto head = "HTTP/1.1 " + QByteArray::number(answer.status)
             + " Test\r\nContent-Length: "
@@ -96,6 +97,13 @@ HttpServer::Answer HttpServer::handle(const Request& request)
 {
     std::scoped_lock lock(m_handling);
     return m_handler(request);
+}
+
+void HttpServer::wait(std::chrono::milliseconds time) const
+{
+    const auto end = std::chrono::steady_clock::now() + time;
+    while (!m_isEnding && std::chrono::steady_clock::now() < end)
+        std::this_thread::sleep_for(10ms);
 }
 
 bool HttpServer::send(int connection, const QByteArray& bytes, std::chrono::milliseconds duration)

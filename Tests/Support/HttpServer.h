@@ -28,6 +28,8 @@ public:
         QByteArray headers {};
         /// Says so many bytes more than it sends, then breaks off.
         int missingBytes = 0;
+        /// Nothing is sent before.
+        std::chrono::milliseconds delay { 0 };
         /// The body arrives evenly over this time.
         std::chrono::milliseconds duration { 0 };
         /// The body is all that is sent.
@@ -47,6 +49,7 @@ private:
     void serve();
     void answer(int connection);
     Answer handle(const Request& request);
+    void wait(std::chrono::milliseconds time) const;
     /// False when the client has gone or the server ends.
     bool send(int connection, const QByteArray& bytes, std::chrono::milliseconds duration = {});
 

@@ -144,7 +144,7 @@ Answer StoreServer::dataFor(const Request& request) const
     if (m_options.fault == Fault::Text)
         return { .body = "Who is there?\n", .isHttp = false };
     if (m_options.fault == Fault::Silence)
-        return { .body = QByteArray(2, ' '), .duration = 1h, .isHttp = false };
+        return { .delay = 1h };
 
     requireHeaders(request.headers, { "X-App-Version", "X-App-Build", "X-Engine-Version" });
     const QUrl url(request.path);

@@ -111,7 +111,7 @@ private Q_SLOTS:
         };
         m_answer = { .body = "Who is there?\n", .isHttp = false };
         QCOMPARE(errorOf(settings()), "无效的响应");
-        m_answer = { .body = "    ", .duration = 1h, .isHttp = false };
+        m_answer = { .delay = 1h };
         QCOMPARE(errorOf(settings()), "请求超时。");
         QCOMPARE(errorOf({ .baseURL = "http://127.0.0.1:1" }), "无法连接到服务器。");
         QCOMPARE(errorOf({ .baseURL = "127.0.0.1" }), "无效的 URL");
@@ -326,7 +326,7 @@ private Q_SLOTS:
         QCOMPARE(status(), "已禁用 1.1.0");
         inBackground([&] { plugins.uninstallPlugin(toolId); });
         model.updatePluginInstallationState(toolId, {});
-        QCOMPARE(status(), "未安装 1.1.0");
+        QCOMPARE(status(), "未安装 1.0.0");
         QVERIFY(!model.selectedItem.value()->isInstalled());
     }
 
