@@ -197,8 +197,8 @@ private Q_SLOTS:
 
     void icons()
     {
-        m_answer = { .body = R"(<svg xmlns="http://www.w3.org/2000/svg" width="24" height="24">
-            <rect width="24" height="24"/></svg>)" };
+        m_answer = { .body = "<svg xmlns='http://www.w3.org/2000/svg' width='24' height='24'>"
+                             "<rect width='24' height='24'/></svg>" };
         PluginStoreService store(settings());
         const auto load = [&](const QString& address) {
             return answerOf<std::optional<QImage>>(
