@@ -4,6 +4,7 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QMenuBar>
 #include <QMimeData>
@@ -109,9 +110,30 @@ EditMenu::EditMenu(std::function<EditCommandTarget*()> lastTarget)
     // A greyed entry's shortcut is dead, and the next selection may well be copied.
     connect(this, &QMenu::aboutToHide, this, &EditMenu::enableAll, Qt::QueuedConnection);
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
-        if (now && !qobject_cast<QMenuBar*>(now) && !qobject_cast<QMenu*>(now))
-            m_focusWidget = now;
+        if (!now || qobject_cast<QMenuBar*>(now) || qobject_cast<QMenu*>(now))
+            return;
+        if (m_focusWidget)
+            m_focusWidget->removeEventFilter(this);
+        m_focusWidget = now;
+        now->installEventFilter(this);
     });
+}
+
+bool EditMenu::eventFilter(QObject* watched, QEvent* event)
+{
+    if (event->type() != QEvent::ShortcutOverride || watched != m_focusWidget)
+        return QMenu::eventFilter(watched, event);
+    const auto* key = static_cast<QKeyEvent*>(event);
+    const auto text = TextControl::of(m_focusWidget);
+    const auto isLeft = [&](QKeySequence::StandardKey keys, EditCommand command) {
+        return text && key->matches(keys) && !text->takes(command);
+    };
+    // Text fields claim these keys also when they have nothing to take back.
+    if (!isLeft(QKeySequence::Undo, EditCommand::Undo)
+        && !isLeft(QKeySequence::Redo, EditCommand::Redo))
+        return false;
+    event->ignore();
+    return true;
 }
 
 std::optional<EditMenu::Receiver> EditMenu::receiver(EditCommand command) const

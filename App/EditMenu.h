@@ -13,6 +13,9 @@ class EditMenu : public QMenu {
 public:
     explicit EditMenu(std::function<EditCommandTarget*()> lastTarget);
 
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 private:
     /// What would take the command now.
     struct Receiver {

@@ -195,16 +195,18 @@ private Q_SLOTS:
         QVERIFY(entry(QKeySequence("Ctrl+A"))->isEnabled());
         edit->hide();
         settle();
+        window.activateWindow();
+        QVERIFY(QTest::qWaitForWindowActive(&window, patience));
 
         // Nothing was typed yet, so the editor around the field gets it.
-        entry(QKeySequence("Ctrl+Z"))->trigger();
+        QTest::keyClick(&field, Qt::Key_Z, Qt::ControlModifier);
         QCOMPARE(editor.undone, 1);
         entry(QKeySequence("Ctrl+A"))->trigger();
         entry(QKeySequence("Ctrl+X"))->trigger();
         QCOMPARE(field.text(), QString());
         entry(QKeySequence("Ctrl+Z"))->trigger();
         QCOMPARE(field.text(), "some text");
-        entry(QKeySequence("Ctrl+Z"))->trigger();
+        QTest::keyClick(&field, Qt::Key_Z, Qt::ControlModifier);
         QCOMPARE(editor.undone, 1);
     }
 
