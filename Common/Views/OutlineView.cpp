@@ -105,7 +105,7 @@ OutlineView::OutlineView(QWidget* parent)
     auto* menuKeys = new QShortcut(QKeySequence("Shift+F10"), this);
     menuKeys->setContext(Qt::WidgetShortcut);
     connect(menuKeys, &QShortcut::activated, this, [this] {
-        QContextMenuEvent event(QContextMenuEvent::Keyboard, {});
+        QContextMenuEvent event(QContextMenuEvent::Keyboard, {}, {});
         contextMenuEvent(&event);
     });
 }
