@@ -123,13 +123,24 @@ void AppDelegate::applicationDidFinishLaunching()
 
 void AppDelegate::quit()
 {
-    if (!RunningCopies::exist())
-        return terminate();
-    if (std::exchange(m_isAskingToQuit, true))
+    if (m_isAskingToQuit)
         return;
+    commitPendingEdits();
+    if (m_mainWindowController && m_mainWindowController->tabViewController().hasUnsavedEdits())
+        askToQuit(localized("菜单没能保存，要退出吗？"), localized("没有保存的改动会丢失。"));
+    else if (RunningCopies::exist())
+        askToQuit(localized("正在复制或移动文件，要退出吗？"),
+            localized("没有完成的项目不会出现在目标文件夹里，原来的文件不受影响。"));
+    else
+        terminate();
+}
+
+void AppDelegate::askToQuit(const QString& question, const QString& loss)
+{
+    m_isAskingToQuit = true;
     Alert {
-        .message = localized("正在复制或移动文件，要退出吗？"),
-        .detail = localized("没有完成的项目不会出现在目标文件夹里，原来的文件不受影响。"),
+        .message = question,
+        .detail = loss,
         .style = Alert::Style::Warning,
         .buttons = { localized("退出"), localized("取消") },
     }

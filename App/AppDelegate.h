@@ -79,6 +79,7 @@ private:
     void applyPreferences();
     void handleMenuExecuteRequest(const Value& message);
     void commitPendingEdits();
+    void askToQuit(const QString& question, const QString& loss);
     bool isLoginItemLaunch() const;
 
     /// Made on first use, kept until the program ends.

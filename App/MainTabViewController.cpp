@@ -33,6 +33,12 @@ void MainTabViewController::setController(Tab tab, std::unique_ptr<ViewControlle
 
 void MainTabViewController::commitPendingEdits() { selectedController().commitPendingEdits(); }
 
+bool MainTabViewController::hasUnsavedEdits() const
+{
+    auto* editor = qobject_cast<MenuEditorSplitViewController*>(&selectedController());
+    return editor && editor->inspector().viewModel().hasUnsavedEdits();
+}
+
 std::optional<EditCommandTarget::State> MainTabViewController::editCommandState(
     EditCommand command) const
 {

@@ -22,6 +22,8 @@ public:
     ViewController& selectedController() const { return *m_controllers[m_selectedTab]; }
 
     void commitPendingEdits() override;
+    /// The selected tab holds changes that couldn't be stored.
+    bool hasUnsavedEdits() const;
     std::optional<State> editCommandState(EditCommand command) const override;
     void performEditCommand(EditCommand command) override;
 

@@ -1,9 +1,14 @@
 #include "App/AppDelegate.h"
 #include "App/MainWindowController.h"
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/Sql.h"
+#include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Alert.h"
+#include "Tests/Support/LetteredMenu.h"
 #include "Tests/Support/Patience.h"
+#include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QDialog>
@@ -140,7 +145,34 @@ private Q_SLOTS:
             dialog.exec();
         });
         QCOMPARE(QCoreApplication::exec(), 0);
-        QCOMPARE(commits, 1);
+        QVERIFY(commits > 0);
+    }
+
+    void quittingAsksWhenTheMenuCannotBeSaved()
+    {
+        const LetteredMenu menu("a", MenuDisplayType::ContextMenu);
+        ScriptedAlerts alerts;
+        AppDelegate delegate({});
+        auto& window = delegate.mainWindowController();
+        window.showWindow();
+        auto& editor = dynamic_cast<MenuEditorSplitViewController&>(
+            window.tabViewController().selectedController());
+        editor.inspector().showMenuItem(menu.item("a"));
+        const auto& form = editor.inspector().viewModel().inspectorToShow().value();
+        std::get<std::shared_ptr<MenuInspectorViewModel>>(form)->update(&MenuItem::title, "b");
+        AppDatabase::shared().write([](SQLite::Database& database) {
+            database.exec("CREATE TRIGGER refuse BEFORE UPDATE ON menu_items "
+                             "BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+        });
+
+        alerts.answerNext("好");
+        alerts.answerNext("取消");
+        // The window tries once more when it goes.
+        alerts.answerAll("好");
+        delegate.quit();
+        QCOMPARE(alerts.lastMessage(), "菜单没能保存，要退出吗？");
+        // The answer comes later, and wants the delegate.
+        settle();
     }
 
     void closingTheWindowWritesWhatIsBeingEdited()

@@ -35,9 +35,11 @@ std::shared_ptr<InspectorViewModel> InspectorContainerViewModel::currentForm() c
 
 void InspectorContainerViewModel::showMenuItem(const std::optional<MenuItem>& item)
 {
-    flushPendingEdits();
-    if (const auto form = currentForm(); form && form->hasUnsavedChanges())
-        m_refusedForms.insert(form->formData.value().id.value_or(0), form);
+    if (const auto form = currentForm()) {
+        form->saveFormData();
+        if (form->hasUnsavedChanges())
+            m_refusedForms.insert(form->formData.value().id.value_or(0), form);
+    }
     closeForm();
     // The given record may be older than what has just been saved.
     const auto dataSource = m_dataSource.lock();
@@ -82,6 +84,19 @@ void InspectorContainerViewModel::flushPendingEdits()
 {
     if (const auto form = currentForm())
         form->saveFormData();
+    const auto dataSource = m_dataSource.lock();
+    if (!dataSource)
+        return;
+    m_refusedForms.removeIf([&](const auto& refused) {
+        const auto item = refused.value()->currentMenuItem();
+        return !item || dataSource->updateMenuItem(*item);
+    });
+}
+
+bool InspectorContainerViewModel::hasUnsavedEdits() const
+{
+    const auto form = currentForm();
+    return !m_refusedForms.isEmpty() || (form && form->hasUnsavedChanges());
 }
 
 void InspectorContainerViewModel::clearInspector()

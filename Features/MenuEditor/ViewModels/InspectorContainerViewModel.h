@@ -19,7 +19,10 @@ public:
 
     /// Saves the present form and makes a new one, also for the same item.
     void showMenuItem(const std::optional<MenuItem>& item);
+    /// Saves the present form, and tries again to save those that were left unsaved.
     void flushPendingEdits();
+    /// Some changes couldn't be stored, in the present form or in one that was left.
+    bool hasUnsavedEdits() const;
     /// Shows the placeholder; unsaved edits are lost.
     void clearInspector();
 

@@ -130,10 +130,14 @@ private Q_SLOTS:
         QCOMPARE(editor.open(editor.item)->formData.value().title, "Refused");
         QCOMPARE(failures, 2);
 
+        editor.open(editor.group);
+        QCOMPARE(failures, 3);
+        QVERIFY(editor.container.hasUnsavedEdits());
         editor.execute("DROP TRIGGER refuse");
         editor.container.flushPendingEdits();
         QCOMPARE(editor.stored().title, "Refused");
-        QCOMPARE(failures, 2);
+        QVERIFY(!editor.container.hasUnsavedEdits());
+        QCOMPARE(failures, 3);
     }
 
     void theMenuFollowsTheTyping()
