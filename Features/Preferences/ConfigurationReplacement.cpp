@@ -94,8 +94,10 @@ void putNewInPlace()
 {
     const auto incoming = ConfigurationReplacement::incomingFolder();
     for (const auto& name : foldersIn(incoming)) {
-        if (Files::isTaken(place(name)))
-            Files::move(place(name), oldFolder() + '/' + name);
+        // An undo takes away only what has an old folder.
+        if (!Files::isTaken(place(name)))
+            Files::makeFolder(place(name));
+        Files::move(place(name), oldFolder() + '/' + name);
         moveIntoPlace(incoming + '/' + name, place(name));
         Log::info("Restored ", name, " from iCloud");
     }
