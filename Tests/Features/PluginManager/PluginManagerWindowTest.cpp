@@ -108,6 +108,7 @@ private Q_SLOTS:
     void initTestCase() { qputenv("no_proxy", "127.0.0.1"); }
     void cleanup()
     {
+        PluginManager::shared().clearUpdateCache();
         inBackground([] {
             for (const auto& plugin : PluginManager::shared().getInstalledPlugins())
                 PluginManager::shared().uninstallPlugin(plugin.id);
