@@ -50,8 +50,12 @@ void HttpServer::serve()
             return;
         std::erase_if(answers,
             [](const auto& answer) { return answer.wait_for(0s) == std::future_status::ready; });
-        answers.push_back(std::async(std::launch::async,
-            [this, connection = std::move(connection)] { answer(connection.number()); }));
+        answers.push_back(
+            std::async(std::launch::async, [this, connection = std::move(connection)]() mutable {
+                // Closed at its end, not when the next one comes.
+                const auto open = std::move(connection);
+                answer(open.number());
+            }));
     }
 }
 
