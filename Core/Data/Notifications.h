@@ -15,6 +15,17 @@ inline const QString settingDidRestore
 inline const QString pluginDidChanged = QStringLiteral("net.brenlow.Tevolta.pro.pluginDidChanged");
 /// A second start of the application asks the running one to show itself.
 inline const QString activateInstance = QStringLiteral("net.brenlow.Tevolta.pro.activateInstance");
+/// An entry of a plugin's menu in the panel has been chosen; see StatusBarItemClick for the
+/// contents.
+inline const QString statusBarItemClicked
+    = QStringLiteral("net.brenlow.Tevolta.pro.statusBarItemClicked");
+}
+
+/// The keys in the contents of `statusBarItemClicked`. All values are texts.
+namespace StatusBarItemClick {
+inline const QString itemKey = QStringLiteral("statusBarItemId");
+inline const QString menuItemKey = QStringLiteral("menuItemId");
+inline const QString pluginIdKey = QStringLiteral("pluginId");
 }
 
 /// The keys and actions in the contents of `pluginDidChanged`.

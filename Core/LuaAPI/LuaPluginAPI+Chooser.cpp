@@ -1,7 +1,41 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Core/UI/MainAppService.h"
+#include "Platform/Base/Localized.h"
+
+namespace {
+
+constexpr double usualWidth = 500;
+
+LuaResult show(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto items = arguments.list(0);
+    if (!items || items->isEmpty() || !arguments.optionsList(0))
+        return LuaResult::failure("Missing items argument (array of {text, ...})");
+    const auto options = arguments.options(1);
+    const auto isMultiple = options.boolean("multiSelect").value_or(false);
+    const auto positions
+        = MainAppService::shared().showChooser(options.text("title").value_or(QString()),
+            options.text("placeholder").value_or(localized("搜索...")), *items, isMultiple,
+            options.number("width").value_or(usualWidth));
+    if (!positions)
+        return Value();
+    if (!isMultiple)
+        return items->value(positions->first());
+    Value::List chosen;
+    for (const auto position : *positions)
+        chosen.append(items->value(position));
+    return chosen;
+}
+
+}
 
 const LuaAPIModule& chooserModule()
 {
-    static const LuaAPIModule module { .path = "app.chooser", .permission = "chooser" };
+    static const LuaAPIModule module {
+        .path = "app.chooser",
+        .permission = "chooser",
+        .functions = { { .name = "show", .handler = show } },
+    };
     return module;
 }

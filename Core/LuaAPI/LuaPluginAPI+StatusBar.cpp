@@ -1,7 +1,234 @@
+#include "Core/Data/Notifications.h"
+#include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/UI/MainAppService.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Images/PictureFile.h"
+
+namespace {
+
+const auto logTag = QStringLiteral("[LuaPluginAPI+StatusBar]");
+
+/// What a plugin gave with its menu; perhaps nothing.
+struct MenuCallback {
+    std::optional<LuaFunction> function = {};
+
+    void call(const Value::List& arguments) const
+    {
+        // A copy: the function may replace itself.
+        if (const auto current = function)
+            current->call(arguments);
+    }
+};
+
+/// One item of a plugin. It leaves the panel with this object.
+struct StatusBarEntry {
+    StatusBarEntry(QString id, std::optional<QString> title, std::optional<QString> tooltip,
+        NotificationHandler clicked)
+        : id(std::move(id))
+        , title(std::move(title))
+        , tooltip(std::move(tooltip))
+        , clicks(Notifications::statusBarItemClicked, std::move(clicked))
+    {
+    }
+    ~StatusBarEntry()
+    {
+        // The main thread may be waiting for the end of this plugin.
+        MainQueue::post([id = id] {
+            Outcome<void>::of([&] { MainAppService::shared().deleteStatusBarItem(id); });
+        });
+    }
+
+    const QString id;
+    std::optional<QString> title;
+    std::optional<QString> tooltip;
+    MenuCallback callback;
+    const DistributedNotificationObserver clicks;
+};
+
+HandleRegistry<StatusBarEntry>& statusBarEntries()
+{
+    static auto* registry = new HandleRegistry<StatusBarEntry>({
+        .type = "StatusBarItem",
+        .idKey = "__statusbar_id",
+        .stopFunction = "__statusbar_delete",
+        .method = "delete",
+        .limit = 3,
+        .limitMessage = "Maximum status bar item limit reached (3)",
+        .notFoundMessage = "Status bar item not found: ",
+        .logTag = logTag,
+        .started = "Created status bar item ",
+        .stopped = "Deleted status bar item ",
+        .cleanedUp = "Cleanup deleted status bar item ",
+        .plural = "status bar items",
+    });
+    return *registry;
+}
+
+QImage loadIcon(const QString& path)
+{
+    if (!Files::exists(path)) {
+        Log::error(logTag, " Icon file not found: ", path);
+        return {};
+    }
+    const auto picture = PictureFile::load(path);
+    if (picture.isNull())
+        Log::error(logTag, " Failed to load icon: ", path);
+    return picture;
+}
+
+StatusBarIcon readIcon(const std::optional<QString>& icon)
+{
+    if (!icon)
+        return {};
+    if (icon->startsWith("sf:"))
+        return { .symbol = icon->mid(3) };
+    return { .picture = loadIcon(*icon) };
+}
+
+void clicked(const HandleAddress& address, const QString& pluginId, const Value& click)
+{
+    const auto menuItemId = click[StatusBarItemClick::menuItemKey].text();
+    if (click[StatusBarItemClick::itemKey].text() != address.id
+        || click[StatusBarItemClick::pluginIdKey].text() != pluginId || !menuItemId)
+        return;
+    statusBarEntries().deliver(
+        address, { *menuItemId }, [id = address.id, menuItemId](const LuaError& error) {
+            Log::error(
+                logTag, " Menu callback error for ", id, "/", *menuItemId, ": ", errorText(error));
+        });
+}
+
+LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    if (!api.currentPlugin())
+        return LuaResult::failure("No plugin context");
+    if (statusBarEntries().isFull(api))
+        return statusBarEntries().limitFailure();
+    const auto options = arguments.options(0);
+    const auto title = options.text("title");
+    const auto tooltip = options.text("tooltip");
+    const auto pluginId = api.pluginId();
+    const auto id = MainAppService::shared().createStatusBarItem(
+        title, readIcon(options.text("icon")), tooltip, pluginId);
+    const HandleAddress address { api.number(), id, api.queue() };
+    return statusBarEntries().add(address,
+        std::make_shared<StatusBarEntry>(
+            id, title, tooltip, [address, pluginId](const Notification& notification) {
+                clicked(address, pluginId, notification.info);
+            }));
+}
+
+LuaResult deleteAll(LuaPluginAPI& api, const LuaArguments&)
+{
+    statusBarEntries().stopAll(api.number());
+    return true;
+}
+
+LuaResult list(LuaPluginAPI& api, const LuaArguments&)
+{
+    return statusBarEntries().list(api, [](const QString& id, const StatusBarEntry& entry) {
+        auto description = Value::dictionary({ { "id", id } });
+        if (entry.title)
+            description.insert("title", *entry.title);
+        if (entry.tooltip)
+            description.insert("tooltip", *entry.tooltip);
+        return description;
+    });
+}
+
+/// Throws when the plugin has no such item.
+std::shared_ptr<StatusBarEntry> entryOf(const LuaPluginAPI& api, const QString& id)
+{
+    auto entry = statusBarEntries().find(api.number(), id);
+    if (!entry)
+        throw AppError("LuaPluginAPI", 0, "Status bar item not found: " + id);
+    return entry;
+}
+
+/// A method with one text.
+template <class Set> LuaHandler textSetter(Set set)
+{
+    return [set](LuaPluginAPI& api, const LuaArguments& arguments) -> LuaResult {
+        const auto id = arguments.text(0);
+        const auto text = arguments.text(1);
+        if (!id || !text)
+            return LuaResult::failure("Invalid arguments");
+        set(*entryOf(api, *id), *text);
+        return true;
+    };
+}
+
+void setTitle(StatusBarEntry& entry, const QString& title)
+{
+    MainAppService::shared().setStatusBarItemTitle(entry.id, title);
+    entry.title = title;
+}
+
+void setTooltip(StatusBarEntry& entry, const QString& tooltip)
+{
+    MainAppService::shared().setStatusBarItemTooltip(entry.id, tooltip);
+    entry.tooltip = tooltip;
+}
+
+void setIcon(StatusBarEntry& entry, const QString& icon)
+{
+    MainAppService::shared().setStatusBarItemIcon(entry.id, readIcon(icon));
+}
+
+LuaResult setMenu(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto id = arguments.text(0);
+    const auto entries = arguments.list(1);
+    if (!id || !entries || !arguments.optionsList(1))
+        return LuaResult::failure("Invalid arguments");
+    if (!api.currentPlugin())
+        return LuaResult::failure("No plugin context");
+    const auto entry = entryOf(api, *id);
+    entry->callback = { arguments.function(2) };
+    MainAppService::shared().setStatusBarMenu(*id, *entries, api.pluginId());
+    return true;
+}
+
+void setup(LuaPluginAPI& api)
+{
+    statusBarEntries().install(api);
+    const auto method = [](const char* name, LuaHandler handler) -> LuaAPIFunc {
+        return { .name = QStringLiteral("__statusbar_") + name,
+            .handler = std::move(handler),
+            .failureValue = false };
+    };
+    api.registerHiddenFunctions({
+        method("setTitle", textSetter(setTitle)),
+        method("setIcon", textSetter(setIcon)),
+        method("setTooltip", textSetter(setTooltip)),
+        method("setMenu", setMenu),
+    });
+    api.engine().execute(R"lua(
+        local methods = __StatusBarItemMT.__index
+        function methods.setTitle(self, text) return __statusbar_setTitle(self.__statusbar_id, text) end
+        function methods.setIcon(self, icon) return __statusbar_setIcon(self.__statusbar_id, icon) end
+        function methods.setTooltip(self, text) return __statusbar_setTooltip(self.__statusbar_id, text) end
+        function methods.setMenu(self, items, callback)
+            return __statusbar_setMenu(self.__statusbar_id, items, callback)
+        end
+    )lua");
+}
+
+}
 
 const LuaAPIModule& statusBarModule()
 {
-    static const LuaAPIModule module { .path = "app.statusbar", .permission = "statusbar" };
+    static const LuaAPIModule module {
+        .path = "app.statusbar",
+        .permission = "statusbar",
+        .functions = {
+            { .name = "create", .handler = create },
+            { .name = "deleteAll", .handler = deleteAll },
+            { .name = "list", .handler = list },
+        },
+        .setup = setup,
+    };
     return module;
 }

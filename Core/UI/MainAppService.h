@@ -3,8 +3,10 @@
 #include "Core/UI/RemoteProgressPanels.h"
 #include "Platform/Base/Values/Value.h"
 
+#include <map>
 #include <mutex>
 #include <QHash>
+#include <QImage>
 
 class FormDialogController;
 class ProgressDialogController;
@@ -15,6 +17,13 @@ struct FormEvent {
     std::optional<QString> type = {};
     /// The values of the fields, with "onSubmit".
     std::optional<Value::Dictionary> data = {};
+};
+
+/// The icon of an item in the panel: a picture, of which only the transparency counts, else the
+/// symbol of this name.
+struct StatusBarIcon {
+    QImage picture = {};
+    std::optional<QString> symbol = {};
 };
 
 /// Shows windows and notifications for code on other threads, mostly that of plugins. May be called
@@ -95,7 +104,40 @@ public:
     /// For a panel whose program has gone: the user closes it, and nobody needs to be told.
     void leaveRemoteProgressToUser(const QString& progressId);
 
+    // Lists to search: MainAppService+Chooser.cpp
+
+    /// Items have a `text`, and perhaps a `subText` and an `icon`. Answers the positions of the
+    /// chosen ones, counted from 0; nothing without a choice. Never on the main thread.
+    std::optional<QList<int>> showChooser(const QString& title, const QString& placeholder,
+        const Value::List& items, bool multiSelect, double width);
+
+    // Items in the panel: MainAppService+StatusBar.cpp. An id without an item throws.
+
+    /// Answers the id of the new item.
+    QString createStatusBarItem(const std::optional<QString>& title, const StatusBarIcon& icon,
+        const std::optional<QString>& tooltip, const QString& pluginId);
+    void deleteStatusBarItem(const QString& itemId);
+    void deleteAllStatusBarItems(const QString& pluginId);
+    void setStatusBarItemTitle(const QString& itemId, const QString& title);
+    void setStatusBarItemTooltip(const QString& itemId, const QString& tooltip);
+    /// A symbol that doesn't exist changes nothing; neither picture nor symbol takes the icon away.
+    void setStatusBarItemIcon(const QString& itemId, const StatusBarIcon& icon);
+    /// A click then opens this menu. What is chosen there is posted as `statusBarItemClicked`.
+    void setStatusBarMenu(
+        const QString& itemId, const Value::List& entries, const QString& pluginId);
+
+    // The application's icon in docks: MainAppService+Dock.cpp
+
+    void setDockBadge(const QString& text);
+    std::optional<QString> getDockBadge();
+    /// "critical" lasts until the application is activated, any other type a second. Answers the
+    /// number of the request.
+    qint64 bounceDock(const QString& type);
+    void cancelDockBounce(qint64 requestId);
+
 private:
+    struct StatusBarItemInfo;
+
     MainAppService();
 
     void notificationClicked(const QString& identifier, const QString& buttonId);
@@ -105,6 +147,9 @@ private:
     void endForm(const QString& formId);
 
     void remoteProgressCancelled(const QString& progressId);
+
+    StatusBarItemInfo& statusBarItem(const QString& itemId);
+    void openStatusBarMenu(const QString& itemId, const QPoint& point);
 
     std::mutex m_callbackLock;
     QHash<QString, NotificationReply> m_notificationCallbacks;
@@ -116,4 +161,6 @@ private:
     QHash<QString, std::function<void(const FormEvent& event)>> m_formEventWaiters;
     QHash<QString, std::shared_ptr<ProgressDialogController>> m_remoteProgresses;
     QHash<QString, CancelHandler> m_progressCancelWaiters;
+    std::map<QString, std::shared_ptr<StatusBarItemInfo>> m_statusBarItems;
+    bool m_isStatusBarMenuOpen = false;
 };

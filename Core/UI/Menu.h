@@ -36,6 +36,8 @@ struct MenuEntry {
     bool isHidden = false;
     /// Small and in the secondary colour.
     bool isHeader = false;
+    /// With a check mark.
+    bool isChecked = false;
 };
 
 struct Menu {

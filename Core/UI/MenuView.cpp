@@ -122,6 +122,10 @@ private:
             m_entries.emplace_back(action, &entry);
         }
         action->setEnabled(entry.enabled);
+        if (entry.isChecked) {
+            action->setCheckable(true);
+            action->setChecked(true);
+        }
         if (entry.isHeader) {
             action->setFont(font);
             action->setProperty(menuHeadingProperty, true);

@@ -68,6 +68,7 @@ void ApplicationStyle::drawMenuItem(
         tick(painter, middle, option.palette.color(role));
     }
     line.checkType = QStyleOptionMenuItem::NotCheckable;
+    line.rect.setLeft(line.rect.left() + menuMarkWidth(*item));
     QProxyStyle::drawControl(CE_MenuItem, &line, &painter, widget);
 }
 

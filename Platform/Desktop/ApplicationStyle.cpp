@@ -1,5 +1,6 @@
 #include "Platform/Desktop/ApplicationStyle.h"
 
+#include "Platform/Desktop/ControlShapes.h"
 #include "Platform/Desktop/SymbolIcon.h"
 
 #include <QPainter>
@@ -152,7 +153,8 @@ QSize ApplicationStyle::sizeFromContents(ContentsType type, const QStyleOption* 
         const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
         if (item && item->menuItemType == QStyleOptionMenuItem::Separator)
             return { size.width(), 9 };
-        return { size.width() + 12, std::max(size.height(), 26) };
+        const auto markWidth = item ? ControlShapes::menuMarkWidth(*item) : 0;
+        return { size.width() + 12 + markWidth, std::max(size.height(), 26) };
     }
     case CT_MenuBarItem: return { contents.width() + 18, contents.height() + 10 };
     case CT_TabBarTab: return { size.width() + 8, std::max(size.height(), 30) };

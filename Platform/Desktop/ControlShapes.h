@@ -46,6 +46,12 @@ inline void box(QPainter& painter, const QRectF& rect, const QBrush& fill, const
     painter.restore();
 }
 
+/// The column of check marks in a menu that also has pictures; elsewhere the two share theirs.
+inline int menuMarkWidth(const QStyleOptionMenuItem& item)
+{
+    return item.menuHasCheckableItems && item.maxIconWidth > 0 ? 20 : 0;
+}
+
 /// An open arrow, pointing down before it is turned.
 inline void chevron(
     QPainter& painter, const QPointF& center, qreal size, const QColor& color, int degrees)

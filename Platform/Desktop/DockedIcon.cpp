@@ -1,15 +1,16 @@
 #include "Platform/Desktop/DockedIcon.h"
 
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/PlainText.h"
 #include "Platform/Desktop/XDisplay.h"
 
+#include <array>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QRgba64>
-#include <span>
+#include <QtMath>
 
 namespace {
-
-constexpr int usualSize = 22;
 
 /// The number of bits with which the panel draws; with 32 its background shows through.
 int depthOfPanel(const XDisplay& display, xcb_window_t panel)
@@ -27,31 +28,18 @@ int depthOfPanel(const XDisplay& display, xcb_window_t panel)
     return 0;
 }
 
-QImage tinted(QImage image, const QColor& color)
-{
-    image.convertTo(QImage::Format_ARGB32);
-    for (int y = 0; y < image.height(); ++y) {
-        auto* line = reinterpret_cast<QRgb*>(image.scanLine(y));
-        for (auto& pixel : std::span(line, size_t(image.width()))) {
-            pixel = qRgba(
-                color.red(), color.green(), color.blue(), qAlpha(pixel) * qGray(pixel) / 255);
-        }
-    }
-    return image;
 }
 
-}
-
-DockedIcon::DockedIcon(const QIcon& icon, std::function<void(StatusIcon::Button)> clicked)
+DockedIcon::DockedIcon(PanelDrawing drawing, std::function<void(StatusIcon::Button)> clicked)
     : QWidget(nullptr, Qt::FramelessWindowHint | Qt::BypassWindowManagerHint)
-    , m_icon(icon)
+    , m_drawing(std::move(drawing))
     , m_clicked(std::move(clicked))
 {
     setAttribute(Qt::WA_AlwaysShowToolTips);
     setAttribute(Qt::WA_QuitOnClose, false);
     // A panel that finds no least size when it takes the window in keeps it hidden.
-    setMinimumSize(usualSize, usualSize);
-    resize(usualSize, usualSize);
+    setMinimumSize(PanelDrawing::usualSize, PanelDrawing::usualSize);
+    resize(minimumSize());
 }
 
 void DockedIcon::dock(xcb_window_t panel)
@@ -72,15 +60,34 @@ void DockedIcon::dock(xcb_window_t panel)
     request.data.data32[0] = XCB_CURRENT_TIME;
     request.data.data32[1] = requestDock;
     request.data.data32[2] = quint32(winId());
+    askForWidth();
     xcb_send_event(display->connection(), false, panel, XCB_EVENT_MASK_NO_EVENT,
         reinterpret_cast<const char*>(&request));
     xcb_flush(display->connection());
 }
 
-void DockedIcon::setIcon(const QIcon& icon)
+void DockedIcon::setDrawing(const PanelDrawing& drawing)
 {
-    m_icon = icon;
+    m_drawing = drawing;
+    askForWidth();
+    updateToolTip();
     update();
+}
+
+void DockedIcon::setDescription(const QString& text)
+{
+    m_description = text;
+    updateToolTip();
+}
+
+void DockedIcon::updateToolTip()
+{
+    QStringList lines;
+    if (!m_drawing.showsTitle(size()))
+        lines.append(m_drawing.title);
+    if (!m_description.isEmpty())
+        lines.append(m_description);
+    setToolTip(PlainText::toolTip(lines.join('\n')));
 }
 
 std::optional<QColor> DockedIcon::textColor() const
@@ -97,15 +104,31 @@ std::optional<QColor> DockedIcon::textColor() const
 
 void DockedIcon::paintEvent(QPaintEvent*)
 {
-    QPainter painter(this);
-    // Asked each time: the panel may have changed its look.
-    const auto color = m_icon.isMask() ? textColor() : std::nullopt;
-    if (color)
-        painter.drawImage(
-            rect(), tinted(m_icon.pixmap(size(), devicePixelRatioF()).toImage(), *color));
-    else
-        m_icon.paint(&painter, rect());
+    // The colour is asked for each time: the panel may have changed its look.
+    QPainter(this).drawImage(rect(), m_drawing.image(size(), devicePixelRatioF(), textColor()));
 }
+
+void DockedIcon::askForWidth()
+{
+    const auto display = XDisplay::ofApplication();
+    if (!display || !internalWinId())
+        return;
+    constexpr quint32 hasLeastSize = 1 << 4;
+    std::array<quint32, 18> hints = { hasLeastSize };
+    hints[5] = quint32(qCeil(m_drawing.neededWidth() * devicePixelRatioF()));
+    hints[6] = quint32(qCeil(PanelDrawing::usualSize * devicePixelRatioF()));
+    xcb_change_property(display->connection(), XCB_PROP_MODE_REPLACE, quint32(internalWinId()),
+        XCB_ATOM_WM_NORMAL_HINTS, XCB_ATOM_WM_SIZE_HINTS, 32, hints.size(), hints.data());
+    xcb_flush(display->connection());
+}
+
+void DockedIcon::showEvent(QShowEvent*)
+{
+    // Qt writes the widget's own least size when it shows the window, after this event.
+    MainQueue::post(this, [this] { askForWidth(); });
+}
+
+void DockedIcon::resizeEvent(QResizeEvent*) { updateToolTip(); }
 
 void DockedIcon::mouseReleaseEvent(QMouseEvent* event)
 {

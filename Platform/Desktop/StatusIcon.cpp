@@ -19,7 +19,7 @@ QPoint pointerLocation()
 class PanelIcon : public QObject, public StatusIcon::Item {
 public:
     PanelIcon(const QIcon& icon, const QString& toolTip, StatusIcon::ClickHandler clicked)
-        : m_icon(icon)
+        : m_drawing { .icon = icon }
         , m_toolTip(toolTip)
         , m_clicked(std::move(clicked))
     {
@@ -42,23 +42,51 @@ public:
 
     void setIcon(const QIcon& icon) override
     {
-        m_icon = icon;
-        if (m_docked)
-            m_docked->setIcon(icon);
-        if (m_notifier)
-            m_notifier->setIcon(icon);
+        m_drawing.icon = icon;
+        updateDrawing();
+    }
+
+    void setTitle(const QString& title) override
+    {
+        m_drawing.title = title;
+        updateDrawing();
     }
 
     void setToolTip(const QString& text) override
     {
         m_toolTip = text;
         if (m_docked)
-            m_docked->setToolTip(text);
+            m_docked->setDescription(text);
         if (m_notifier)
-            m_notifier->setToolTip(text);
+            m_notifier->setToolTip(squareToolTip());
     }
 
 private:
+    void updateDrawing()
+    {
+        if (m_docked)
+            m_docked->setDrawing(m_drawing);
+        if (m_notifier) {
+            m_notifier->setIcon(squareIcon());
+            m_notifier->setToolTip(squareToolTip());
+        }
+    }
+
+    /// These panels show square pictures only.
+    QIcon squareIcon() const
+    {
+        if (!m_drawing.icon.isNull() || m_drawing.title.isEmpty())
+            return m_drawing.icon;
+        constexpr int pixelsPerPoint = 4;
+        return QPixmap::fromImage(m_drawing.image(squareSize, pixelsPerPoint, std::nullopt));
+    }
+    QString squareToolTip() const
+    {
+        if (m_drawing.showsTitle(squareSize))
+            return m_toolTip;
+        return m_toolTip.isEmpty() ? m_drawing.title : m_drawing.title + '\n' + m_toolTip;
+    }
+
     void appear()
     {
         auto& panel = PanelWatcher::shared();
@@ -75,16 +103,16 @@ private:
     void dock(xcb_window_t window)
     {
         m_docked = std::make_unique<DockedIcon>(
-            m_icon, [this](StatusIcon::Button button) { m_clicked(button, pointerLocation()); });
-        m_docked->setToolTip(m_toolTip);
+            m_drawing, [this](StatusIcon::Button button) { m_clicked(button, pointerLocation()); });
+        m_docked->setDescription(m_toolTip);
         m_docked->dock(window);
     }
 
     /// Qt looks for a panel once, with the first object of this class: none is made earlier.
     void notify()
     {
-        m_notifier = std::make_unique<QSystemTrayIcon>(m_icon);
-        m_notifier->setToolTip(m_toolTip);
+        m_notifier = std::make_unique<QSystemTrayIcon>(squareIcon());
+        m_notifier->setToolTip(squareToolTip());
         connect(m_notifier.get(), &QSystemTrayIcon::activated, this,
             [this](QSystemTrayIcon::ActivationReason reason) {
                 if (reason == QSystemTrayIcon::Trigger)
@@ -95,7 +123,9 @@ private:
         m_notifier->show();
     }
 
-    QIcon m_icon;
+    static constexpr QSize squareSize { PanelDrawing::usualSize, PanelDrawing::usualSize };
+
+    PanelDrawing m_drawing;
     QString m_toolTip;
     StatusIcon::ClickHandler m_clicked;
     xcb_window_t m_panel = XCB_WINDOW_NONE;

@@ -7,18 +7,19 @@
 #include <QIcon>
 #include <QPoint>
 
-/// Icons in the panel of the desktop. On the main thread.
+/// Items in the panel of the desktop. On the main thread.
 class StatusIcon : public Service<StatusIcon> {
 public:
     enum class Button { Left, Right };
     /// With the place of the pointer, in the server's pixels.
     using ClickHandler = std::function<void(Button, const QPoint&)>;
 
-    /// One icon; it leaves the panel with this object.
+    /// An icon, a title beside it, or both; it leaves the panel with this object.
     class Item {
     public:
         virtual ~Item() = default;
         virtual void setIcon(const QIcon& icon) = 0;
+        virtual void setTitle(const QString& title) = 0;
         virtual void setToolTip(const QString& text) = 0;
     };
 

@@ -149,7 +149,7 @@ private Q_SLOTS:
         StatusMenuController controller;
         controller.showStatusItem();
         controller.showStatusItem();
-        QCOMPARE(desktop.statusIcons, 1);
+        QCOMPARE(desktop.statusIcons.size(), 1);
 
         desktop.clickStatusIcon(StatusIcon::Button::Left);
         QTRY_COMPARE(shell.shown, QStringList { "main" });
@@ -163,7 +163,7 @@ private Q_SLOTS:
 
         controller.removeStatusItem();
         controller.removeStatusItem();
-        QCOMPARE(desktop.statusIcons, 0);
+        QVERIFY(desktop.statusIcons.isEmpty());
     }
 
     void runsItems_data()

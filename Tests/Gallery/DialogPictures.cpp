@@ -2,6 +2,7 @@
 
 #include "Core/UI/MainAppService.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Desktop/ColorSamplerWindow.h"
 #include "Tests/Gallery/WindowPictures.h"
@@ -84,6 +85,17 @@ void saveDialogPictures(const QString& prefix)
     }
     savePictureOf(prefix + "enter-text.png", [=](MainAppService& service) {
         service.showInputDialog(text("文件夹名称", "Name of the folder"), {}, "2024", false);
+    });
+    const Value::List chooserItems {
+        Value::dictionary({ { "text", text("快捷键", "Shortcuts") }, { "icon", "sf:star" },
+            { "subText", "/home/user/shortcuts.md" } }),
+        Value::dictionary({ { "text", text("只有一行", "A single line") } }),
+        Value::dictionary({ { "text", text("很长的标题，", "a very long title, ").repeated(12) },
+            { "icon", "sf:folder" }, { "subText", QString("/home/user/").repeated(20) } }),
+    };
+    savePictureOf(prefix + "chooser.png", [=](MainAppService& service) {
+        service.showChooser(
+            text("速查卡", "Cards"), localized("搜索..."), chooserItems, false, 500);
     });
     saveSamplerPicture(prefix + "sampler-light.png", Qt::white, "#d04a3a");
     saveSamplerPicture(prefix + "sampler-dark.png", "#1e1e1e", "#5aa0f0");

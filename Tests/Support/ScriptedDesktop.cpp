@@ -79,10 +79,10 @@ void ScriptedDesktop::switchOffTap()
         m_handler({ .kind = PointerTap::Event::Kind::SwitchedOff });
 }
 
-void ScriptedDesktop::clickStatusIcon(StatusIcon::Button button)
+void ScriptedDesktop::clickStatusIcon(StatusIcon::Button button, qsizetype index)
 {
-    if (m_clicked)
-        m_clicked(button, { 1200, 780 });
+    if (index < statusIcons.size())
+        statusIcons[index]->clicked(button, { 1200, 780 });
 }
 
 bool ScriptedDesktop::start(const QList<int>& buttons, PointerTap::Handler handler)
@@ -150,24 +150,45 @@ void ScriptedDesktop::restart(std::function<void()> ended)
 }
 
 std::unique_ptr<StatusIcon::Item> ScriptedDesktop::show(
-    const QIcon&, const QString&, StatusIcon::ClickHandler clicked)
+    const QIcon& icon, const QString& toolTip, StatusIcon::ClickHandler clicked)
 {
     class Item : public StatusIcon::Item {
     public:
-        explicit Item(ScriptedDesktop& desktop)
+        Item(ScriptedDesktop& desktop, ShownIcon icon)
             : m_desktop(desktop)
+            , m_icon(std::make_shared<ShownIcon>(std::move(icon)))
         {
-            ++m_desktop.statusIcons;
+            m_desktop.statusIcons.append(m_icon);
         }
-        ~Item() override { --m_desktop.statusIcons; }
-        void setIcon(const QIcon&) override { }
-        void setToolTip(const QString&) override { }
+        ~Item() override { m_desktop.statusIcons.removeOne(m_icon); }
+        void setIcon(const QIcon& icon) override { m_icon->icon = icon; }
+        void setTitle(const QString& title) override { m_icon->title = title; }
+        void setToolTip(const QString& text) override { m_icon->toolTip = text; }
 
     private:
         ScriptedDesktop& m_desktop;
+        const std::shared_ptr<ShownIcon> m_icon;
     };
-    m_clicked = std::move(clicked);
-    return std::make_unique<Item>(*this);
+    return std::make_unique<Item>(*this, ShownIcon { icon, {}, toolTip, std::move(clicked) });
+}
+
+namespace {
+
+std::optional<MenuEntry> findEnabled(const Menu& menu, const QString& title)
+{
+    for (const auto& entry : menu.entries) {
+        if (!entry.enabled)
+            continue;
+        if (entry.submenu) {
+            if (const auto found = findEnabled(*entry.submenu, title))
+                return found;
+        } else if (entry.title == title) {
+            return entry;
+        }
+    }
+    return std::nullopt;
+}
+
 }
 
 std::optional<MenuEntry> ScriptedMenus::popUp(const Menu& menu, const QPoint& point)
@@ -176,8 +197,7 @@ std::optional<MenuEntry> ScriptedMenus::popUp(const Menu& menu, const QPoint& po
     points.append(point);
     if (whileOpen)
         whileOpen();
-    const auto entry = std::ranges::find(menu.entries, choice, &MenuEntry::title);
-    return choice.isEmpty() || entry == menu.entries.end() ? std::nullopt : std::optional(*entry);
+    return choice.isEmpty() ? std::nullopt : findEnabled(menu, choice);
 }
 
 std::optional<MenuEntry> ObservedMenus::popUp(const Menu& menu, const QPoint& point)

@@ -91,7 +91,8 @@ public:
     PointerTap::Answer press(int button, const QPoint& point);
     /// As after an answer that came too late.
     void switchOffTap();
-    void clickStatusIcon(StatusIcon::Button button);
+    /// The oldest icon unless another one is named.
+    void clickStatusIcon(StatusIcon::Button button, qsizetype index = 0);
 
     QList<int> watchedButtons;
     QList<WindowId> activated;
@@ -100,7 +101,14 @@ public:
     QList<QPoint> passed;
     int copyCommands = 0;
     int restarts = 0;
-    int statusIcons = 0;
+    struct ShownIcon {
+        QIcon icon;
+        QString title;
+        QString toolTip;
+        StatusIcon::ClickHandler clicked;
+    };
+    /// The icons in the panel, the oldest first.
+    QList<std::shared_ptr<ShownIcon>> statusIcons;
 
     bool start(const QList<int>& buttons, PointerTap::Handler handler) override;
     void stop() override;
@@ -120,7 +128,6 @@ public:
 
 private:
     PointerTap::Handler m_handler;
-    StatusIcon::ClickHandler m_clicked;
     Substitute<PointerTap> m_tap { *this };
     Substitute<DesktopWindows> m_windows { *this };
     Substitute<InputPoster> m_input { *this };
@@ -131,7 +138,8 @@ private:
 /// Keeps the menus that would open, and chooses for the user.
 class ScriptedMenus : public MenuView {
 public:
-    /// The entry to choose from each menu; nothing closes it.
+    /// The entry to choose from each menu or its submenus; nothing closes it, as does one that is
+    /// disabled.
     QString choice;
     /// Runs while a menu is open.
     std::function<void()> whileOpen;

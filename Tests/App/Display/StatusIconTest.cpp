@@ -1,5 +1,8 @@
 #include "App/Menus/StatusMenuController.h"
+#include "Platform/Desktop/DesktopWindows.h"
 #include "Platform/Desktop/DockedIcon.h"
+#include "Platform/Desktop/DockTile.h"
+#include "Platform/Desktop/XDisplay.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/RecordingShell.h"
 #include "Tests/Support/ScriptedDesktop.h"
@@ -113,6 +116,32 @@ private Q_SLOTS:
         panel.waitForFinished(patience);
         // It must not stay behind on the desktop.
         QTRY_VERIFY(!dockedIcon());
+    }
+
+    void windowsAskForAttention()
+    {
+        QWidget window;
+        window.setAttribute(Qt::WA_ShowWithoutActivating);
+        window.resize(200, 100);
+        window.show();
+        QVERIFY(QTest::qWaitForWindowExposed(&window));
+        const auto isAsking = [&] {
+            const auto display = XDisplay::ofApplication();
+            return display->property(quint32(window.winId()), "_NET_WM_STATE")
+                .contains(display->atom("_NET_WM_STATE_DEMANDS_ATTENTION"));
+        };
+        auto& dock = DockTile::shared();
+        const auto request = dock.requestAttention(DockTile::Attention::Critical);
+        QTRY_VERIFY(isAsking());
+        dock.cancelRequest(request);
+        QTRY_VERIFY(!isAsking());
+        dock.requestAttention(DockTile::Attention::Informational);
+        QTRY_VERIFY(isAsking());
+        QTRY_VERIFY(!isAsking());
+        dock.requestAttention(DockTile::Attention::Critical);
+        QTRY_VERIFY(isAsking());
+        DesktopWindows::activate(window);
+        QTRY_VERIFY(!isAsking());
     }
 
     void initTestCase() { m_controller->showStatusItem(); }

@@ -1,0 +1,67 @@
+#include "Core/UI/ChooserList.h"
+
+#include "Platform/Desktop/SymbolIcon.h"
+#include "Platform/Images/Pictures.h"
+
+#include <QStringMatcher>
+
+namespace {
+
+QIcon findIcon(const QString& name)
+{
+    if (name.startsWith("sf:"))
+        return symbolIcon(name.mid(3));
+    // Names, no paths.
+    if (name.isEmpty() || name.contains('/'))
+        return {};
+    constexpr int anySize = 24;
+    return Pictures::image(name, anySize).isNull() ? QIcon::fromTheme(name) : Pictures::icon(name);
+}
+
+}
+
+ChooserList::ChooserList(const Value::List& items, QObject* parent)
+    : QAbstractListModel(parent)
+{
+    const auto text = [](const Value& value) { return value.text().value_or(QString()); };
+    for (const auto& item : items)
+        m_items.append({ text(item["text"]), text(item["subText"]), text(item["icon"]) });
+    search({});
+}
+
+void ChooserList::search(const QString& query)
+{
+    const QStringMatcher matcher(query, Qt::CaseInsensitive);
+    beginResetModel();
+    m_positions.clear();
+    for (int position = 0; position < m_items.size(); ++position) {
+        const auto& item = m_items[position];
+        if (query.isEmpty() || matcher.indexIn(item.text) >= 0
+            || matcher.indexIn(item.subText) >= 0)
+            m_positions.append(position);
+    }
+    endResetModel();
+}
+
+int ChooserList::rowCount(const QModelIndex& parent) const
+{
+    return parent.isValid() ? 0 : int(m_positions.size());
+}
+
+QVariant ChooserList::data(const QModelIndex& index, int role) const
+{
+    const auto& item = m_items[position(index.row())];
+    switch (role) {
+    case Qt::DisplayRole: return item.text;
+    case SubTextRole: return item.subText;
+    case Qt::DecorationRole: return icon(item.icon);
+    case Qt::AccessibleDescriptionRole: return item.subText;
+    default: return {};
+    }
+}
+
+QIcon ChooserList::icon(const QString& name) const
+{
+    const auto known = m_icons.constFind(name);
+    return known == m_icons.constEnd() ? *m_icons.insert(name, findIcon(name)) : *known;
+}

@@ -1,0 +1,197 @@
+#include "Core/UI/ChooserPanel.h"
+
+#include "Core/UI/ChooserList.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/SystemColor.h"
+
+#include <algorithm>
+#include <cmath>
+#include <QHBoxLayout>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QListView>
+#include <QPainter>
+#include <QPushButton>
+#include <QScreen>
+#include <QStyledItemDelegate>
+#include <QVBoxLayout>
+
+namespace {
+
+constexpr int rowHeight = 32;
+constexpr int iconSize = 24;
+constexpr int usualWidth = 500;
+constexpr int leastWidth = 240;
+constexpr int contentHeight = 400;
+constexpr int margin = 12;
+
+/// A row with an icon, a text and a smaller one below it.
+class RowDelegate : public QStyledItemDelegate {
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+    QSize sizeHint(const QStyleOptionViewItem&, const QModelIndex&) const override
+    {
+        return { 0, rowHeight };
+    }
+
+    void paint(QPainter* painter, const QStyleOptionViewItem& option,
+        const QModelIndex& index) const override
+    {
+        const auto& style = *option.widget->style();
+        style.drawPrimitive(QStyle::PE_PanelItemViewItem, &option, painter, option.widget);
+        const bool isSelected = option.state & QStyle::State_Selected;
+        auto place = option.rect.adjusted(4, 0, -4, 0);
+        const auto icon = index.data(Qt::DecorationRole).value<QIcon>();
+        if (!icon.isNull()) {
+            icon.paint(painter, place.x(), place.y() + (rowHeight - iconSize) / 2, iconSize,
+                iconSize, Qt::AlignCenter, isSelected ? QIcon::Selected : QIcon::Normal);
+            place.setLeft(place.left() + iconSize + 4);
+        }
+        const auto textColor = option.palette.color(
+            QPalette::Active, isSelected ? QPalette::HighlightedText : QPalette::Text);
+        const auto subText = index.data(ChooserList::SubTextRole).toString();
+        const auto text = index.data(Qt::DisplayRole).toString();
+        if (subText.isEmpty()) {
+            drawLine(*painter, place, text, 13, textColor);
+            return;
+        }
+        drawLine(*painter, { place.x(), place.y() + 1, place.width(), 17 }, text, 13, textColor);
+        drawLine(*painter, { place.x(), place.y() + 17, place.width(), 14 }, subText, 10,
+            isSelected ? textColor : SystemColor(SystemColor::SecondaryLabel).color());
+    }
+
+private:
+    static void drawLine(
+        QPainter& painter, const QRect& place, QString text, double size, const QColor& color)
+    {
+        const auto font = Appearance::font(size);
+        painter.setFont(font);
+        painter.setPen(color);
+        painter.drawText(place, Qt::AlignLeft | Qt::AlignVCenter | Qt::TextSingleLine,
+            QFontMetrics(font).elidedText(text.replace('\n', ' '), Qt::ElideRight, place.width()));
+    }
+};
+
+class RowsView : public QListView {
+public:
+    RowsView()
+    {
+        // Then its frame is that of a field.
+        viewport()->setAutoFillBackground(false);
+        setViewportMargins(3, 3, 3, 3);
+    }
+};
+
+int fittingWidth(double width, const QScreen& screen)
+{
+    if (!std::isfinite(width) || width <= 0)
+        return usualWidth;
+    const double widest = screen.availableGeometry().width();
+    return int(std::max<double>(leastWidth, std::min(width, widest)));
+}
+
+}
+
+ChooserPanel::ChooserPanel(const QString& title, const QString& placeholder,
+    const Value::List& items, bool multiSelect, double width)
+    : m_searchField(new QLineEdit)
+    , m_items(new ChooserList(items, this))
+    , m_list(new RowsView)
+{
+    setWindowTitle(PlainText::windowTitle(title));
+    m_searchField->setPlaceholderText(placeholder);
+    m_searchField->setAccessibleName(placeholder);
+    m_searchField->setClearButtonEnabled(true);
+    m_searchField->setMinimumHeight(28);
+    m_searchField->installEventFilter(this);
+
+    m_list->setModel(m_items);
+    m_list->setItemDelegate(new RowDelegate(m_list));
+    m_list->setUniformItemSizes(true);
+    m_list->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    m_list->setSelectionMode(
+        multiSelect ? QAbstractItemView::ExtendedSelection : QAbstractItemView::SingleSelection);
+    m_list->setAccessibleName(title);
+    m_list->installEventFilter(this);
+
+    auto* cancelButton = new QPushButton(localized("取消"));
+    auto* acceptButton = new QPushButton(localized("好"));
+    acceptButton->setDefault(true);
+    auto* buttons = new QHBoxLayout;
+    buttons->setSpacing(8);
+    buttons->addStretch();
+    for (auto* button : { cancelButton, acceptButton }) {
+        button->setMinimumWidth(80);
+        buttons->addWidget(button);
+    }
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(margin, margin, margin, margin);
+    layout->setSpacing(8);
+    layout->addWidget(m_searchField);
+    layout->addWidget(m_list);
+    layout->addLayout(buttons);
+    setMinimumSize(leastWidth, 200);
+    resize(fittingWidth(width, *screen()), contentHeight);
+
+    connect(m_searchField, &QLineEdit::textChanged, this, &ChooserPanel::search);
+    connect(acceptButton, &QPushButton::clicked, this, &QDialog::accept);
+    connect(cancelButton, &QPushButton::clicked, this, &QDialog::reject);
+}
+
+QList<int> ChooserPanel::selectedPositions() const
+{
+    QList<int> positions;
+    for (const auto& index : m_list->selectionModel()->selectedIndexes())
+        positions.append(m_items->position(index.row()));
+    std::ranges::sort(positions);
+    return positions;
+}
+
+/// The selection stays with its items and ends for those that the search hides.
+void ChooserPanel::search(const QString& query)
+{
+    const auto selected = selectedPositions();
+    m_items->search(query);
+    QItemSelection selection;
+    for (int row = 0; row < m_items->rowCount() && !selected.isEmpty(); ++row) {
+        if (std::ranges::binary_search(selected, m_items->position(row)))
+            selection.append(QItemSelectionRange(m_items->index(row)));
+    }
+    if (selection.isEmpty())
+        return;
+    const auto first = selection.first().topLeft();
+    m_list->selectionModel()->setCurrentIndex(first, QItemSelectionModel::NoUpdate);
+    m_list->selectionModel()->select(selection, QItemSelectionModel::Select);
+    m_list->scrollTo(first);
+}
+
+/// Letters belong to the search wherever the keys go.
+bool ChooserPanel::isForSearchField(const QKeyEvent& key) const
+{
+    const auto text = key.text();
+    const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier);
+    return key.key() == Qt::Key_Backspace
+        || (!text.isEmpty() && text.front().isPrint() && !text.front().isSpace() && !isCommand);
+}
+
+bool ChooserPanel::eventFilter(QObject* object, QEvent* event)
+{
+    if (event->type() != QEvent::KeyPress)
+        return QDialog::eventFilter(object, event);
+    auto& key = static_cast<QKeyEvent&>(*event);
+    if (object == m_searchField && key.key() == Qt::Key_Down && m_items->rowCount() > 0) {
+        m_list->setFocus(Qt::TabFocusReason);
+        if (!m_list->selectionModel()->hasSelection())
+            m_list->setCurrentIndex(m_items->index(0));
+        return true;
+    }
+    if (object == m_list && isForSearchField(key)) {
+        m_searchField->setFocus(Qt::OtherFocusReason);
+        m_searchField->event(event);
+        return true;
+    }
+    return false;
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Platform/Base/Values/Value.h"
+
+#include <QDialog>
+
+class ChooserList;
+class QLineEdit;
+class QListView;
+
+/// A window with a list to search and pick from.
+class ChooserPanel : public QDialog {
+public:
+    /// Items have a `text`, and perhaps a `subText` and an `icon`.
+    ChooserPanel(const QString& title, const QString& placeholder, const Value::List& items,
+        bool multiSelect, double width);
+
+    /// The positions of the selected items among all, in their order.
+    QList<int> selectedPositions() const;
+
+protected:
+    bool eventFilter(QObject* object, QEvent* event) override;
+
+private:
+    void search(const QString& query);
+    bool isForSearchField(const QKeyEvent& key) const;
+
+    QLineEdit* m_searchField;
+    ChooserList* m_items;
+    QListView* m_list;
+};

@@ -1,0 +1,31 @@
+#include "Core/UI/MainAppService.h"
+
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/DockTile.h"
+
+void MainAppService::setDockBadge(const QString& text)
+{
+    Log::debug("[MainAppService] setDockBadge: ", text);
+    MainQueue::sync([&] { DockTile::shared().setBadge(text); });
+}
+
+std::optional<QString> MainAppService::getDockBadge()
+{
+    const auto badge = MainQueue::sync([] { return DockTile::shared().badge(); });
+    return badge.isEmpty() ? std::nullopt : std::optional(badge);
+}
+
+qint64 MainAppService::bounceDock(const QString& type)
+{
+    Log::debug("[MainAppService] bounceDock: ", type);
+    const auto attention = type.toLower() == "critical" ? DockTile::Attention::Critical
+                                                        : DockTile::Attention::Informational;
+    return MainQueue::sync([&] { return DockTile::shared().requestAttention(attention); });
+}
+
+void MainAppService::cancelDockBounce(qint64 requestId)
+{
+    Log::debug("[MainAppService] cancelDockBounce: ", requestId);
+    MainQueue::sync([&] { DockTile::shared().cancelRequest(requestId); });
+}

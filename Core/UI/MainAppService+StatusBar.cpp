@@ -1,0 +1,136 @@
+#include "Core/UI/MainAppService.h"
+
+#include "Core/Data/Notifications.h"
+#include "Core/UI/MenuView.h"
+#include "Core/UI/StatusBarMenu.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Values/UniqueId.h"
+#include "Platform/Desktop/PanelDrawing.h"
+#include "Platform/Desktop/StatusIcon.h"
+#include "Platform/Images/Symbols.h"
+
+struct MainAppService::StatusBarItemInfo {
+    std::unique_ptr<StatusIcon::Item> statusItem;
+    QString pluginId;
+    /// What its menu reports to.
+    QString menuPluginId = {};
+    Value::List menu = {};
+};
+
+namespace {
+
+/// Null when there is neither a picture nor such a symbol.
+QIcon panelIcon(const StatusBarIcon& icon)
+{
+    constexpr int size = 18;
+    constexpr int pixelsPerPoint = 4;
+    const auto picture = icon.picture.isNull() && icon.symbol
+        ? Symbols::image(*icon.symbol, size, Qt::white, Symbols::Weight::Regular, pixelsPerPoint)
+        : icon.picture;
+    return picture.isNull() ? QIcon() : PanelDrawing::mask(picture);
+}
+
+void postClick(const QString& itemId, const QString& identifier, const QString& pluginId)
+{
+    DistributedNotificationCenter::shared().post(Notifications::statusBarItemClicked,
+        Value::dictionary({
+            { StatusBarItemClick::itemKey, itemId },
+            { StatusBarItemClick::menuItemKey, identifier },
+            { StatusBarItemClick::pluginIdKey, pluginId },
+        }));
+}
+
+}
+
+QString MainAppService::createStatusBarItem(const std::optional<QString>& title,
+    const StatusBarIcon& icon, const std::optional<QString>& tooltip, const QString& pluginId)
+{
+    Log::info("[MainAppService] createStatusBarItem for plugin ", pluginId);
+    return MainQueue::sync([&] {
+        const auto itemId = "mb_" + uniqueId().left(8);
+        auto item = StatusIcon::shared().show(panelIcon(icon), tooltip.value_or(QString()),
+            [this, itemId](StatusIcon::Button, const QPoint& point) {
+                // The panel waits until this call returns, so the menu opens after it.
+                MainQueue::post([this, itemId, point] { openStatusBarMenu(itemId, point); });
+            });
+        if (title)
+            item->setTitle(*title);
+        m_statusBarItems.emplace(itemId,
+            std::make_shared<StatusBarItemInfo>(StatusBarItemInfo { std::move(item), pluginId }));
+        return itemId;
+    });
+}
+
+MainAppService::StatusBarItemInfo& MainAppService::statusBarItem(const QString& itemId)
+{
+    const auto item = m_statusBarItems.find(itemId);
+    if (item == m_statusBarItems.end())
+        throw AppError("MainAppService", 0, "Status bar item not found: " + itemId);
+    return *item->second;
+}
+
+void MainAppService::deleteStatusBarItem(const QString& itemId)
+{
+    Log::debug("[MainAppService] deleteStatusBarItem: ", itemId);
+    MainQueue::sync([&] {
+        statusBarItem(itemId);
+        m_statusBarItems.erase(itemId);
+    });
+}
+
+void MainAppService::deleteAllStatusBarItems(const QString& pluginId)
+{
+    Log::info("[MainAppService] deleteAllStatusBarItems for plugin ", pluginId);
+    MainQueue::sync([&] {
+        std::erase_if(
+            m_statusBarItems, [&](const auto& item) { return item.second->pluginId == pluginId; });
+    });
+}
+
+void MainAppService::setStatusBarItemTitle(const QString& itemId, const QString& title)
+{
+    MainQueue::sync([&] { statusBarItem(itemId).statusItem->setTitle(title); });
+}
+
+void MainAppService::setStatusBarItemTooltip(const QString& itemId, const QString& tooltip)
+{
+    MainQueue::sync([&] { statusBarItem(itemId).statusItem->setToolTip(tooltip); });
+}
+
+void MainAppService::setStatusBarItemIcon(const QString& itemId, const StatusBarIcon& icon)
+{
+    MainQueue::sync([&] {
+        auto& item = statusBarItem(itemId);
+        const auto drawing = panelIcon(icon);
+        if (!drawing.isNull() || !icon.symbol)
+            item.statusItem->setIcon(drawing);
+    });
+}
+
+void MainAppService::setStatusBarMenu(
+    const QString& itemId, const Value::List& entries, const QString& pluginId)
+{
+    Log::debug("[MainAppService] setStatusBarMenu: ", itemId, ", items=", entries.size());
+    MainQueue::sync([&] {
+        auto& item = statusBarItem(itemId);
+        item.menu = entries;
+        item.menuPluginId = pluginId;
+    });
+}
+
+void MainAppService::openStatusBarMenu(const QString& itemId, const QPoint& point)
+{
+    const auto item = m_statusBarItems.find(itemId);
+    if (item == m_statusBarItems.end() || item->second->menu.isEmpty() || m_isStatusBarMenuOpen)
+        return;
+    // The item may be gone, or have another menu, before this one closes.
+    const auto menu = statusBarMenu(item->second->menu,
+        [itemId, pluginId = item->second->menuPluginId](
+            const QString& identifier) { postClick(itemId, identifier, pluginId); });
+    m_isStatusBarMenuOpen = true;
+    const auto chosen = MenuView::shared().popUp(menu, point);
+    m_isStatusBarMenuOpen = false;
+    if (chosen && chosen->action)
+        chosen->action(*chosen);
+}

@@ -1,0 +1,51 @@
+#include "Core/UI/StatusBarMenu.h"
+
+#include "Platform/Desktop/SystemColor.h"
+#include "Platform/Images/Symbols.h"
+
+#include <QGuiApplication>
+
+namespace {
+
+constexpr int iconSize = 16;
+
+std::optional<QImage> symbolImage(const Value& icon)
+{
+    const auto name = icon.text().value_or(QString());
+    if (!name.startsWith("sf:"))
+        return std::nullopt;
+    const auto image
+        = Symbols::image(name.mid(3), iconSize, SystemColor(SystemColor::Label).color(),
+            Symbols::Weight::Regular, qApp->devicePixelRatio());
+    return image.isNull() ? std::nullopt : std::optional(image);
+}
+
+}
+
+Menu statusBarMenu(
+    const Value::List& entries, const std::function<void(const QString& identifier)>& chosen)
+{
+    Menu menu;
+    for (const auto& description : entries) {
+        if (description["separator"].boolean().value_or(false)) {
+            menu.entries.append({ .kind = MenuEntry::Kind::Separator });
+            continue;
+        }
+        const auto title = description["title"].text().value_or(QString());
+        const auto identifier = description["id"].text().value_or(title);
+        MenuEntry entry {
+            .title = title,
+            .image = symbolImage(description["icon"]),
+            .enabled = description["enabled"].boolean().value_or(true),
+            .action = [chosen, identifier](const MenuEntry&) { chosen(identifier); },
+            .isChecked = description["checked"].boolean().value_or(false),
+        };
+        const auto children = description["children"].list().value_or(Value::List());
+        if (!children.isEmpty()) {
+            entry.kind = MenuEntry::Kind::Submenu;
+            entry.submenu = std::make_shared<Menu>(statusBarMenu(children, chosen));
+        }
+        menu.entries.append(entry);
+    }
+    return menu;
+}

@@ -1,0 +1,230 @@
+#include "Core/UI/MainAppService.h"
+#include "Platform/Base/Session/BusService.h"
+#include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/LuaCases.h"
+#include "Tests/Support/PermissionAnswers.h"
+#include "Tests/Support/PluginSandbox.h"
+#include "Tests/Support/ScriptedDesktop.h"
+#include "Tests/Support/TestContainer.h"
+#include "Tests/Support/UserActs.h"
+
+#include <QLineEdit>
+#include <QListView>
+#include <QPushButton>
+#include <QTest>
+
+using namespace UserActs;
+
+/// What plugins show in the panel and on the application's icon, and the lists they offer.
+class PanelModulesTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void init() { m_sandbox = std::make_unique<PluginSandbox>(); }
+    void cleanup()
+    {
+        m_sandbox->unload();
+        m_sandbox.reset();
+        QTRY_VERIFY(m_desktop.statusIcons.isEmpty());
+    }
+
+    void results_data() { addLuaCases("Core/LuaAPI/PanelModules.lua"); }
+
+    void results()
+    {
+        QFETCH(QString, code);
+        QTEST(m_sandbox->result(code), "result");
+    }
+
+    void menusReachTheirPlugin()
+    {
+        ScriptedMenus menus;
+        m_sandbox->run(R"lua(
+            chosen = {}
+            item = app.statusbar.create { title = "25:00", icon = "sf:bookmark" }
+            local function remember(id) chosen[#chosen + 1] = id end
+            item:setMenu({
+                { title = "Plain", checked = true },
+                { separator = true, title = "Line" },
+                { title = "Off", id = "off", enabled = false },
+                { title = "More", children = { { title = "Inner", id = "inner", icon = "sf:star" } } },
+                { title = "Fails" },
+                { title = "Empty", children = {} },
+            }, function(id)
+                if id == "Fails" then error("broken") end
+                remember(id)
+            end)
+        )lua");
+        QCOMPARE(m_desktop.statusIcons.first()->title, "25:00");
+        QVERIFY(m_desktop.statusIcons.first()->icon.isMask());
+        LogRecorder log;
+        for (const auto* choice : { "Plain", "Off", "Inner", "Fails", "Empty" }) {
+            menus.choice = choice;
+            const auto count = menus.shown.size();
+            m_desktop.clickStatusIcon(StatusIcon::Button::Left);
+            QTRY_COMPARE(menus.shown.size(), count + 1);
+        }
+        QTRY_COMPARE(m_sandbox->result("return chosen"), R"(["Plain","inner","Empty"])");
+        QVERIFY(log.contains("/Fails: "));
+        const auto& menu = menus.shown.first();
+        QCOMPARE(
+            titles(menu), QStringList({ "Plain", "-", "Off", "More [Inner]", "Fails", "Empty" }));
+        QVERIFY(menu.entries.first().isChecked);
+        QVERIFY(menu.entries[3].submenu->entries.first().image);
+
+        // While its menu is open, an item may get another one or go.
+        menus.choice = "Plain";
+        menus.whileOpen = [&] { m_sandbox->run("item:setMenu({ { title = 'Next' } })"); };
+        m_desktop.clickStatusIcon(StatusIcon::Button::Right);
+        QTRY_COMPARE(menus.shown.size(), 6);
+        menus.whileOpen = [&] { m_sandbox->run("item:delete()"); };
+        m_desktop.clickStatusIcon(StatusIcon::Button::Right);
+        QTRY_COMPARE(menus.shown.size(), 7);
+        QCOMPARE(titles(menus.shown.last()), QStringList("Next"));
+        QTRY_VERIFY(m_desktop.statusIcons.isEmpty());
+        QCOMPARE(m_sandbox->result("return #chosen"), "3");
+    }
+
+    void itemsBelongToTheirPlugin()
+    {
+        PluginSandbox other;
+        m_sandbox->run("item = app.statusbar.create { title = 'Mine', icon = '/nowhere.png' }");
+        const auto id = m_sandbox->run("return item.__statusbar_id").text().value();
+        QCOMPARE(other.result("return select(2, __statusbar_setTitle('" + id + "', 'x')).message"),
+            "\"Status bar item not found: " + id + '"');
+        other.run("app.statusbar.create { title = 'Other' } app.statusbar.deleteAll()");
+        QTRY_COMPARE(m_desktop.statusIcons.size(), 1);
+        QCOMPARE(m_desktop.statusIcons.first()->title, "Mine");
+        QVERIFY(m_desktop.statusIcons.first()->icon.isNull());
+
+        QCOMPARE(m_sandbox->result("return item:setIcon('sf:star')"), "true");
+        QVERIFY(!m_desktop.statusIcons.first()->icon.isNull());
+        QCOMPARE(m_sandbox->result("return item:setIcon('sf:no such symbol')"), "true");
+        QVERIFY(!m_desktop.statusIcons.first()->icon.isNull());
+        QCOMPARE(m_sandbox->result("return item:setIcon('/nowhere.png')"), "true");
+        QVERIFY(m_desktop.statusIcons.first()->icon.isNull());
+
+        auto& service = MainAppService::shared();
+        service.createStatusBarItem("Third", {}, {}, "com.example.third");
+        service.deleteAllStatusBarItems("com.example.third");
+        service.deleteAllStatusBarItems("com.example.third");
+        QCOMPARE(m_desktop.statusIcons.size(), 1);
+    }
+
+    void unloadingWaitsForNobody()
+    {
+        m_sandbox->run("app.statusbar.create { title = 'Mine' }");
+        // The main thread waits here, as it does when the application ends.
+        const Answer<bool> hasEnded;
+        m_sandbox->api().queue()->post([&] {
+            m_sandbox->api().runCleanupHandlers();
+            hasEnded.give(true);
+        });
+        QVERIFY(hasEnded.wait(std::chrono::seconds(4)));
+    }
+
+    void badgesAreAnnounced()
+    {
+        QVariantMap properties;
+        const auto observation = observeBus(QDBusConnection::sessionBus(),
+            "com.canonical.Unity.LauncherEntry", "Update", [&](const QDBusMessage& signal) {
+                properties = qdbus_cast<QVariantMap>(signal.arguments().value(1));
+            });
+        m_sandbox->run("app.dock.setBadge(12)");
+        QTRY_COMPARE(properties.value("count"), 12);
+        QCOMPARE(properties.value("count-visible"), true);
+        m_sandbox->run("app.dock.setBadge('new')");
+        QTRY_COMPARE(properties.value("count-visible"), false);
+        observation.dispose();
+    }
+
+    void listsAreSearched_data()
+    {
+        QTest::addColumn<QString>("options");
+        QTest::addColumn<std::function<void(QLineEdit&, QListView&)>>("act");
+        QTest::addColumn<QString>("button");
+        QTest::addColumn<QString>("result");
+
+        using Act = std::function<void(QLineEdit&, QListView&)>;
+        const auto row = [](const char* name, const char* options, const Act& act,
+                             const char* button, const char* result) {
+            QTest::newRow(name) << QString(options) << act << QString(button) << QString(result);
+        };
+        const auto select = [](QListView& list, int row) {
+            list.selectionModel()->select(list.model()->index(row, 0), QItemSelectionModel::Select);
+        };
+        row(
+            "second that fits", "",
+            [](QLineEdit& search, QListView& list) {
+                QTest::keyClicks(&search, "APP");
+                QCOMPARE(list.model()->rowCount(), 2);
+                list.setCurrentIndex(list.model()->index(1, 0));
+            },
+            "好", R"({"extra":[1],"subText":"an apple pie","text":"Cake"})");
+        row(
+            "stays chosen", "",
+            [](QLineEdit& search, QListView& list) {
+                list.setCurrentIndex(list.model()->index(2, 0));
+                QTest::keyClicks(&search, "pie");
+                search.clear();
+            },
+            "好", R"({"extra":[1],"subText":"an apple pie","text":"Cake"})");
+        row(
+            "hidden while chosen", "",
+            [](QLineEdit& search, QListView& list) {
+                list.setCurrentIndex(list.model()->index(2, 0));
+                QTest::keyClicks(&search, "bread");
+                search.clear();
+            },
+            "好", "null");
+        row(
+            "keyboard", "",
+            [](QLineEdit& search, QListView& list) {
+                QTest::keyClicks(&search, "bre");
+                QTest::keyClick(&search, Qt::Key_Down);
+                QTest::keyClicks(&list, "ad");
+                QCOMPARE(search.text(), "bread");
+                QTest::keyClick(&search, Qt::Key_Return);
+            },
+            "", R"({"id":7,"text":"Bread"})");
+        row(
+            "several", ", { multiSelect = true }",
+            [select](QLineEdit&, QListView& list) {
+                select(list, 2);
+                select(list, 0);
+            },
+            "好", R"([{"text":"Apple"},{"extra":[1],"subText":"an apple pie","text":"Cake"}])");
+        row(
+            "none", "", [](QLineEdit&, QListView&) {}, "好", "null");
+        row(
+            "cancelled", "",
+            [](QLineEdit&, QListView& list) { list.setCurrentIndex(list.model()->index(0, 0)); },
+            "取消", "null");
+    }
+
+    void listsAreSearched()
+    {
+        QFETCH(QString, options);
+        QFETCH(std::function<void(QLineEdit&, QListView&)>, act);
+        QFETCH(QString, button);
+        whenOpen("", [&](QDialog& panel) {
+            act(*panel.findChild<QLineEdit*>(), *panel.findChild<QListView*>());
+            if (!button.isEmpty())
+                press(panel, button);
+        });
+        QTEST(m_sandbox->result(
+                  "return app.chooser.show({ { text = 'Apple' }, { text = 'Bread', id = 7 },"
+                  " { text = 'Cake', subText = 'an apple pie', extra = { 1 } } }"
+                  + options + ')'),
+            "result");
+    }
+
+private:
+    TestContainer m_container;
+    const PermissionAnswers m_answers { true };
+    ScriptedDesktop m_desktop;
+    std::unique_ptr<PluginSandbox> m_sandbox;
+};
+
+QTEST_MAIN(PanelModulesTest)
+#include "PanelModulesTest.moc"
