@@ -1,7 +1,178 @@
+#include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/PluginCallback.h"
+#include "Core/UI/MainAppService.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
+
+namespace {
+
+const auto logTag = QStringLiteral("[WebView]");
+
+/// A window that counts for its plugin. It closes with this object.
+struct OpenWebView {
+    explicit OpenWebView(QString id)
+        : id(std::move(id))
+    {
+    }
+    ~OpenWebView()
+    {
+        // The main thread may be waiting for the end of this plugin.
+        MainQueue::post([id = id] { MainAppService::shared().closeAllWebViews({ id }); });
+    }
+
+    const QString id;
+};
+
+HandleRegistry<OpenWebView>& openWebViews()
+{
+    static auto* registry = new HandleRegistry<OpenWebView>({
+        .type = "WebView",
+        .idKey = "__webview_id",
+        .limit = 5,
+        .limitMessage = "Too many webview windows (max 5)",
+        .logTag = logTag,
+        .started = {},
+        .stopped = {},
+        .cleanedUp = {},
+        .plural = "webview(s)",
+    });
+    return *registry;
+}
+
+WebPanels::Options readOptions(const LuaOptions& options)
+{
+    const WebPanels::Options usual;
+    return {
+        .title = options.text("title").value_or(QString()),
+        .width = options.number("width").value_or(usual.width),
+        .height = options.number("height").value_or(usual.height),
+        .x = options.number("x"),
+        .y = options.number("y"),
+        .isResizable = options.boolean("resizable").value_or(true),
+        .isClosable = options.boolean("closable").value_or(true),
+        .url = options.text("url"),
+        .html = options.text("html"),
+    };
+}
+
+/// Keeps the plugin until the window has closed, whoever closes it.
+void tellWhenClosed(LuaPluginAPI& api, const QString& id, const PluginCallback& onClose)
+{
+    GlobalQueue::post([api = api.shared_from_this(), id, onClose] {
+        MainAppService::shared().waitForWebViewEvent(id);
+        openWebViews().take(api->number(), id);
+        onClose.post({ id });
+    });
+}
+
+LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto options = arguments.options(0);
+    if (!options)
+        return LuaResult::failure("Missing opts argument");
+    if (openWebViews().isFull(api))
+        return openWebViews().limitFailure();
+    const auto id = MainAppService::shared().createWebView(readOptions(options));
+    const auto handle
+        = openWebViews().add({ api.number(), id, api.queue() }, std::make_shared<OpenWebView>(id));
+    const PluginCallback onClose(options, "onClose", logTag);
+    if (onClose.isGiven())
+        tellWhenClosed(api, id, onClose);
+    return handle;
+}
+
+LuaResult closeAll(LuaPluginAPI& api, const LuaArguments&)
+{
+    openWebViews().stopAll(api.number());
+    return true;
+}
+
+/// The id of one of the plugin's own windows; throws when it has none of this id.
+QString ownWebView(const LuaPluginAPI& api, const QString& id)
+{
+    if (!openWebViews().find(api.number(), id))
+        throw AppError("LuaPluginAPI", 0, "WebView not found: " + id);
+    return id;
+}
+
+LuaResult eval(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto id = arguments.text(0);
+    const auto script = arguments.text(1);
+    if (!id || !script)
+        return LuaResult::failure("Invalid arguments");
+    return MainAppService::shared().evaluateJavaScript(
+        ownWebView(api, *id), *script, [&api] { return api.engine().isOverrunForbidden(); });
+}
+
+LuaResult loadHTML(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto id = arguments.text(0);
+    const auto html = arguments.text(1);
+    if (!id || !html)
+        return LuaResult::failure("Invalid arguments");
+    MainAppService::shared().loadHTML(ownWebView(api, *id), *html);
+    return true;
+}
+
+LuaResult loadURL(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto id = arguments.text(0);
+    const auto url = arguments.text(1);
+    if (!id || !url)
+        return LuaResult::failure("Invalid arguments");
+    MainAppService::shared().loadURL(ownWebView(api, *id), *url);
+    return true;
+}
+
+LuaResult close(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto id = arguments.text(0);
+    if (!id)
+        return LuaResult::failure("Invalid arguments");
+    // The slot is free also when the user has closed the window before.
+    const auto window = openWebViews().take(api.number(), *id);
+    if (!window)
+        return LuaResult::failure("WebView not found: " + *id);
+    MainAppService::shared().closeWebView(*id);
+    return true;
+}
+
+void setup(LuaPluginAPI& api)
+{
+    api.registerHiddenFunctions({
+        { .name = "__webview_eval", .handler = eval },
+        { .name = "__webview_loadHTML", .handler = loadHTML, .failureValue = false },
+        { .name = "__webview_loadURL", .handler = loadURL, .failureValue = false },
+        { .name = "__webview_close", .handler = close, .failureValue = false },
+    });
+    api.engine().execute(R"lua(
+        __WebViewMT = { __index = {
+            eval = function(self, script) return __webview_eval(self.__webview_id, script) end,
+            loadHTML = function(self, html) return __webview_loadHTML(self.__webview_id, html) end,
+            loadURL = function(self, url) return __webview_loadURL(self.__webview_id, url) end,
+            close = function(self) return __webview_close(self.__webview_id) end,
+        } }
+    )lua");
+    const auto closeWindows = [plugin = api.number()] { openWebViews().stopAll(plugin); };
+    // A script without end holds the plugin's queue, and the clean-up waits behind it.
+    api.addWindowCloser(closeWindows);
+    api.addCleanupHandler(closeWindows);
+}
+
+}
 
 const LuaAPIModule& webViewModule()
 {
-    static const LuaAPIModule module { .path = "app.webview", .permission = "webview" };
+    static const LuaAPIModule module {
+        .path = "app.webview",
+        .permission = "webview",
+        .functions = {
+            { .name = "open", .handler = open },
+            { .name = "closeAll", .handler = closeAll },
+        },
+        .setup = setup,
+    };
     return module;
 }

@@ -2,6 +2,7 @@
 
 #include "Core/UI/RemoteProgressPanels.h"
 #include "Platform/Base/Values/Value.h"
+#include "Platform/Desktop/WebPanels.h"
 
 #include <map>
 #include <mutex>
@@ -126,6 +127,22 @@ public:
     void setStatusBarMenu(
         const QString& itemId, const Value::List& entries, const QString& pluginId);
 
+    // Windows with web pages: MainAppService+WebView.cpp. An id without a window throws.
+
+    /// Returns when the window is there, with its id.
+    QString createWebView(const WebPanels::Options& options);
+    void loadURL(const QString& webViewId, const QString& url);
+    void loadHTML(const QString& webViewId, const QString& html);
+    /// The value of the script as text. Waits for as long as it runs, unless the caller is to end.
+    std::optional<QString> evaluateJavaScript(
+        const QString& webViewId, const QString& script,
+        const std::function<bool()>& shallEnd = [] { return false; });
+    void closeWebView(const QString& id);
+    void closeAllWebViews(const QStringList& ids);
+    /// Waits until the window has closed: "onClose" unless one of these two did it. Never on the
+    /// main thread.
+    std::optional<QString> waitForWebViewEvent(const QString& id);
+
     // The application's icon in docks: MainAppService+Dock.cpp
 
     void setDockBadge(const QString& text);
@@ -137,6 +154,8 @@ public:
 
 private:
     struct StatusBarItemInfo;
+    struct WebViewWindowInfo;
+    using WebViewWaiter = std::function<void(const std::optional<QString>& event)>;
 
     MainAppService();
 
@@ -151,6 +170,9 @@ private:
     StatusBarItemInfo& statusBarItem(const QString& itemId);
     void openStatusBarMenu(const QString& itemId, const QPoint& point);
 
+    WebViewWindowInfo& webViewWindow(const QString& id);
+    void endWebView(const QString& id, const std::optional<QString>& event);
+
     std::mutex m_callbackLock;
     QHash<QString, NotificationReply> m_notificationCallbacks;
 
@@ -163,4 +185,6 @@ private:
     QHash<QString, CancelHandler> m_progressCancelWaiters;
     std::map<QString, std::shared_ptr<StatusBarItemInfo>> m_statusBarItems;
     bool m_isStatusBarMenuOpen = false;
+    std::map<QString, std::shared_ptr<WebViewWindowInfo>> m_webViewWindows;
+    QHash<QString, WebViewWaiter> m_webViewEventWaiters;
 };

@@ -5,6 +5,7 @@
 #include "Platform/Base/Processes/ApplicationOfProcess.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Desktop/DesktopWindows.h"
+#include "Platform/Desktop/WebPanels.h"
 
 #include <algorithm>
 #include <csignal>
@@ -21,6 +22,13 @@ extern "C" {
 namespace {
 
 using Window = DesktopWindows::Window;
+
+/// Our web pages belong to this program, and to another process.
+qint64 processOf(const Window& window)
+{
+    return WebPanels::isProgram(ProcessFacts::executable(window.process)) ? getpid()
+                                                                          : window.process;
+}
 
 /// The bundle whose program the process runs. Small programs of a bundle lie elsewhere.
 std::optional<Bundle> bundleOf(qint64 process, const QString& executable)
@@ -56,7 +64,7 @@ public:
         auto& desktop = DesktopWindows::shared();
         QHash<qint64, QList<Window>> windows;
         for (const auto& window : desktop.allWindows().value_or(QList<Window>()))
-            windows[window.process].append(window);
+            windows[processOf(window)].append(window);
         const auto active = desktop.activeWindow();
 
         const auto own = ProcessFacts::ofThisUser();
@@ -105,6 +113,8 @@ private:
             .startTime = *startTime,
             .launchDate = ProcessFacts::dateOf(*startTime),
         };
+        if (WebPanels::isProgram(application.executable))
+            return std::nullopt;
         const auto bundle = bundleOf(process, application.executable);
         if (bundle)
             ::describe(application, *bundle);
@@ -142,7 +152,8 @@ private:
     {
         auto windows = DesktopWindows::shared().allWindows().value_or(QList<Window>());
         windows.removeIf([&](const Window& window) {
-            return window.process != application.process || window.kind != Window::Kind::Ordinary;
+            return processOf(window) != application.process
+                || window.kind != Window::Kind::Ordinary;
         });
         return windows;
     }

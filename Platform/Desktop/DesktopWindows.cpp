@@ -1,6 +1,8 @@
 #include "Platform/Desktop/DesktopWindows.h"
 
+#include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Session/DesktopEntries.h"
+#include "Platform/Desktop/WebPanels.h"
 #include "Platform/Desktop/XDisplay.h"
 
 #include <algorithm>
@@ -327,7 +329,8 @@ QList<DesktopWindows::WindowId> DesktopWindows::minimizeOthers()
     for (const auto window : display->property(display->root(), "_NET_CLIENT_LIST")) {
         const auto process = display->property(window, "_NET_WM_PID");
         const auto isOurs
-            = process == QList<quint32> { quint32(QCoreApplication::applicationPid()) };
+            = process == QList<quint32> { quint32(QCoreApplication::applicationPid()) }
+            || WebPanels::isProgram(ProcessFacts::executable(process.value(0)));
         // Panels and the desktop itself are windows too.
         const auto isOrdinary = kindOf(*display, display->property(window, "_NET_WM_WINDOW_TYPE"))
             == Window::Kind::Ordinary;

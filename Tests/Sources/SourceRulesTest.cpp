@@ -21,6 +21,7 @@ const QList<std::pair<QString, QStringList>> layers {
     { "App", { "Platform", "Common/Views", "Core", "Features" } },
     { "Tevolta_Plugin", { "Platform", "Core" } },
     { "FileManager", { "Platform/Base" } },
+    { "WebPanels", { "Platform" } },
     { "UpdateInstaller", { "Platform/Base", "Core/Data/VersionComparator.h", "Core/Updates/SignedUpdate.h" } },
 };
 // clang-format on

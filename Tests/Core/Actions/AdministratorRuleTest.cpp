@@ -1,7 +1,7 @@
 #include "Core/Actions/MenuActionError.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Processes/OrdinaryUser.h"
 #include "Tests/Support/ActionRunner.h"
-#include "Tests/Support/OrdinaryUser.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedHelper.h"
 

@@ -1,10 +1,11 @@
 #pragma once
 
 #include <grp.h>
+#include <QtGlobal>
 #include <unistd.h>
 
 /// Gives up root's rights for the rest of the process, so that the system refuses what it refuses
-/// everybody. For a test's `initMain`.
+/// everybody. Does nothing for other users.
 inline void becomeOrdinaryUser()
 {
     constexpr uid_t nobody = 65534;

@@ -1,0 +1,81 @@
+#pragma once
+
+#include "Platform/Base/Queues/Outcome.h"
+#include "Platform/Base/Service.h"
+
+#include <functional>
+#include <memory>
+#include <QString>
+
+/// Windows with a web page. They belong to a program of their own, which runs while there are any.
+/// On the main thread.
+class WebPanels : public Service<WebPanels> {
+public:
+    struct Options {
+        QString title = {};
+        /// Of the page, in logical pixels.
+        double width = 800;
+        double height = 600;
+        /// The lower left corner, counted from that of the primary screen. The window lies in the
+        /// middle unless both are given.
+        std::optional<double> x = {};
+        std::optional<double> y = {};
+        bool isResizable = true;
+        bool isClosable = true;
+        /// The address comes before the HTML text; without both the page is empty.
+        std::optional<QString> url = {};
+        std::optional<QString> html = {};
+    };
+    struct Events {
+        std::function<void()> opened;
+        /// A load has ended, well or not.
+        std::function<void()> loaded;
+        /// By its user, or with the program. Nothing follows.
+        std::function<void()> closed;
+    };
+
+    /// One window; it closes with this object.
+    class Panel {
+    public:
+        /// The script's value as text; nothing for none.
+        using Done = std::function<void(const Outcome<std::optional<QString>>&)>;
+
+        virtual ~Panel() = default;
+        virtual void load(const QString& url) = 0;
+        virtual void show(const QString& html) = 0;
+        /// After the load that is under way. Calls back once, at the latest when the panel closes.
+        virtual void evaluate(const QString& script, Done done) = 0;
+    };
+
+    /// Throws when there is no program for it.
+    virtual std::unique_ptr<Panel> open(const Options& options, Events events) = 0;
+
+    static WebPanels& real();
+
+    /// Does this program show our panels?
+    static bool isProgram(const QString& executable);
+    /// A whole address with its scheme.
+    static bool isAddress(const QString& text);
+};
+
+/// The messages between the two programs: dictionaries with these keys.
+namespace WebPanelMessage {
+inline const QString kind = QStringLiteral("kind");
+inline const QString panel = QStringLiteral("panel");
+inline const QString text = QStringLiteral("text");
+inline const QString script = QStringLiteral("script");
+inline const QString error = QStringLiteral("error");
+
+// To the panels.
+inline const QString open = QStringLiteral("open");
+inline const QString load = QStringLiteral("load");
+inline const QString show = QStringLiteral("show");
+inline const QString evaluate = QStringLiteral("evaluate");
+inline const QString close = QStringLiteral("close");
+
+// From them.
+inline const QString opened = QStringLiteral("opened");
+inline const QString loaded = QStringLiteral("loaded");
+inline const QString closed = QStringLiteral("closed");
+inline const QString result = QStringLiteral("result");
+}

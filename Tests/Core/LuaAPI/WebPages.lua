@@ -1,0 +1,39 @@
+-- What scripts in a page answer: a title, the code and what it returns as JSON. `page` is an open panel.
+
+---- values
+local results = {}
+for _, script in ipairs { "document.title", "[1,{a:2}]", "1+1", "0.1", "1e21", "1e-7", "Date.UTC(2024,0)", "true", "false", "null",
+    "undefined", "const a = 5; a", "a + 1", "({a:[1.5,null]})", "[]" } do
+    results[#results + 1] = page:eval(script) or "nil"
+end
+return results
+--> ["Hi","[1,{\"a\":2}]","2","0.1","1e+21","1e-7","1704067200000","1","0","nil","nil","5","6","{\"a\":[1.5,null]}","[]"]
+
+---- failures
+local results = {}
+for _, script in ipairs { "foo()", "throw new Error('x')", "(", "void 0" } do
+    local value, failure = page:eval(script)
+    results[#results + 1] = failure and failure.message or "none"
+end
+return results
+--> ["ReferenceError: foo is not defined","Error: x","SyntaxError: Unexpected end of input","none"]
+
+---- large Chinese pages
+page:loadHTML("<title>大</title><body>" .. ("中文"):rep(500000))
+return { page:eval("document.title"), page:eval("document.body.textContent.length") }
+--> ["大","1000000"]
+
+---- without arguments
+local answers = {}
+for _, name in ipairs { "eval", "loadHTML", "loadURL" } do answers[#answers + 1] = select(2, page[name](page)).message end
+answers[4] = select(2, page:loadURL("no address")).message
+answers[5] = select(2, app.webview.open()).message
+answers[6] = { page:close(), (select(2, page:close()).message:gsub(":.*", "")) }
+return answers
+--> ["Invalid arguments","Invalid arguments","Invalid arguments","Invalid URL: no address","Missing opts argument",[true,"WebView not found"]]
+
+---- five at most
+for _ = 1, 4 do app.webview.open {} end
+local message = select(2, app.webview.open {}).message
+return { message, app.webview.closeAll(), app.webview.open {}.__type }
+--> ["Too many webview windows (max 5)",true,"WebView"]

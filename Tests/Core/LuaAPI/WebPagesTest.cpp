@@ -1,0 +1,100 @@
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Processes/ProcessFacts.h"
+#include "Tests/Support/LuaCases.h"
+#include "Tests/Support/Patience.h"
+#include "Tests/Support/PermissionAnswers.h"
+#include "Tests/Support/PluginSandbox.h"
+#include "Tests/Support/TestContainer.h"
+
+#include <csignal>
+#include <QFile>
+#include <QProcess>
+#include <QTest>
+#include <QTimer>
+
+namespace {
+
+/// The processes of the engine below this one, each with its user.
+QStringList processes(const char* name)
+{
+    QProcess list;
+    list.start("ps", { "-eo", "pid=,user=,args=" });
+    list.waitForFinished(patience);
+    return QString::fromLocal8Bit(list.readAllStandardOutput()).split('\n').filter(name);
+}
+
+}
+
+/// Plugins with web pages in the real engine.
+class WebPagesTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void initTestCase()
+    {
+        if (!QFile::exists(Bundle::main().helperPrograms() + "/web-panels"))
+            QSKIP("This build has no web engine");
+    }
+    void init()
+    {
+        m_sandbox = std::make_unique<PluginSandbox>();
+        m_sandbox->run("page = app.webview.open { html = '<title>Hi</title>' }");
+    }
+    void cleanup()
+    {
+        m_sandbox->api().runCleanupHandlers();
+        m_sandbox->unload();
+        m_sandbox.reset();
+    }
+
+    void results_data() { addLuaCases("Core/LuaAPI/WebPages.lua"); }
+
+    void results()
+    {
+        QFETCH(QString, code);
+        QTEST(m_sandbox->result(code), "result");
+    }
+
+    void endlessScriptsEnd_data()
+    {
+        QTest::addColumn<std::function<void(LuaPluginAPI&)>>("act");
+        const auto row = [](const char* name, const std::function<void(LuaPluginAPI&)>& act) {
+            QTest::newRow(name) << act;
+        };
+        row("failed menu action", [](LuaPluginAPI& api) { api.closeAllProgresses(); });
+        row("unloading", [](LuaPluginAPI& api) { api.engine().forbidOverrun(); });
+        row("killed program", [](LuaPluginAPI&) {
+            for (const auto& process : processes("/web-panels"))
+                kill(pid_t(process.trimmed().section(' ', 0, 0).toInt()), SIGKILL);
+        });
+    }
+
+    void endlessScriptsEnd()
+    {
+        QFETCH(std::function<void(LuaPluginAPI&)>, act);
+        m_sandbox->run(
+            "closed = 0 page = app.webview.open { onClose = function() closed = closed + 1 end }"
+            " page:eval('1')");
+        QTimer::singleShot(500, this, [&] { act(m_sandbox->api()); });
+        QVERIFY(m_sandbox->result("return (select(2, page:eval('for (;;);')).message)")
+                    .startsWith("\"WebView not found: "));
+        m_sandbox->run("page:close()");
+        QTRY_COMPARE(m_sandbox->result("return closed"), "1");
+    }
+
+    void noPageBelongsToRoot()
+    {
+        QVERIFY(!processes("QtWebEngineProcess").isEmpty());
+        QVERIFY(processes("QtWebEngineProcess").filter(" root ").isEmpty());
+        m_sandbox->run("app.webview.closeAll()");
+        QTRY_VERIFY(processes("QtWebEngineProcess").isEmpty());
+    }
+
+private:
+    TestContainer m_container;
+    const PermissionAnswers m_answers { true };
+    std::unique_ptr<PluginSandbox> m_sandbox;
+};
+
+QTEST_MAIN(WebPagesTest)
+#include "WebPagesTest.moc"

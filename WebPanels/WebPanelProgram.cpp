@@ -1,0 +1,93 @@
+#include "WebPanels/WebPanelProgram.h"
+
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Values/Cbor.h"
+#include "Platform/Desktop/DesktopWindows.h"
+#include "Platform/Desktop/WebPanels.h"
+#include "WebPanels/WebPage.h"
+#include "WebPanels/WebPanelWindow.h"
+
+#include <QCoreApplication>
+
+WebPanelProgram::WebPanelProgram(FileDescriptor socket, QWebEngineProfile& profile)
+    : m_socket(std::move(socket))
+    , m_profile(profile)
+{
+    GlobalQueue::post([this] { receive(); });
+}
+
+WebPanelProgram::~WebPanelProgram() = default;
+
+void WebPanelProgram::receive()
+{
+    Outcome<void>::of([this] {
+        while (const auto message = m_socket.receive())
+            MainQueue::post([this, message = Cbor::parse(*message)] { handle(message); });
+    });
+    MainQueue::post([] { QCoreApplication::quit(); });
+}
+
+void WebPanelProgram::handle(const Value& message)
+{
+    const auto number = message[WebPanelMessage::panel].integer().value_or(0);
+    const auto kind = message[WebPanelMessage::kind].text();
+    if (kind == WebPanelMessage::open) {
+        open(number, message);
+        return;
+    }
+    const auto panel = m_panels.find(number);
+    // The user may have closed it meanwhile.
+    if (panel == m_panels.end())
+        return;
+    const auto text = message[WebPanelMessage::text].text().value_or(QString());
+    if (kind == WebPanelMessage::load)
+        panel->second.page->loadAddress(QUrl(text, QUrl::StrictMode));
+    else if (kind == WebPanelMessage::show)
+        panel->second.page->showText(text);
+    else if (kind == WebPanelMessage::evaluate)
+        evaluate(number, message);
+    else if (kind == WebPanelMessage::close)
+        close(number);
+}
+
+void WebPanelProgram::open(qint64 number, const Value& options)
+{
+    auto* page = new WebPage(&m_profile, [this, number] { send(WebPanelMessage::loaded, number); });
+    auto window = std::make_unique<WebPanelWindow>(options, page, [this, number] {
+        send(WebPanelMessage::closed, number);
+        // The window is still closing.
+        MainQueue::post([this, number] { close(number); });
+    });
+    DesktopWindows::activate(*window);
+    m_panels.emplace(number, Panel { page, std::move(window) });
+    send(WebPanelMessage::opened, number);
+}
+
+void WebPanelProgram::evaluate(qint64 number, const Value& message)
+{
+    const auto script = message[WebPanelMessage::script];
+    m_panels.at(number).page->evaluate(message[WebPanelMessage::text].text().value_or(QString()),
+        [this, number, script](const Outcome<std::optional<QString>>& outcome) {
+            Value::Dictionary answer { { WebPanelMessage::script, script } };
+            if (outcome)
+                answer.insert(WebPanelMessage::text, Value::orNull(outcome.value()));
+            else
+                answer.insert(WebPanelMessage::error, outcome.errorText());
+            send(WebPanelMessage::result, number, answer);
+        });
+}
+
+void WebPanelProgram::close(qint64 number)
+{
+    // Deleting the page answers its waiting scripts, for which the panel is gone by then.
+    const auto panel = m_panels.extract(number);
+}
+
+void WebPanelProgram::send(const QString& kind, qint64 panel, Value::Dictionary more)
+{
+    more.insert(WebPanelMessage::kind, kind);
+    more.insert(WebPanelMessage::panel, panel);
+    // The receiving thread notices when the application has gone.
+    Outcome<void>::of([&] { m_socket.send(Cbor::bytes(more)); });
+}

@@ -1,0 +1,69 @@
+#include "WebPanels/WebPanelWindow.h"
+
+#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/WebPanels.h"
+
+#include <algorithm>
+#include <cmath>
+#include <QCloseEvent>
+#include <QGuiApplication>
+#include <QScreen>
+#include <QWebEnginePage>
+
+namespace {
+
+int length(const Value& wanted, int usual, int longest)
+{
+    const auto number = wanted.number().value_or(usual);
+    const auto isUsable = std::isfinite(number) && number > 0;
+    return int(std::clamp<double>(isUsable ? number : usual, 1, longest));
+}
+
+QRect place(const Value& options)
+{
+    const auto* screen = QGuiApplication::primaryScreen();
+    const auto area = screen->availableGeometry();
+    QRect place(0, 0, length(options["width"], 800, area.width()),
+        length(options["height"], 600, area.height()));
+    const auto x = options["x"].number();
+    const auto y = options["y"].number();
+    if (x && y && std::isfinite(*x) && std::isfinite(*y)) {
+        constexpr double farthest = 30000;
+        const auto whole
+            = [&](double number) { return int(std::clamp(number, -farthest, farthest)); };
+        const auto bottom = screen->geometry().y() + screen->geometry().height();
+        place.moveTopLeft(
+            { screen->geometry().x() + whole(*x), bottom - whole(*y) - place.height() });
+    } else {
+        place.moveCenter(area.center());
+    }
+    return place;
+}
+
+}
+
+WebPanelWindow::WebPanelWindow(
+    const Value& options, QWebEnginePage* page, std::function<void()> closed)
+    : m_isClosable(options["isClosable"].boolean().value_or(true))
+    , m_closed(std::move(closed))
+{
+    page->setParent(this);
+    setPage(page);
+    setWindowTitle(
+        PlainText::windowTitle(options[WebPanelMessage::text].text().value_or(QString())));
+    auto flags = Qt::Window | Qt::CustomizeWindowHint | Qt::WindowTitleHint;
+    flags.setFlag(Qt::WindowCloseButtonHint, m_isClosable);
+    setWindowFlags(flags);
+    const auto geometry = place(options);
+    if (!options["isResizable"].boolean().value_or(true))
+        setFixedSize(geometry.size());
+    setGeometry(geometry);
+}
+
+void WebPanelWindow::closeEvent(QCloseEvent* event)
+{
+    // The keyboard asks for it also where there is no button.
+    if (m_isClosable)
+        m_closed();
+    event->setAccepted(m_isClosable);
+}

@@ -1,0 +1,72 @@
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/ContainerFolder.h"
+#include "Platform/Base/Processes/OrdinaryUser.h"
+#include "Platform/Desktop/Appearance.h"
+#include "Platform/Images/Pictures.h"
+#include "WebPanels/WebPanelProgram.h"
+
+#include <QApplication>
+#include <QLibraryInfo>
+#include <QLocale>
+#include <QLoggingCategory>
+#include <QTranslator>
+#include <QWebEngineProfile>
+#include <unistd.h>
+
+namespace {
+
+/// Error pages and the page's own menu, in the language of all other windows.
+void translateEngine()
+{
+    if (Bundle::preferredLanguage() != QStringLiteral("zh")) {
+        QLocale::setDefault(QLocale(QLocale::English));
+        return;
+    }
+    QLocale::setDefault(QLocale(QLocale::Chinese, QLocale::China));
+    static auto* texts = new QTranslator;
+    if (texts->load("qtwebengine_zh_CN", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+        QCoreApplication::installTranslator(texts);
+}
+
+/// Cookies and stored data are kept for all panels together, but nothing for root, whose folder
+/// the engine can't write to.
+std::unique_ptr<QWebEngineProfile> makeProfile(bool isKept)
+{
+    if (!isKept)
+        return std::make_unique<QWebEngineProfile>();
+    const auto folder = containerFolder() + "/WebPanels";
+    auto profile = std::make_unique<QWebEngineProfile>("panels");
+    profile->setPersistentStoragePath(folder);
+    profile->setCachePath(folder + "/Cache");
+    return profile;
+}
+
+}
+
+/// Shows web pages for the application, which is connected to the standard input.
+int main(int argc, char** argv)
+{
+    // Both could switch the engine's sandbox off.
+    qunsetenv("QTWEBENGINE_DISABLE_SANDBOX");
+    qunsetenv("QTWEBENGINE_CHROMIUM_FLAGS");
+    // Desktops know the windows of the application by this name.
+    QCoreApplication::setApplicationName("Tevolta_Pro");
+    // Each start would describe the graphics card on the application's outputs.
+    QLoggingCategory::setFilterRules("qt.webenginecontext=false");
+    QApplication application(argc, argv);
+    application.setDesktopFileName("net.brenlow.Tevolta.pro");
+    application.setQuitOnLastWindowClosed(false);
+    const auto icon = Pictures::image("AppIcon", 64);
+    application.setWindowIcon(QPixmap::fromImage(icon));
+    Appearance::shared().install();
+    translateEngine();
+    if (Appearance::shared().scheme() == ColorScheme::Dark)
+        qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--blink-settings=preferredColorScheme=0");
+
+    // The engine's sandbox doesn't work for root. The display and the bundle have been read.
+    const auto isRoot = geteuid() == 0;
+    becomeOrdinaryUser();
+    const auto profile = makeProfile(!isRoot);
+    WebPanelProgram program(FileDescriptor(STDIN_FILENO), *profile);
+    return application.exec();
+}
