@@ -37,3 +37,21 @@ for _ = 1, 4 do app.webview.open {} end
 local message = select(2, app.webview.open {}).message
 return { message, app.webview.closeAll(), app.webview.open {}.__type }
 --> ["Too many webview windows (max 5)",true,"WebView"]
+
+---- crashes last until something is loaded
+page:eval("1")
+page:loadURL("chrome://crash")
+local first, second = select(2, page:eval("1")), select(2, page:eval("2"))
+page:loadHTML("<title>Back</title>")
+return { first.message, second.message, page:eval("document.title") }
+--> ["The web page has crashed","The web page has crashed","Back"]
+
+---- errors of the page itself
+page:loadHTML("<script>setInterval(() => { throw new Error('own') }, 0)</script>")
+local results = {}
+for index = 1, 20 do
+    local value, failure = page:eval("void 0")
+    results[1] = results[1] or failure and failure.message
+end
+return { results[1] or "none", (select(2, page:eval("foo()")).message) }
+--> ["none","ReferenceError: foo is not defined"]
