@@ -1,7 +1,172 @@
+#include "Core/Data/Notifications.h"
+#include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/UI/MainAppService.h"
+#include "Platform/Base/Values/KeyNames.h"
+
+#include <atomic>
+
+namespace {
+
+const auto logTag = QStringLiteral("[LuaPluginAPI+Hotkey]");
+
+/// What a plugin has bound; its end unbinds it.
+struct Hotkey {
+    LuaFunction callback;
+    // As the plugin wrote them.
+    QString key;
+    QStringList modifiers;
+    /// Written on the plugin's queue, read on the main thread.
+    std::atomic<bool> isEnabled = true;
+    DisposeBag registration {};
+};
+
+HandleRegistry<Hotkey>& hotkeys()
+{
+    static auto* registry = new HandleRegistry<Hotkey>({
+        .type = "Hotkey",
+        .idKey = "__hotkey_id",
+        .stopFunction = "__hotkey_unbind",
+        .method = "unbind",
+        .limit = 20,
+        .limitMessage = "Maximum hotkey limit reached (20)",
+        .notFoundMessage = "Hotkey not found: ",
+        .logTag = logTag,
+        .started = {},
+        .stopped = "Unbound hotkey ",
+        .cleanedUp = "Cleanup unbound hotkey ",
+        .plural = "hotkeys",
+    });
+    return *registry;
+}
+
+void fire(const HandleAddress& address)
+{
+    const auto hotkey = hotkeys().find(address.plugin, address.id);
+    if (!hotkey || !hotkey->isEnabled)
+        return;
+    hotkeys().deliver(address, {}, [id = address.id](const LuaError& error) {
+        Log::error(logTag, " Callback error for ", id, ": ", error);
+    });
+}
+
+Disposable observePresses(const HandleAddress& address, const QString& pluginId)
+{
+    return DistributedNotificationCenter::shared().observe(
+        Notifications::hotkeyFired, [address, pluginId](const Notification& notification) {
+            const auto& press = notification.info;
+            if (press["hotkeyId"].text() == address.id && press["pluginId"].text() == pluginId)
+                fire(address);
+        });
+}
+
+LuaResult bind(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    if (arguments.count() < 3)
+        return LuaResult::failure("Usage: app.hotkey.bind(mods, key, callback)");
+    const auto modifiers = arguments.texts(0);
+    if (!modifiers)
+        return LuaResult::failure("First argument must be a table of modifiers");
+    const auto key = arguments.text(1);
+    if (!key || key->isEmpty())
+        return LuaResult::failure("Second argument must be a key string");
+    if (!KeyNames::key(*key))
+        return LuaResult::failure("Unknown key: " + *key);
+    const auto callback = arguments.function(2);
+    if (!callback)
+        return LuaResult::failure("Third argument must be a function");
+    if (hotkeys().isFull(api))
+        return hotkeys().limitFailure();
+    if (!api.currentPlugin())
+        return LuaResult::failure("No plugin context");
+
+    auto& service = MainAppService::shared();
+    const auto id = service.registerGlobalHotkey(*key, *modifiers, api.pluginId());
+    const HandleAddress address { api.number(), id, api.queue() };
+    const auto hotkey = std::make_shared<Hotkey>(*callback, *key, *modifiers);
+    hotkey->registration.insert(Disposable([&service, id] { service.unregisterGlobalHotkey(id); }));
+    hotkey->registration.insert(observePresses(address, api.pluginId()));
+    Log::debug(logTag, " Registered hotkey ", id, ": ", modifiers->join('+'), '+', *key);
+    return hotkeys().add(address, hotkey);
+}
+
+LuaResult unbindAll(LuaPluginAPI& api, const LuaArguments&)
+{
+    hotkeys().stopAll(api.number());
+    return true;
+}
+
+LuaResult list(LuaPluginAPI& api, const LuaArguments&)
+{
+    return hotkeys().list(api, [](const QString& id, const Hotkey& hotkey) {
+        return Value::dictionary({
+            { "id", id },
+            { "key", hotkey.key },
+            { "mods", hotkey.modifiers },
+            { "enabled", hotkey.isEnabled.load() },
+        });
+    });
+}
+
+LuaResult setEnabled(LuaPluginAPI& api, const LuaArguments& arguments, bool isEnabled)
+{
+    const auto id = arguments.text(0);
+    if (!id)
+        return LuaResult::failure("Invalid arguments");
+    const auto hotkey = hotkeys().find(api.number(), *id);
+    if (!hotkey)
+        return LuaResult::failure("Hotkey not found: " + *id);
+    hotkey->isEnabled = isEnabled;
+    if (!MainAppService::shared().setGlobalHotkeyEnabled(*id, isEnabled))
+        return LuaResult::failure("Hotkey not found: " + *id);
+    return true;
+}
+
+LuaResult enable(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    return setEnabled(api, arguments, true);
+}
+
+LuaResult disable(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    return setEnabled(api, arguments, false);
+}
+
+LuaResult enabled(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto hotkey = hotkeys().find(api.number(), arguments.text(0).value_or(QString()));
+    return hotkey && hotkey->isEnabled;
+}
+
+void setup(LuaPluginAPI& api)
+{
+    hotkeys().install(api);
+    api.registerHiddenFunctions({
+        { .name = "__hotkey_enable", .handler = enable, .failureValue = false },
+        { .name = "__hotkey_disable", .handler = disable, .failureValue = false },
+        { .name = "__hotkey_enabled", .handler = enabled },
+    });
+    api.engine().execute(R"lua(
+        local methods = __HotkeyMT.__index
+        function methods.enable(self) return __hotkey_enable(self.__hotkey_id) end
+        function methods.disable(self) return __hotkey_disable(self.__hotkey_id) end
+        function methods.enabled(self) return __hotkey_enabled(self.__hotkey_id) end
+    )lua");
+}
+
+}
 
 const LuaAPIModule& hotkeyModule()
 {
-    static const LuaAPIModule module { .path = "app.hotkey", .permission = "hotkey" };
+    static const LuaAPIModule module {
+        .path = "app.hotkey",
+        .permission = "hotkey",
+        .functions = {
+            { .name = "bind", .handler = bind },
+            { .name = "unbindAll", .handler = unbindAll },
+            { .name = "list", .handler = list },
+        },
+        .setup = setup,
+    };
     return module;
 }

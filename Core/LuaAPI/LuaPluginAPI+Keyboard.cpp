@@ -1,4 +1,38 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Core/UI/InputSimulation.h"
+
+namespace {
+
+LuaResult type(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto text = arguments.text(0);
+    if (!text)
+        return LuaResult::failure("Missing text argument");
+    InputSimulation::type(*text, [&] { return !api.engine().isOverrunForbidden(); });
+    return true;
+}
+
+LuaResult pressKey(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto key = arguments.text(0);
+    if (!key)
+        return LuaResult::failure("Missing key argument");
+    InputSimulation::pressKey(*key, arguments.texts(1).value_or(QStringList()));
+    return true;
+}
+
+LuaResult hotkey(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto modifiers = arguments.texts(0);
+    const auto key = arguments.text(1);
+    if (!modifiers || !key)
+        return LuaResult::failure("Missing modifiers or key argument");
+    InputSimulation::pressKey(*key, *modifiers);
+    return true;
+}
+
+}
 
 const LuaAPIModule& keyboardModule()
 {
@@ -6,6 +40,11 @@ const LuaAPIModule& keyboardModule()
         .path = "app.keyboard",
         .permission = "keyboard",
         .systemCapability = SystemCapability::Accessibility,
+        .functions = {
+            { .name = "type", .handler = type, .failureValue = false },
+            { .name = "pressKey", .handler = pressKey, .failureValue = false },
+            { .name = "hotkey", .handler = hotkey, .failureValue = false },
+        },
     };
     return module;
 }

@@ -2,6 +2,7 @@
 
 #include "Core/UI/RemoteProgressPanels.h"
 #include "Platform/Base/Values/Value.h"
+#include "Platform/Desktop/KeyMonitor.h"
 #include "Platform/Desktop/WebPanels.h"
 
 #include <map>
@@ -152,6 +153,28 @@ public:
     qint64 bounceDock(const QString& type);
     void cancelDockBounce(qint64 requestId);
 
+    // Shortcuts that work in every program: MainAppService+Hotkey.cpp
+
+    /// Answers the id of the new hotkey. Each press posts `Notifications::hotkeyFired`.
+    QString registerGlobalHotkey(
+        const QString& key, const QStringList& modifiers, const QString& pluginId);
+    // Both are false when there is no such hotkey.
+    bool unregisterGlobalHotkey(const QString& hotkeyId);
+    bool setGlobalHotkeyEnabled(const QString& hotkeyId, bool enabled);
+    void unregisterAllGlobalHotkeys(const QString& pluginId);
+
+    // Input as if the user made it: MainAppService+InputSimulation.cpp. Points are in the server's
+    // pixels. Returns when all has been sent.
+
+    void simulateKeyboardType(const QString& text);
+    void simulateKeyPress(const QString& key, const QStringList& modifiers);
+    void simulateMouseClick(
+        double x, double y, const QString& button, int clicks, const QStringList& modifiers);
+    void simulateMouseMove(double x, double y);
+    void simulateMouseDrag(
+        double fromX, double fromY, double toX, double toY, const QString& button, double duration);
+    void simulateMouseScroll(int deltaX, int deltaY);
+
 private:
     struct StatusBarItemInfo;
     struct WebViewWindowInfo;
@@ -173,6 +196,22 @@ private:
     WebViewWindowInfo& webViewWindow(const QString& id);
     void endWebView(const QString& id, const std::optional<QString>& event);
 
+    struct HotkeyRegistration {
+        // As the plugin wrote them.
+        QString key;
+        QStringList modifiers;
+        QString pluginId;
+        bool enabled = true;
+        KeyCodes::Code keyCode;
+        quint64 modifierFlags;
+    };
+    void setupEventMonitors();
+    void teardownEventMonitors();
+    void handleHotkeyEvent(const KeyMonitor::Press& press);
+
+    std::mutex m_hotkeyLock;
+    QMap<QString, HotkeyRegistration> m_hotkeyRegistrations;
+
     std::mutex m_callbackLock;
     QHash<QString, NotificationReply> m_notificationCallbacks;
 
@@ -187,4 +226,6 @@ private:
     bool m_isStatusBarMenuOpen = false;
     std::map<QString, std::shared_ptr<WebViewWindowInfo>> m_webViewWindows;
     QHash<QString, WebViewWaiter> m_webViewEventWaiters;
+    /// Present while there are hotkeys.
+    std::optional<Disposable> m_keyMonitor;
 };

@@ -4,8 +4,8 @@
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Processes/ApplicationOfProcess.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
-#include "Platform/Desktop/DesktopWindows.h"
 #include "Platform/Desktop/WebPanels.h"
+#include "Platform/Desktop/WindowControl.h"
 
 #include <algorithm>
 #include <csignal>
@@ -84,6 +84,9 @@ public:
 
     bool quit(const DesktopApplication& application) override
     {
+        // It takes that as "Quit", and would stay in the panel without its window.
+        if (application.identifier == Bundle::main().identifier())
+            return signal(application, SIGTERM);
         // A signal would lose what isn't stored, while a closed window lets its program ask.
         bool isAsked = false;
         for (const auto& window : windowsOf(application)) {
@@ -96,6 +99,35 @@ public:
     bool forceQuit(const DesktopApplication& application) override
     {
         return signal(application, SIGKILL);
+    }
+
+    bool hide(const DesktopApplication& application) override
+    {
+        const auto windows = windowsOf(application);
+        bool isHidden = !windows.isEmpty();
+        for (const auto& window : windows) {
+            const bool isMinimized = window.isMinimized
+                || WindowControl::shared().minimize(window) == WindowControl::Result::Done;
+            isHidden = isHidden && isMinimized;
+        }
+        return isHidden;
+    }
+
+    bool show(const DesktopApplication& application) override
+    {
+        const auto windows = windowsOf(application);
+        for (const auto& window : windows)
+            WindowControl::shared().restore(window);
+        return !windows.isEmpty();
+    }
+
+    bool activate(const DesktopApplication& application) override
+    {
+        const auto windows = windowsOf(application);
+        if (windows.isEmpty())
+            return false;
+        DesktopWindows::shared().activate(windows.first().id);
+        return true;
     }
 
 private:

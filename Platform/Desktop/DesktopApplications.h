@@ -48,5 +48,14 @@ public:
     /// Ends it at once, with all that isn't stored.
     virtual bool forceQuit(const DesktopApplication& application) = 0;
 
+    // Each is false for an application without windows.
+
+    /// Minimises all its windows.
+    virtual bool hide(const DesktopApplication& application) = 0;
+    /// Shows them again, without giving them the keys.
+    virtual bool show(const DesktopApplication& application) = 0;
+    /// Brings the window to the front that was there last, and gives it the keys.
+    virtual bool activate(const DesktopApplication& application) = 0;
+
     static DesktopApplications& real();
 };

@@ -1,75 +1,17 @@
 #include "Platform/Desktop/InputPoster.h"
 
-#include "Platform/Desktop/XDisplay.h"
+#include "Platform/Base/Values/KeyCodes.h"
+#include "Platform/Desktop/XKeyboard.h"
 
+#include <algorithm>
+#include <array>
+#include <limits>
 #include <mutex>
-#include <xcb/xcb_keysyms.h>
 #include <xcb/xtest.h>
 
 namespace {
 
-/// The keyboard as it is at one moment.
-class Keyboard {
-public:
-    explicit Keyboard(const XDisplay& display)
-        : m_connection(display.connection())
-        , m_symbols(xcb_key_symbols_alloc(m_connection), &xcb_key_symbols_free)
-    {
-        if (const auto pointer = display.pointer())
-            m_layout = keyboardLayout(pointer->mask);
-    }
-
-    /// The key that gives this now, else in another of the user's layouts: programs look there too
-    /// when a shortcut is pressed.
-    std::optional<xcb_keycode_t> keyCode(xcb_keysym_t symbol) const
-    {
-        constexpr auto levels = 2;
-        for (const auto layout : { m_layout, 0, 1 }) {
-            if (const auto code = keyCode(symbol, layout * levels))
-                return code;
-        }
-        return std::nullopt;
-    }
-
-    /// The keys of Shift, Ctrl, Alt and Super that are down.
-    QList<xcb_keycode_t> heldModifiers() const
-    {
-        const OwnedReply<xcb_query_keymap_reply_t> down(
-            xcb_query_keymap_reply(m_connection, xcb_query_keymap(m_connection), nullptr));
-        const OwnedReply<xcb_get_modifier_mapping_reply_t> modifiers(xcb_get_modifier_mapping_reply(
-            m_connection, xcb_get_modifier_mapping(m_connection), nullptr));
-        QList<xcb_keycode_t> held;
-        if (!down || !modifiers)
-            return held;
-        const auto* codes = xcb_get_modifier_mapping_keycodes(modifiers.get());
-        // Locks stay as they are.
-        for (const auto modifier : { XCB_MAP_INDEX_SHIFT, XCB_MAP_INDEX_CONTROL, XCB_MAP_INDEX_1,
-                 XCB_MAP_INDEX_4, XCB_MAP_INDEX_5 }) {
-            for (int index = 0; index < modifiers->keycodes_per_modifier; ++index) {
-                const auto code = codes[modifier * modifiers->keycodes_per_modifier + index];
-                const bool isDown = down->keys[code / 8] >> code % 8 & 1;
-                if (code && isDown && !held.contains(code))
-                    held.append(code);
-            }
-        }
-        return held;
-    }
-
-private:
-    std::optional<xcb_keycode_t> keyCode(xcb_keysym_t symbol, int column) const
-    {
-        const auto* setup = xcb_get_setup(m_connection);
-        for (int code = setup->min_keycode; code <= setup->max_keycode; ++code) {
-            if (xcb_key_symbols_get_keysym(m_symbols.get(), xcb_keycode_t(code), column) == symbol)
-                return xcb_keycode_t(code);
-        }
-        return std::nullopt;
-    }
-
-    xcb_connection_t* m_connection;
-    std::unique_ptr<xcb_key_symbols_t, decltype(&xcb_key_symbols_free)> m_symbols;
-    int m_layout = 0;
-};
+using Kind = InputPoster::Record::Kind;
 
 class X11InputPoster : public InputPoster {
 public:
@@ -79,23 +21,32 @@ public:
         if (!connect() || !hasTestExtension())
             return false;
 
-        const Keyboard keyboard(*m_display);
-        QList<xcb_keycode_t> codes;
+        m_pointer.reset();
+        // Neither keys nor buttons: what the user holds makes no difference.
+        if (std::ranges::all_of(
+                records, [](const Record& record) { return record.kind == Kind::Move; })) {
+            for (const auto& record : records)
+                moveTo(record.point);
+            xcb_flush(m_display->connection());
+            return true;
+        }
+
+        const XKeyboard keyboard(*m_display);
+        QList<Keys> keys;
         for (const auto& record : records) {
-            const auto code = isKey(record) ? keyboard.keyCode(record.key) : xcb_keycode_t(0);
-            if (!code)
+            const auto found = keysOf(record, keyboard);
+            if (!found)
                 return false;
-            codes.append(*code);
+            keys.append(*found);
         }
 
         // A modifier that is posted itself stays as it is posted.
         auto held = keyboard.heldModifiers();
-        held.removeIf([&](xcb_keycode_t code) { return codes.contains(code); });
+        held.removeIf([&](xcb_keycode_t code) { return keys.contains(Keys { code, {} }); });
         for (const auto code : held)
             fake(XCB_KEY_RELEASE, code);
-        m_pointer.reset();
         for (int index = 0; index < records.size(); ++index)
-            post(records[index], codes[index]);
+            post(records[index], keys[index]);
         for (const auto code : held)
             fake(XCB_KEY_PRESS, code);
         xcb_flush(m_display->connection());
@@ -125,23 +76,68 @@ private:
         return extension && extension->present;
     }
 
-    static bool isKey(const Record& record)
+    struct Keys {
+        xcb_keycode_t key = 0;
+        QList<xcb_keycode_t> modifiers {};
+
+        bool operator==(const Keys&) const = default;
+    };
+
+    /// Nothing when the keyboard lacks one.
+    static std::optional<Keys> keysOf(const Record& record, const XKeyboard& keyboard)
     {
-        return record.kind == Record::Kind::KeyDown || record.kind == Record::Kind::KeyUp;
+        Keys keys;
+        if (record.kind == Kind::KeyDown || record.kind == Kind::KeyUp) {
+            const auto code = keyboard.keyCode(record.key);
+            if (!code)
+                return std::nullopt;
+            keys.key = *code;
+        }
+        for (const auto modifier :
+            { KeyCodes::Shift, KeyCodes::Control, KeyCodes::Option, KeyCodes::Command }) {
+            if (!(record.modifiers & modifier))
+                continue;
+            const auto code = keyboard.keyCode(*KeyCodes::x11Key(modifier));
+            if (!code)
+                return std::nullopt;
+            keys.modifiers.append(*code);
+        }
+        return keys;
     }
 
-    void post(const Record& record, xcb_keycode_t code)
+    void post(const Record& record, const Keys& keys)
     {
+        const bool isDown = record.kind == Kind::KeyDown || record.kind == Kind::ButtonDown;
+        const bool isUp = record.kind == Kind::KeyUp || record.kind == Kind::ButtonUp;
+        if (isDown) {
+            for (const auto code : keys.modifiers)
+                fake(XCB_KEY_PRESS, code);
+        }
+        postAlone(record, keys.key);
+        if (isUp) {
+            for (const auto code : keys.modifiers)
+                fake(XCB_KEY_RELEASE, code);
+        }
+    }
+
+    void postAlone(const Record& record, xcb_keycode_t code)
+    {
+        const auto button = quint8(record.button);
         switch (record.kind) {
-        case Record::Kind::KeyDown: fake(XCB_KEY_PRESS, code); break;
-        case Record::Kind::KeyUp: fake(XCB_KEY_RELEASE, code); break;
-        case Record::Kind::ButtonDown:
+        case Kind::KeyDown: fake(XCB_KEY_PRESS, code); break;
+        case Kind::KeyUp: fake(XCB_KEY_RELEASE, code); break;
+        case Kind::ButtonDown:
             moveTo(record.point);
-            fake(XCB_BUTTON_PRESS, quint8(record.button));
+            fake(XCB_BUTTON_PRESS, button);
             break;
-        case Record::Kind::ButtonUp:
+        case Kind::ButtonUp:
             moveTo(record.point);
-            fake(XCB_BUTTON_RELEASE, quint8(record.button));
+            fake(XCB_BUTTON_RELEASE, button);
+            break;
+        case Kind::Move: moveTo(record.point); break;
+        case Kind::Wheel:
+            fake(XCB_BUTTON_PRESS, button);
+            fake(XCB_BUTTON_RELEASE, button);
             break;
         }
     }
@@ -155,8 +151,13 @@ private:
 
     void fake(quint8 type, quint8 detail, const QPoint& point = {}) const
     {
+        // The server stops the pointer at the edge of the screens.
+        using Limits = std::numeric_limits<qint16>;
+        const auto coordinate = [](int number) {
+            return qint16(std::clamp<int>(number, Limits::min(), Limits::max()));
+        };
         xcb_test_fake_input(m_display->connection(), type, detail, XCB_CURRENT_TIME,
-            m_display->root(), qint16(point.x()), qint16(point.y()), 0);
+            m_display->root(), coordinate(point.x()), coordinate(point.y()), 0);
     }
 
     std::mutex m_mutex;

@@ -9,13 +9,24 @@
 class InputPoster : public Service<InputPoster> {
 public:
     struct Record {
-        enum class Kind { KeyDown, KeyUp, ButtonDown, ButtonUp };
+        enum class Kind {
+            KeyDown,
+            KeyUp,
+            ButtonDown,
+            ButtonUp,
+            /// The pointer goes to the point.
+            Move,
+            /// One notch; the buttons 4 to 7 stand for up, down, left and right.
+            Wheel,
+        };
         Kind kind;
         /// What the key gives in the layout that is in use, as an X11 keysym.
         quint32 key = 0;
         /// 1 left, 2 middle, 3 right; pressed at this point, in the server's pixels.
         int button = 0;
         QPoint point {};
+        /// A mask of KeyCodes::Modifier: pressed before this goes down, let go after it is up.
+        quint64 modifiers = 0;
 
         bool operator==(const Record&) const = default;
     };

@@ -1,16 +1,56 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
+#include "Platform/Desktop/InputPoster.h"
+#include "Platform/Desktop/TextTyping.h"
+#include "Tests/Support/LuaCases.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <csignal>
 #include <QApplication>
 #include <QCloseEvent>
 #include <QProcess>
 #include <QTimer>
+#include <thread>
 
 namespace {
+
+/// Writes down what would be pressed.
+class RecordedInput : public InputPoster {
+public:
+    QStringList records;
+
+    bool post(const QList<Record>& posted) override
+    {
+        for (const auto& record : posted)
+            records.append(text(record));
+        return true;
+    }
+    bool isHeld(int) override { return false; }
+
+private:
+    static QString text(const Record& record)
+    {
+        const auto at = QString(" %1,%2").arg(record.point.x()).arg(record.point.y());
+        const auto held = record.modifiers ? " +" + QString::number(record.modifiers, 16) : "";
+        switch (record.kind) {
+        case Record::Kind::KeyDown: return "key " + QString::number(record.key, 16) + held;
+        case Record::Kind::KeyUp: return "up" + held;
+        case Record::Kind::ButtonDown:
+            return "button " + QString::number(record.button) + at + held;
+        case Record::Kind::ButtonUp: return "up" + at + held;
+        case Record::Kind::Move: return "move" + at;
+        case Record::Kind::Wheel: return "wheel " + QString::number(record.button);
+        }
+        Q_UNREACHABLE();
+    }
+
+    Substitute<InputPoster> m_substitute { *this };
+};
+
+void pressKeys(const QString& keys) { runProcessSync("/usr/bin/xdotool", { "key", keys }); }
 
 /// An editor whose text isn't stored: it asks instead of closing.
 class UnsavedEditor : public QWidget {
@@ -77,8 +117,10 @@ private Q_SLOTS:
     {
         m_sandbox.run("events = {} app.screen.watch('displayChanged',"
                       "function(e) events[#events + 1] = #e.displays end)");
-        runProcessSync("/usr/bin/xrandr", { "--setmonitor", "LEFT", "640/100x800/100+0+0", "screen" });
-        runProcessSync("/usr/bin/xrandr", { "--setmonitor", "RIGHT", "640/100x800/100+640+0", "none" });
+        runProcessSync(
+            "/usr/bin/xrandr", { "--setmonitor", "LEFT", "640/100x800/100+0+0", "screen" });
+        runProcessSync(
+            "/usr/bin/xrandr", { "--setmonitor", "RIGHT", "640/100x800/100+640+0", "none" });
         QTRY_COMPARE(m_sandbox.run("return events[#events]").integer(), 2);
         QCOMPARE(m_sandbox.result("local l = app.screen.list()"
                                   "return { l[1].width, l[2].width, l[1].id ~= l[2].id }"),
@@ -123,6 +165,185 @@ private Q_SLOTS:
         });
         user.start(100);
         QTEST(m_sandbox.result("return app.screen.colorPicker()"), "expected");
+    }
+
+    void wrongCalls_data() { addLuaCases("Display/DesktopModules.lua"); }
+
+    void wrongCalls()
+    {
+        m_sandbox.run(R"lua(
+            function answers(calls)
+                local texts = {}
+                for i, call in ipairs(calls) do
+                    local value, failure = call[1](unpack(call, 2, table.maxn(call)))
+                    texts[i] = tostring(value) .. ": " .. (failure and failure.message or "")
+                end
+                return texts
+            end
+        )lua");
+        QFETCH(QString, code);
+        auto result = m_sandbox.result(code);
+        QTEST(result.replace(m_sandbox.api().pluginId(), "PLUGIN"), "result");
+    }
+
+    void sentInput_data()
+    {
+        QTest::addColumn<QString>("call");
+        QTest::addColumn<QString>("records");
+
+        QTest::newRow("any case") << "keyboard.pressKey('A', { 'CMD', 'Shift', 'hyper' })"
+                                  << "key 61 +120000, up +120000";
+        QTest::newRow("no list of modifiers") << "keyboard.pressKey('Return', 'cmd')"
+                                              << "key ff0d, up";
+        QTest::newRow("hotkey") << "keyboard.hotkey({ 'ctrl' }, 'PageUp')"
+                                << "key ff55 +40000, up +40000";
+        QTest::newRow("triple click")
+            << "mouse.click(3, 4, { button = 'RIGHT', clicks = 3, modifiers = { 'cmd' } })"
+            << "button 3 3,4 +100000, up 3,4 +100000, button 3 3,4 +100000, up 3,4 +100000, "
+               "button 3 3,4 +100000, up 3,4 +100000";
+        QTest::newRow("no click") << "mouse.click(3, 4, { clicks = -1 })"
+                                  << "";
+        QTest::newRow("drag at once")
+            << "mouse.drag(0, 0, 100, 0, { duration = 0, button = 'center' })"
+            << "button 2 0,0, move 10,0, move 20,0, move 30,0, move 40,0, move 50,0, move 60,0, "
+               "move 70,0, move 80,0, move 90,0, move 100,0, up 100,0";
+        QTest::newRow("a little wheel") << "mouse.scroll(0, -3)"
+                                        << "wheel 5";
+        QTest::newRow("more wheel") << "mouse.scroll(130, 60.9)"
+                                    << "wheel 4, wheel 6, wheel 6";
+        QTest::newRow("beyond the screens") << "mouse.move(1e9, -1e9)"
+                                            << "move 32767,-32767";
+    }
+
+    void sentInput()
+    {
+        const RecordedInput input;
+        QFETCH(QString, call);
+        QCOMPARE(m_sandbox.result("return app." + call), "true");
+        QTEST(input.records.join(", "), "records");
+    }
+
+    void aPluginDrivesAnEditor()
+    {
+        const auto file = m_container.path("a 'file'.txt");
+        Files::writeContents(file, "");
+        m_sandbox.run("file = [[" + file + "]]");
+        m_sandbox.run(R"lua(
+            editor, heard = "org.xfce.mousepad", {}
+            for _, event in ipairs { "launch", "activate", "terminate" } do
+                app.application.watch(event, function(e)
+                    if e.bundleId == editor then heard[#heard + 1] = e.type end
+                end)
+            end
+        )lua");
+        QCOMPARE(
+            m_sandbox.result("return app.application.launch(editor, { arguments = { file } })"),
+            "true");
+        QTRY_COMPARE(m_sandbox.result("return (app.window.focused() or {}).bundleId"),
+            "\"org.xfce.mousepad\"");
+
+        // More foreign characters than a keyboard has free keys, in a window that is mostly busy.
+        const QString text = "Grüße, 你好 😀\nHello, World! тридцать шесть различных букв";
+        const auto process = pid_t(*m_sandbox.run("return app.window.list()[1].pid").integer());
+        const auto usual = std::exchange(TextTyping::longestReading, std::chrono::seconds(10));
+        std::jthread pauses([process](const std::stop_token& end) {
+            while (!end.stop_requested()) {
+                kill(process, SIGSTOP);
+                std::this_thread::sleep_for(std::chrono::milliseconds(80));
+                kill(process, SIGCONT);
+                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            }
+        });
+        QCOMPARE(m_sandbox.result("return app.keyboard.type([[" + text + "]])"), "true");
+        pauses.request_stop();
+        pauses.join();
+        TextTyping::longestReading = usual;
+        QCOMPARE(m_sandbox.result("return app.keyboard.hotkey({ 'cmd' }, 's')"), "true");
+        QTRY_COMPARE(QString::fromUtf8(Files::contents(file)).trimmed(), text);
+
+        const auto frame = [&](const QString& call) {
+            return m_sandbox.result("local ok = app.window." + call
+                + " local w = app.window.list({ app = 'mousepad' })[1]"
+                  " return { ok, w.x, w.y, w.width, w.height, w.isMinimized }");
+        };
+        // The window manager reads the keyboard anew after each borrowed key.
+        QTRY_COMPARE(frame("setFrame('.txt', 100, 50, 600, 400)"), "[true,100,50,600,400,false]");
+        QCOMPARE(frame("move({ app = 'Mousepad' }, 30, 40)"), "[true,30,40,600,400,false]");
+        QCOMPARE(frame("maximize('.txt')"), "[true,0,0,1280,800,false]");
+        QCOMPARE(frame("resize('.txt', 500, 300)"), "[true,0,0,500,300,false]");
+        // Some window managers let it fly to its icon.
+        QTRY_COMPARE(frame("minimize('.txt')"), "[true,0,0,500,300,true]");
+        QTRY_COMPARE(frame("focus('.txt')"), "[true,0,0,500,300,false]");
+        QCOMPARE(m_sandbox.result("local a = app.application return { a.hide(editor),"
+                                  " a.info(editor).isHidden, a.unhide(editor),"
+                                  " a.info(editor).isHidden, a.forceQuit(editor) }"),
+            "[true,true,true,false,true]");
+        QTRY_COMPARE(m_sandbox.result("return heard[#heard]"), "\"terminate\"");
+        QCOMPARE(m_sandbox.result("return { heard[1], heard[2] }"), "[\"launch\",\"activate\"]");
+        m_sandbox.run("app.application.stopAllWatchers()");
+    }
+
+    void aLaunchInTheBackgroundTakesNoKeys()
+    {
+        QWidget window;
+        window.setWindowTitle("In use");
+        window.show();
+        QTRY_COMPARE(m_sandbox.result("return (app.window.focused() or {}).title"), "\"In use\"");
+        QCOMPARE(m_sandbox.result("editor = 'org.xfce.mousepad'"
+                                  "return app.application.launch(editor, { hide = true })"),
+            "true");
+        QTRY_COMPARE(m_sandbox.result("return { app.application.info(editor).isHidden,"
+                                      " (app.window.focused() or {}).title }"),
+            "[true,\"In use\"]");
+        QCOMPARE(m_sandbox.result("return app.application.quit(editor)"), "true");
+        QTRY_COMPARE(m_sandbox.result("return app.application.isRunning(editor)"), "false");
+    }
+
+    void aDialogOfFixedSizeKeepsIt()
+    {
+        QWidget window;
+        window.setWindowTitle("Fixed");
+        window.setFixedSize(200, 100);
+        window.show();
+        QTRY_COMPARE(m_sandbox.result("return (app.window.focused() or {}).title"), "\"Fixed\"");
+        QCOMPARE(m_sandbox.result("return select(2, app.window.resize('Fixed', 300, 300)).message"),
+            "\"Failed to resize window: -25205\"");
+    }
+
+    void hotkeys_data()
+    {
+        QTest::addColumn<QString>("bound");
+        QTest::addColumn<QStringList>("pressed");
+        QTest::addColumn<int>("calls");
+
+        QTest::newRow("letter") << "{ 'cmd', 'alt' }, 'k'" << QStringList { "ctrl+alt+k" } << 1;
+        QTest::newRow("other modifiers") << "{ 'cmd' }, 'k'" << QStringList { "ctrl+alt+k" } << 0;
+        QTest::newRow("with Shift")
+            << "{ 'ctrl', 'shift' }, '1'" << QStringList { "super+shift+1" } << 1;
+        QTest::newRow("fn with F5") << "{ 'fn', 'alt' }, 'f5'" << QStringList { "alt+F5" } << 1;
+        QTest::newRow("fn with a letter") << "{ 'fn', 'alt' }, 'k'" << QStringList { "alt+k" } << 0;
+        QTest::newRow("Caps Lock")
+            << "{ 'cmd' }, 'k'" << QStringList { "Caps_Lock", "ctrl+k", "Caps_Lock" } << 0;
+        QTest::newRow("Num Lock") << "{ 'cmd' }, 'k'"
+                                  << QStringList { "Num_Lock", "ctrl+k", "Num_Lock" } << 1;
+    }
+
+    void hotkeys()
+    {
+        m_sandbox.run("calls, signs = 0, 0"
+                      " app.hotkey.bind({ 'cmd', 'alt' }, 'm', function() signs = signs + 1 end)");
+        // The first press may come before anybody listens.
+        QTRY_VERIFY((pressKeys("ctrl+alt+m"), m_sandbox.run("return signs").integer() > 0));
+        QFETCH(QString, bound);
+        QFETCH(QStringList, pressed);
+        m_sandbox.run("app.hotkey.bind(" + bound + ", function() calls = calls + 1 end)");
+        for (const auto& keys : pressed)
+            pressKeys(keys);
+        // Presses arrive in order.
+        m_sandbox.run("signs = 0");
+        QTRY_VERIFY((pressKeys("ctrl+alt+m"), m_sandbox.run("return signs").integer() > 0));
+        QTEST(int(*m_sandbox.run("return calls").integer()), "calls");
+        m_sandbox.run("app.hotkey.unbindAll()");
     }
 
 private:

@@ -1,0 +1,70 @@
+#include "Core/LuaAPI/WindowDesignator.h"
+
+#include <limits>
+
+namespace {
+
+struct Wanted {
+    std::optional<qint64> process;
+    std::optional<QString> application;
+    std::optional<QString> title;
+
+    bool fits(const ApplicationWindow& candidate) const
+    {
+        const auto& application = candidate.application;
+        if (process) {
+            if (application.process != *process)
+                return false;
+        } else if (application.kind != DesktopApplication::Kind::Regular
+            || (this->application && !containsText(application.name, *this->application))) {
+            return false;
+        }
+        return !title || containsText(candidate.facts.title, *title);
+    }
+};
+
+std::optional<Wanted> read(const Value& designator)
+{
+    if (const auto title = designator.text())
+        return Wanted { .process = {}, .application = {}, .title = title };
+    if (!designator.dictionary())
+        return std::nullopt;
+    return Wanted { designator["pid"].wholeNumber(), designator["app"].text(),
+        designator["title"].text() };
+}
+
+}
+
+bool containsText(const QString& text, const QString& part)
+{
+    return !part.isEmpty() && text.contains(part, Qt::CaseInsensitive);
+}
+
+QList<ApplicationWindow> applicationWindows()
+{
+    const auto windows
+        = DesktopWindows::shared().allWindows().value_or(QList<DesktopWindows::Window>());
+    QList<ApplicationWindow> found;
+    for (const auto& application : DesktopApplications::shared().running()) {
+        for (const auto& window : windows) {
+            if (window.process != application.process
+                || window.kind != DesktopWindows::Window::Kind::Ordinary)
+                continue;
+            if (const auto facts = WindowControl::shared().facts(window))
+                found.append({ application, window, *facts });
+        }
+    }
+    return found;
+}
+
+std::optional<ApplicationWindow> findWindow(const Value& designator)
+{
+    const auto wanted = read(designator);
+    if (!wanted)
+        return std::nullopt;
+    for (const auto& candidate : applicationWindows()) {
+        if (wanted->fits(candidate))
+            return candidate;
+    }
+    return std::nullopt;
+}

@@ -1,0 +1,218 @@
+#include "Platform/Desktop/TextTyping.h"
+
+#include "Platform/Base/Values/Characters.h"
+#include "Platform/Desktop/XKeyboard.h"
+
+#include <mutex>
+#include <poll.h>
+#include <QMap>
+#include <thread>
+#include <xcb/xtest.h>
+
+namespace {
+
+constexpr xcb_keysym_t returnKey = 0xff0d;
+constexpr xcb_keysym_t tabKey = 0xff09;
+constexpr xcb_keysym_t shiftKey = 0xffe1;
+
+/// Nothing for control characters, which no key writes.
+std::optional<xcb_keysym_t> symbolOf(char32_t character)
+{
+    if (character == '\n')
+        return returnKey;
+    if (character == '\t')
+        return tabKey;
+    if (character < ' ' || (character >= 0x7f && character < 0xa0))
+        return std::nullopt;
+    constexpr xcb_keysym_t unicode = 0x01000000;
+    return character <= 0xff ? character : unicode + character;
+}
+
+/// Types one text. Keys that give nothing are borrowed for what the layout lacks.
+class Typist {
+public:
+    explicit Typist(const XDisplay& display)
+        : m_display(display)
+        , m_keyboard(display)
+        , m_shift(m_keyboard.keyCode(shiftKey).value_or(0))
+        , m_free(m_keyboard.freeKeys())
+    {
+    }
+
+    ~Typist()
+    {
+        if (!m_borrowed.isEmpty())
+            giveBack();
+        xcb_flush(m_display.connection());
+    }
+
+    void type(const QString& character)
+    {
+        // The line break of Windows is one character, and one press.
+        const auto text = character == "\r\n" || character == "\r" ? "\n" : character;
+        // As if nobody held Shift, Ctrl, Alt or Super.
+        const auto held = m_keyboard.heldModifiers();
+        for (const auto key : held)
+            fake(XCB_KEY_RELEASE, key);
+        for (const auto codePoint : text.toUcs4()) {
+            const auto symbol = symbolOf(codePoint);
+            const auto press = symbol ? pressFor(*symbol) : std::nullopt;
+            if (press)
+                this->press(*press, isCapsLockOn() && hasCase(codePoint));
+        }
+        for (const auto key : held)
+            fake(XCB_KEY_PRESS, key);
+        xcb_flush(m_display.connection());
+    }
+
+private:
+    using Press = XKeyboard::Press;
+
+    std::optional<Press> pressFor(xcb_keysym_t symbol)
+    {
+        if (const auto press = m_keyboard.press(symbol))
+            return press;
+        if (const auto key = m_borrowed.constFind(symbol); key != m_borrowed.constEnd())
+            return Press { *key, false };
+        if (m_free.isEmpty())
+            return std::nullopt;
+        // A window looks a key up when it gets round to it, so no key changes its meaning before.
+        if (m_borrowed.size() == m_free.size())
+            giveBack();
+        const auto key = m_free[m_borrowed.size()];
+        setSymbol(key, symbol);
+        m_borrowed.insert(symbol, key);
+        return Press { key, false };
+    }
+
+    void press(const Press& press, bool isTurnedAround) const
+    {
+        const bool withShift = press.needsShift != isTurnedAround;
+        if (withShift)
+            fake(XCB_KEY_PRESS, m_shift);
+        fake(XCB_KEY_PRESS, press.key);
+        fake(XCB_KEY_RELEASE, press.key);
+        if (withShift)
+            fake(XCB_KEY_RELEASE, m_shift);
+    }
+
+    static bool hasCase(char32_t character)
+    {
+        return QChar::toLower(character) != QChar::toUpper(character);
+    }
+
+    bool isCapsLockOn() const
+    {
+        const auto pointer = m_display.pointer();
+        return pointer && pointer->mask & XCB_MOD_MASK_LOCK;
+    }
+
+    void fake(quint8 type, xcb_keycode_t key) const
+    {
+        xcb_test_fake_input(
+            m_display.connection(), type, key, XCB_CURRENT_TIME, m_display.root(), 0, 0, 0);
+    }
+
+    void setSymbol(xcb_keycode_t key, xcb_keysym_t symbol) const
+    {
+        xcb_change_keyboard_mapping(m_display.connection(), 1, key, 1, &symbol);
+    }
+
+    void giveBack()
+    {
+        waitForReader();
+        for (const auto key : m_borrowed)
+            setSymbol(key, XCB_NO_SYMBOL);
+        m_borrowed.clear();
+    }
+
+    /// Waits until the window in use has read all that was typed so far: its answer comes after.
+    void waitForReader()
+    {
+        auto* connection = m_display.connection();
+        xcb_flush(connection);
+        const auto window = m_display.property(m_display.root(), "_NET_ACTIVE_WINDOW").value(0);
+        const auto ping = m_display.atom("_NET_WM_PING");
+        const auto protocols = m_display.atom("WM_PROTOCOLS");
+        // A program that doesn't know the question may take it for "close".
+        if (!window || !m_display.property(window, "WM_PROTOCOLS").contains(ping)) {
+            std::this_thread::sleep_for(TextTyping::longestReading);
+            return;
+        }
+        hearAnswers(XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY);
+        xcb_client_message_event_t question = {};
+        question.response_type = XCB_CLIENT_MESSAGE;
+        question.format = 32;
+        question.window = window;
+        question.type = protocols;
+        question.data.data32[0] = ping;
+        question.data.data32[1] = ++m_pings;
+        question.data.data32[2] = window;
+        xcb_send_event(connection, false, window, XCB_EVENT_MASK_NO_EVENT,
+            reinterpret_cast<const char*>(&question));
+        xcb_flush(connection);
+        waitForEvent([&](const xcb_client_message_event_t& event) {
+            return event.type == protocols && event.data.data32[0] == ping
+                && event.data.data32[1] == m_pings && event.data.data32[2] == window;
+        });
+        hearAnswers(XCB_EVENT_MASK_NO_EVENT);
+    }
+
+    void hearAnswers(quint32 events) const
+    {
+        xcb_change_window_attributes(
+            m_display.connection(), m_display.root(), XCB_CW_EVENT_MASK, &events);
+    }
+
+    template <class Predicate> void waitForEvent(Predicate isWanted) const
+    {
+        using Clock = std::chrono::steady_clock;
+        auto* connection = m_display.connection();
+        const auto end = Clock::now() + TextTyping::longestReading;
+        while (!xcb_connection_has_error(connection)) {
+            while (const OwnedReply<xcb_generic_event_t> event { xcb_poll_for_event(connection) }) {
+                if ((event->response_type & 0x7f) == XCB_CLIENT_MESSAGE
+                    && isWanted(*reinterpret_cast<xcb_client_message_event_t*>(event.get())))
+                    return;
+            }
+            const auto left
+                = std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now());
+            if (left.count() <= 0)
+                return;
+            pollfd source { xcb_get_file_descriptor(connection), POLLIN, 0 };
+            poll(&source, 1, int(left.count()));
+        }
+    }
+
+    const XDisplay& m_display;
+    const XKeyboard m_keyboard;
+    const xcb_keycode_t m_shift;
+    const QList<xcb_keycode_t> m_free;
+    /// What the borrowed keys give.
+    QMap<xcb_keysym_t, xcb_keycode_t> m_borrowed;
+    quint32 m_pings = 0;
+};
+
+}
+
+bool TextTyping::type(const QString& text, const std::function<bool()>& goesOn)
+{
+    constexpr auto pause = std::chrono::milliseconds(10);
+    if (text.isEmpty())
+        return true;
+    // Two texts at once would borrow the same keys.
+    static std::mutex mutex;
+    std::scoped_lock lock(mutex);
+    const auto display = XDisplay::open();
+    const auto* extension
+        = display ? xcb_get_extension_data(display->connection(), &xcb_test_id) : nullptr;
+    if (!extension || !extension->present)
+        return false;
+    Typist typist(*display);
+    const Characters characters(text);
+    for (qsizetype number = 0; number < characters.count() && goesOn(); ++number) {
+        typist.type(characters.at(number));
+        std::this_thread::sleep_for(pause);
+    }
+    return true;
+}
