@@ -7,7 +7,12 @@
 void MainAppService::setDockBadge(const QString& text)
 {
     Log::debug("[MainAppService] setDockBadge: ", text);
-    MainQueue::sync([&] { DockTile::shared().setBadge(text); });
+    const auto set = [text] { DockTile::shared().setBadge(text); };
+    // The main thread may be waiting for the end of a plugin that takes its badge away.
+    if (MainQueue::isCurrent())
+        set();
+    else
+        MainQueue::post(set);
 }
 
 std::optional<QString> MainAppService::getDockBadge()

@@ -117,6 +117,7 @@ private Q_SLOTS:
         // The main thread waits here, as it does when the application ends.
         const Answer<bool> hasEnded;
         m_sandbox->api().queue()->post([&] {
+            m_sandbox->api().engine().execute("app.dock.removeBadge()");
             m_sandbox->api().runCleanupHandlers();
             hasEnded.give(true);
         });
