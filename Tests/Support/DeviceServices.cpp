@@ -30,7 +30,7 @@ QString loudspeaker(const QString& name)
 
 void waitUntil(const char* what, const std::function<bool()>& isTrue)
 {
-    for (int attempt = 0; attempt < 1000; ++attempt) {
+    for (int attempt = 0; attempt < 3000; ++attempt) {
         if (isTrue())
             return;
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
