@@ -33,6 +33,11 @@ return answers { { w.move, "x", "1", 2 }, { w.resize, "x", 1 }, { w.setFrame, "x
     { w.focus }, { w.move, "no such window", 1, 2 }, { w.close, { title = "" } }, { w.close, { pid = 2 ^ 40 } }, { w.focus, 5 } }
 --> ["false: Usage: app.window.move(window, x, y)","false: Usage: app.window.resize(window, width, height)","false: Usage: app.window.setFrame(window, x, y, width, height)","false: Missing window argument","false: Missing window argument","false: Missing window argument","false: Missing window argument","false: Window not found","false: Window not found","false: Window not found","false: Window not found"]
 
+---- elements
+local e = app.window.element
+return answers { { e.tree }, { e.find, "x" }, { e.find, "no such window", {} }, { e.click, "id" }, { e.value }, { e.setValue, {}, 1 } }
+--> ["nil: window argument required","nil: filter table required","nil: window not found","false: element handle invalid","nil: element handle invalid","false: Usage: element.setValue(handle, value)"]
+
 ---- keys and the pointer
 local k, m = app.keyboard, app.mouse
 m.move(40, 50)

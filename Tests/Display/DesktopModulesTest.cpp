@@ -310,6 +310,27 @@ private Q_SLOTS:
             "\"Failed to resize window: -25205\"");
     }
 
+    void elementsOfAnEditor()
+    {
+        m_sandbox.run("editor, e = 'org.xfce.mousepad', app.window.element");
+        QCOMPARE(m_sandbox.result("return app.application.launch(editor)"), "true");
+        const auto area = QString("local area = e.find('Mousepad', { role = 'AXTextArea' })[1] ");
+        QTRY_COMPARE(m_sandbox.result(area + "return area and area.role"), "\"AXTextArea\"");
+        QCOMPARE(
+            m_sandbox.result(area
+                + "return { e.setValue(area, 'Grüße, 你好 😀'), e.value(area), (e.click({})) }"),
+            "[true,\"Grüße, 你好 😀\",false]");
+        // A menu item as its user names it.
+        QCOMPARE(
+            m_sandbox.result("local all = e.find('Mousepad', { role = 'AXMenuItem', title = '全选',"
+                             " maxDepth = 30 }) return { #all, e.click(all[1]) }"),
+            "[1,true]");
+        QCOMPARE(m_sandbox.result("local t = e.tree('Mousepad', { maxDepth = 0, maxChildren = 1 })"
+                                  "return { t.role, #t.children, #t.children[1].children }"),
+            "[\"AXWindow\",1,0]");
+        QCOMPARE(m_sandbox.result("return app.application.forceQuit(editor)"), "true");
+    }
+
     void hotkeys_data()
     {
         QTest::addColumn<QString>("bound");
