@@ -84,6 +84,13 @@ private Q_SLOTS:
                                 << ".bashrc 2";
         QTest::newRow("last dot counts") << QStringList { "archive.tar.gz" } << "archive.tar.gz"
                                          << "archive.tar 2.gz";
+        // Names of 255 bytes, the most that disks take.
+        const auto longest = QString("档").repeated(83) + "ab.txt";
+        QTest::newRow("longest") << QStringList { longest } << longest
+                                 << QString("档").repeated(83) + " 2.txt";
+        const auto sentence = "1." + QString("x").repeated(253);
+        QTest::newRow("longest without an extension")
+            << QStringList { sentence } << sentence << sentence.chopped(2) + " 2";
     }
     void batchKeepsWhatIsThere()
     {

@@ -1,7 +1,11 @@
 #include "Platform/Base/Files/FreeName.h"
 
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
+
+#include <climits>
+#include <QTextBoundaryFinder>
 
 namespace {
 
@@ -12,6 +16,22 @@ qsizetype extensionStart(const QString& name)
 {
     const auto dot = name.lastIndexOf('.');
     return dot > 0 && dot < name.size() - 1 ? dot : name.size();
+}
+
+/// Takes characters off the end of the name proper when it would get too long for the disk.
+QString numberedName(const QString& name, int number)
+{
+    auto dot = extensionStart(name);
+    // So much text after a dot is a sentence.
+    if (pathBytes(name.mid(dot)).size() > NAME_MAX / 2)
+        dot = name.size();
+    const auto ending = ' ' + QString::number(number) + name.mid(dot);
+    const auto room = NAME_MAX - pathBytes(ending).size();
+    const auto stem = name.left(dot);
+    QTextBoundaryFinder end(QTextBoundaryFinder::Grapheme, stem);
+    end.toEnd();
+    while (pathBytes(stem.left(end.position())).size() > room && end.toPreviousBoundary() > 0) { }
+    return stem.left(end.position()) + ending;
 }
 
 }
@@ -26,10 +46,9 @@ QString uniqueDestinationPath(const QString& wanted, const QSet<QString>& reserv
 
     const auto name = wanted.section('/', -1);
     const auto folder = wanted.chopped(name.size());
-    const auto dot = extensionStart(name);
     QString candidate;
     for (int number = 2; number <= lastNumber; ++number) {
-        candidate = folder + name.left(dot) + ' ' + QString::number(number) + name.mid(dot);
+        candidate = folder + numberedName(name, number);
         if (isFree(candidate))
             break;
     }
