@@ -143,6 +143,7 @@ void AppDelegate::askToQuit(const QString& question, const QString& loss)
         .detail = loss,
         .style = Alert::Style::Warning,
         .buttons = { localized("退出"), localized("取消") },
+        .warnsOfLoss = true,
     }
         .ask(nullptr, [this](int button) {
             m_isAskingToQuit = false;

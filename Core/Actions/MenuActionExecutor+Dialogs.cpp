@@ -42,6 +42,12 @@ QString whichItems(const QStringList& items)
     return lines.join('\n');
 }
 
+bool isPermanentDeletion(const MenuItem& item)
+{
+    return item.actionType == ActionType::builtin
+        && item.actionTarget == BuiltinOperation::deletePermanently;
+}
+
 /// What the action is going to do, for the question before it.
 QString consequence(const MenuItem& item, const QStringList& items)
 {
@@ -52,8 +58,7 @@ QString consequence(const MenuItem& item, const QStringList& items)
         return localized("将移动 %d 个项目到「%@」，原位置的文件会被移走。", count, folder);
     if (item.actionType == ActionType::copyTo)
         return localized("将复制 %d 个项目到「%@」。", count, folder);
-    if (item.actionType == ActionType::builtin
-        && item.actionTarget == BuiltinOperation::deletePermanently) {
+    if (isPermanentDeletion(item)) {
         const auto sentence = localized("将永久删除 %d 个项目，不经过废纸篓，无法恢复。", count);
         return count > 0 ? sentence + "\n\n" + whichItems(items) : sentence;
     }
@@ -99,6 +104,7 @@ void MenuActionExecutor::confirmExecution(const MenuItem& item,
         .detail = detail,
         .style = Alert::Style::Warning,
         .buttons = { localized("执行"), localized("取消") },
+        .warnsOfLoss = isPermanentDeletion(item),
     };
     question.ask(
         nullptr, [completion = std::move(completion)](int button) { completion(button == 0); });
@@ -115,6 +121,7 @@ void MenuActionExecutor::showAppNotFoundDialog(const MenuItem& item, const QStri
             .style = Alert::Style::Warning,
             .buttons = { localized("从菜单中移除"), localized("保留") },
             .dismissingButton = 1,
+            .warnsOfLoss = true,
         };
         question.ask(nullptr, [item, appName](int button) {
             if (button == 0 && item.id)

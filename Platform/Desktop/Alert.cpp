@@ -115,7 +115,7 @@ public:
         layout->setSpacing(16);
         layout->setSizeConstraint(QLayout::SetFixedSize);
         layout->addLayout(body);
-        layout->addLayout(makeButtons());
+        layout->addLayout(makeButtons(alert.warnsOfLoss ? m_dismissingButton.value_or(0) : 0));
         const auto isForKeys = accessory && accessory->focusPolicy() != Qt::NoFocus;
         (isForKeys ? accessory : m_defaultButton)->setFocus();
     }
@@ -131,7 +131,7 @@ public:
     }
 
 private:
-    QLayout* makeButtons()
+    QLayout* makeButtons(int defaultButton)
     {
         auto* row = new QHBoxLayout;
         row->addStretch();
@@ -139,7 +139,7 @@ private:
             auto* button = new QPushButton(PlainText::buttonTitle(m_titles[index]));
             connect(button, &QPushButton::clicked, this, [this, index] { choose(index); });
             row->addWidget(button);
-            if (index == 0) {
+            if (index == defaultButton) {
                 button->setDefault(true);
                 m_defaultButton = button;
             }

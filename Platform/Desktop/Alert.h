@@ -20,13 +20,16 @@ struct Alert {
     QString message;
     QString detail = {};
     Style style = Style::Information;
-    /// In this order; the first is the default. None gives one button "好".
+    /// In this order; the first is the default unless there is a loss. None gives one button "好".
     QStringList buttons = {};
     /// Makes a widget shown below the text; called on the main thread. It goes with the window.
     std::function<QWidget*()> accessory = {};
     /// The button that Escape and the close button press. Not given, it is "取消" or "Cancel", or
     /// the only one; without any of them they do nothing.
     std::optional<int> dismissingButton = {};
+    /// For what can't be undone: Return too presses the dismissing button, since it may have been
+    /// meant for another window.
+    bool warnsOfLoss = false;
 
     /// Shows it and returns at once. Only the owner is blocked meanwhile, and nothing without one;
     /// the answer is dropped when the owner goes. Main thread only.

@@ -209,6 +209,7 @@ void MenuEditorSplitViewController::confirmRestoreDefaults()
             "你自己新建的菜单和脚本会保留，但原本放在分组里的会移到顶层，需要你重新拖回去。"),
         .style = Alert::Style::Warning,
         .buttons = { localized("恢复默认"), localized("取消") },
+        .warnsOfLoss = true,
     };
     question.ask(view(), [this](int button) {
         if (button == 0)

@@ -200,6 +200,7 @@ void MenuTemplateViewController::confirmDeletion(const std::shared_ptr<MenuTempl
         .detail = localized("确定要删除「%@」吗？此操作无法撤销。", menuTemplate->title),
         .style = Alert::Style::Warning,
         .buttons = { localized("删除"), localized("取消") },
+        .warnsOfLoss = true,
     };
     question.ask(view(), [this, menuTemplate](int button) {
         if (button == 0 && menuTemplate->id)

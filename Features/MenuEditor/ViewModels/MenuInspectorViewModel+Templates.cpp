@@ -64,7 +64,8 @@ void MenuInspectorViewModel::deleteTemplate(int index, QWidget* owner)
     const Alert question { .message = localized("删除模板"),
         .detail = localized("确定要删除「%@」吗？", name),
         .style = Alert::Style::Warning,
-        .buttons = { localized("删除"), localized("取消") } };
+        .buttons = { localized("删除"), localized("取消") },
+        .warnsOfLoss = true };
     question.ask(owner, [weak = weak_from_this(), owner, path](int button) {
         const auto form = weak.lock();
         if (!form || button != 0)

@@ -117,6 +117,7 @@ void PluginManagerSplitViewController::confirmUninstall(const Item& item)
         .detail = localized("确定要卸载「%@」吗？\n\n此操作无法撤销。", item->localizedName()),
         .style = Alert::Style::Warning,
         .buttons = { localized("卸载"), localized("取消") },
+        .warnsOfLoss = true,
     };
     question.ask(view(), [this, item](int button) {
         if (button == 0)

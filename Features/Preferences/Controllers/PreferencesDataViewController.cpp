@@ -164,6 +164,7 @@ void PreferencesDataViewController::restoreClicked()
         .detail = localized("从 iCloud 恢复将覆盖当前的菜单配置。确定要继续吗？"),
         .style = Alert::Style::Warning,
         .buttons = { localized("恢复"), localized("取消") },
+        .warnsOfLoss = true,
     }
         .ask(view(), [this](int button) {
             if (button == 0 && !m_isTransferring)

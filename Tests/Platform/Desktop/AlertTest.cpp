@@ -61,6 +61,24 @@ private Q_SLOTS:
         }
     }
 
+    void returnChangesNothingWhereSomethingWouldBeLost()
+    {
+        for (const bool warnsOfLoss : { false, true }) {
+            MainQueue::post([] {
+                auto* alert = openAlert("?");
+                QTest::keyClick(alert->focusWidget(), Qt::Key_Return);
+                if (alert->isVisible())
+                    press(*alert, "全部");
+            });
+            const Alert alert {
+                .message = "?",
+                .buttons = { "删除", "取消", "全部" },
+                .warnsOfLoss = warnsOfLoss,
+            };
+            QCOMPARE(alert.ask(), warnsOfLoss ? 1 : 0);
+        }
+    }
+
     void firstButtonIsTheDefaultAndTextsStayPlain()
     {
         const QString message = "<b>rm</b> & co";

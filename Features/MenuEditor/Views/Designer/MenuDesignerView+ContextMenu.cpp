@@ -77,6 +77,7 @@ void MenuDesignerView::confirmReset(const MenuItem& item)
             PluginTitleLocalizer::shared().localizedTitle(item)),
         .style = Alert::Style::Warning,
         .buttons = { localized("重置"), localized("取消") },
+        .warnsOfLoss = true,
     };
     question.ask(this, [this, id = *item.id](int button) {
         const auto item = dataSource()->menuItem(id);
