@@ -188,7 +188,12 @@ Answer StoreServer::fileFor(const QString& path) const
             continue;
         if (path.endsWith(".icon"))
             return { .body = Files::contents(folder + '/' + *manifest["icon"].text()) };
-        return { .body = package(folder), .duration = m_options.packageTime };
+        Answer answer { .body = package(folder), .duration = m_options.packageTime };
+        if (m_options.fault == Fault::Cut) {
+            answer.missingBytes = int(answer.body.size() / 2);
+            answer.body.chop(answer.missingBytes);
+        }
+        return answer;
     }
     return { .status = 404, .body = "No such file" };
 }

@@ -10,7 +10,7 @@
 /// members by plugin id, which add to a listing, replace its members or make one.
 class StoreServer {
 public:
-    enum class Fault { None, Status, Code, Data, Entry, Text, Silence };
+    enum class Fault { None, Status, Code, Data, Entry, Text, Silence, Cut };
     struct Options {
         int port = 0;
         /// For each package.

@@ -27,9 +27,9 @@ StoreServer::Fault faultNamed(const QString& name)
     using enum StoreServer::Fault;
     static const QMap<QString, StoreServer::Fault> faults { { "", None }, { "status", Status },
         { "code", Code }, { "data", Data }, { "entry", Entry }, { "text", Text },
-        { "silence", Silence } };
+        { "silence", Silence }, { "cut", Cut } };
     if (!faults.contains(name))
-        throw failure("Faults: status code data entry text silence");
+        throw failure("Faults: status code data entry text silence cut");
     return faults[name];
 }
 
@@ -165,7 +165,7 @@ int runCommand(int argumentCount, char** arguments)
     parser.addPositionalArgument("get ID FILE", "Downloads a package.", "get ID FILE");
     parser.addOptions({ { "port", "Of the server.", "number", "8377" },
         { "seconds", "The time that each package takes.", "number", "0" },
-        { "fault", "Breaks the answers: status, code, data, entry, text or silence.", "name" },
+        { "fault", "Breaks the answers: status, code, data, entry, text, silence or cut.", "name" },
         { "store", "Asks this store instead of the build's.", "address" } });
     parser.addHelpOption();
     parser.process(application);
