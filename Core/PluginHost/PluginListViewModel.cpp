@@ -121,8 +121,8 @@ PluginListViewModel::InstalledPlugins PluginListViewModel::readInstalledPlugins(
 void PluginListViewModel::setInstalledPlugins(const InstalledPlugins& installed)
 {
     m_installed = installed;
-    refreshDisplayItems();
     m_hasLoaded = true;
+    refreshDisplayItems();
     if (const auto wanted = std::exchange(m_wantedPlugin, {}); !wanted.isEmpty())
         selectPlugin(wanted);
     Log::info("[PluginListViewModel] Loaded ", installed.plugins.size(), " installed plugins");

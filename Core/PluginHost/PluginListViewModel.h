@@ -73,6 +73,8 @@ public:
     /// Makes all rows anew from what is known.
     void refreshDisplayItems();
 
+    /// Whether the installed plugins are known.
+    bool hasLoaded() const { return m_hasLoaded; }
     PluginDisplayCategory currentCategory() const { return m_currentCategory; }
     /// Without regard to the search.
     int itemCount(PluginDisplayCategory category) const;

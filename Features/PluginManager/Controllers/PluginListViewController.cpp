@@ -236,12 +236,15 @@ void PluginListViewController::updateStateView()
     const auto state = m_viewModel.storeLoadingState.value();
     const bool isEmpty = m_model->rowCount() == 0;
     const bool isSearching = !m_searchField->text().trimmed().isEmpty();
-    const bool hasFailed = isEmpty && state.kind == StoreLoadingState::Error;
+    const bool isInstalled = m_viewModel.currentCategory() == PluginDisplayCategory::Installed;
+    const bool hasFailed = isEmpty && !isInstalled && state.kind == StoreLoadingState::Error;
     m_retryButton->setVisible(hasFailed);
     if (hasFailed)
         showState("exclamationmark.triangle", localized("无法加载插件商店"), state.message);
     else if (isEmpty && isSearching && state.kind != StoreLoadingState::Loading)
         showState("magnifyingglass", localized("没有匹配的插件"), localized("试试其它关键词"));
+    else if (isEmpty && isInstalled && !isSearching && m_viewModel.hasLoaded())
+        showState("puzzlepiece.extension", localized("没有安装插件"), {});
     else
         m_stack->setCurrentIndex(0);
 }

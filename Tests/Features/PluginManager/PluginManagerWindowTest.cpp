@@ -67,7 +67,7 @@ struct Window {
     }
     template <class Widget> Widget* shown(const QString& text)
     {
-        for (auto* widget : controller.detail().view()->findChildren<Widget*>()) {
+        for (auto* widget : controller.view()->findChildren<Widget*>()) {
             if (widget->text() == text && widget->isVisibleTo(controller.view()))
                 return widget;
         }
@@ -189,6 +189,18 @@ private Q_SLOTS:
         QTRY_COMPARE(window.rows(), QStringList("Tool 已启用"));
         QTRY_VERIFY(window.shown<QLabel>("1.1.0"));
         QCOMPARE(alerts.asked().size(), 1);
+    }
+
+    void tellsWhyTheListIsEmpty()
+    {
+        PluginStoreService noStore { { .baseURL = {} } };
+        Substitute<PluginStoreService> substitute { noStore };
+        Window window;
+        QTRY_VERIFY(window.shown<QLabel>("没有安装插件"));
+        QVERIFY(!window.shown<QPushButton>("重试"));
+        window.model().categorySelected.send(PluginDisplayCategory::All);
+        QTRY_VERIFY(window.shown<QLabel>("无法加载插件商店"));
+        QVERIFY(window.shown<QPushButton>("重试"));
     }
 
     void switchesAndFollowsChanges()
