@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/UI/ProgressPanel.h"
+#include "Platform/Base/Files/RunningCopies.h"
 
 #include <QStringList>
 
@@ -14,6 +15,8 @@ public:
     bool isCancelled() const { return m_panel.isCancelled(); }
 
 private:
+    /// Between two items, too.
+    const RunningCopies::Entry m_running;
     ProgressPanel m_panel;
     const QStringList m_items;
     std::optional<qint64> m_total;

@@ -4,17 +4,21 @@
 #include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/HiddenFlag.h"
+#include "Platform/Base/Files/RunningCopies.h"
+#include "Platform/Base/Queues/Answer.h"
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedHelper.h"
 
 #include <QClipboard>
+#include <QDir>
 #include <QGuiApplication>
 #include <QImage>
 #include <QMimeData>
 #include <QTest>
 #include <unistd.h>
 
+using namespace std::chrono_literals;
 using Reason = MenuActionError::Reason;
 
 /// What the file actions leave on the disk.
@@ -110,6 +114,23 @@ private Q_SLOTS:
         QVERIFY(!progress.add(1));
     }
 
+    void theProgramEndsBetweenCopiesAndNotBetweenTheirItems()
+    {
+        ActionRunner actions;
+        const auto target = actions.folder("target");
+        QStringList files;
+        for (int number = 0; number < 100; ++number)
+            files << actions.file(QString::number(number));
+        actions.start(transfer(ActionType::copyTo, target), files);
+        while (!RunningCopies::exist() && !actions.outcome)
+            QCoreApplication::processEvents();
+        const Answer<int> copied;
+        RunningCopies::whenDone(
+            [=] { copied.give(int(QDir(target).entryList(QDir::Files).size())); });
+        QVERIFY(actions.waitForOutcome());
+        QCOMPARE(copied.wait(10s), 100);
+    }
+
     void itemsNeverEndUpInsideThemselves()
     {
         ActionRunner actions;
@@ -154,8 +175,11 @@ private Q_SLOTS:
         QVERIFY(actions.run(builtin(BuiltinOperation::deletePermanently),
             { actions.path("link"), actions.path("gone") }));
         QVERIFY(Files::exists(file));
-        QVERIFY(
-            actions.run(builtin(BuiltinOperation::deletePermanently), { actions.path("folder") }));
+        auto confirmed = builtin(BuiltinOperation::deletePermanently);
+        confirmed.requireConfirm = true;
+        actions.alerts.answerNext("执行");
+        QVERIFY(actions.run(confirmed, { actions.path("folder") }));
+        QVERIFY(actions.alerts.asked().last().warnsOfLoss);
         QCOMPARE(actions.names(), "");
 
         const ScriptedHelper helper;
