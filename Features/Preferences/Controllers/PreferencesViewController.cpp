@@ -74,7 +74,12 @@ void PreferencesViewController::fitWindow()
     const auto titleBar = m_window.frameGeometry().height() - m_window.height();
     const auto free = m_window.screen()->availableGeometry().height()
         - (titleBar > 0 ? titleBar : usualTitleBar) - m_toolBar->sizeHint().height();
-    const auto height = std::min(m_panes.at(size_t(m_stack->currentIndex()))->height(), free);
+    const auto wanted = m_panes.at(size_t(m_stack->currentIndex()))->height();
+    const auto height = std::min(wanted, free);
+    // A scroll bar that came while the window grows would narrow the texts and so stay needed.
+    static_cast<QScrollArea*>(m_stack->currentWidget())
+        ->setVerticalScrollBarPolicy(
+            wanted > free ? Qt::ScrollBarAsNeeded : Qt::ScrollBarAlwaysOff);
     if (m_window.isVisible())
         DynamicWindowSizeManager::resize(m_window, { PreferencesPane::width, height }, true);
     else
