@@ -14,7 +14,6 @@
 #include "Platform/Desktop/PlainText.h"
 
 #include <QCheckBox>
-#include <QPointer>
 #include <QPushButton>
 
 using namespace std::chrono_literals;
@@ -203,11 +202,16 @@ void PreferencesDataViewController::setTransferring(bool isTransferring)
 {
     m_isTransferring = isTransferring;
     m_transferStatus.clear();
-    if (isTransferring)
+    if (isTransferring) {
+        m_focused = view()->window()->focusWidget();
         m_spinner->startAnimation();
-    else
+    } else {
         m_spinner->stopAnimation();
+    }
     refreshControls();
+    // The buttons lose it while they are disabled.
+    if (!isTransferring && m_focused && m_focused->isVisible())
+        m_focused->setFocus();
 }
 
 void PreferencesDataViewController::setTransferStatus(const QString& status)

@@ -3,6 +3,7 @@
 #include "Features/Preferences/Controllers/PreferencesPane.h"
 #include "Platform/Base/Queues/Outcome.h"
 
+#include <QPointer>
 #include <QTimer>
 
 class SpinningProgressView;
@@ -49,6 +50,8 @@ private:
 
     QString m_transferStatus;
     bool m_isTransferring = false;
+    /// What had the keyboard when a backup or restore began.
+    QPointer<QWidget> m_focused;
     /// While the pane is on screen.
     QTimer m_nextLook;
 };
