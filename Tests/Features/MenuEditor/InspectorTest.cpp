@@ -608,6 +608,12 @@ private Q_SLOTS:
         row("Return in the grid",
             [=](IconGridPicker& picker) { select(picker), press(picker, Qt::Key_Return); },
             { "CopyPath" });
+        row("arrow key",
+            [=](IconGridPicker& picker) {
+                picker.findChild<QListView*>()->setFocus();
+                press(picker, Qt::Key_Right), UserActs::press(picker, "确定");
+            },
+            { "ai" });
         row("nothing chosen", [](IconGridPicker& picker) { UserActs::press(picker, "确定"); },
             { "none" });
         row("cancelled",

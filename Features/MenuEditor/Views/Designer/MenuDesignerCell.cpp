@@ -7,7 +7,7 @@ OutlineCell outlineCell(const MenuDesignerCellViewModel& item)
     return {
         .title = item.title,
         .titleX = 26,
-        .icon = QPixmap::fromImage(item.icon().value_or(QImage())),
+        .icon = outlineIcon(item.icon().value_or(QImage())),
         .iconX = 4,
         .isFaint = !item.isEnabled,
         .hasSeparatorLine = item.showSeparator,

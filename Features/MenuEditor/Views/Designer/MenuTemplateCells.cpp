@@ -12,11 +12,11 @@ OutlineCell outlineCell(MenuGroup group)
 
 OutlineCell outlineCell(const PluginSubGroup& plugin)
 {
-    const QPixmap picture(expandingTilde(plugin.iconPath.value_or(QString())));
+    const QImage picture(expandingTilde(plugin.iconPath.value_or(QString())));
     return {
         .title = plugin.pluginName,
         .titleX = 25,
-        .icon = picture.isNull() ? symbolIcon("puzzlepiece.extension") : QIcon(picture),
+        .icon = picture.isNull() ? symbolIcon("puzzlepiece.extension") : outlineIcon(picture),
         .iconX = 4,
     };
 }
@@ -26,7 +26,7 @@ OutlineCell outlineCell(const MenuTemplate& menuTemplate)
     return {
         .title = PluginTitleLocalizer::localizedTitle(menuTemplate.title, menuTemplate.pluginId),
         .titleX = 30,
-        .icon = QPixmap::fromImage(MenuBuilder::icon(menuTemplate).value_or(QImage())),
+        .icon = outlineIcon(MenuBuilder::icon(menuTemplate).value_or(QImage())),
         .iconX = 8,
     };
 }

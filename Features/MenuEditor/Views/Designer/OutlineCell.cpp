@@ -1,5 +1,6 @@
 #include "Features/MenuEditor/Views/Designer/OutlineCell.h"
 
+#include "Core/Data/IconLoader.h"
 #include "Platform/Desktop/Appearance.h"
 
 #include <QPainter>
@@ -12,12 +13,14 @@ constexpr int lineX = 24;
 constexpr auto faintIcon = 0.4;
 constexpr auto faintTitle = 0.6;
 
-void paintIcon(QPainter& painter, const QRect& row, const OutlineCell& cell)
+void paintIcon(QPainter& painter, const QStyleOptionViewItem& option, const OutlineCell& cell)
 {
+    const auto& row = option.rect;
     QRect place(row.left() + cell.iconX, 0, iconSize, iconSize);
     place.moveTop(row.top() + (row.height() - iconSize) / 2);
     painter.setOpacity(cell.isFaint ? faintIcon : 1);
-    cell.icon.paint(&painter, place);
+    cell.icon.paint(&painter, place, Qt::AlignCenter,
+        option.state & QStyle::State_Selected ? QIcon::Selected : QIcon::Normal);
 }
 
 void paintTitle(QPainter& painter, const QStyleOptionViewItem& option, const OutlineCell& cell)
@@ -36,6 +39,19 @@ void paintTitle(QPainter& painter, const QStyleOptionViewItem& option, const Out
 
 }
 
+QIcon outlineIcon(const QImage& picture)
+{
+    QIcon icon(QPixmap::fromImage(picture));
+    auto selected = picture;
+    if (IconLoader::isSymbol(picture)) {
+        QPainter painter(&selected);
+        painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
+        painter.fillRect(selected.rect(), Qt::white);
+    }
+    icon.addPixmap(QPixmap::fromImage(selected), QIcon::Selected);
+    return icon;
+}
+
 void OutlineCellDelegate::paint(
     QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const
 {
@@ -44,7 +60,7 @@ void OutlineCellDelegate::paint(
 
     const auto cell = index.data(OutlineCell::role).value<OutlineCell>();
     painter->save();
-    paintIcon(*painter, option.rect, cell);
+    paintIcon(*painter, option, cell);
     paintTitle(*painter, option, cell);
     if (cell.hasSeparatorLine) {
         painter->setOpacity(1);

@@ -3,6 +3,7 @@
 #include "Platform/Desktop/Appearance.h"
 #include "Platform/Desktop/ControlShapes.h"
 
+#include <QKeyEvent>
 #include <QPainter>
 #include <QScrollBar>
 #include <QStandardItemModel>
@@ -114,6 +115,16 @@ void IconGrid::fill()
             m_icons->appendRow(icon);
         }
     }
+}
+
+/// The first arrow key selects where the view stands, the next ones go on from there.
+void IconGrid::keyPressEvent(QKeyEvent* event)
+{
+    const auto isArrow = event->key() >= Qt::Key_Left && event->key() <= Qt::Key_Down;
+    if (isArrow && currentIndex().isValid() && !selectedIcon())
+        setCurrentIndex(currentIndex());
+    else
+        QListView::keyPressEvent(event);
 }
 
 void IconGrid::resizeEvent(QResizeEvent* event)

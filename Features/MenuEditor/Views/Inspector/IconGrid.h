@@ -18,6 +18,7 @@ public:
     std::optional<QString> selectedIcon() const;
 
 protected:
+    void keyPressEvent(QKeyEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
 
 private:
