@@ -25,6 +25,8 @@ void AcknowledgmentsViewController::loadAcknowledgments()
         return;
     try {
         RichText::read(Files::contents(*file), *m_text->document());
+        // Reading has left it at the end, and the view opens where it is.
+        m_text->moveCursor(QTextCursor::Start);
     } catch (const FileError& error) {
         Log::warning("[Acknowledgments] ", error);
     }
