@@ -143,6 +143,8 @@ private Q_SLOTS:
         editor.press(Qt::Key_Return);
         QTRY_VERIFY(editor.visibleButton("下一步"));
         QCOMPARE(editor.completions, 0);
+        editor.press(Qt::Key_Escape);
+        QTRY_COMPARE(editor.completions, 1);
     }
 
     void aMissingPaneEndsIt()

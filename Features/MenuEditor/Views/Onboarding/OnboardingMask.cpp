@@ -78,8 +78,12 @@ void OnboardingMask::paintEvent(QPaintEvent*)
 
 void OnboardingMask::keyPressEvent(QKeyEvent* event)
 {
-    if (m_bubble && (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter))
+    if (!m_bubble)
+        return;
+    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
         m_bubble->buttons().last()->click();
+    else if (event->key() == Qt::Key_Escape)
+        m_bubble->buttons().first()->click();
 }
 
 bool OnboardingMask::focusNextPrevChild(bool next)
