@@ -113,17 +113,17 @@ QWidget* PluginDetailViewController::makeOverview()
     facts->setHorizontalSpacing(6);
     facts->setVerticalSpacing(4);
     facts->setColumnStretch(1, 1);
-    const auto addFact = [&](const QString& title) {
+    const auto addFact = [&](const QString& title, int columns = 2) {
         const Fact fact { new Label(title, 11, QFont::Normal, SystemColor::SecondaryLabel),
             new Label({}, 11) };
         fact.title->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
         fact.value->setElided(true);
         const int row = facts->rowCount();
         facts->addWidget(fact.title, row, 0);
-        facts->addWidget(fact.value, row, 1);
+        facts->addWidget(fact.value, row, 1, 1, columns);
         return fact;
     };
-    m_version = addFact(localized("版本:"));
+    m_version = addFact(localized("版本:"), 1);
     m_residentBadge = new BadgeView;
     m_residentBadge->setText(localized("常驻"));
     m_residentBadge->setTintColor(SystemColor::Blue);

@@ -150,8 +150,11 @@ void PluginListViewController::followControls()
     });
     connect(m_refreshButton, &QPushButton::clicked, this,
         [this] { m_viewModel.refreshTapped.send({}); });
-    connect(m_checkUpdatesButton, &QPushButton::clicked, this,
-        [this] { m_viewModel.checkUpdatesTapped.send({}); });
+    connect(m_checkUpdatesButton, &QPushButton::clicked, this, [this] {
+        // Disabled, the button would hand the focus to the next one.
+        m_table->setFocus();
+        m_viewModel.checkUpdatesTapped.send({});
+    });
     connect(m_retryButton, &QPushButton::clicked, this, [this] { m_viewModel.retryStoreLoad(); });
 
     connect(m_table->selectionModel(), &QItemSelectionModel::selectionChanged, this, [this] {
@@ -238,9 +241,8 @@ void PluginListViewController::updateStateView()
     const bool isSearching = !m_searchField->text().trimmed().isEmpty();
     const bool isInstalled = m_viewModel.currentCategory() == PluginDisplayCategory::Installed;
     const bool hasFailed = isEmpty && !isInstalled && state.kind == StoreLoadingState::Error;
-    m_retryButton->setVisible(hasFailed);
     if (hasFailed)
-        showState("exclamationmark.triangle", localized("无法加载插件商店"), state.message);
+        showState("exclamationmark.triangle", localized("无法加载插件商店"), state.message, true);
     else if (isEmpty && isSearching && state.kind != StoreLoadingState::Loading)
         showState("magnifyingglass", localized("没有匹配的插件"), localized("试试其它关键词"));
     else if (isEmpty && isInstalled && !isSearching && m_viewModel.hasLoaded())
@@ -250,12 +252,13 @@ void PluginListViewController::updateStateView()
 }
 
 void PluginListViewController::showState(
-    const QString& symbol, const QString& title, const QString& detail)
+    const QString& symbol, const QString& title, const QString& detail, bool canRetry)
 {
     constexpr QSize size(28, 28);
     m_stateIcon->setPixmap(
         symbolIcon(symbol, SystemColor::TertiaryLabel, Symbols::Weight::Light).pixmap(size));
     m_stateTitle->setText(title);
     m_stateDetail->setText(detail);
+    m_retryButton->setVisible(canRetry);
     m_stack->setCurrentIndex(1);
 }

@@ -39,7 +39,8 @@ private:
     /// Answers whether it is listed.
     bool select(const PluginListViewModel::Item& item);
     void updateStateView();
-    void showState(const QString& symbol, const QString& title, const QString& detail);
+    void showState(
+        const QString& symbol, const QString& title, const QString& detail, bool canRetry = false);
 
     Clock& m_clock;
     PluginListViewModel m_viewModel;

@@ -3,6 +3,7 @@
 #include "Common/Views/ProgressHUD.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Features/PluginManager/Controllers/PluginTableView.h"
 #include "Platform/Base/Files/ZipArchive.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -136,7 +137,9 @@ void PluginManagerSplitViewController::uninstallPlugin(const Item& item)
         },
         [this](const Outcome<bool>& outcome) {
             if (!outcome)
-                showFailure(localized("卸载失败"), outcome.error());
+                return showFailure(localized("卸载失败"), outcome.error());
+            // The button that was pressed is gone.
+            m_list.table().setFocus();
         });
 }
 

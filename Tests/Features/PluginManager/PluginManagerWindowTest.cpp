@@ -200,7 +200,11 @@ private Q_SLOTS:
         QVERIFY(!window.shown<QPushButton>("重试"));
         window.model().categorySelected.send(PluginDisplayCategory::All);
         QTRY_VERIFY(window.shown<QLabel>("无法加载插件商店"));
-        QVERIFY(window.shown<QPushButton>("重试"));
+        auto* retry = window.shown<QPushButton>("重试");
+        QVERIFY(retry);
+        retry->setFocus();
+        retry->click();
+        QCOMPARE(window.controller.view()->focusWidget(), retry);
     }
 
     void switchesAndFollowsChanges()
