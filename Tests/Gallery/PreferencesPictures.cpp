@@ -8,6 +8,9 @@
 #include "Tests/Gallery/WindowPictures.h"
 #include "Tests/Support/Patience.h"
 
+#include <QGuiApplication>
+#include <QScreen>
+
 void savePreferencesPictures(const QString& name, PreferencesWindowController& preferences)
 {
     using Tab = PreferencesViewController;
@@ -37,6 +40,15 @@ void savePreferencesPictures(const QString& name, PreferencesWindowController& p
     save(Tab::Data, "data-late");
     CloudStorage::shared().setAutoBackupEnabled(false);
     CloudStorage::shared().setLastBackupAt(std::nullopt);
+
+    const auto move = [&](QScreen* screen) {
+        window.hide();
+        window.setScreen(screen);
+        window.move(screen->geometry().topLeft());
+    };
+    move(QGuiApplication::screens().last());
+    save(Tab::Advanced, "advanced-small-screen");
+    move(QGuiApplication::screens().first());
 
     AcknowledgmentsWindowController acknowledgments;
     acknowledgments.showWindow();

@@ -11,21 +11,30 @@ namespace {
 /// Language and scale are settled when a program starts, so each pair gets its own.
 bool saveWindowPicturesInOwnProcesses(const QDir& folder)
 {
-    // Large enough for a window at double scale.
-    QFile screen(folder.filePath("screen.json"));
-    if (!screen.open(QIODevice::WriteOnly))
-        return false;
-    screen.write(R"({"screens": [{"name": "1", "x": 0, "y": 0, "width": 2800, "height": 1800,
-        "logicalDpi": 96, "dpr": 1}]})");
-    screen.close();
+    // The first is large enough for a window at double scale, the second a small one at any scale.
+    QFile screens(folder.filePath("screens.json"));
+    const auto saveScreens = [&](double scale) {
+        const auto text = QString(R"({"screens": [
+            {"name": "1", "x": 0, "y": 0, "width": 2800, "height": 1800, "logicalDpi": 96, "dpr": 1},
+            {"name": "2", "x": 2800, "y": 0, "width": %1, "height": %2, "logicalDpi": 96, "dpr": 1}
+            ]})")
+                              .arg(960 * scale)
+                              .arg(540 * scale);
+        const auto isWritten
+            = screens.open(QIODevice::WriteOnly) && screens.write(text.toUtf8()) > 0;
+        screens.close();
+        return isWritten;
+    };
 
     for (const auto* language : { "zh_CN", "en_US" }) {
         for (const auto* scale : { "1", "1.5", "2" }) {
+            if (!saveScreens(QString(scale).toDouble()))
+                return false;
             QProcess process;
             auto environment = QProcessEnvironment::systemEnvironment();
             environment.insert("LANGUAGE", language);
             environment.insert("QT_SCALE_FACTOR", scale);
-            environment.insert("QT_QPA_PLATFORM", "offscreen:configfile=" + screen.fileName());
+            environment.insert("QT_QPA_PLATFORM", "offscreen:configfile=" + screens.fileName());
             process.setProcessEnvironment(environment);
             const auto prefix = folder.filePath(QString(language).left(2) + '-' + scale);
             process.start(QCoreApplication::applicationFilePath(), { "--windows", prefix });
@@ -33,7 +42,7 @@ bool saveWindowPicturesInOwnProcesses(const QDir& folder)
                 return false;
         }
     }
-    return screen.remove();
+    return screens.remove();
 }
 
 }
