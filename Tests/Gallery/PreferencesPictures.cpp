@@ -28,6 +28,15 @@ void savePreferencesPictures(const QString& name, PreferencesWindowController& p
     save(Tab::Diagnostics, "diagnostics");
     save(Tab::About, "about");
 
+    const auto move = [&](QScreen* screen) {
+        window.hide();
+        window.setScreen(screen);
+        window.move(screen->geometry().topLeft());
+    };
+    move(QGuiApplication::screens().last());
+    save(Tab::Advanced, "advanced-small-screen");
+    move(QGuiApplication::screens().first());
+
     const auto pick = [](const QString& folder) {
         CloudFolder::shared().pick(folder);
         comesTrue([&] { return CloudStorage::shared().isAvailable() == !folder.isEmpty(); });
@@ -40,15 +49,6 @@ void savePreferencesPictures(const QString& name, PreferencesWindowController& p
     save(Tab::Data, "data-late");
     CloudStorage::shared().setAutoBackupEnabled(false);
     CloudStorage::shared().setLastBackupAt(std::nullopt);
-
-    const auto move = [&](QScreen* screen) {
-        window.hide();
-        window.setScreen(screen);
-        window.move(screen->geometry().topLeft());
-    };
-    move(QGuiApplication::screens().last());
-    save(Tab::Advanced, "advanced-small-screen");
-    move(QGuiApplication::screens().first());
 
     AcknowledgmentsWindowController acknowledgments;
     acknowledgments.showWindow();
