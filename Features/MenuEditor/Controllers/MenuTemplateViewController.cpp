@@ -14,6 +14,7 @@
 
 #include <QMenu>
 #include <QPushButton>
+#include <QShortcut>
 #include <QVBoxLayout>
 
 using namespace std::chrono_literals;
@@ -106,10 +107,15 @@ void MenuTemplateViewController::setupBindings()
 
     connect(m_refreshButton, &QPushButton::clicked, this,
         [this] { m_viewModel.refreshTapped.send({}); });
-    connect(m_outline, &OutlineView::rowDoubleClicked, this, [this] {
+    const auto addSelection = [this] {
         if (const auto templates = selectedTemplates(); !templates.isEmpty())
             m_viewModel.addTemplatesToEditor.send(templates);
-    });
+    };
+    connect(m_outline, &OutlineView::rowDoubleClicked, this, addSelection);
+    auto* addKeys = new QShortcut(m_outline);
+    addKeys->setKeys({ Qt::Key_Return, Qt::Key_Enter });
+    addKeys->setContext(Qt::WidgetShortcut);
+    connect(addKeys, &QShortcut::activated, this, addSelection);
     connect(m_outline, &OutlineView::menuRequested, this, [this](const QPoint& position) {
         if (auto menu = makeContextMenu(); !menu->isEmpty())
             m_outline->popUp(menu.release(), position);

@@ -232,7 +232,7 @@ private Q_SLOTS:
         QCOMPARE(library.outline.selectedRows().size(), selected.size());
     }
 
-    void doubleClickAddsTheSelection()
+    void doubleClickAndReturnAddTheSelection()
     {
         Library library;
         library.controller.loadTemplates(m_templates);
@@ -242,6 +242,13 @@ private Q_SLOTS:
         QTest::mouseRelease(library.outline.viewport(), Qt::LeftButton, {}, library.place("a"));
         QCOMPARE(library.added, QList({ QStringList { "a", "b", "Zip" } }));
         QCOMPARE(library.outline.selectedRows().size(), 3);
+
+        library.outline.activateWindow();
+        QVERIFY(QTest::qWaitForWindowActive(&library.outline));
+        library.outline.setFocus();
+        QTest::keyClick(library.outline.window()->windowHandle(), Qt::Key_Return);
+        QCOMPARE(library.added.size(), 2);
+        QCOMPARE(library.added.last(), library.added.first());
     }
 
     void dragCarriesALineForEachRow()
