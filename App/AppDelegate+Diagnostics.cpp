@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ApplicationOfProcess.h"
+#include "Platform/Base/Session/LoginItem.h"
+#include "Platform/Base/Session/RunningApplications.h"
 
 #include <QCoreApplication>
 #include <unistd.h>
@@ -25,6 +27,12 @@ QString description(const QStringList& texts)
 
 QString orUnknown(const QString& text) { return text.isEmpty() ? QStringLiteral("?") : text; }
 
+}
+
+bool AppDelegate::isBackgroundStart(const QStringList& arguments)
+{
+    return arguments.contains(QLatin1String(LoginItem::launchArgument))
+        || arguments.contains(QLatin1String(RunningApplications::backgroundArgument));
 }
 
 bool AppDelegate::isLoginItemLaunch() const

@@ -65,7 +65,7 @@ void AppDelegate::enterMainWindowController()
     if (Preferences::showStatusBarIcon.value())
         setStatusBarIconVisible(true);
 
-    if (!isLoginLaunch) {
+    if (!hasEvent && !isBackgroundStart(m_arguments)) {
         Log::info("[AppDelegate] Manual launch detected, showing main window");
         showMainWindow();
     }

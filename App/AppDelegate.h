@@ -31,6 +31,8 @@ public:
         QStringList arguments, std::optional<LaunchEvent> launchEvent = std::nullopt);
     ~AppDelegate() override;
 
+    /// Somebody wants the program, but not its window: the login, or a click in the file manager.
+    static bool isBackgroundStart(const QStringList& arguments);
     /// Asks the running copy to show its main window; returns when that is on its way.
     static void activateRunningInstance();
 

@@ -3,7 +3,6 @@
 #include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Base/Processes/InstanceLock.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Base/Session/LoginItem.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Platform/Images/Pictures.h"
 
@@ -27,7 +26,7 @@ int runApplication(int argc, char** argv)
     const auto lock = InstanceLock::take(containerFolder() + "/instance.lock");
     if (!lock) {
         QCoreApplication application(argc, argv);
-        if (!application.arguments().contains(QLatin1String(LoginItem::launchArgument)))
+        if (!AppDelegate::isBackgroundStart(application.arguments()))
             AppDelegate::activateRunningInstance();
         return 0;
     }

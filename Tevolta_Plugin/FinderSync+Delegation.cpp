@@ -58,7 +58,7 @@ void FinderSync::ensureMainAppRunning()
     const auto application = QDir::cleanPath(Bundle::main().path() + "/../../../..");
     Log::info("[FinderSync] Launching MainApp: ", application);
     try {
-        applications.open(application);
+        applications.openInBackground(application);
     } catch (const std::exception& error) {
         Log::error("[FinderSync] ", error);
     }

@@ -22,7 +22,7 @@ public:
     {
         return opened.isEmpty() ? QList<qint64>() : QList<qint64> { 1 };
     }
-    void open(const QString& bundleFolder) override { opened.append(bundleFolder); }
+    void openInBackground(const QString& bundleFolder) override { opened.append(bundleFolder); }
 
     QStringList opened;
 

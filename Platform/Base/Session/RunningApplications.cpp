@@ -43,12 +43,13 @@ public:
         return found;
     }
 
-    void open(const QString& bundleFolder) override
+    void openInBackground(const QString& bundleFolder) override
     {
         const Bundle bundle(bundleFolder + "/Contents");
         const auto name = bundle.setting("CFBundleExecutable").value_or(QString());
         QProcess application;
         application.setProgram(bundle.path() + "/Linux/" + name);
+        application.setArguments({ backgroundArgument });
         application.setStandardInputFile(QProcess::nullDevice());
         application.setStandardOutputFile(QProcess::nullDevice());
         application.setStandardErrorFile(QProcess::nullDevice());

@@ -5,6 +5,7 @@
 #include "Core/Plugins/PluginMetadata.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSource.h"
@@ -80,7 +81,7 @@ private Q_SLOTS:
     {
         // The first click waits for a program that isn't running yet.
         click("echo first >> clicks");
-        Program program(*m_container, { "--launched-at-login" });
+        Program program(*m_container, { RunningApplications::backgroundArgument });
         QTRY_COMPARE(clicks(), "first\n");
         click("echo second >> clicks");
         QTRY_COMPARE(clicks(), "first\nsecond\n");
