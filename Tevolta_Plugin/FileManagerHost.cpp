@@ -1,7 +1,9 @@
 #include "Tevolta_Plugin/FileManagerHost.h"
 
+#include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/MountedVolumes.h"
-#include "Tevolta_Plugin/FileAddress.h"
+
+#include <QStringTokenizer>
 
 namespace {
 
@@ -35,13 +37,17 @@ void FileManagerHost::serve(
         if (!context.currentDirectory || !isMonitored(*context.currentDirectory))
             return;
     }
-    for (const auto& address : selection) {
-        const auto path = FileAddress::localPath(address);
-        if (!path)
-            return;
-        context.selectedItems.append(*path);
-        // The file manager knows the kinds; looking at thousands of files would hold up its menu.
-        (address.endsWith('/') ? context.folders : context.files).append(*path);
+    const auto folderPath = context.currentDirectory.value_or(QString());
+    for (const auto& lines : selection) {
+        for (const auto address : QStringTokenizer(lines, u'\n')) {
+            const auto path = FileAddress::localPath(address, folderPath);
+            if (!path)
+                return;
+            context.selectedItems.append(*path);
+            // The file manager knows the kinds; looking at thousands of files would hold up its
+            // menu.
+            (address.endsWith('/') ? context.folders : context.files).append(*path);
+        }
     }
 
     m_context = std::move(context);

@@ -16,8 +16,9 @@ public:
     std::function<void()> directoryURLsDidChange;
 
     /// Runs the request with this target folder and selection, given as addresses; those of folders
-    /// end with a slash. Not when the folder has no menu, nor when one of them is no local file: an
-    /// action would then work on the rest of the selection only.
+    /// end with a slash. A text may hold many of them, one a line, and what lies in the target
+    /// folder may be there with its name alone. Not when the folder has no menu, nor when one of
+    /// them is no local file: an action would then work on the rest of the selection only.
     void serve(
         const QString& folder, const QStringList& selection, const std::function<void()>& request);
 

@@ -81,7 +81,7 @@ LuaResult globFiles(LuaPluginAPI&, const LuaArguments& arguments)
         if (word.remove(extraSlashes).isEmpty())
             continue;
         for (const auto& path : matchesOf(word.toUtf8(), pathBytes(*folder)))
-            paths.append(QFile::decodeName(path));
+            paths.append(pathText(path));
     }
     return paths;
 }

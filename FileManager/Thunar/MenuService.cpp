@@ -16,13 +16,12 @@ ObjectPointer<GDBusConnection> sessionBus()
     return ObjectPointer<GDBusConnection>(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
 }
 
+/// One text for all addresses: the bus would take long for thousands.
 GVariant* selectionList(const Selection& selection)
 {
-    GVariantBuilder list;
-    g_variant_builder_init(&list, G_VARIANT_TYPE_STRING_ARRAY);
-    for (const auto& address : selection.addresses())
-        g_variant_builder_add(&list, "s", address.c_str());
-    return g_variant_builder_end(&list);
+    const auto addresses = selection.addresses();
+    const auto* text = addresses.c_str();
+    return g_variant_new_strv(&text, addresses.empty() ? 0 : 1);
 }
 
 }

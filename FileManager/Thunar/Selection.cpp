@@ -58,14 +58,19 @@ std::string Selection::folderAddress() const
     return m_files.empty() ? "" : taken(thunarx_file_info_get_parent_uri(m_files.front().get()));
 }
 
-std::vector<std::string> Selection::addresses() const
+std::string Selection::addresses() const
 {
-    std::vector<std::string> addresses;
-    addresses.reserve(m_files.size());
+    auto folder = folderAddress();
+    if (!folder.ends_with('/'))
+        folder += '/';
+    std::string addresses;
     for (const auto& file : m_files) {
-        auto& address = addresses.emplace_back(taken(thunarx_file_info_get_uri(file.get())));
-        if (thunarx_file_info_is_directory(file.get()) && !address.ends_with('/'))
-            address += '/';
+        if (!addresses.empty())
+            addresses += '\n';
+        const auto address = taken(thunarx_file_info_get_uri(file.get()));
+        addresses.append(address, address.starts_with(folder) ? folder.size() : 0);
+        if (thunarx_file_info_is_directory(file.get()) && !addresses.ends_with('/'))
+            addresses += '/';
     }
     return addresses;
 }

@@ -18,10 +18,11 @@ public:
     /// The kind of menu, as the extension names it.
     const char* kind() const { return m_kind; }
     /// The addresses as they are now: a file may have been renamed since it was selected. Those of
-    /// selected folders end with a slash.
+    /// selected files stand one a line, those of folders with a slash at the end. What lies in the
+    /// folder is there with its name alone: the bus takes its time for large messages.
     std::string folderAddress() const;
     bool isFolderShown() const { return m_isFolderShown; }
-    std::vector<std::string> addresses() const;
+    std::string addresses() const;
 
 private:
     explicit Selection(const char* kind)

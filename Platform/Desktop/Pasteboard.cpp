@@ -1,6 +1,6 @@
 #include "Platform/Desktop/Pasteboard.h"
 
-#include "Platform/Base/Files/AbsolutePath.h"
+#include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/UniformType.h"
 #include "Platform/Base/Queues/Rx.h"
 #include "Platform/Base/Values/Utf8.h"
@@ -27,7 +27,7 @@ QByteArrayList encodedAddresses(const QStringList& paths)
 {
     QByteArrayList addresses;
     for (const auto& path : paths)
-        addresses.append(QUrl::fromLocalFile(absolutePath(path)).toEncoded());
+        addresses.append(FileAddress::ofPath(path));
     return addresses;
 }
 

@@ -1,6 +1,8 @@
 #include "Platform/Desktop/Workspace.h"
 
 #include "Platform/Base/Files/AbsolutePath.h"
+#include "Platform/Base/Files/FileAddress.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ChildProcess.h"
 #include "Platform/Base/Session/DesktopEntries.h"
@@ -17,7 +19,6 @@
 #include <QFileInfo>
 #include <QSet>
 #include <QStandardPaths>
-#include <QUrl>
 
 namespace {
 
@@ -51,7 +52,7 @@ public:
     explicit FileList(const QStringList& paths)
     {
         for (const auto& path : paths)
-            m_list = g_list_append(m_list, g_file_new_for_path(path.toUtf8().constData()));
+            m_list = g_list_append(m_list, g_file_new_for_path(pathBytes(path).constData()));
     }
     ~FileList() { g_list_free_full(m_list, g_object_unref); }
     FileList(const FileList&) = delete;
@@ -63,10 +64,7 @@ private:
     GList* m_list = nullptr;
 };
 
-QString addressOf(const QString& path)
-{
-    return QString::fromUtf8(QUrl::fromLocalFile(absolutePath(path)).toEncoded());
-}
+QString addressOf(const QString& path) { return QString::fromLatin1(FileAddress::ofPath(path)); }
 
 /// Thunar opens a window for each item that it is to show. One that isn't running yet may be it.
 bool selectsSeveral()

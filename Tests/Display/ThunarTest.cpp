@@ -1,4 +1,6 @@
 #include "Core/Data/MenuManager.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Base/Session/SessionService.h"
 #include "Tests/Support/Patience.h"
@@ -39,9 +41,8 @@ bool activateWindow(const QString& title)
 QStringList lines(const QString& path)
 {
     QFile file(path);
-    return file.open(QIODevice::ReadOnly)
-        ? QString::fromUtf8(file.readAll()).split('\n', Qt::SkipEmptyParts)
-        : QStringList();
+    return file.open(QIODevice::ReadOnly) ? pathText(file.readAll()).split('\n', Qt::SkipEmptyParts)
+                                          : QStringList();
 }
 
 }
@@ -55,8 +56,8 @@ private Q_SLOTS:
     {
         makeBundle();
         QVERIFY(QDir().mkpath(m_files) && QDir().mkpath(m_elsewhere));
-        for (const QString name : { "a b.txt", "c.txt", "d.txt" })
-            QVERIFY(QFile(m_files + '/' + name).open(QIODevice::WriteOnly));
+        for (const auto& name : { m_name, QString("c.txt"), QString("d.txt") })
+            Files::createFile(m_files + '/' + name, {});
 
         MenuItem item("Note the path", ActionType::script);
         item.scriptType = "bash";
@@ -146,7 +147,7 @@ private:
             if (QTest::qWaitFor(hasRun, 30000))
                 break;
         }
-        QCOMPARE(lines(m_output), QStringList(expectedRuns, m_files + "/a b.txt"));
+        QCOMPARE(lines(m_output), QStringList(expectedRuns, m_files + '/' + m_name));
     }
 
     TestContainer m_container;
@@ -154,6 +155,8 @@ private:
     SessionBus m_bus { m_folder.filePath("data") };
     const QString m_bundle = m_folder.filePath("Trial.app/Contents");
     const QString m_files = m_folder.filePath("files");
+    // Old archives bring names that aren't UTF-8.
+    const QString m_name = pathText("a b\xfc.txt");
     const QString m_elsewhere = m_folder.filePath("a folder with a name of some length/elsewhere");
     const QString m_output = m_folder.filePath("output");
     QProcess m_thunar;

@@ -129,7 +129,7 @@ private Q_SLOTS:
             << "file:///tmp" << QStringList { "file:///tmp/a", "trash:///b" } << false;
         QTest::newRow("another machine") << "file://host/tmp" << QStringList() << false;
         QTest::newRow("name that isn't UTF-8")
-            << "file:///tmp" << QStringList { "file:///tmp/%ff" } << false;
+            << "file:///tmp" << QStringList { "file:///tmp/%ff" } << true;
     }
 
     void someRequestsHaveNoMenu()
@@ -237,7 +237,7 @@ private Q_SLOTS:
 
         const qint64 largeId = 9007199254740993;
         extension.object.Click(
-            largeId, "file:///tmp/", { "file:///tmp/b%20c%25%23.txt", "file:///tmp/%E6%96%87/" });
+            largeId, "file:///tmp/", { "b%20c%25%23.txt\nfile:///tmp/%E6%96%87/" });
         QCOMPARE(*message(),
             Value::dictionary({ { "itemId", largeId }, { "currentDirectory", "/tmp" },
                 { "isDirectoryShown", false },

@@ -267,8 +267,7 @@ private:
                 place.fail(item);
             // The rest would be filled with zeros.
             if (count == 0)
-                throw ArchiveError(
-                    "A file became shorter while it was packed: " + QFile::decodeName(name));
+                throw ArchiveError("A file became shorter while it was packed: " + pathText(name));
             if (archive_write_data(m_archive.get(), m_buffer.data(), count) < 0)
                 fail(m_archive.get());
             left -= count;
@@ -320,7 +319,7 @@ QStringList Archive::list(const QString& archive, const QString& password,
     Reader reader(archive, password, format.value_or(formatOf(archive)), time);
     QStringList names;
     while (auto* entry = reader.next()) {
-        auto name = QFile::decodeName(nameOf(entry));
+        auto name = pathText(nameOf(entry));
         if (archive_entry_filetype(entry) == AE_IFDIR && !name.endsWith('/'))
             name += '/';
         names.append(name);
@@ -359,9 +358,7 @@ void Archive::extract(const QString& archive, const QString& folder, const QStri
             });
             break;
         case AE_IFLNK: target.addLink(item, archive_entry_symlink(entry)); break;
-        default:
-            throw ArchiveError(
-                "The archive holds a device or pipe: " + QFile::decodeName(item.name));
+        default: throw ArchiveError("The archive holds a device or pipe: " + pathText(item.name));
         }
     }
     target.finish();
@@ -382,10 +379,10 @@ void Archive::create(
     const bool isFolder = Files::isFolder(source);
     const QFileInfo item(isFolder ? named.canonicalFilePath() : named.filePath());
     const bool holdsContents = formatOf(archive) == Format::Zip && password.isEmpty() && isFolder;
-    const auto itemName = QFile::encodeName(item.fileName());
+    const auto itemName = pathBytes(item.fileName());
     Writer writer(archive, password, time);
     FolderWalk place(item.path());
     writer.add(place, itemName.isEmpty() ? "." : itemName,
-        holdsContents ? QByteArray() : QFile::encodeName(named.fileName()));
+        holdsContents ? QByteArray() : pathBytes(named.fileName()));
     writer.finish();
 }

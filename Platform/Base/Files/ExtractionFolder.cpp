@@ -33,7 +33,7 @@ ExtractionFolder::ExtractionFolder(const QString& path, Archive::Owners owners)
 void ExtractionFolder::fail(const QByteArray& name, int systemError) const
 {
     throw FileError::fromSystem(
-        FileError::Access::Writing, systemError, m_path + '/' + QFile::decodeName(name));
+        FileError::Access::Writing, systemError, m_path + '/' + pathText(name));
 }
 
 ExtractionFolder::Place ExtractionFolder::find(const QByteArray& path, bool makesFolders) const

@@ -38,7 +38,7 @@ QString Files::linkDestination(const QString& path)
     std::array<char, PATH_MAX> target;
     const auto length = ::readlink(pathBytes(path).constData(), target.data(), target.size());
     check(int(length), FileError::Access::Reading, path);
-    return QFile::decodeName(QByteArray(target.data(), length));
+    return pathText(QByteArray(target.data(), length));
 }
 
 void Files::setPermissions(const QString& path, int permissions)

@@ -148,7 +148,7 @@ QStringList Files::list(const QString& folder)
     FolderReader reader(folder);
     QStringList names;
     while (const auto name = reader.next())
-        names.append(QFile::decodeName(*name));
+        names.append(pathText(*name));
     names.sort();
     return names;
 }
@@ -286,14 +286,14 @@ QString Files::temporaryFolder()
         parent = "/tmp";
     const auto folder = parent + "/net.brenlow.Tevolta.pro-" + QByteArray::number(geteuid());
     if (mkdir(folder.constData(), 0700) == 0 || isPrivateFolder(folder))
-        return QFile::decodeName(folder);
+        return pathText(folder);
 
     // The name is taken by something that others may look into.
     static const auto own = [&] {
         auto name = folder + "-XXXXXX";
         if (!mkdtemp(name.data()))
-            fail(Access::Writing, QFile::decodeName(name));
-        return QFile::decodeName(name);
+            fail(Access::Writing, pathText(name));
+        return pathText(name);
     }();
     return own;
 }

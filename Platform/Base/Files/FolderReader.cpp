@@ -22,7 +22,7 @@ FolderReader::FolderReader(const QString& path, LastLink lastLink)
 FolderReader::FolderReader(const FolderReader& parent, const QByteArray& name)
     : FolderReader(
         FileDescriptor(::openat(parent.number(), name.constData(), folderFlags | O_NOFOLLOW)),
-        parent.m_path + '/' + QFile::decodeName(name))
+        parent.m_path + '/' + pathText(name))
 {
 }
 

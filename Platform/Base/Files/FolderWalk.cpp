@@ -29,7 +29,7 @@ void FolderWalk::enter(const QByteArray& name)
     if (!inner || fstat(number(), &info) != 0)
         fail(name);
     m_above.push_back({ info.st_dev, info.st_ino, m_path });
-    m_path += '/' + QFile::decodeName(name);
+    m_path += '/' + pathText(name);
     m_folder = std::move(inner);
 }
 
@@ -61,6 +61,6 @@ std::vector<QByteArray> FolderWalk::names() const
 
 void FolderWalk::fail(const QByteArray& name, int systemError) const
 {
-    const auto path = name == "." ? m_path : m_path + '/' + QFile::decodeName(name);
+    const auto path = name == "." ? m_path : m_path + '/' + pathText(name);
     throw FileError::fromSystem(FileError::Access::Reading, systemError, path);
 }

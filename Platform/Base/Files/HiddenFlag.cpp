@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 
 #include <cerrno>
 #include <QFileInfo>
@@ -67,7 +68,7 @@ private:
 bool isHiddenItem(const QString& path)
 {
     const QFileInfo item(path);
-    return HiddenList(item.path(), LastLink::Follow).contains(item.fileName().toUtf8());
+    return HiddenList(item.path(), LastLink::Follow).contains(pathBytes(item.fileName()));
 }
 
 QList<QByteArray> hiddenItems(const QString& folder)
@@ -82,7 +83,7 @@ QList<QByteArray> hiddenItems(const QString& folder)
 void setHiddenItem(const QString& path, bool hidden, LastLink lastLink)
 {
     const QFileInfo item(path);
-    const auto name = item.fileName().toUtf8();
+    const auto name = pathBytes(item.fileName());
     if (name.contains('\n'))
         throw FileError::fromSystem(FileError::Access::Writing, EINVAL, path);
 

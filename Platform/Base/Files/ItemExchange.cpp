@@ -12,7 +12,7 @@ namespace {
 void rename(const QByteArray& from, const QByteArray& to)
 {
     if (::rename(from.constData(), to.constData()) != 0)
-        throw FileError::fromSystem(FileError::Access::Writing, errno, QFile::decodeName(to));
+        throw FileError::fromSystem(FileError::Access::Writing, errno, pathText(to));
 }
 
 }

@@ -88,14 +88,14 @@ QString numberedName(const QString& name, int number)
     const auto extension = name.mid(end);
     const auto addition = number == 1 ? extension : ' ' + QString::number(number) + extension;
     auto base = name.left(end);
-    while (!base.isEmpty() && QFile::encodeName(base + addition).size() > longest)
+    while (!base.isEmpty() && pathBytes(base + addition).size() > longest)
         base.chop(base.back().isLowSurrogate() ? 2 : 1);
     return base + addition;
 }
 
 QByteArray infoOf(const QString& oldPlace)
 {
-    return "[Trash Info]\nPath=" + QFile::encodeName(oldPlace).toPercentEncoding("/")
+    return "[Trash Info]\nPath=" + pathBytes(oldPlace).toPercentEncoding("/")
         + "\nDeletionDate=" + QDateTime::currentDateTime().toString(Qt::ISODate).toLatin1() + '\n';
 }
 

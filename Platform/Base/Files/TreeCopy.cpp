@@ -27,7 +27,7 @@ struct Place {
 
     Place child(int openFolder, const QByteArray& childName) const
     {
-        return { openFolder, childName, path + '/' + QFile::decodeName(childName) };
+        return { openFolder, childName, path + '/' + pathText(childName) };
     }
     [[noreturn]] void fail(Access access, int systemError = errno) const
     {

@@ -25,8 +25,8 @@ public:
             const auto& path = entry.path().native();
             const auto slash = path.rfind('/');
             const bool isFolder = !entry.is_symlink(ignored) && entry.is_directory(ignored);
-            const auto next = m_visit({ .path = QFile::decodeName(path.c_str()),
-                .name = QFile::decodeName(path.c_str() + slash + 1),
+            const auto next = m_visit({ .path = pathText(path.c_str()),
+                .name = pathText(path.c_str() + slash + 1),
                 .isFolder = isFolder,
                 .depth = depth });
             if (next == VisitNext::Nothing)
@@ -54,7 +54,7 @@ private:
             hasList = hasList || name == ".hidden";
         }
         if (hasList) {
-            const auto hidden = hiddenItems(QFile::decodeName(folder.c_str()));
+            const auto hidden = hiddenItems(pathText(folder.c_str()));
             std::erase_if(entries, [&](const std::filesystem::directory_entry& entry) {
                 return hidden.contains(entry.path().filename().c_str());
             });

@@ -105,16 +105,16 @@ pid_t spawn(const ChildProcess::Options& options, const ChildOutput& output)
     }
     check(posix_spawn_file_actions_addclosefrom_np(actions.get(), STDERR_FILENO + 1));
 
-    const auto program = QFile::encodeName(options.program);
+    const auto program = pathBytes(options.program);
     TextArray arguments;
     arguments.append(program);
     for (const auto& argument : options.arguments)
-        arguments.append(argument.toUtf8());
+        arguments.append(textBytes(argument));
     TextArray environment;
     if (options.environment) {
         for (auto entry = options.environment->begin(); entry != options.environment->end();
              ++entry)
-            environment.append(entry.key().toUtf8() + '=' + entry.value().toUtf8());
+            environment.append(entry.key().toUtf8() + '=' + textBytes(entry.value()));
     }
 
     SpawnAttributes attributes(options.leads);

@@ -1,6 +1,8 @@
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/InsideFolder.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <csignal>
@@ -100,6 +102,29 @@ private Q_SLOTS:
         QCOMPARE(Files::list(at + "folder/inner"), QStringList());
         QCOMPARE(Files::contents(at + "file"), "file");
         QCOMPARE(Files::contents(at + "other"), "other");
+    }
+
+    void namesNeedNotBeUtf8_data()
+    {
+        QTest::addColumn<QByteArray>("name");
+        QTest::newRow("UTF-8") << QByteArray("文 \xf0\x9f\x98\x80");
+        QTest::newRow("Latin 1") << QByteArray("M\xfcller.txt");
+        QTest::newRow("cut inside a character") << QByteArray("文\xe6\x96");
+        QTest::newRow("mark of a bad character") << QByteArray("\xef\xbf\xbd \xff");
+        QTest::newRow("character that stands for a byte") << QByteArray("\xf4\x8f\xbb\xbf");
+    }
+    void namesNeedNotBeUtf8()
+    {
+        QFETCH(QByteArray, name);
+        const TestContainer container;
+        const auto folder = container.path("folder");
+        Files::makeFolder(folder + '/' + pathText(name));
+        QCOMPARE(pathBytes(Files::list(folder).value(0)), name);
+        QCOMPARE(FileAddress::localPath(
+                     QString::fromLatin1(FileAddress::ofPath(folder + '/' + pathText(name)))),
+            folder + '/' + pathText(name));
+        std::filesystem::remove((pathBytes(folder) + '/' + name).toStdString());
+        QCOMPARE(Files::list(folder), QStringList());
     }
 
     void pathsInsideAFolder_data()
