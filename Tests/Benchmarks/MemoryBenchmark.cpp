@@ -1,0 +1,161 @@
+// Prints how much memory the program takes for good when the same things happen again and again. A
+// few bytes each time are caches and logs; what grows with every round is a leak.
+
+#include "App/MainWindowController.h"
+#include "Core/Data/MenuManager.h"
+#include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Core/UI/ChooserPanel.h"
+#include "Core/UI/FormDialogController.h"
+#include "Features/MenuEditor/Controllers/OnboardingGuide.h"
+#include "Features/Preferences/Controllers/PreferencesWindowController.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Session/UserDefaults.h"
+#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Appearance.h"
+#include "Tests/Support/ActionRunner.h"
+#include "Tests/Support/Background.h"
+#include "Tests/Support/InstalledPlugin.h"
+#include "Tevolta_Plugin/FileManagerObject.h"
+
+#include <cstdio>
+#include <malloc.h>
+#include <QApplication>
+#include <QFile>
+
+namespace {
+
+/// Memory that no other process shares, with what Lua and libraries take past the allocator.
+qint64 ownKilobytes()
+{
+    malloc_trim(0);
+    QFile file("/proc/self/smaps_rollup");
+    if (!file.open(QIODevice::ReadOnly))
+        return 0;
+    for (const auto& line : file.readAll().split('\n')) {
+        if (line.startsWith("Private_Dirty:"))
+            return line.simplified().split(' ').at(1).toLongLong();
+    }
+    return 0;
+}
+
+void handleEvents()
+{
+    QApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    QApplication::processEvents();
+}
+
+void measure(const char* name, int rounds, const std::function<void()>& work)
+{
+    const auto runAll = [&] {
+        for (int round = 0; round < rounds; ++round) {
+            work();
+            handleEvents();
+        }
+        return std::pair(ownKilobytes(), qint64(mallinfo2().uordblks));
+    };
+    // The first rounds fill caches.
+    const auto [ownBefore, usedBefore] = runAll();
+    const auto [own, used] = runAll();
+    std::printf("%4d × %-28s %6lld kB more, %6lld bytes each time in use\n", rounds, name,
+        static_cast<long long>(own - ownBefore),
+        static_cast<long long>((used - usedBefore) / rounds));
+    std::fflush(stdout);
+}
+
+void measureMenuRequests()
+{
+    MenuPictures pictures;
+    FileManagerHost host;
+    FinderSync finderSync(host, pictures);
+    FileManagerObject extension(host, finderSync, pictures);
+    measure("menu request", 1000,
+        [&] { extension.Menu("items", "file:///tmp", { "file:///tmp/a\nfile:///tmp/b/" }); });
+    measure("changed menu", 200, [&] {
+        MenuManager::shared().notifyChange();
+        handleEvents();
+    });
+}
+
+void measureActions(ActionRunner& runner)
+{
+    MenuItem script("Script", ActionType::script);
+    script.scriptContent = "echo done";
+    script.notifyType = NotifyType::none;
+    measure("script", 1000, [&] { runner.run(script, { "/tmp" }); });
+    MenuItem folder("Size", ActionType::builtin);
+    folder.actionTarget = BuiltinOperation::copyPath;
+    measure("built-in operation", 1000, [&] { runner.run(folder, { "/tmp" }); });
+}
+
+void measurePlugins()
+{
+    PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);
+    const InstalledPlugin plugin(
+        "com.example.resident", "app.timer.after(1000, function() end)", R"(, "type": "resident")");
+    measure("reload of a plugin", 200,
+        [] { inBackground([] { LuaPluginManager::shared().reloadAllPlugins(); }); });
+}
+
+void measureWindows()
+{
+    UserDefaults(Bundle::main().identifier()).setValue(OnboardingGuide::hasShownKey, true);
+    MainWindowController mainWindow;
+    measure("main window", 200, [&] {
+        mainWindow.showWindow();
+        handleEvents();
+        mainWindow.window().close();
+    });
+    measure("tab of it", 200, [&, tab = 0]() mutable {
+        mainWindow.showWindow();
+        mainWindow.switchTab(MainTabViewController::Tab(++tab % 3));
+    });
+    PreferencesWindowController preferences;
+    measure("preferences", 200, [&] {
+        preferences.showGeneralPane();
+        handleEvents();
+        preferences.showAboutPane();
+        handleEvents();
+        preferences.window().close();
+    });
+    measure("alert", 200, [] {
+        Alert { .message = "Alert", .buttons = { "OK", "Cancel" } }.ask(nullptr);
+        handleEvents();
+        for (auto* window : QApplication::topLevelWidgets()) {
+            if (window->objectName() == Alert::windowName)
+                window->close();
+        }
+    });
+    measure("form", 200, [] {
+        const Value field
+            = Value::dictionary({ { "type", "text" }, { "id", "a" }, { "label", "A" } });
+        const auto form = std::make_shared<FormDialogController>("Form", Value::List { field });
+        form->showNonBlocking();
+        handleEvents();
+        form->close();
+    });
+    measure("list", 200, [] {
+        ChooserPanel list("List", "Search", { Value::dictionary({ { "text", "A" } }) }, false, 400);
+        list.show();
+        handleEvents();
+    });
+}
+
+}
+
+int main(int argumentCount, char** arguments)
+{
+    qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
+    if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
+        qputenv("QT_QPA_PLATFORM", "offscreen");
+    const QApplication application(argumentCount, arguments);
+    Appearance::shared().install();
+    {
+        ActionRunner runner;
+        measureMenuRequests();
+        measureActions(runner);
+    }
+    measurePlugins();
+    measureWindows();
+    return 0;
+}
