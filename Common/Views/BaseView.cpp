@@ -25,6 +25,15 @@ QLineEdit* BaseView::makeTextField(const QString& placeholder, double fontSize)
     auto* field = new QLineEdit;
     field->setPlaceholderText(placeholder);
     field->setFont(Appearance::font(fontSize));
+    // By itself a text that is too long shows its end.
+    connect(field, &QLineEdit::textChanged, field, [field] {
+        if (!field->hasFocus() && !field->isModified())
+            field->home(false);
+    });
+    connect(field, &QLineEdit::editingFinished, field, [field] {
+        if (!field->hasFocus())
+            field->home(false);
+    });
     return field;
 }
 

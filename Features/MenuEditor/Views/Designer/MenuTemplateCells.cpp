@@ -12,7 +12,7 @@ OutlineCell outlineCell(MenuGroup group)
 
 OutlineCell outlineCell(const PluginSubGroup& plugin)
 {
-    const QImage picture(expandingTilde(plugin.iconPath.value_or(QString())));
+    const auto picture = plugin.iconPath ? QImage(expandingTilde(*plugin.iconPath)) : QImage();
     return {
         .title = plugin.pluginName,
         .titleX = 25,

@@ -17,7 +17,7 @@ struct OutlineCell {
     bool hasSeparatorLine = false;
 };
 
-/// An item's picture. On a selected row a symbol is white, and the others keep their colours.
+/// An item's picture. On a selected row a symbol is white, and the others get a white edge.
 QIcon outlineIcon(const QImage& picture);
 
 /// Paints the rows of the library and of the designer.
