@@ -71,7 +71,8 @@ void MenuEditorSplitViewController::viewDidLoad()
     });
 }
 
-void MenuEditorSplitViewController::leaveFields() { view()->setFocus(); }
+// Something inside the view, which gets the focus back when the tab is shown again.
+void MenuEditorSplitViewController::leaveFields() { m_splitter->setFocus(); }
 
 void MenuEditorSplitViewController::viewWillAppear()
 {

@@ -19,6 +19,7 @@
 
 #include <QLineEdit>
 #include <QPushButton>
+#include <QStackedWidget>
 #include <QTest>
 
 using namespace std::chrono_literals;
@@ -190,6 +191,23 @@ private Q_SLOTS:
         rename("Off", "Moved");
         QCOMPARE(editor.tree().menuItem(id)->title, "Moved");
         QCOMPARE(editor.tree().menuItem(id)->parentMenuId, group.id);
+    }
+
+    /// Letters would go into a search that nobody has begun.
+    void noFieldHasTheFocusWhenTheTabIsShownAgain()
+    {
+        QStackedWidget tabs;
+        Editor editor;
+        tabs.addWidget(editor.controller.view());
+        auto* other = new QLineEdit;
+        tabs.addWidget(other);
+        tabs.show();
+        QApplication::processEvents();
+        other->setFocus();
+        tabs.setCurrentIndex(1);
+        tabs.setCurrentIndex(0);
+        QVERIFY(!qobject_cast<QLineEdit*>(tabs.focusWidget()));
+        editor.controller.view()->setParent(nullptr);
     }
 
     /// Those that don't fit are refused; the others keep their order and are one action.
