@@ -314,6 +314,9 @@ void DesktopWindows::openPanel(QDialog& dialog, QWidget* owner)
     dialog.setWindowModality(owner ? Qt::WindowModal : Qt::NonModal);
     // A modal window blocks all but those that belong to it.
     const auto* base = owner ? owner : QApplication::activeModalWidget();
+    // Otherwise the window's widgets would become windows of their own, too, and an overlay that
+    // lets clicks through would catch them.
+    QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
     dialog.winId();
     dialog.windowHandle()->setTransientParent(base ? base->window()->windowHandle() : nullptr);
     activate(dialog);

@@ -146,7 +146,8 @@ private Q_SLOTS:
             auto* button = window.findChild<QPushButton*>();
             const auto connection
                 = connect(button, &QPushButton::clicked, button, [&] { ++clicks; });
-            QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, button->geometry().center());
+            QTest::mouseClick(
+                window.windowHandle(), Qt::LeftButton, {}, button->geometry().center());
             disconnect(connection);
             return clicks == 1;
         };
@@ -158,6 +159,8 @@ private Q_SLOTS:
         press(*openAlert("owned"), "是");
         QCOMPARE(answers, QStringList({ "free1", "owned0" }));
         QVERIFY(reacts(*owner));
+        // The owner's widgets haven't become windows of their own.
+        QVERIFY(!owner->findChild<QPushButton*>()->internalWinId());
     }
 
     void workersWaitAndAreAnsweredInAnyOrder()
