@@ -1,5 +1,6 @@
 #include "Common/Views/OutlineView.h"
 
+#include "Common/Views/MenuShortcut.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Platform/Desktop/ControlShapes.h"
 
@@ -10,7 +11,6 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QPlainTextEdit>
-#include <QShortcut>
 #include <QTextEdit>
 #include <QTimer>
 
@@ -100,14 +100,7 @@ OutlineView::OutlineView(QWidget* parent)
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setVerticalScrollMode(ScrollPerPixel);
     connect(this, &QTreeView::collapsed, this, &OutlineView::deselectBelow);
-
-    // By itself the toolkit knows only the menu key, which many keyboards lack.
-    auto* menuKeys = new QShortcut(QKeySequence("Shift+F10"), this);
-    menuKeys->setContext(Qt::WidgetShortcut);
-    connect(menuKeys, &QShortcut::activated, this, [this] {
-        QContextMenuEvent event(QContextMenuEvent::Keyboard, {}, {});
-        contextMenuEvent(&event);
-    });
+    addMenuShortcut(*this);
 }
 
 bool OutlineView::isSelected(const QModelIndex& row) const

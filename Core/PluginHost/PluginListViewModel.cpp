@@ -1,5 +1,6 @@
 #include "Core/PluginHost/PluginListViewModel.h"
 
+#include "Core/Data/VersionComparator.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/PluginHost/PluginStoreService.h"
 #include "Platform/Base/Localized.h"
@@ -159,15 +160,24 @@ void PluginListViewModel::setStorePlugins(const Outcome<PluginStoreListResponse>
         " store plugins from server (total: ", answer.value().total, ")");
 }
 
+std::optional<PluginUpdateInfo> PluginListViewModel::updateFor(const Plugin& plugin) const
+{
+    const auto update = m_availableUpdates.constFind(plugin.id);
+    // Another program may have updated the plugin since the last check.
+    return update != m_availableUpdates.cend()
+            && VersionComparator::isLess(plugin.version, update->latestVersion)
+        ? std::optional(*update)
+        : std::nullopt;
+}
+
 PluginListViewModel::Items PluginListViewModel::buildDisplayItems() const
 {
     Items items;
     QSet<QString> installedIds;
     for (const auto& plugin : m_installed.plugins) {
-        const auto update = m_availableUpdates.constFind(plugin.id);
         const auto listing = std::ranges::find_if(m_storeItems, hasId(plugin.id));
         items.append(std::make_shared<PluginDisplayItem>(plugin, m_installed.menus.value(plugin.id),
-            update == m_availableUpdates.cend() ? std::nullopt : std::optional(*update),
+            updateFor(plugin),
             listing == m_storeItems.end() ? std::nullopt : std::optional(*listing)));
         installedIds.insert(plugin.id);
     }

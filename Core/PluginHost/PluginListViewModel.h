@@ -103,6 +103,7 @@ private:
     void setStorePlugins(const Outcome<PluginStoreListResponse>& answer);
     void synchronise();
 
+    std::optional<PluginUpdateInfo> updateFor(const Plugin& plugin) const;
     Items buildDisplayItems() const;
     Items filtered() const;
     bool isFound(const PluginDisplayItem& item, const QString& keyword) const;

@@ -1,9 +1,13 @@
-// How long the plugin manager takes to show a new list, and to scroll it.
+// How long the plugin manager takes to make its rows, to search them, to show and to scroll them.
 
+#include "Core/PluginHost/PluginStoreService.h"
 #include "Features/PluginManager/Controllers/PluginManagerSplitViewController.h"
 #include "Features/PluginManager/Controllers/PluginTableView.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Tests/Support/InstalledPlugin.h"
+#include "Tests/Support/StoreServer.h"
+#include "Tests/Support/Substitute.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <algorithm>
@@ -16,26 +20,28 @@
 namespace {
 
 constexpr int pluginCount = 200;
+constexpr int listingCount = 20;
 constexpr int rounds = 20;
 
-void measure(const char* name, QWidget& window, const std::function<void(int round)>& work)
+using Plugins = std::vector<std::unique_ptr<InstalledPlugin>>;
+
+void measure(const char* name, const std::function<void(int round)>& work)
 {
     QList<double> times;
     for (int round = 0; round < rounds; ++round) {
         QElapsedTimer timer;
         timer.start();
         work(round);
-        window.grab();
         times.append(double(timer.nsecsElapsed()) / 1e6);
     }
     std::ranges::sort(times);
     std::printf(
-        "  %-16s median %7.1f ms   slowest %7.1f ms\n", name, times[rounds / 2], times.last());
+        "  %-18s median %7.2f ms   slowest %7.2f ms\n", name, times[rounds / 2], times.last());
 }
 
-void measureList()
+Plugins installPlugins()
 {
-    std::vector<std::unique_ptr<InstalledPlugin>> plugins;
+    Plugins plugins;
     QImage icon(512, 512, QImage::Format_RGB32);
     icon.fill(Qt::darkCyan);
     for (int number = 0; number < pluginCount; ++number) {
@@ -44,18 +50,52 @@ void measureList()
             std::make_unique<InstalledPlugin>(id, QByteArray(), R"(, "icon": "icon.png")"));
         icon.save(plugins.back()->path("icon.png"));
     }
+    return plugins;
+}
+
+QByteArray listings()
+{
+    QByteArrayList listings;
+    for (int number = 0; number < listingCount; ++number)
+        listings << R"("com.example.offered)" + QByteArray::number(number) + R"(": {})";
+    return '{' + listings.join(',') + '}';
+}
+
+void waitForRows(const PluginListViewModel& list, PluginDisplayCategory category, int count)
+{
+    if (!QTest::qWaitFor([&] { return list.itemCount(category) == count; }))
+        qFatal("The plugins are missing");
+}
+
+void measureRows()
+{
+    PluginListViewModel list;
+    list.loadAllPlugins();
+    waitForRows(list, PluginDisplayCategory::Installed, pluginCount);
+    waitForRows(list, PluginDisplayCategory::All, listingCount);
+
+    measure("Making the rows", [&](int) { list.refreshDisplayItems(); });
+    const QString keyword = "com.example.number100";
+    measure("One more letter",
+        [&](int round) { list.searchKeywordInput.send(keyword.first(round + 1)); });
+}
+
+void measureWindow()
+{
     PluginManagerSplitViewController manager;
     manager.view()->resize(1000, 600);
     manager.view()->show();
     auto& list = manager.list().viewModel();
-    if (!QTest::qWaitFor([&] { return list.filteredItems.value().size() == pluginCount; }))
-        qFatal("No plugins");
+    waitForRows(list, PluginDisplayCategory::Installed, pluginCount);
 
-    std::printf("%d plugins\n", pluginCount);
-    measure("New list", *manager.view(), [&](int) { list.refreshDisplayItems(); });
+    measure("New list", [&](int) {
+        list.refreshDisplayItems();
+        manager.view()->grab();
+    });
     auto& table = manager.list().table();
-    measure("Step of scrolling", table, [&](int round) {
+    measure("Step of scrolling", [&](int round) {
         table.verticalScrollBar()->setValue(round * table.verticalScrollBar()->singleStep());
+        table.grab();
     });
 }
 
@@ -64,10 +104,20 @@ void measureList()
 int main(int argumentCount, char** arguments)
 {
     qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
+    qputenv("no_proxy", "127.0.0.1");
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     const TestContainer container;
     const QApplication application(argumentCount, arguments);
     Appearance::shared().install();
-    measureList();
+
+    const QTemporaryDir offered;
+    Files::replaceContents(offered.filePath("store.json"), listings());
+    const StoreServer server(offered.path());
+    PluginStoreService store({ .baseURL = server.address() });
+    const Substitute<PluginStoreService> substitute(store);
+    const auto plugins = installPlugins();
+    std::printf("%d plugins, %d listings\n", pluginCount, listingCount);
+    measureRows();
+    measureWindow();
 }

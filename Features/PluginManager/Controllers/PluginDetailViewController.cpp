@@ -19,6 +19,7 @@
 #include <QListWidget>
 #include <QPushButton>
 #include <QScrollArea>
+#include <QScrollBar>
 #include <QShortcut>
 #include <QStackedWidget>
 #include <QWindow>
@@ -52,6 +53,10 @@ QScrollArea* scrolling(QWidget* contents)
     area->setWidgetResizable(true);
     area->setFrameShape(QFrame::NoFrame);
     area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    area->setFocusPolicy(Qt::NoFocus);
+    // The keys need it only to scroll.
+    QObject::connect(area->verticalScrollBar(), &QScrollBar::rangeChanged, area,
+        [area](int, int end) { area->setFocusPolicy(end > 0 ? Qt::StrongFocus : Qt::NoFocus); });
     return area;
 }
 
@@ -266,7 +271,8 @@ void PluginDetailViewController::showChangelog()
     m_changelogTitle->setVisible(!text.isEmpty());
     if (text.isEmpty())
         return;
-    m_changelogTitle->setText(localized("%@ 更新内容", item->updateInfo->latestVersion));
+    m_changelogTitle->setText(
+        PlainText::wrapping(localized("%@ 更新内容", item->updateInfo->latestVersion)));
     for (const auto& line : text.split('\n')) {
         auto* label = makeWrappingLabel(11);
         label->setText(PlainText::wrapping(line.trimmed()));

@@ -152,7 +152,7 @@ void PluginListViewController::followControls()
         [this] { m_viewModel.refreshTapped.send({}); });
     connect(m_checkUpdatesButton, &QPushButton::clicked, this, [this] {
         // Disabled, the button would hand the focus to the next one.
-        m_table->setFocus();
+        takeFocus();
         m_viewModel.checkUpdatesTapped.send({});
     });
     connect(m_retryButton, &QPushButton::clicked, this, [this] { m_viewModel.retryStoreLoad(); });
@@ -172,6 +172,14 @@ void PluginListViewController::followControls()
         menu->setAttribute(Qt::WA_DeleteOnClose);
         menu->popup(position);
     });
+}
+
+void PluginListViewController::takeFocus()
+{
+    if (m_stack->currentWidget() == m_table)
+        m_table->setFocus();
+    else
+        m_addButton->setFocus();
 }
 
 std::unique_ptr<QMenu> PluginListViewController::makeContextMenu()

@@ -20,6 +20,8 @@ public:
 
     PluginListViewModel& viewModel() { return m_viewModel; }
     PluginTableView& table() const { return *m_table; }
+    /// The list gets the keys, without any row its first button.
+    void takeFocus();
 
     /// The commands for the selected row.
     std::unique_ptr<QMenu> makeContextMenu();

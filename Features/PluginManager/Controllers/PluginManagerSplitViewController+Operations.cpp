@@ -3,7 +3,6 @@
 #include "Common/Views/ProgressHUD.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
-#include "Features/PluginManager/Controllers/PluginTableView.h"
 #include "Platform/Base/Files/ZipArchive.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -139,7 +138,7 @@ void PluginManagerSplitViewController::uninstallPlugin(const Item& item)
             if (!outcome)
                 return showFailure(localized("卸载失败"), outcome.error());
             // The button that was pressed is gone.
-            m_list.table().setFocus();
+            m_list.takeFocus();
         });
 }
 

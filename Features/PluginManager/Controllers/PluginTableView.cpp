@@ -1,5 +1,6 @@
 #include "Features/PluginManager/Controllers/PluginTableView.h"
 
+#include "Common/Views/MenuShortcut.h"
 #include "Features/PluginManager/Controllers/PluginCellDelegate.h"
 #include "Features/PluginManager/Controllers/PluginTableModel.h"
 #include "Platform/Base/Files/Files.h"
@@ -63,6 +64,7 @@ PluginTableView::PluginTableView()
     setAcceptDrops(true);
     setTabKeyNavigation(false);
     setAccessibleName(localized("插件列表"));
+    addMenuShortcut(*this);
     setupHeader();
 }
 
@@ -95,6 +97,18 @@ void PluginTableView::limit(int column)
         if (width.column == column && size != allowed)
             header()->resizeSection(column, allowed);
     }
+}
+
+void PluginTableView::keyPressEvent(QKeyEvent* event)
+{
+    const bool isStep = event->key() == Qt::Key_Down || event->key() == Qt::Key_Up
+        || event->key() == Qt::Key_Home;
+    // A table that gets the keys makes its first row the current one without selecting it, and the
+    // first step would leave it out.
+    if (isStep && currentIndex().isValid() && !selectionModel()->hasSelection())
+        setCurrentIndex(currentIndex());
+    else
+        QTreeView::keyPressEvent(event);
 }
 
 void PluginTableView::contextMenuEvent(QContextMenuEvent* event)

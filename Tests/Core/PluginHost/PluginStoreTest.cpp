@@ -317,8 +317,11 @@ private Q_SLOTS:
         const auto update = *model.selectedItem.value()->updateInfo;
         QCOMPARE(textOf(update.changelog), "New");
         const auto newFile = download(update.downloadURL);
-        model.updatePluginInstallationState(
-            toolId, inBackground([&] { return plugins.updatePlugin(toolId, newFile); }));
+        const auto updated = inBackground([&] { return plugins.updatePlugin(toolId, newFile); });
+        // As after an update by another program.
+        model.loadInstalledPlugins();
+        QTRY_COMPARE(status(), "已启用 1.1.0");
+        model.updatePluginInstallationState(toolId, updated);
         QCOMPARE(status(), "已启用 1.1.0");
 
         inBackground([&] { plugins.disablePlugin(toolId); });

@@ -235,6 +235,30 @@ private Q_SLOTS:
         QTRY_VERIFY(!window.model().selectedItem.value());
     }
 
+    void keepsTheKeyboardsPlace()
+    {
+        const PluginSource source;
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        Window window;
+        QVERIFY(QTest::qWaitForWindowActive(window.controller.view()));
+        QTRY_COMPARE(window.rows().size(), 1);
+        window.table().setFocus();
+        QTest::keyClick(&window.table(), Qt::Key_Down);
+        QVERIFY(window.table().selectionModel()->isRowSelected(0));
+
+        ScriptedAlerts alerts;
+        alerts.answerNext("卸载");
+        auto* uninstall = window.shown<QPushButton>("卸载");
+        uninstall->setFocus();
+        uninstall->click();
+        QTRY_VERIFY(window.shown<QLabel>("没有安装插件"));
+        const auto nameOfFocus = [&] {
+            const auto* widget = window.controller.view()->focusWidget();
+            return widget ? widget->accessibleName() : QString();
+        };
+        QTRY_COMPARE(nameOfFocus(), "安装插件");
+    }
+
     void packagesTellWhatTheyAskFor()
     {
         PluginSource source;
