@@ -12,7 +12,7 @@ LuaResult performFailure(const QString& reason)
     return LuaResult::failure("OCR perform failed: " + reason);
 }
 
-LuaResult textIn(const QImage& picture, const LuaOptions& options)
+LuaResult textIn(const QImage& picture, const LuaOptions& options, TextRecognizer::Layout layout)
 {
     QStringList languages = options.texts("language").value_or(QStringList());
     if (const auto language = options.text("language"))
@@ -21,7 +21,8 @@ LuaResult textIn(const QImage& picture, const LuaOptions& options)
                                                        : TextRecognizer::Level::Accurate;
     try {
         Value::List lines;
-        for (const auto& [text, confidence] : TextRecognizer::recognize(picture, languages, level))
+        for (const auto& [text, confidence] :
+            TextRecognizer::recognize(picture, { languages, level, layout }))
             lines.append(Value::dictionary({ { "text", text }, { "confidence", confidence } }));
         return lines;
     } catch (const AppError& error) {
@@ -41,12 +42,13 @@ LuaResult recognize(LuaPluginAPI&, const LuaArguments& arguments)
         return LuaResult::failure("Failed to load image: " + *path);
     const auto options = arguments.options(1);
     const auto region = rectOption(options);
+    constexpr auto layout = TextRecognizer::Layout::Page;
     if (!region)
-        return textIn(picture, options);
+        return textIn(picture, options, layout);
     // Also false for what isn't a number.
     const bool isInside
         = region->width() > 0 && region->height() > 0 && QRectF(picture.rect()).contains(*region);
-    return isInside ? textIn(picture.copy(region->toAlignedRect()), options)
+    return isInside ? textIn(picture.copy(region->toAlignedRect()), options, layout)
                     : performFailure(localized("区域超出图片范围"));
 }
 
@@ -56,7 +58,7 @@ LuaResult recognizeFromScreen(LuaPluginAPI&, const LuaArguments& arguments)
     const auto picture = screenPicture(options);
     if (picture.isNull())
         return LuaResult::failure("Failed to capture screen");
-    return textIn(picture, options);
+    return textIn(picture, options, TextRecognizer::Layout::Screen);
 }
 
 LuaResult languages(LuaPluginAPI&, const LuaArguments&) { return TextRecognizer::languages(); }

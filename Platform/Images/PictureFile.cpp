@@ -6,9 +6,13 @@
 
 #include <fcntl.h>
 #include <QColorSpace>
+#include <QFileInfo>
 #include <QImageReader>
 
 namespace {
+
+/// A pipe would make its reader wait for ever.
+bool isFile(const QString& path) { return QFileInfo(path).isFile(); }
 
 void prepare(QImageReader& reader)
 {
@@ -42,6 +46,8 @@ QImage read(QImageReader& reader)
 
 QImage PictureFile::load(const QString& path)
 {
+    if (!isFile(path))
+        return {};
     QImageReader reader(path);
     prepare(reader);
     return read(reader);
@@ -69,6 +75,8 @@ QImage PictureFile::loadThumbnail(const QString& path, qint64 largestSide)
 
 std::optional<QSize> PictureFile::size(const QString& path)
 {
+    if (!isFile(path))
+        return std::nullopt;
     QImageReader reader(path);
     prepare(reader);
     auto size = reader.size();

@@ -1,6 +1,7 @@
 #include "Platform/Images/TextRecognizer.h"
 
 #include "Platform/Base/Localized.h"
+#include "Platform/Images/DarkText.h"
 #include "Platform/Images/PictureDrawing.h"
 
 #include <omp.h>
@@ -70,38 +71,24 @@ QString dataOf(const QStringList& codes)
 }
 
 /// Small letters are read better when they are enlarged.
-QImage prepared(const QImage& picture, TextRecognizer::Level level)
+QImage enlarged(const QImage& gray)
 {
     constexpr qint64 enoughPixels = 4'000'000;
-    const auto gray = PictureDrawing::onWhite(picture).convertToFormat(QImage::Format_Grayscale8);
-    const bool isSmall = qint64(gray.width()) * gray.height() < enoughPixels;
-    return level == TextRecognizer::Level::Accurate && isSmall
-        ? gray.scaled(gray.size() * 2, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
-              .convertToFormat(QImage::Format_Grayscale8)
-        : gray;
+    // The library counts pixels in 16 bits.
+    constexpr int longestSide = 16'000;
+    const bool isSmall = qint64(gray.width()) * gray.height() < enoughPixels
+        && std::max(gray.width(), gray.height()) < longestSide;
+    return isSmall ? gray.scaled(gray.size() * 2, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
+                         .convertToFormat(QImage::Format_Grayscale8)
+                   : gray;
 }
 
-}
-
-QList<TextRecognizer::Line> TextRecognizer::recognize(
-    const QImage& picture, const QStringList& languages, Level level)
+QList<TextRecognizer::Line> linesIn(const QImage& gray, Tesseract& reader)
 {
-    // The library's helpers would only wait for each other in a loop.
-    omp_set_max_active_levels(0);
-    Tesseract reader;
-    const auto data = dataOf(languages);
-    if (reader.Init(nullptr, data.toLatin1().constData(), tesseract::OEM_LSTM_ONLY) != 0)
-        throw AppError("TextRecognizer", 1, localized("未安装识别语言：%@", data));
-    // Otherwise Chinese words come with blanks inside.
-    reader.SetVariable("preserve_interword_spaces", "1");
-    reader.SetVariable("debug_file", "/dev/null");
-    reader.SetPageSegMode(tesseract::PSM_AUTO);
-    const auto gray = prepared(picture, level);
+    QList<TextRecognizer::Line> lines;
     reader.SetImage(gray.constBits(), gray.width(), gray.height(), 1, int(gray.bytesPerLine()));
-
-    QList<Line> lines;
     if (reader.Recognize(nullptr) != 0)
-        return lines;
+        throw AppError("TextRecognizer", 2, localized("图片太大"));
     const std::unique_ptr<tesseract::ResultIterator> results(reader.GetIterator());
     if (!results)
         return lines;
@@ -113,6 +100,27 @@ QList<TextRecognizer::Line> TextRecognizer::recognize(
             lines.append({ text, double(results->Confidence(line)) / 100 });
     } while (results->Next(line));
     return lines;
+}
+
+}
+
+QList<TextRecognizer::Line> TextRecognizer::recognize(const QImage& picture, const Options& options)
+{
+    // The library's helpers would only wait for each other in a loop.
+    omp_set_max_active_levels(0);
+    Tesseract reader;
+    const auto data = dataOf(options.languages);
+    if (reader.Init(nullptr, data.toLatin1().constData(), tesseract::OEM_LSTM_ONLY) != 0)
+        throw AppError("TextRecognizer", 1, localized("未安装识别语言：%@", data));
+    // Otherwise Chinese words come with blanks inside.
+    reader.SetVariable("preserve_interword_spaces", "1");
+    reader.SetVariable("debug_file", "/dev/null");
+    reader.SetPageSegMode(
+        options.layout == Layout::Page ? tesseract::PSM_AUTO : tesseract::PSM_SPARSE_TEXT);
+
+    const auto gray = PictureDrawing::onWhite(picture).convertToFormat(QImage::Format_Grayscale8);
+    const auto dark = darkText(gray);
+    return linesIn(options.level == Level::Accurate ? enlarged(dark) : dark, reader);
 }
 
 QStringList TextRecognizer::languages()

@@ -1,6 +1,7 @@
 -- What plugins do with pictures: a title, the code and what it returns as JSON. `folder` ends with a
 -- slash; in it lie "a.png" with four quarters, 40 x 20 pixels, the photo "portrait.jpg" and "page.png" with
--- a line of English and one of Chinese. The display shows that page and a code below.
+-- a line of English and one of Chinese, and a pipe without a writer. The display shows that page, a code
+-- below and a window from 500 on.
 
 ---- calls without arguments
 local answers = {}
@@ -34,11 +35,12 @@ add(app.image.flip(a, a, "Up"))
 add(app.image.flip(folder .. "none", a, "Up"))
 add(app.image.composite(a, folder .. "none", a))
 add(app.image.grayscale(folder, a))
+add(app.image.resize(folder .. "pipe", a, 5, 5))
 add(app.image.thumbnail(folder .. "none", a, 5))
 answers[#answers + 1] = tostring(io.open(a):read("*a") == before)
 answers[#answers + 1] = select(2, app.image.convert(a, folder .. "missing/b.png")).message:sub(1, 22)
 return answers
---> ["Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create image data for format: jpg","PNG","Failed to create thumbnail","Missing srcPath, destPath or maxSize argument","Invalid direction: 'Up'. Use 'horizontal' or 'vertical'","Failed to load image: none","Failed to load overlay image: none","Failed to load image: ","Failed to open image: none","true","Failed to save image: "]
+--> ["Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create image data for format: jpg","PNG","Failed to create thumbnail","Missing srcPath, destPath or maxSize argument","Invalid direction: 'Up'. Use 'horizontal' or 'vertical'","Failed to load image: none","Failed to load overlay image: none","Failed to load image: ","Failed to load image: pipe","Failed to open image: none","true","Failed to save image: "]
 
 ---- a photo that was taken on its side
 local photo, small, same = folder .. "portrait.jpg", folder .. "small.jpg", folder .. "same.png"
@@ -110,6 +112,15 @@ return { message(app.ocr.recognize()), message(app.ocr.recognize(folder .. "none
     message(app.ocr.recognize(page, { language = "ja-JP" })), message(app.ocr.recognize(page, { language = "nonsense" })),
     message(app.ocr.recognize(page, { rect = { x = 500, y = 0, w = 101, h = 5 } })) }
 --> ["Missing image path argument","File not found: none","Failed to load image: /etc/passwd","OCR perform failed: 未安装识别语言：ja-JP","OCR perform failed: 未安装识别语言：nonsense","OCR perform failed: 区域超出图片范围"]
+
+---- the texts of a window
+local texts, answer = {}, {}
+for _, line in ipairs(app.ocr.recognizeFromScreen({ rect = { x = 0, y = 500, w = 600, h = 120 } })) do texts[#texts + 1] = line.text end
+for _, text in ipairs({ "Tevolta Pro", "Excel Spreadsheet", "新建文件夹", "Text File" }) do
+    answer[#answer + 1] = table.concat(texts, "\n"):find(text, 1, true) and text or "missing in " .. table.concat(texts, ", ")
+end
+return answer
+--> ["Tevolta Pro","Excel Spreadsheet","新建文件夹","Text File"]
 
 ---- what the screen shows
 local lines = app.ocr.recognizeFromScreen({ rect = { x = 0, y = 0, w = 600, h = 100 } })

@@ -9,6 +9,7 @@
 #include <QImage>
 #include <QPainter>
 #include <QTest>
+#include <sys/stat.h>
 
 namespace {
 
@@ -41,16 +42,39 @@ QImage page()
     return picture;
 }
 
-/// One display that shows the page and a code.
+/// Parts of a window, each with a ground of its own.
+QImage window()
+{
+    QImage picture(600, 120, QImage::Format_RGB32);
+    picture.fill("#2b2c30");
+    QPainter painter(&picture);
+    QFont font("Noto Sans CJK SC");
+    const auto write = [&](const QRect& part, const char* ground, const char* color, int size,
+                           const char* text) {
+        painter.fillRect(part, ground);
+        font.setPixelSize(size);
+        painter.setFont(font);
+        painter.setPen(color);
+        painter.drawText(part, Qt::AlignCenter, text);
+    };
+    write({ 0, 0, 600, 20 }, "#7a9fd0", "#ffffff", 13, "Tevolta Pro");
+    write({ 0, 20, 200, 100 }, "#ffffff", "#202020", 14, "Excel Spreadsheet");
+    write({ 250, 40, 200, 20 }, "#2b2c30", "#e0e0e0", 14, "新建文件夹");
+    write({ 400, 80, 150, 20 }, "#2b2c30", "#e0e0e0", 14, "Text File");
+    return picture;
+}
+
+/// One display that shows the page, a code and a window.
 class PicturedDisplay : public Displays {
 public:
     PicturedDisplay()
-        : m_picture(600, 500, QImage::Format_RGB32)
+        : m_picture(600, 620, QImage::Format_RGB32)
     {
         const auto modules = QRCode::modules("on the screen", QRCode::Correction::Medium);
         QPainter painter(&m_picture);
         painter.drawImage(0, 0, page());
         painter.drawImage(0, 200, QRCode::draw(modules, 300, Qt::black, Qt::white));
+        painter.drawImage(0, 500, window());
     }
 
     QList<Description> all() override { return {}; }
@@ -111,6 +135,7 @@ private Q_SLOTS:
         QVERIFY(page().save(m_folder + "page.png"));
         Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Support/portrait.jpg",
             m_folder + "portrait.jpg");
+        QCOMPARE(mkfifo(qPrintable(m_folder + "pipe"), 0600), 0);
     }
     void cleanup()
     {
