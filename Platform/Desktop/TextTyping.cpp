@@ -1,5 +1,6 @@
 #include "Platform/Desktop/TextTyping.h"
 
+#include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Values/Characters.h"
 #include "Platform/Desktop/XKeyboard.h"
 
@@ -7,6 +8,7 @@
 #include <poll.h>
 #include <QMap>
 #include <thread>
+#include <unistd.h>
 #include <xcb/xtest.h>
 
 namespace {
@@ -28,11 +30,72 @@ std::optional<xcb_keysym_t> symbolOf(char32_t character)
     return character <= 0xff ? character : unicode + character;
 }
 
+/// Tells which process has borrowed which keys. A killed one can't give them back, so the next that
+/// types does.
+class BorrowedKeys {
+public:
+    explicit BorrowedKeys(const XDisplay& display)
+        : m_display(display)
+    {
+        const auto note = display.property(display.root(), name);
+        if (note.isEmpty() || ProcessFacts::startTime(note.first()))
+            return;
+        for (const auto key : note.sliced(1))
+            setSymbol(xcb_keycode_t(key), XCB_NO_SYMBOL);
+        write({});
+    }
+
+    bool isEmpty() const { return m_keys.isEmpty(); }
+    qsizetype count() const { return m_keys.size(); }
+    std::optional<xcb_keycode_t> keyFor(xcb_keysym_t symbol) const
+    {
+        const auto key = m_keys.constFind(symbol);
+        return key == m_keys.constEnd() ? std::nullopt : std::optional(*key);
+    }
+
+    void borrow(xcb_keycode_t key, xcb_keysym_t symbol)
+    {
+        m_keys.insert(symbol, key);
+        QList<quint32> note { quint32(getpid()) };
+        for (const auto borrowed : std::as_const(m_keys))
+            note.append(borrowed);
+        write(note);
+        setSymbol(key, symbol);
+    }
+
+    void giveBack()
+    {
+        for (const auto key : std::as_const(m_keys))
+            setSymbol(key, XCB_NO_SYMBOL);
+        m_keys.clear();
+        write({});
+    }
+
+private:
+    static constexpr auto name = "_TEVOLTA_BORROWED_KEYS";
+
+    void setSymbol(xcb_keycode_t key, xcb_keysym_t symbol) const
+    {
+        xcb_change_keyboard_mapping(m_display.connection(), 1, key, 1, &symbol);
+    }
+
+    void write(const QList<quint32>& note) const
+    {
+        xcb_change_property(m_display.connection(), XCB_PROP_MODE_REPLACE, m_display.root(),
+            m_display.atom(name), XCB_ATOM_CARDINAL, 32, quint32(note.size()), note.constData());
+    }
+
+    const XDisplay& m_display;
+    /// By what they give.
+    QMap<xcb_keysym_t, xcb_keycode_t> m_keys;
+};
+
 /// Types one text. Keys that give nothing are borrowed for what the layout lacks.
 class Typist {
 public:
     explicit Typist(const XDisplay& display)
         : m_display(display)
+        , m_borrowed(display)
         , m_keyboard(display)
         , m_shift(m_keyboard.keyCode(shiftKey).value_or(0))
         , m_free(m_keyboard.freeKeys())
@@ -43,7 +106,9 @@ public:
     {
         if (!m_borrowed.isEmpty())
             giveBack();
-        xcb_flush(m_display.connection());
+        // What the server hasn't heard when the connection closes is lost, and a key stays
+        // borrowed.
+        m_display.pointer();
     }
 
     void type(const QString& character)
@@ -72,16 +137,15 @@ private:
     {
         if (const auto press = m_keyboard.press(symbol))
             return press;
-        if (const auto key = m_borrowed.constFind(symbol); key != m_borrowed.constEnd())
+        if (const auto key = m_borrowed.keyFor(symbol))
             return Press { *key, false };
         if (m_free.isEmpty())
             return std::nullopt;
         // A window looks a key up when it gets round to it, so no key changes its meaning before.
-        if (m_borrowed.size() == m_free.size())
+        if (m_borrowed.count() == m_free.size())
             giveBack();
-        const auto key = m_free[m_borrowed.size()];
-        setSymbol(key, symbol);
-        m_borrowed.insert(symbol, key);
+        const auto key = m_free[m_borrowed.count()];
+        m_borrowed.borrow(key, symbol);
         return Press { key, false };
     }
 
@@ -113,17 +177,10 @@ private:
             m_display.connection(), type, key, XCB_CURRENT_TIME, m_display.root(), 0, 0, 0);
     }
 
-    void setSymbol(xcb_keycode_t key, xcb_keysym_t symbol) const
-    {
-        xcb_change_keyboard_mapping(m_display.connection(), 1, key, 1, &symbol);
-    }
-
     void giveBack()
     {
         waitForReader();
-        for (const auto key : m_borrowed)
-            setSymbol(key, XCB_NO_SYMBOL);
-        m_borrowed.clear();
+        m_borrowed.giveBack();
     }
 
     /// Waits until the window in use has read all that was typed so far: its answer comes after.
@@ -185,11 +242,10 @@ private:
     }
 
     const XDisplay& m_display;
+    BorrowedKeys m_borrowed;
     const XKeyboard m_keyboard;
     const xcb_keycode_t m_shift;
     const QList<xcb_keycode_t> m_free;
-    /// What the borrowed keys give.
-    QMap<xcb_keysym_t, xcb_keycode_t> m_borrowed;
     quint32 m_pings = 0;
 };
 
@@ -201,8 +257,12 @@ bool TextTyping::type(const QString& text, const std::function<bool()>& goesOn)
     if (text.isEmpty())
         return true;
     // Two texts at once would borrow the same keys.
-    static std::mutex mutex;
-    std::scoped_lock lock(mutex);
+    static std::timed_mutex mutex;
+    std::unique_lock lock(mutex, std::defer_lock);
+    while (!lock.try_lock_for(std::chrono::milliseconds(100))) {
+        if (!goesOn())
+            return true;
+    }
     const auto display = XDisplay::open();
     const auto* extension
         = display ? xcb_get_extension_data(display->connection(), &xcb_test_id) : nullptr;
