@@ -71,10 +71,9 @@ LuaResult sendTo(LuaPluginAPI&, const LuaArguments& arguments)
         const auto service = SharingServices::find(name, items);
         if (!service) {
             answer.give("Sharing service not found: " + name);
-        } else if (!service->acceptsAll(items)) {
+        } else if (!service->acceptsAll(items) || !service->start(items)) {
             answer.give("Service cannot perform with given items");
         } else {
-            service->start(items);
             answer.give({});
         }
     });

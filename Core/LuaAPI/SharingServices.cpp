@@ -33,7 +33,7 @@ public:
     QString title() const override { return localized("电子邮件"); }
     bool accepts(const SharedItem& item) const override { return item.kind != Kind::Folder; }
 
-    void start(const QList<SharedItem>& items) const override
+    bool start(const QList<SharedItem>& items) const override
     {
         QStringList arguments { "--utf8" };
         QStringList lines;
@@ -56,8 +56,11 @@ public:
                                     .leads = ChildProcess::Options::Leads::Session,
                                     .endsWith = ChildProcess::Options::EndsWith::Process },
                 [](const ChildProcess::Result&) {});
+            return true;
         } catch (const std::exception& error) {
+            // A long text is too much for a command line.
             Log::error("[Share] Can't start xdg-email: ", errorText(error));
+            return false;
         }
     }
 };
@@ -84,12 +87,13 @@ public:
             m_entry.mimeTypes, [&](const QString& taken) { return type.inherits(taken); });
     }
 
-    void start(const QList<SharedItem>& items) const override
+    bool start(const QList<SharedItem>& items) const override
     {
         QStringList paths;
         for (const auto& item : items)
             paths.append(item.text);
         Workspace::shared().openWith(paths, m_entry.path);
+        return true;
     }
 
 private:

@@ -27,8 +27,8 @@ public:
     virtual QString title() const = 0;
     virtual bool accepts(const SharedItem& item) const = 0;
     bool acceptsAll(const QList<SharedItem>& items) const;
-    /// Nothing waits for the program.
-    virtual void start(const QList<SharedItem>& items) const = 0;
+    /// False when the program can't be started; nothing waits for it.
+    virtual bool start(const QList<SharedItem>& items) const = 0;
 };
 
 class SharingServices {
