@@ -52,10 +52,13 @@ std::shared_ptr<Element> elementIn(const LuaPluginAPI& api, const LuaArguments& 
     return id ? elements().find(api.number(), *id) : nullptr;
 }
 
+/// A large window takes long; a plugin that was disabled doesn't need it any more.
+bool mayGoOn(LuaPluginAPI& api) { return !api.engine().isOverrunForbidden(); }
+
 /// Tells a window's elements as one table with all that is below them.
 class Tree {
 public:
-    Tree(const LuaPluginAPI& api, WindowElements& source, const LuaOptions& options)
+    Tree(LuaPluginAPI& api, WindowElements& source, const LuaOptions& options)
         : m_api(api)
         , m_source(source)
         // Each level takes two of a Lua value, which ends at 200.
@@ -70,7 +73,7 @@ public:
         if (!value.isNull())
             table.insert("value", value);
         Value::List children;
-        if (depth < m_depth) {
+        if (depth < m_depth && mayGoOn(m_api)) {
             const auto below = m_source.children(facts.element, m_width);
             const auto values = m_source.values(below);
             for (qsizetype index = 0; index < below.size(); ++index)
@@ -81,7 +84,7 @@ public:
     }
 
 private:
-    const LuaPluginAPI& m_api;
+    LuaPluginAPI& m_api;
     WindowElements& m_source;
     const qint64 m_depth;
     const qint64 m_width;
@@ -102,7 +105,7 @@ LuaResult tree(LuaPluginAPI& api, const LuaArguments& arguments)
 /// Looks through a window from the top, each element before what is below it.
 class Search {
 public:
-    Search(const LuaPluginAPI& api, WindowElements& source, const LuaOptions& filter)
+    Search(LuaPluginAPI& api, WindowElements& source, const LuaOptions& filter)
         : m_api(api)
         , m_source(source)
         , m_role(filter.text("role"))
@@ -131,7 +134,7 @@ private:
     {
         if (fits(facts))
             m_found.append(node(m_api, facts));
-        if (m_found.size() >= m_limit || depth >= m_depth)
+        if (m_found.size() >= m_limit || depth >= m_depth || !mayGoOn(m_api))
             return;
         for (const auto& child : m_source.children(facts.element)) {
             visit(child, depth + 1);
@@ -140,7 +143,7 @@ private:
         }
     }
 
-    const LuaPluginAPI& m_api;
+    LuaPluginAPI& m_api;
     WindowElements& m_source;
     const std::optional<QString> m_role;
     const std::optional<QString> m_title;

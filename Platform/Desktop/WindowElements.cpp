@@ -185,6 +185,16 @@ QPoint positionIn(const QVariant& answer)
     return { x, y };
 }
 
+/// The bus keeps only so many open questions, and a large table has more cells.
+template <class Item, class Work> auto inParts(const QList<Item>& items, Work work)
+{
+    constexpr qsizetype atOnce = 500;
+    decltype(work(items)) results;
+    for (qsizetype start = 0; start < items.size(); start += atOnce)
+        results += work(items.mid(start, atOnce));
+    return results;
+}
+
 class BusElements : public WindowElements {
 public:
     BusElements()
@@ -211,9 +221,11 @@ private:
     QVariant require(Call call, Failure refusal);
     Facts factsOf(const Element& element);
     QList<Facts> factsOf(const QList<Element>& elements);
+    QList<Facts> factsOfPart(const QList<Element>& elements);
     QList<Element> childrenOf(const Element& element);
     QList<Element> applications(qint64 process);
     Call askValue(const Facts& facts) const;
+    QList<Value> valuesOfPart(const QList<Facts>& elements);
 
     QDBusConnection m_bus;
     bool m_isSilent = false;
@@ -250,6 +262,11 @@ QList<Facts> BusElements::children(const Element& element, qsizetype limit)
 }
 
 QList<Value> BusElements::values(const QList<Facts>& elements)
+{
+    return inParts(elements, [&](const QList<Facts>& part) { return valuesOfPart(part); });
+}
+
+QList<Value> BusElements::valuesOfPart(const QList<Facts>& elements)
 {
     QList<Call> calls;
     for (const auto& facts : elements)
@@ -373,6 +390,11 @@ Facts BusElements::factsOf(const Element& element)
 }
 
 QList<Facts> BusElements::factsOf(const QList<Element>& elements)
+{
+    return inParts(elements, [&](const QList<Element>& part) { return factsOfPart(part); });
+}
+
+QList<Facts> BusElements::factsOfPart(const QList<Element>& elements)
 {
     struct Questions {
         Call role;
