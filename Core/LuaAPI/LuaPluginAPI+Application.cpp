@@ -55,13 +55,7 @@ QString identifierIn(const LuaArguments& arguments)
 
 std::optional<DesktopApplication> runningWith(const QString& identifier)
 {
-    if (identifier.isEmpty())
-        return std::nullopt;
-    for (const auto& application : DesktopApplications::shared().running()) {
-        if (application.identifier == identifier)
-            return application;
-    }
-    return std::nullopt;
+    return DesktopApplications::shared().withIdentifier(identifier);
 }
 
 std::optional<DesktopEntry> entryWith(const QString& identifier)
@@ -259,7 +253,9 @@ LuaResult find(LuaPluginAPI&, const LuaArguments& arguments)
     };
     Value::List tables;
     QStringList found;
+    QStringList running;
     for (const auto& application : DesktopApplications::shared().running()) {
+        running.append(application.identifier);
         if (!matches(application.name) && !matches(application.identifier))
             continue;
         auto table = Value::dictionary({ { "name", application.name }, { "isRunning", true } });
@@ -277,7 +273,8 @@ LuaResult find(LuaPluginAPI&, const LuaArguments& arguments)
             { "name", entry.localizedName },
             { "bundleId", identifier },
             { "path", entry.path },
-            { "isRunning", false },
+            // It may run under a name in the user's language that doesn't match.
+            { "isRunning", running.contains(identifier) },
         }));
     }
     return tables;

@@ -1,5 +1,6 @@
 #include "Platform/Desktop/ApplicationLaunch.h"
 
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Processes/ChildProcess.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Desktop/DesktopApplications.h"
@@ -9,6 +10,7 @@
 
 #include <algorithm>
 #include <QSet>
+#include <QStandardPaths>
 #include <thread>
 
 namespace {
@@ -17,11 +19,7 @@ using Window = DesktopWindows::Window;
 
 std::optional<DesktopApplication> running(const DesktopEntry& entry)
 {
-    for (const auto& application : DesktopApplications::shared().running()) {
-        if (application.identifier == entry.shortId())
-            return application;
-    }
-    return std::nullopt;
+    return DesktopApplications::shared().withIdentifier(entry.shortId());
 }
 
 QList<Window> ordinaryWindows()
@@ -37,6 +35,14 @@ bool belongsTo(const Window& window, const DesktopEntry& entry)
         return window.application == entry.id;
     const auto application = DesktopApplications::shared().withProcess(window.process);
     return application && application->identifier == entry.shortId();
+}
+
+/// The desktop only logs it.
+void requireProgram(const DesktopEntry& entry)
+{
+    const auto program = entry.command({}).value(0);
+    if (!program.isEmpty() && QStandardPaths::findExecutable(program).isEmpty())
+        throw AppError("ApplicationLaunch", 1, localized("未找到应用：%@", program));
 }
 
 /// The variables tell the process from others of the same program; only itself knows its number.
@@ -55,34 +61,56 @@ void startWithArguments(const ApplicationLaunch& launch)
         {});
 }
 
-std::optional<Window> waitForWindow(const DesktopEntry& entry, const QSet<quint32>& known)
+/// The ordinary windows that an application has opened since these were there.
+QList<Window> newWindows(const DesktopEntry& entry, const QSet<quint32>& known)
+{
+    auto windows = ordinaryWindows();
+    windows.removeIf([&](const Window& window) {
+        return known.contains(window.id) || !belongsTo(window, entry);
+    });
+    return windows;
+}
+
+bool waitForWindow(const DesktopEntry& entry, const QSet<quint32>& known)
 {
     constexpr auto longestStart = std::chrono::seconds(10);
     constexpr auto pause = std::chrono::milliseconds(50);
     const auto end = std::chrono::steady_clock::now() + longestStart;
     while (std::chrono::steady_clock::now() < end) {
-        for (const auto& window : ordinaryWindows()) {
-            if (!known.contains(window.id) && belongsTo(window, entry))
-                return window;
-        }
+        if (!newWindows(entry, known).isEmpty())
+            return true;
         std::this_thread::sleep_for(pause);
     }
-    return std::nullopt;
+    return false;
 }
 
-/// A new window often asks for the keys once more, which would also bring it back.
-void keepBehind(const Window& window, const std::optional<quint32>& inUse, bool isHidden)
+/// A new window often asks for the keys once more, which would also bring it back, and some
+/// programs open another one soon. So this goes on until all has been quiet for a while.
+void keepBehind(const ApplicationLaunch& launch, const QSet<quint32>& known,
+    const std::optional<quint32>& inUse)
 {
-    constexpr int looks = 10;
+    using Clock = std::chrono::steady_clock;
+    constexpr auto quiet = std::chrono::seconds(1);
+    // The user may want to see it after all.
+    constexpr auto longest = std::chrono::seconds(4);
     constexpr auto pause = std::chrono::milliseconds(50);
     auto& desktop = DesktopWindows::shared();
-    auto& control = WindowControl::shared();
-    for (int look = 0; look < looks; ++look) {
-        const auto facts = control.facts(window);
-        if (isHidden && facts && !facts->isMinimized)
-            control.minimize(window);
-        if (inUse && desktop.activeWindow() != inUse)
+    const auto start = Clock::now();
+    auto lastChange = start;
+    while (Clock::now() - lastChange < quiet && Clock::now() - start < longest) {
+        const auto active = desktop.activeWindow();
+        bool hasKeys = !active;
+        for (const auto& window : newWindows(launch.application, known)) {
+            hasKeys = hasKeys || window.id == active;
+            if (launch.isHidden && !window.isMinimized) {
+                WindowControl::shared().minimize(window);
+                lastChange = Clock::now();
+            }
+        }
+        if (inUse && hasKeys) {
             desktop.activate(*inUse);
+            lastChange = Clock::now();
+        }
         std::this_thread::sleep_for(pause);
     }
 }
@@ -106,6 +134,7 @@ bool run(const ApplicationLaunch& launch)
     for (const auto& window : ordinaryWindows())
         known.insert(window.id);
     const auto inUse = DesktopWindows::shared().activeWindow();
+    requireProgram(launch.application);
     if (launch.arguments.isEmpty())
         Workspace::shared().openWith({}, launch.application.path);
     else
@@ -113,12 +142,12 @@ bool run(const ApplicationLaunch& launch)
 
     const bool keepsKeys = launch.isHidden || launch.isInBackground;
     // It may show what it was handed in the window that it has.
-    if (already && !keepsKeys)
+    if (already && !launch.arguments.isEmpty() && !keepsKeys)
         return true;
-    const auto window = waitForWindow(launch.application, known);
-    if (window && keepsKeys)
-        keepBehind(*window, inUse, launch.isHidden);
-    return window || running(launch.application);
+    const bool hasWindow = waitForWindow(launch.application, known);
+    if (hasWindow && keepsKeys)
+        keepBehind(launch, known, inUse);
+    return hasWindow || running(launch.application);
 }
 
 }

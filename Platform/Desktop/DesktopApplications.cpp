@@ -57,6 +57,20 @@ void describe(DesktopApplication& application, const DesktopEntry& entry)
     application.path = entry.path;
 }
 
+/// ":0.1" is a screen of the display ":0".
+QByteArray withoutScreen(const QByteArray& display)
+{
+    const auto dot = display.indexOf('.', display.lastIndexOf(':') + 1);
+    return dot < 0 ? display : display.left(dot);
+}
+
+/// The user may have several desktops, each with a copy of the same program.
+bool isOnAnotherDisplay(qint64 process)
+{
+    const auto display = ProcessFacts::variable(process, "DISPLAY");
+    return !display.isEmpty() && withoutScreen(display) != withoutScreen(qgetenv("DISPLAY"));
+}
+
 class RunningDesktopApplications : public DesktopApplications {
 public:
     QList<DesktopApplication> running() override
@@ -156,6 +170,8 @@ private:
             application.name = QFileInfo(application.executable).fileName();
         else
             return std::nullopt;
+        if (windows.isEmpty() && process != getpid() && isOnAnotherDisplay(process))
+            return std::nullopt;
 
         QList<Window> ordinary = windows;
         ordinary.removeIf(
@@ -208,6 +224,20 @@ std::optional<DesktopApplication> DesktopApplications::withProcess(qint64 proces
             return application;
     }
     return std::nullopt;
+}
+
+std::optional<DesktopApplication> DesktopApplications::withIdentifier(const QString& identifier)
+{
+    std::optional<DesktopApplication> found;
+    for (const auto& application : running()) {
+        if (application.identifier.isEmpty() || application.identifier != identifier)
+            continue;
+        if (application.kind == DesktopApplication::Kind::Regular)
+            return application;
+        if (!found)
+            found = application;
+    }
+    return found;
 }
 
 DesktopApplications& DesktopApplications::real()

@@ -42,6 +42,8 @@ public:
     /// In the order of their start.
     virtual QList<DesktopApplication> running() = 0;
     std::optional<DesktopApplication> withProcess(qint64 process);
+    /// Of several the first with windows: a script that started the program may still run.
+    std::optional<DesktopApplication> withIdentifier(const QString& identifier);
 
     /// Asks it to end; it may ask its user first. False when it can't be asked.
     virtual bool quit(const DesktopApplication& application) = 0;

@@ -299,6 +299,53 @@ private Q_SLOTS:
         QTRY_COMPARE(m_sandbox.result("return app.application.isRunning(editor)"), "false");
     }
 
+    void aProgramIsTheOneWithWindowsHere()
+    {
+        // As a desktop starts it; a script may go on beside the program that it has started.
+        const auto start = [](QProcess& script, const QString& display) {
+            script.start("/bin/sh",
+                { "-c",
+                    "export GIO_LAUNCHED_DESKTOP_FILE_PID=$$ DISPLAY=" + display
+                        + " GIO_LAUNCHED_DESKTOP_FILE=/usr/share/applications/org.xfce.mousepad."
+                          "desktop; exec sleep 60" });
+        };
+        m_sandbox.run("editor, a = 'org.xfce.mousepad', app.application");
+        QProcess elsewhere;
+        start(elsewhere, ":77");
+        QProcess here;
+        start(here, qEnvironmentVariable("DISPLAY") + ".0");
+        const auto isHere = [&] {
+            return m_sandbox.run("return (a.info(editor) or {}).pid").integer() == here.processId();
+        };
+        QTRY_VERIFY(isHere());
+        QCOMPARE(m_sandbox.result("return a.launch(editor)"), "true");
+        QVERIFY(!isHere());
+        QCOMPARE(m_sandbox.result("return a.forceQuit(editor)"), "true");
+        QTRY_VERIFY(isHere());
+        QCOMPARE(m_sandbox.result("return a.quit(editor)"), "true");
+        QVERIFY(here.waitForFinished());
+        QCOMPARE(m_sandbox.result("return { a.isRunning(editor), (a.forceQuit(editor)) }"),
+            "[false,false]");
+        QCOMPARE(elsewhere.state(), QProcess::Running);
+        elsewhere.kill();
+        elsewhere.waitForFinished();
+    }
+
+    void keysOfAKilledProgramAreGivenBack()
+    {
+        const auto keyboard
+            = [] { return runProcessSync("/usr/bin/xmodmap", { "-pke" }).stdout.value_or(""); };
+        const auto before = keyboard();
+        QProcess typist;
+        typist.start(QCoreApplication::applicationFilePath(), { "--typist" });
+        QTRY_VERIFY(keyboard() != before);
+        typist.kill();
+        typist.waitForFinished();
+        QVERIFY(keyboard() != before);
+        QCOMPARE(m_sandbox.result("return app.keyboard.type('好')"), "true");
+        QTRY_COMPARE(keyboard(), before);
+    }
+
     void aDialogOfFixedSizeKeepsIt()
     {
         QWidget window;
@@ -381,6 +428,8 @@ int main(int argumentCount, char** arguments)
         editor.show();
         return application.exec();
     }
+    if (application.arguments().value(1) == "--typist")
+        return !TextTyping::type(QString("你好世界").repeated(1000), [] { return true; });
     DesktopModulesTest test;
     return QTest::qExec(&test, argumentCount, arguments);
 }

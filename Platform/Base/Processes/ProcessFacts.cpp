@@ -48,6 +48,15 @@ QStringList ProcessFacts::commandLine(qint64 process)
     return words;
 }
 
+QByteArray ProcessFacts::variable(qint64 process, const QByteArray& name)
+{
+    for (const auto& entry : readFile(process, "environ").split('\0')) {
+        if (entry.startsWith(name + '='))
+            return entry.mid(name.size() + 1);
+    }
+    return {};
+}
+
 std::optional<double> ProcessFacts::startTime(qint64 process)
 {
     const auto text = readFile(process, "stat");

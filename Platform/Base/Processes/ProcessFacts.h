@@ -14,6 +14,8 @@ QList<qint64> ofThisUser();
 QString executable(qint64 process);
 /// The command line, with the program as its first word.
 QStringList commandLine(qint64 process);
+/// The value of a variable that the process was started with; empty when it is secret.
+QByteArray variable(qint64 process, const QByteArray& name);
 /// In seconds since the machine was started; nothing when there is no such process.
 std::optional<double> startTime(qint64 process);
 /// The date of a moment that is given in seconds since the machine was started.

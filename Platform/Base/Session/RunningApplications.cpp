@@ -4,25 +4,11 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
 
-#include <QFile>
 #include <QProcess>
 
 namespace {
 
 constexpr auto containerVariable = "TEVOLTA_CONTAINER";
-
-/// The value that the process was started with.
-QByteArray variable(qint64 process, const QByteArray& name)
-{
-    QFile environment(QStringLiteral("/proc/%1/environ").arg(process));
-    if (!environment.open(QIODevice::ReadOnly))
-        return {};
-    for (const auto& entry : environment.readAll().split('\0')) {
-        if (entry.startsWith(name + '='))
-            return entry.mid(name.size() + 1);
-    }
-    return {};
-}
 
 class SystemApplications : public RunningApplications {
 public:
@@ -37,7 +23,7 @@ public:
                 continue;
             const Bundle bundle(folder.section('/', 0, -2));
             if (bundle.identifier() == bundleIdentifier
-                && variable(process, containerVariable) == ownContainer)
+                && ProcessFacts::variable(process, containerVariable) == ownContainer)
                 found.append(process);
         }
         return found;
