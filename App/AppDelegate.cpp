@@ -74,6 +74,9 @@ void AppDelegate::applicationDidFinishLaunching()
 
     // Before the log's first look at the preferences, which opens the database.
     AppDatabase::setOpenFailureHandler([this](const QString& reason) {
+        // It may have been that of a half restored configuration, which is undone below.
+        if (AppDatabase::shared().isOpen())
+            return;
         Alert {
             .message = localized("数据库错误"),
             .detail = reason,
@@ -84,9 +87,6 @@ void AppDelegate::applicationDidFinishLaunching()
     });
     LogManager::shared().setup();
     logLaunchDiagnostics();
-    // The alert about it follows. The rest would take the user's menu and settings for empty.
-    if (!AppDatabase::shared().isOpen())
-        return;
     // Before anybody reads the plugins of a half restored configuration.
     try {
         ConfigurationReplacement::settleInterrupted();
@@ -94,6 +94,9 @@ void AppDelegate::applicationDidFinishLaunching()
         DatabaseFailure::report(errorText(error));
         return;
     }
+    // The alert about it follows. The rest would take the user's menu and settings for empty.
+    if (!AppDatabase::shared().isOpen())
+        return;
     // The extension looks after its pictures itself.
     GlobalQueue::post(
         [] { removeLeftovers(AppPaths::tmpDirectory(), { AppPaths::menuIconsDirectory() }); });

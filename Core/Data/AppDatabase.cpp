@@ -141,17 +141,22 @@ void AppDatabase::setOpenFailureHandler(std::function<void(const QString&)> hand
 
 void AppDatabase::open()
 {
-    Turn turn(*this);
-    if (m_connection)
-        return;
     try {
-        const FileLock lock(lockFile());
-        putFileInPlace();
-        m_connection = connect();
+        openOrThrow();
     } catch (const std::exception& error) {
         Log::error("Failed to open database: ", error);
         DatabaseFailure::report(errorText(error));
     }
+}
+
+void AppDatabase::openOrThrow()
+{
+    Turn turn(*this);
+    if (m_connection)
+        return;
+    const FileLock lock(lockFile());
+    putFileInPlace();
+    m_connection = connect();
 }
 
 void AppDatabase::close()

@@ -50,6 +50,9 @@ public:
 
     /// Throws nothing: without success the store stays closed, and the failure handler hears why.
     void open();
+    /// The same for callers that know a way out: the failure is thrown, and nobody else hears of
+    /// it.
+    void openOrThrow();
     void close();
     bool isOpen();
     /// Called on the main queue with the reason when a database can't be opened.

@@ -37,6 +37,41 @@ QStringList localFolders()
         AppPaths::pluginDataDirectory() };
 }
 
+/// Holds a complete new backup until it has taken the place of the old one, and then the old one.
+QString exchangeFolder(const QString& folder) { return folder + "/.exchange"; }
+
+/// Also ends an exchange that was cut short. What only the backup aside holds, such as files of the
+/// user's own, goes to the one in place.
+void finishExchange(const QString& folder)
+{
+    const auto documents = folder + "/Documents";
+    for (const auto& aside : { exchangeFolder(folder), exchangeFolder(folder) + ".old" }) {
+        if (!Files::isTaken(aside))
+            continue;
+        // The log of an older database would spoil the new one.
+        removeLeftover(aside + '/' + nameOf(AppDatabase::defaultDatabaseURL()) + "-wal");
+        for (const auto& name : Files::list(aside)) {
+            if (!Files::isTaken(documents + '/' + name))
+                Files::move(aside + '/' + name, documents + '/' + name);
+        }
+        removeLeftover(aside);
+    }
+}
+
+/// The old backup stays whole until the new one is there, whatever happens.
+void putInPlace(const QString& newBackup, const QString& folder)
+{
+    const auto aside = exchangeFolder(folder);
+    Files::move(newBackup, aside);
+    try {
+        exchangeItems(aside, folder + "/Documents");
+    } catch (const FileError&) {
+        removeLeftover(aside);
+        throw;
+    }
+    finishExchange(folder);
+}
+
 /// The part of the cloud folder that belongs to this program.
 QString containerFolderInCloud()
 {
@@ -48,6 +83,7 @@ QString containerFolderInCloud()
     try {
         Files::makeFolder(folder, 0700);
         Files::makeFolder(folder + "/Documents", 0700);
+        finishExchange(folder);
     } catch (const FileError& error) {
         Log::error("Failed to create iCloud Documents directory: ", error);
         throw CloudStorageError(CloudStorageError::ContainerNotFound);
@@ -82,14 +118,6 @@ void copyInUse(const QString& source, const QString& destination)
                 throw;
         }
     }
-}
-
-void putInPlace(const QString& newItem, const QString& place)
-{
-    if (!Files::isTaken(place))
-        return Files::move(newItem, place);
-    exchangeItems(newItem, place);
-    Files::remove(newItem);
 }
 
 void reloadPlugins()
@@ -255,11 +283,10 @@ void CloudStorage::run(CloudStorageError::Reason failure, const Progress& progre
 void CloudStorage::makeBackup(
     const QString& folder, Upload upload, const Progress& progress, const CloudTransfer& transfer)
 {
-    const auto documents = folder + "/Documents";
     const TemporaryItem incoming(folder + "/.new");
     // What an interrupted backup has left.
     removeLeftover(incoming.path);
-    Files::makeSingleFolder(incoming.path);
+    Files::makeFolder(incoming.path, 0700);
 
     const TemporaryItem staging(AppPaths::tmpDirectory() + '/' + uniqueId());
     Files::makeSingleFolder(staging.path);
@@ -267,7 +294,7 @@ void CloudStorage::makeBackup(
     const auto snapshot = staging.path + '/' + databaseName;
     AppDatabase::shared().writeSnapshot(snapshot);
 
-    QStringList staged;
+    QStringList names;
     for (const auto& item : localFolders() + QStringList { snapshot }) {
         const auto name = nameOf(item);
         if (!Files::exists(item)) {
@@ -276,16 +303,14 @@ void CloudStorage::makeBackup(
         }
         MainQueue::post([progress, text = localized("正在准备 %@", name)] { progress(text); });
         copyInUse(item, incoming.path + '/' + name);
-        putInPlace(incoming.path + '/' + name, documents + '/' + name);
-        staged.append(documents + '/' + name);
+        names.append(name);
         Log::info("Staged ", name, " to iCloud container");
     }
-    // A log of an older database would spoil the new one.
-    removeLeftover(documents + '/' + databaseName + "-wal");
+    putInPlace(incoming.path, folder);
 
     if (upload == Upload::Awaited) {
-        for (const auto& item : staged)
-            transfer.waitForUpload(item, nameOf(item));
+        for (const auto& name : names)
+            transfer.waitForUpload(folder + "/Documents/" + name, name);
     }
     setLastBackupAt(QDateTime::currentDateTime());
     Log::info("Backup to iCloud completed successfully");

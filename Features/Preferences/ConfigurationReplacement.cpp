@@ -142,6 +142,7 @@ void ConfigurationReplacement::run()
         try {
             saveOld();
             putNewInPlace();
+            database.openOrThrow();
             released = releaseWorkingFolder();
         } catch (...) {
             if (Files::isTaken(oldFolder())) {
@@ -157,7 +158,6 @@ void ConfigurationReplacement::run()
             }
             throw;
         }
-        database.open();
     }
     removeLeftover(released);
 }

@@ -2,6 +2,7 @@
 
 #include <QString>
 
-/// Puts the new file or folder in the place of the old one, in one step where the file system can.
-/// The old one then lies at the new one's path.
+/// Puts the new file or folder in the place of the old one, which then lies at the new one's path.
+/// Where the file system can't do this in one step, an interruption may leave the old one there
+/// with the ending ".old".
 void exchangeItems(const QString& newItem, const QString& oldItem);

@@ -15,9 +15,12 @@
 #include "Tests/Support/TestContainer.h"
 
 #include <cerrno>
+#include <cstdio>
 #include <fcntl.h>
+#include <limits>
 #include <QApplication>
 #include <QTest>
+#include <SQLiteCpp/SQLiteCpp.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -27,16 +30,23 @@ using Upload = CloudStorage::Upload;
 
 namespace {
 
-/// Counts down the changes of names on the disk; the one that reaches zero fails.
-std::atomic<int> callsUntilFailure = 0;
+/// A disk that refuses to change names after so many times.
+struct Disk {
+    static constexpr int never = std::numeric_limits<int>::max();
+    std::atomic<int> callsUntilFailure = never;
+    /// Otherwise only one call fails.
+    std::atomic<bool> staysBroken = false;
+    std::atomic<bool> canExchange = true;
 
-bool failsNow()
-{
-    if (callsUntilFailure <= 0 || --callsUntilFailure != 0)
-        return false;
-    errno = EIO;
-    return true;
-}
+    bool failsNow()
+    {
+        const int left = --callsUntilFailure;
+        errno = EIO;
+        return left == 0 || (left < 0 && staysBroken);
+    }
+    /// True when it had failed.
+    bool repair() { return callsUntilFailure.exchange(never) <= 0; }
+} disk;
 
 /// Holds files back for so many looks.
 class SlowCloud : public CloudFolder {
@@ -62,15 +72,21 @@ const QString pluginId = "com.example.tool";
 extern "C" {
 int renameat2(int fromFolder, const char* from, int toFolder, const char* to, unsigned flags)
 {
-    return failsNow() ? -1 : int(syscall(SYS_renameat2, fromFolder, from, toFolder, to, flags));
+    if (flags == RENAME_EXCHANGE && !disk.canExchange) {
+        errno = EINVAL;
+        return -1;
+    }
+    return disk.failsNow() ? -1
+                           : int(syscall(SYS_renameat2, fromFolder, from, toFolder, to, flags));
 }
+int rename(const char* from, const char* to) { return renameat2(AT_FDCWD, from, AT_FDCWD, to, 0); }
 int mkdir(const char* path, mode_t mode)
 {
-    return failsNow() ? -1 : int(syscall(SYS_mkdirat, AT_FDCWD, path, mode));
+    return disk.failsNow() ? -1 : int(syscall(SYS_mkdirat, AT_FDCWD, path, mode));
 }
 int unlinkat(int folder, const char* path, int flags)
 {
-    return failsNow() ? -1 : int(syscall(SYS_unlinkat, folder, path, flags));
+    return disk.failsNow() ? -1 : int(syscall(SYS_unlinkat, folder, path, flags));
 }
 }
 
@@ -143,8 +159,6 @@ private Q_SLOTS:
         mark("old");
     }
 
-    void init() { callsUntilFailure = 0; }
-
     void everythingComesBack()
     {
         PluginSource source;
@@ -202,6 +216,14 @@ return Tool
         QTest::newRow("damaged database") << Spoil([](const QString& folder) {
             Files::replaceContents(folder + "/Tevolta.db", "x");
         }) << "恢复失败：备份的数据库已损坏，无法使用。";
+        // The tables have their names, and nothing else fits.
+        QTest::newRow("unusable database") << Spoil([](const QString& folder) {
+            Files::remove(folder + "/Tevolta.db");
+            SQLite::Database database((folder + "/Tevolta.db").toStdString(),
+                SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
+            for (const std::string name : { "menu_items", "menu_templates", "preferences" })
+                database.exec("CREATE TABLE " + name + " (x)");
+        }) << "恢复失败：";
         QTest::newRow("no folder") << Spoil([](const QString& folder) {
             Files::remove(folder + "/Plugins");
             Files::createFile(folder + "/Plugins", "");
@@ -217,21 +239,23 @@ return Tool
         QCOMPARE(backup(), "");
         mark("new");
         spoil(documents());
-        QTEST(restore(), "text");
+        QFETCH(QString, text);
+        const auto shown = restore();
+        QVERIFY2(shown.startsWith(text), qPrintable(shown));
         QCOMPARE(marks(), all("new"));
         Files::remove(documents());
     }
 
-    void failuresLeaveOneStateWhole()
+    void failedRestoresChangeNothing()
     {
         mark("old");
         QCOMPARE(backup(), "");
         mark("new");
         int call = 0;
         do {
-            callsUntilFailure = ++call;
+            disk.callsUntilFailure = ++call;
             const bool isRestored = restore().isEmpty();
-            const bool hasFailed = callsUntilFailure.exchange(0) == 0;
+            const bool hasFailed = disk.repair();
             QCOMPARE(marks(), all(isRestored ? "old" : "new"));
             if (!hasFailed)
                 break;
@@ -239,21 +263,47 @@ return Tool
                 mark("new");
         } while (true);
         QVERIFY2(call > 15, qPrintable(QString::number(call)));
+    }
 
-        // The same for backups: no entry is ever missing.
-        mark("new");
-        for (call = 1;; ++call) {
-            callsUntilFailure = call;
-            backup();
-            const bool hasFailed = callsUntilFailure.exchange(0) == 0;
-            QCOMPARE(Files::list(documents()),
-                QStringList({ "PluginData", "Plugins", "Resources", "Tevolta.db" }));
-            AppDatabase::checkFile(documents() + "/Tevolta.db");
-            if (!hasFailed)
-                break;
+    void interruptedBackupsAreOldOrNew_data()
+    {
+        QTest::addColumn<bool>("staysBroken");
+        QTest::addColumn<bool>("canExchange");
+        QTest::newRow("one failure") << false << true;
+        // What is on the disk then is the same as after a crash.
+        QTest::newRow("end on a share") << true << false;
+    }
+    void interruptedBackupsAreOldOrNew()
+    {
+        QFETCH(bool, staysBroken);
+        QFETCH(bool, canExchange);
+        disk.staysBroken = staysBroken;
+        disk.canExchange = canExchange;
+        const auto backUp = [&](const QString& text) {
+            mark(text);
+            return backup();
+        };
+        QCOMPARE(backUp("old"), "");
+        Files::replaceContents(documents() + "/other", "the user's");
+        int call = 0;
+        bool hasFailed = true;
+        while (hasFailed) {
+            mark("new");
+            disk.callsUntilFailure = ++call;
+            const bool isMade = backup().isEmpty();
+            hasFailed = disk.repair();
+            QCOMPARE(restore(), "");
+            const auto restored = marks();
+            QVERIFY2(restored == all("new") || (restored == all("old") && !isMade),
+                qPrintable(QString("%1: %2").arg(call).arg(restored.join(' '))));
+            QCOMPARE(Files::contents(documents() + "/other"), "the user's");
+            if (restored == all("new"))
+                QCOMPARE(backUp("old"), "");
         }
-        QCOMPARE(restore(), "");
-        QCOMPARE(marks(), all("new"));
+        QVERIFY2(call > 10, qPrintable(QString::number(call)));
+        QCOMPARE(Files::list(documents() + "/.."), QStringList("Documents"));
+        disk.canExchange = true;
+        Files::remove(documents());
     }
 
     void waitsForTheSyncProgram()
