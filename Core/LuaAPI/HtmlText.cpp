@@ -39,8 +39,12 @@ QString HtmlText::decoded(const QString& text)
     static const QRegularExpression reference("&([^;]{0,8});");
     QString result;
     qsizetype position = 0;
-    for (auto match = reference.match(text); match.hasMatch();
-         match = reference.match(text, position)) {
+    const auto next = [&] {
+        // Checking all of the text each time would take hours for a long one.
+        return reference.match(text, position, QRegularExpression::NormalMatch,
+            QRegularExpression::DontCheckSubjectStringMatchOption);
+    };
+    for (auto match = next(); match.hasMatch(); match = next()) {
         result += QStringView(text).sliced(position, match.capturedStart() - position);
         const auto character = meaning(match.captured(1));
         // An "&" that begins nothing may stand before one that does.

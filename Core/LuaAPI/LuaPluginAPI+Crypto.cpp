@@ -2,6 +2,7 @@
 #include "Core/LuaAPI/HtmlText.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/TextForm.h"
+#include "Core/LuaAPI/TextFunctions.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Base64.h"
@@ -15,15 +16,6 @@ namespace {
 using Algorithm = Digest::Algorithm;
 
 QString hex(const QByteArray& bytes) { return QString::fromLatin1(bytes.toHex()); }
-
-/// A function of one text.
-template <class Work> LuaHandler ofText(const QString& failure, Work work)
-{
-    return [=](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
-        const auto text = arguments.text(0);
-        return text ? LuaResult(work(*text)) : LuaResult::failure(failure);
-    };
-}
 
 LuaHandler digest(Algorithm algorithm)
 {
@@ -53,13 +45,10 @@ LuaHandler digestOfFile(Algorithm algorithm)
 
 LuaHandler authenticationCode(Algorithm algorithm)
 {
-    return [algorithm](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
-        const auto data = arguments.text(0);
-        const auto key = arguments.text(1);
-        if (!data || !key)
-            return LuaResult::failure("Missing data or key argument");
-        return hex(Digest::authenticationCode(data->toUtf8(), key->toUtf8(), algorithm));
-    };
+    return ofTwoTexts(
+        "Missing data or key argument", [algorithm](const QString& data, const QString& key) {
+            return hex(Digest::authenticationCode(data.toUtf8(), key.toUtf8(), algorithm));
+        });
 }
 
 LuaResult base64Decode(const QString& text)

@@ -64,6 +64,26 @@ LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
     }
 }
 
+/// What the placeholders stand for, by position. Lua has no nil in a table: `{ 1, nil, 3 }` arrives
+/// with the keys 1 and 3.
+Value::List valuesOf(const LuaArguments& arguments)
+{
+    if (const auto list = arguments.list(2))
+        return *list;
+    // More than any statement has.
+    constexpr qint64 most = 250'000;
+    Value::List values;
+    const auto table = arguments.table(2).value_or(Value::Dictionary());
+    for (auto entry = table.begin(); entry != table.end(); ++entry) {
+        const auto position = entry.key().integer();
+        if (!position || *position < 1 || *position > most)
+            return {};
+        values.resize(std::max<qsizetype>(values.size(), *position));
+        values[*position - 1] = entry.value();
+    }
+    return values;
+}
+
 /// Runs a statement and tells what failed; its text never reaches the log.
 template <class Work>
 LuaResult perform(
@@ -77,7 +97,7 @@ LuaResult perform(
     if (!database)
         return unknownHandle(*handle);
     try {
-        return work(*database, *sql, arguments.list(2).value_or(Value::List()));
+        return work(*database, *sql, valuesOf(arguments));
     } catch (const PluginDatabaseError& error) {
         if (error.step == PluginDatabaseError::Binding)
             return LuaResult::failure("Failed to bind parameters");

@@ -95,14 +95,15 @@ LuaResult findFiles(LuaPluginAPI&, const LuaArguments& arguments)
     const auto name = options.text("name");
     const auto pattern = name ? std::optional<NamePattern>(*name) : std::nullopt;
     const auto type = options.text("type");
+    const bool takesFiles = type != "directory";
+    const bool takesFolders = type != "file";
     const auto maxDepth = options.integer("maxDepth").value_or(0);
     const auto limit = options.integer("limit").value_or(usualLimit);
 
     QStringList paths;
     const auto isWanted = [&](const VisibleItem& item) {
-        if ((type == "file" && item.isFolder) || (type == "directory" && !item.isFolder))
-            return false;
-        return !pattern || pattern->matches(item.name);
+        return (item.isFolder ? takesFolders : takesFiles)
+            && (!pattern || pattern->matches(item.name));
     };
     try {
         visitVisibleItems(*folder, [&](const VisibleItem& item) {

@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PathText.h"
+#include "Core/LuaAPI/TextFunctions.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Log.h"
@@ -9,24 +10,13 @@ namespace {
 using Type = FileAttributes::Type;
 
 /// A function of one path.
-template <class Work> LuaHandler ofPath(Work work)
-{
-    return [work](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
-        const auto path = arguments.text(0);
-        return path ? LuaResult(work(*path)) : LuaResult::failure("Missing path argument");
-    };
-}
+template <class Work> LuaHandler ofPath(Work work) { return ofText("Missing path argument", work); }
 
 /// A function of a path and a second text, which the failure names.
 template <class Work> LuaHandler ofPathAnd(const QString& second, Work work)
 {
-    return [=](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
-        const auto path = arguments.text(0);
-        const auto other = arguments.text(1);
-        if (!path || !other)
-            return LuaResult::failure("Missing path or " + second + " argument");
-        return LuaResult(work(PathText(*path), *other));
-    };
+    return ofTwoTexts("Missing path or " + second + " argument",
+        [work](const QString& path, const QString& other) { return work(PathText(path), other); });
 }
 
 LuaHandler folder(StandardFolder folder)

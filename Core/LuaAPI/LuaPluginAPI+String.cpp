@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/BoundedText.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/TextForm.h"
+#include "Core/LuaAPI/TextFunctions.h"
 #include "Platform/Base/Values/Characters.h"
 
 #include <algorithm>
@@ -11,24 +12,15 @@
 namespace {
 
 /// A function of one text.
-template <class Work> LuaHandler ofText(Work work)
+template <class Work> LuaHandler ofString(Work work)
 {
-    return [work](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
-        const auto text = arguments.text(0);
-        return text ? LuaResult(work(*text)) : LuaResult::failure("Missing string argument");
-    };
+    return ofText("Missing string argument", work);
 }
 
 /// A function of two texts; the failure names the second one.
-template <class Work> LuaHandler ofTwoTexts(const QString& second, Work work)
+template <class Work> LuaHandler ofStringAnd(const QString& second, Work work)
 {
-    return [=](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
-        const auto text = arguments.text(0);
-        const auto other = arguments.text(1);
-        if (!text || !other)
-            return LuaResult::failure("Missing string or " + second + " argument");
-        return LuaResult(work(*text, *other));
-    };
+    return ofTwoTexts("Missing string or " + second + " argument", work);
 }
 
 /// A function of a text and a whole number.
@@ -263,7 +255,7 @@ LuaHandler replace(Matches matches)
 
 LuaHandler remove(Matches matches)
 {
-    return ofTwoTexts("substr", [matches](const QString& text, const QString& old) {
+    return ofStringAnd("substr", [matches](const QString& text, const QString& old) {
         return replaced(text, old, QString(), matches);
     });
 }
@@ -276,23 +268,23 @@ const LuaAPIModule& stringModule()
         .path = "app.string",
         .functions = {
             { .name = "trim",
-                .handler = ofText([](const QString& text) { return text.trimmed(); }) },
-            { .name = "trimLeft", .handler = ofText(trimLeft) },
-            { .name = "trimRight", .handler = ofText(trimRight) },
-            { .name = "split", .handler = ofTwoTexts("separator", split) },
+                .handler = ofString([](const QString& text) { return text.trimmed(); }) },
+            { .name = "trimLeft", .handler = ofString(trimLeft) },
+            { .name = "trimRight", .handler = ofString(trimRight) },
+            { .name = "split", .handler = ofStringAnd("separator", split) },
             { .name = "join", .handler = join },
             { .name = "startsWith",
-                .handler = ofTwoTexts("prefix", [](const QString& text, const QString& prefix) {
+                .handler = ofStringAnd("prefix", [](const QString& text, const QString& prefix) {
                     return CharacterSearch(text, prefix).isAtBeginning();
                 }),
                 .failureValue = false },
             { .name = "endsWith",
-                .handler = ofTwoTexts("suffix", [](const QString& text, const QString& suffix) {
+                .handler = ofStringAnd("suffix", [](const QString& text, const QString& suffix) {
                     return CharacterSearch(text, suffix).isAtEnd();
                 }),
                 .failureValue = false },
             { .name = "contains",
-                .handler = ofTwoTexts("substr", [](const QString& text, const QString& wanted) {
+                .handler = ofStringAnd("substr", [](const QString& text, const QString& wanted) {
                     return CharacterSearch(text, wanted).first().has_value();
                 }),
                 .failureValue = false },
@@ -300,18 +292,18 @@ const LuaAPIModule& stringModule()
                 .handler = [](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
                     return arguments.text(0).value_or(QString()).trimmed().isEmpty();
                 } },
-            { .name = "upper", .handler = ofText(Characters::upper) },
-            { .name = "lower", .handler = ofText(Characters::lower) },
-            { .name = "capitalize", .handler = ofText(capitalized) },
-            { .name = "camelCase", .handler = ofText(camelCase) },
-            { .name = "snakeCase", .handler = ofText(snakeCase) },
-            { .name = "kebabCase", .handler = ofText(kebabCase) },
+            { .name = "upper", .handler = ofString(Characters::upper) },
+            { .name = "lower", .handler = ofString(Characters::lower) },
+            { .name = "capitalize", .handler = ofString(capitalized) },
+            { .name = "camelCase", .handler = ofString(camelCase) },
+            { .name = "snakeCase", .handler = ofString(snakeCase) },
+            { .name = "kebabCase", .handler = ofString(kebabCase) },
             { .name = "format", .handler = format },
             { .name = "padLeft", .handler = pad(Side::Left) },
             { .name = "padRight", .handler = pad(Side::Right) },
             { .name = "repeat",
                 .handler = ofTextAndNumber("Missing string or count argument", repeated) },
-            { .name = "reverse", .handler = ofText(reversed) },
+            { .name = "reverse", .handler = ofString(reversed) },
             { .name = "substring",
                 .handler = ofTextAndNumber("Missing string or start argument", substring) },
             { .name = "charAt", .handler = charAt },

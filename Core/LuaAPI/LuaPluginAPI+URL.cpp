@@ -5,13 +5,6 @@
 
 namespace {
 
-/// Here alone booleans are words.
-QString valueText(const Value& value)
-{
-    const auto boolean = value.boolean();
-    return boolean ? (*boolean ? "true" : "false") : textForm(value);
-}
-
 /// Nothing unless all keys are texts.
 std::optional<QMap<QString, QString>> queryItems(const LuaOptions& table)
 {
@@ -20,7 +13,7 @@ std::optional<QMap<QString, QString>> queryItems(const LuaOptions& table)
     QMap<QString, QString> items;
     const auto entries = table.asValue().dictionary().value_or(Value::Dictionary());
     for (auto entry = entries.begin(); entry != entries.end(); ++entry)
-        items.insert(*entry.key().text(), valueText(entry.value()));
+        items.insert(*entry.key().text(), textFormInWords(entry.value()));
     return items;
 }
 

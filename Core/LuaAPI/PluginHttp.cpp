@@ -4,6 +4,7 @@
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/LuaAPI/TextForm.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Base/Values/UniqueId.h"
@@ -183,7 +184,7 @@ LuaResult PluginHttp::upload(const QString& url, const Value& options)
         return LuaResult::failure("Missing 'file' field in opts");
     QByteArray contents;
     try {
-        contents = Files::contents(*path);
+        contents = regularFileContents(*path);
     } catch (const FileError&) {
         return LuaResult::failure("Cannot read file: " + *path);
     }

@@ -1,7 +1,9 @@
 #include "Core/LuaAPI/PropertyListFile.h"
 
+#include "Core/LuaAPI/TextFile.h"
 #include "Core/LuaAPI/TextForm.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Base64.h"
 #include "Platform/Base/Values/PropertyList.h"
@@ -45,7 +47,8 @@ Value withoutNulls(const Value& value)
 
 Value PropertyListFile::read() const
 {
-    const auto bytes = step("read", m_path, {}, [&] { return Files::contents(m_path); });
+    const auto bytes
+        = step("read", m_path, {}, [&] { return regularFileContents(m_path, TextFile::largest); });
     const auto root = step(
         "parse", m_path, "Failed to parse plist: ", [&] { return PropertyList::parse(bytes); });
     if (root.kind() != Value::Kind::Dictionary) {

@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/TextForm.h"
 
+#include "Platform/Base/AppError.h"
 #include "Platform/Base/Values/Json.h"
 
 #include <QLocale>
@@ -15,6 +16,12 @@ QString textForm(const Value& value)
     case Value::Kind::Text: return *value.text();
     default: return Json::text(withTextKeys(value));
     }
+}
+
+QString textFormInWords(const Value& value)
+{
+    const auto boolean = value.boolean();
+    return boolean ? (*boolean ? "true" : "false") : textForm(value);
 }
 
 Value withLeaves(const Value& value, const std::function<Value(const Value& leaf)>& convert)
@@ -51,8 +58,12 @@ Value withTextKeys(const Value& value)
     }
     if (const auto table = value.dictionary()) {
         Value::Dictionary entries;
-        for (auto entry = table->begin(); entry != table->end(); ++entry)
-            entries.insert(textForm(entry.key()), withTextKeys(entry.value()));
+        for (auto entry = table->begin(); entry != table->end(); ++entry) {
+            const auto key = textFormInWords(entry.key());
+            if (entries.contains(key))
+                throw AppError("LuaPluginAPI", 1, "Two keys of a table are written alike: " + key);
+            entries.insert(key, withTextKeys(entry.value()));
+        }
         return entries;
     }
     return value;

@@ -2,31 +2,9 @@
 
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/TestContainer.h"
+#include "Tests/Support/Timing.h"
 
-#include <cstdio>
 #include <QApplication>
-#include <QElapsedTimer>
-#include <QProcess>
-
-namespace {
-
-template <class Work> void measure(const char* title, Work work)
-{
-    QElapsedTimer timer;
-    timer.start();
-    work();
-    printf("%-12s %6.2f s\n", title, timer.elapsed() / 1000.0);
-}
-
-void runTool(const QString& program, const QStringList& arguments)
-{
-    QProcess tool;
-    tool.setStandardOutputFile(QProcess::nullDevice());
-    tool.start(program, arguments);
-    tool.waitForFinished(-1);
-}
-
-}
 
 int main(int argumentCount, char** arguments)
 {

@@ -2,12 +2,10 @@
 
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/TestContainer.h"
+#include "Tests/Support/Timing.h"
 
-#include <cstdio>
 #include <QApplication>
-#include <QElapsedTimer>
 #include <QImage>
-#include <QProcess>
 
 namespace {
 
@@ -23,14 +21,6 @@ void makePhoto(const QString& path)
     photo.save(path);
 }
 
-template <class Work> void measure(const char* title, Work work)
-{
-    QElapsedTimer timer;
-    timer.start();
-    work();
-    printf("%-20s %6.2f s\n", title, timer.elapsed() / 1000.0);
-}
-
 }
 
 int main(int argumentCount, char** arguments)
@@ -43,8 +33,7 @@ int main(int argumentCount, char** arguments)
     PluginSandbox sandbox;
 
     measure("convert -thumbnail", [&] {
-        QProcess::execute(
-            "convert", { photo, "-thumbnail", "256x256", container.path("tool.jpg") });
+        runTool("convert", { photo, "-thumbnail", "256x256", container.path("tool.jpg") });
     });
     measure("app.image.thumbnail", [&] {
         sandbox.run("assert(app.image.thumbnail('" + photo + "', '" + container.path("own.jpg")

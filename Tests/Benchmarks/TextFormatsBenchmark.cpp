@@ -1,34 +1,13 @@
 #include "Platform/Base/Files/Files.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/TestContainer.h"
+#include "Tests/Support/Timing.h"
 
-#include <cstdio>
-#include <QElapsedTimer>
 #include <QGuiApplication>
-#include <QProcess>
 
 namespace {
 
-void print(const char* name, const QElapsedTimer& timer)
-{
-    std::printf("%-40s %6.2f s\n", name, double(timer.elapsed()) / 1000);
-}
-
-void time(PluginSandbox& sandbox, const char* name, const QString& code)
-{
-    QElapsedTimer timer;
-    timer.start();
-    sandbox.run(code);
-    print(name, timer);
-}
-
-void timePython(const char* name, const QString& code)
-{
-    QElapsedTimer timer;
-    timer.start();
-    if (QProcess::execute("python3", { "-c", code }) == 0)
-        print(name, timer);
-}
+void runPython(const QString& code) { runTool("python3", { "-c", code }); }
 
 }
 
@@ -53,14 +32,18 @@ int main(int argumentCount, char** arguments)
     Files::createFile(json, '[' + objects + ']');
 
     PluginSandbox sandbox;
-    time(sandbox, "app.json.readFile", "app.json.readFile('" + json + "')");
-    timePython("Python's json", "import json; json.load(open('" + json + "'))");
-    time(sandbox, "app.csv.parseFile", "app.csv.parseFile('" + csv + "')");
-    timePython("Python's csv", "import csv; list(csv.reader(open('" + csv + "')))");
+    const auto time = [&](const char* title, const QString& code) {
+        measure(title, [&] { sandbox.run(code); });
+    };
+    time("app.json.readFile", "app.json.readFile('" + json + "')");
+    measure("Python's json", [&] { runPython("import json; json.load(open('" + json + "'))"); });
+    time("app.csv.parseFile", "app.csv.parseFile('" + csv + "')");
+    measure(
+        "Python's csv", [&] { runPython("import csv; list(csv.reader(open('" + csv + "')))"); });
 
     sandbox.run("text = io.open('" + csv + "'):read('*a')");
-    time(sandbox, "app.string.length", "app.string.length(text)");
-    time(sandbox, "app.string.indexOf", "app.string.indexOf(text, 'nowhere')");
-    time(sandbox, "app.string.split", "app.string.split(text, '\\n')");
+    time("app.string.length", "app.string.length(text)");
+    time("app.string.indexOf", "app.string.indexOf(text, 'nowhere')");
+    time("app.string.split", "app.string.split(text, '\\n')");
     return 0;
 }

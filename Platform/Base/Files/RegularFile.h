@@ -3,7 +3,6 @@
 #include "Platform/Base/Files/FolderReader.h"
 
 #include <functional>
-#include <limits>
 #include <QByteArrayView>
 #include <QString>
 
@@ -14,6 +13,6 @@ using LastLink = FolderReader::LastLink;
 void readRegularFile(const QString& path, const std::function<void(QByteArrayView)>& take,
     LastLink lastLink = LastLink::Follow);
 
-/// All that the file holds. Throws also, with EFBIG, when that is more than `largest` bytes.
-QByteArray regularFileContents(
-    const QString& path, qint64 largest = std::numeric_limits<qint64>::max());
+/// All that the file holds. Throws also, with EFBIG, when that is more than `largest` bytes: more
+/// than a gigabyte isn't for the memory.
+QByteArray regularFileContents(const QString& path, qint64 largest = 1 << 30);

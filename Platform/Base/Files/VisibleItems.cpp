@@ -5,71 +5,78 @@
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/PathBytes.h"
 
-#include <filesystem>
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <vector>
 
 namespace {
 
-class Visit {
-public:
-    explicit Visit(const std::function<VisitNext(const VisibleItem&)>& visit)
-        : m_visit(visit)
-    {
-    }
-
-    /// False when the visit has ended.
-    bool enter(const std::filesystem::path& folder, int depth)
-    {
-        for (const auto& entry : visibleEntries(folder)) {
-            std::error_code ignored;
-            const auto& path = entry.path().native();
-            const auto slash = path.rfind('/');
-            const bool isFolder = !entry.is_symlink(ignored) && entry.is_directory(ignored);
-            const auto next = m_visit({ .path = pathText(path.c_str()),
-                .name = pathText(path.c_str() + slash + 1),
-                .isFolder = isFolder,
-                .depth = depth });
-            if (next == VisitNext::Nothing)
-                return false;
-            if (next == VisitNext::Inside && isFolder && !enter(entry.path(), depth + 1))
-                return false;
-        }
-        return true;
-    }
-
-private:
-    /// Read at once, so that a deep tree doesn't keep all its folders open.
-    static std::vector<std::filesystem::directory_entry> visibleEntries(
-        const std::filesystem::path& folder)
-    {
-        std::vector<std::filesystem::directory_entry> entries;
-        bool hasList = false;
-        std::error_code error;
-        for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
-             entry.increment(error)) {
-            const auto& path = entry->path().native();
-            const auto name = std::string_view(path).substr(path.rfind('/') + 1);
-            if (!name.starts_with('.'))
-                entries.push_back(*entry);
-            hasList = hasList || name == ".hidden";
-        }
-        if (hasList) {
-            const auto hidden = hiddenItems(pathText(folder.c_str()));
-            std::erase_if(entries, [&](const std::filesystem::directory_entry& entry) {
-                return hidden.contains(entry.path().filename().c_str());
-            });
-        }
-        return entries;
-    }
-
-    const std::function<VisitNext(const VisibleItem&)>& m_visit;
+struct CloseFolder {
+    void operator()(DIR* folder) const { ::closedir(folder); }
 };
+
+struct Entry {
+    /// As the system calls it: not each name is readable text.
+    QByteArray name;
+    bool isFolder;
+};
+
+bool isFolder(DIR* folder, const dirent& entry)
+{
+    struct stat info;
+    if (entry.d_type != DT_UNKNOWN)
+        return entry.d_type == DT_DIR;
+    return fstatat(dirfd(folder), entry.d_name, &info, AT_SYMLINK_NOFOLLOW) == 0
+        && S_ISDIR(info.st_mode);
+}
+
+/// Read at once, so that a deep tree doesn't keep all its folders open.
+std::vector<Entry> visibleEntries(const QByteArray& path)
+{
+    std::vector<Entry> entries;
+    const std::unique_ptr<DIR, CloseFolder> folder(::opendir(path.constData()));
+    if (!folder)
+        return entries;
+    bool hasList = false;
+    while (const auto* entry = ::readdir(folder.get())) {
+        if (entry->d_name[0] != '.')
+            entries.push_back({ entry->d_name, isFolder(folder.get(), *entry) });
+        else if (qstrcmp(entry->d_name, ".hidden") == 0)
+            hasList = true;
+    }
+    if (hasList) {
+        const auto hidden = hiddenItems(pathText(path));
+        std::erase_if(entries, [&](const Entry& entry) { return hidden.contains(entry.name); });
+    }
+    return entries;
+}
+
+/// False when the visit has ended. Both forms of the path end with a slash.
+bool visit(const QByteArray& folder, const QString& folderText, int depth,
+    const std::function<VisitNext(const VisibleItem&)>& take)
+{
+    for (const auto& entry : visibleEntries(folder)) {
+        const auto name = pathText(entry.name);
+        const VisibleItem item { folderText + name, name, entry.isFolder, depth };
+        const auto next = take(item);
+        if (next == VisitNext::Nothing)
+            return false;
+        if (next == VisitNext::Inside && entry.isFolder
+            && !visit(folder + entry.name + '/', item.path + '/', depth + 1, take))
+            return false;
+    }
+    return true;
+}
 
 }
 
 void visitVisibleItems(
-    const QString& folder, const std::function<VisitNext(const VisibleItem&)>& visit)
+    const QString& folder, const std::function<VisitNext(const VisibleItem&)>& take)
 {
     Files::requireFolder(folder);
-    Visit(visit).enter(pathBytes(absolutePath(folder)).constData(), 1);
+    auto path = absolutePath(folder);
+    if (!path.endsWith('/'))
+        path += '/';
+    visit(pathBytes(path), path, 1, take);
 }

@@ -36,6 +36,10 @@ return { c.hexDecode("414"), select(2, c.hexDecode("4g")).message, c.hexDecode("
     c.htmlEncode("<a href='x'>&lt;"), c.htmlDecode("&amp;lt; &#65;&#x41;&#xD800;&AMP;&;&nosemi &&gt;") }
 --> ["A","Invalid hex string",true,"\n","Invalid base64 string","a","a","Pz8-fg","a%20b&c=/?%25",true,"&lt;a href=&#39;x&#39;&gt;&amp;lt;","&lt; AA&#xD800;&AMP;&;&nosemi &>"]
 
+---- a long text with references
+return #app.crypto.htmlDecode(("&amp;"):rep(300000))
+--> 300000
+
 ---- AES
 local c = app.crypto
 local fixed = c.aesEncrypt("hello", "abc", { iv = "0123456789abcdef" })
@@ -79,6 +83,11 @@ db:rollback()
 return { db:query("SELECT * FROM t ORDER BY id"), db:lastInsertId(), db:tableExists("t"), db:tableExists("T"), db:tables(),
     db:columns("t")[2], db:columns("it's"), db:query("SELECT 1 AS x, NULL AS y, 'a' AS x") }
 --> [[{"id":1,"name":"中","v":2.5},{"id":2,"name":"x","v":1}],2,true,false,["t"],{"defaultValue":"'x'","name":"name","notnull":true,"primaryKey":false,"type":"TEXT"},{},[{"x":"a"}]]
+
+---- values around an empty place
+local db = app.database.open(":memory:")
+return db:query("SELECT ? AS a, ? AS b, ? AS c", { 1, nil, 3 })
+--> [{"a":1,"c":3}]
 
 ---- databases that refuse
 local db = app.database.open(":memory:")

@@ -115,6 +115,11 @@ return { j.stringify({ b = { 1, 2, 3 }, a = "x/y" }), j.stringify({}), j.stringi
     (select(2, j.parse("[1,")).message:sub(1, 22)) }
 --> ["{\"a\":\"x\\/y\",\"b\":[1,2,3]}","{}","0.5",{"1":1,"3":3},{},"Invalid JSON object: cannot serialize","Invalid JSON object: cannot serialize","Failed to parse JSON: "]
 
+---- keys that are no texts
+local j = app.json
+return { j.stringify({ [1] = "a", [true] = "b", [2.5] = "c" }), (select(2, j.stringify({ [1] = "a", ["1"] = "b" })).message) }
+--> ["{\"1\":\"a\",\"2.5\":\"c\",\"true\":\"b\"}","Invalid JSON object: cannot serialize"]
+
 ---- JSON beyond Lua's levels
 return (select(2, app.json.parse(('['):rep(250) .. (']'):rep(250))).message)
 --> "value is nested more than 200 levels"
@@ -199,6 +204,10 @@ for _, name in ipairs { "d", "link", "dangling" } do
 end
 return result
 --> [[true,true,false,false],[true,false,false,true],[false,false,false,true]]
+
+---- a property list that never ends
+return (app.plist.read("/dev/zero")) == nil
+--> true
 
 ---- user defaults
 local d = app.defaults

@@ -29,3 +29,7 @@ return { app.http.download(url .. "echo", folder .. "new/a"), io.open(folder .. 
 app.json.writeFile(folder .. "old", 1)
 return { (app.http.download(url .. "broken", folder .. "old")), app.json.readFile(folder .. "old") }
 --> [false,1]
+
+---- only files can be uploaded
+return (select(2, app.http.upload(url .. "echo", { file = "/dev/zero" })).message)
+--> "Cannot read file: /dev/zero"
