@@ -6,16 +6,14 @@
 #include "Features/Preferences/ConfigurationReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/Clock.h"
+#include "Platform/Base/Queues/Outcome.h"
+#include "Tests/Support/HaltedProcess.h"
 #include "Tests/Support/PluginSource.h"
 
-#include <csignal>
-#include <fcntl.h>
 #include <QDirIterator>
 #include <QTemporaryDir>
 #include <QTest>
 #include <SQLiteCpp/SQLiteCpp.h>
-#include <sys/ptrace.h>
-#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -25,108 +23,30 @@ const QString toolId = "com.example.tool";
 
 using Work = std::function<void(PluginManager&)>;
 
-/// Does something to plugins in a process of its own: a new start each time.
-pid_t start(
-    const Work& work, const std::function<void()>& ready = [] {})
+/// What a new start of the program does to plugins. Ends the process as the program does, whose
+/// queues may still be at work.
+void endWith(
+    const Work& work, const std::function<void()>& begin = [] {})
 {
-    const auto process = fork();
-    if (process != 0)
-        return process;
-    try {
-        LuaPluginManager host;
-        PluginManager plugins(AppDatabase::shared(), host, PluginSignatureVerifier::shared(),
-            PluginStoreService::shared(), Clock::system());
-        ready();
-        work(plugins);
-        _exit(0);
-    } catch (const std::exception& error) {
-        qCritical("%s", qPrintable(errorText(error)));
-        _exit(1);
-    }
+    LuaPluginManager host;
+    PluginManager plugins(AppDatabase::shared(), host, PluginSignatureVerifier::shared(),
+        PluginStoreService::shared(), Clock::system());
+    begin();
+    work(plugins);
+    _exit(0);
 }
 
-using Counts = bool (*)(const __ptrace_syscall_info& call);
-
-/// What a copy writes is in nobody's way before it gets its name.
-bool changesNames(const __ptrace_syscall_info& call)
-{
-    switch (call.entry.nr) {
-#ifdef SYS_open
-    case SYS_rename:
-    case SYS_unlink:
-    case SYS_rmdir:
-    case SYS_mkdir:
-#endif
-    case SYS_renameat2:
-    case SYS_unlinkat:
-    case SYS_mkdirat: return true;
-    default: return false;
-    }
-}
-
-bool changesFiles(const __ptrace_syscall_info& call)
-{
-    switch (call.entry.nr) {
-    case SYS_openat: return call.entry.args[2] & O_CREAT;
-#ifdef SYS_open
-    case SYS_open: return call.entry.args[1] & O_CREAT;
-    case SYS_rename:
-    case SYS_unlink:
-    case SYS_rmdir:
-    case SYS_mkdir:
-#endif
-    case SYS_renameat2:
-    case SYS_unlinkat:
-    case SYS_mkdirat:
-    case SYS_symlinkat:
-    case SYS_pwrite64:
-    case SYS_ftruncate:
-    case SYS_fdatasync:
-    case SYS_fchmod:
-    case SYS_copy_file_range: return true;
-    default: return false;
-    }
-}
-
-/// Lets the work run as far as this one of the calls that count. False when it ends before.
-bool runAndKill(const Work& work, Counts counts, int lastCall)
-{
-    const auto process = start(work, [] {
-        ptrace(PTRACE_TRACEME, 0, 0, 0);
-        raise(SIGSTOP);
-    });
-    int status = 0;
-    waitpid(process, &status, 0);
-    ptrace(PTRACE_SETOPTIONS, process, 0,
-        PTRACE_O_TRACESYSGOOD | PTRACE_O_TRACECLONE | PTRACE_O_EXITKILL);
-    ptrace(PTRACE_SYSCALL, process, 0, 0);
-    int calls = 0;
-    for (pid_t thread = 0; (thread = waitpid(-1, &status, __WALL)) > 0;) {
-        if (!WIFSTOPPED(status)) {
-            if (thread == process)
-                return false;
-            continue;
-        }
-        __ptrace_syscall_info call {};
-        const bool isCall = WSTOPSIG(status) == (SIGTRAP | 0x80);
-        if (isCall)
-            ptrace(PTRACE_GET_SYSCALL_INFO, thread, sizeof(call), &call);
-        if (call.op == PTRACE_SYSCALL_INFO_ENTRY && counts(call) && ++calls == lastCall) {
-            kill(process, SIGKILL);
-            while (waitpid(-1, &status, __WALL) > 0) { }
-            return true;
-        }
-        const bool isOwnSignal
-            = !isCall && WSTOPSIG(status) != SIGTRAP && WSTOPSIG(status) != SIGSTOP;
-        ptrace(PTRACE_SYSCALL, thread, 0, isOwnSignal ? WSTOPSIG(status) : 0);
-    }
-    return false;
-}
-
+/// In a process of its own.
 void run(const Work& work)
 {
+    const auto process = fork();
+    if (process == 0) {
+        const auto outcome = Outcome<void>::of([&] { endWith(work); });
+        qCritical("%s", qPrintable(outcome.errorText()));
+        _exit(1);
+    }
     int status = 0;
-    waitpid(start(work), &status, 0);
+    waitpid(process, &status, 0);
     QCOMPARE(status, 0);
 }
 
@@ -136,12 +56,14 @@ void run(const Work& work)
 class InterruptedChangesTest : public QObject {
     Q_OBJECT
 
-    QTemporaryDir m_folder;
+    /// In memory: hundreds of databases would wait for the disk.
+    QTemporaryDir m_folder { "/dev/shm/XXXXXX" };
     PluginSource m_source;
     PluginSource m_newer;
 
     QString container() const { return m_folder.filePath("container"); }
     QString before() const { return m_folder.filePath("before"); }
+    QString halted() const { return m_folder.filePath("halted"); }
     static void remove(const QString& folder)
     {
         if (Files::exists(folder))
@@ -208,20 +130,20 @@ private Q_SLOTS:
     {
         QTest::addColumn<bool>("isInstalled");
         QTest::addColumn<Work>("change");
-        QTest::addColumn<Counts>("counts");
+        QTest::addColumn<HaltedProcess::Counts>("counts");
 
         QTest::newRow("installation")
             << false << Work([&](auto& plugins) { plugins.installPlugin(m_source.folder()); })
-            << &changesFiles;
+            << &HaltedProcess::changesFiles;
         QTest::newRow("update") << true << Work([&](auto& plugins) {
             plugins.updatePlugin(toolId, m_newer.folder());
-        }) << &changesFiles;
+        }) << &HaltedProcess::changesFiles;
         QTest::newRow("repair") << true << Work([](auto& plugins) {
             plugins.repairPluginMenuTemplates(toolId);
-        }) << &changesFiles;
+        }) << &HaltedProcess::changesFiles;
         QTest::newRow("removal") << true
                                  << Work([](auto& plugins) { plugins.uninstallPlugin(toolId); })
-                                 << &changesFiles;
+                                 << &HaltedProcess::changesFiles;
         // The backup holds an empty folder for each, and menus without the plugin.
         QTest::newRow("restored backup") << true << Work([](auto&) {
             ConfigurationReplacement replacement;
@@ -232,14 +154,14 @@ private Q_SLOTS:
             AppDatabase::createSeed(incoming + "/Tevolta.db");
             replacement.check();
             replacement.run();
-        }) << &changesNames;
+        }) << &HaltedProcess::changesNames;
     }
 
     void isWholeOrNotThere()
     {
         QFETCH(bool, isInstalled);
         QFETCH(Work, change);
-        QFETCH(Counts, counts);
+        QFETCH(HaltedProcess::Counts, counts);
         run([&](PluginManager& plugins) {
             if (!isInstalled)
                 return;
@@ -260,13 +182,24 @@ private Q_SLOTS:
         const auto changed = stateAfterStart();
         QVERIFY(changed != unchanged);
 
-        int lastCall = 1;
-        for (reset(); runAndKill(change, counts, lastCall); reset(), ++lastCall) {
+        // Each time a copy shows the state, and the change itself goes on.
+        int halts = 0;
+        const auto isWhole = [&] {
+            ++halts;
+            Files::move(container(), halted());
+            Files::copy(halted(), container());
             const auto state = stateAfterStart();
+            remove(container());
+            Files::move(halted(), container());
             if (state != changed && state != unchanged)
-                QFAIL(qPrintable(QString("After call %1: %2").arg(lastCall).arg(state)));
-        }
-        QVERIFY(lastCall > 10);
+                QTest::qFail(
+                    qPrintable(QString("Halt %1: %2").arg(halts).arg(state)), __FILE__, __LINE__);
+            return !QTest::currentTestFailed();
+        };
+        reset();
+        QVERIFY(HaltedProcess::run(
+            [&](const auto& begin) { endWith(change, begin); }, counts, isWhole));
+        QVERIFY(halts > 10);
     }
 };
 
