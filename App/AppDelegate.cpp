@@ -19,6 +19,7 @@
 #include "Features/Preferences/ConfigurationReplacement.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -97,6 +98,7 @@ void AppDelegate::applicationDidFinishLaunching()
     // The alert about it follows. The rest would take the user's menu and settings for empty.
     if (!AppDatabase::shared().isOpen())
         return;
+    HiddenItem::keepNotesIn(AppPaths::copyNotesDirectory());
     // The extension looks after its pictures itself.
     GlobalQueue::post(
         [] { removeLeftovers(AppPaths::tmpDirectory(), { AppPaths::menuIconsDirectory() }); });

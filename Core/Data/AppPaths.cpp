@@ -50,4 +50,5 @@ bool AppPaths::isFolderName(const QString& pluginId)
            });
 }
 QString AppPaths::tmpDirectory() { return folder("tmp"); }
+QString AppPaths::copyNotesDirectory() { return folder("Copies"); }
 QString AppPaths::menuIconsDirectory() { return folder("tmp/menu-icons"); }

@@ -21,6 +21,8 @@ bool hasPluginData(const QString& pluginId);
 bool isFolderName(const QString& pluginId);
 /// For files that no other user may read or plant.
 QString tmpDirectory();
+/// Where running copies are noted, so that the next start finds what a killed program has left.
+QString copyNotesDirectory();
 /// The pictures that the file manager shows in the menu.
 QString menuIconsDirectory();
 

@@ -11,8 +11,8 @@ class Statement;
 class PluginSettings;
 struct PluginMetadata;
 
-/// An installed plugin: a row of the table `plugins`, which is read and written here alone. All
-/// else is read from its folder.
+/// An installed plugin: a row of the table `plugins`. All else is read from its folder. `Core/Data`,
+/// which lies below, reads single columns for itself.
 class Plugin {
 public:
     Plugin() = default;

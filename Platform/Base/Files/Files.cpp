@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/FolderReader.h"
+#include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RunningCopies.h"
@@ -65,6 +66,13 @@ void refuseCopyIntoItself(const QString& source, const QString& destination)
         fail(Access::Writing, destination, EINVAL);
 }
 
+bool isMountPoint(const QString& path)
+{
+    struct statx info;
+    return statx(AT_FDCWD, pathBytes(path).constData(), AT_SYMLINK_NOFOLLOW, 0, &info) == 0
+        && (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0;
+}
+
 /// Throws when the system won't let us take away the item or anything in it.
 void requireRemovable(const QString& path)
 {
@@ -78,10 +86,38 @@ void requireRemovable(const QString& path)
         && item->owner != user && folder->owner != user;
     if (isOthers)
         fail(Access::Writing, path, EPERM);
+    if (isMountPoint(path))
+        fail(Access::Writing, path, EBUSY);
     if (item && item->type == FileAttributes::Type::Folder) {
         for (const auto& name : Files::list(path))
             requireRemovable(path + '/' + name);
     }
+}
+
+/// A folder that was moved gets a hidden name before anything in it goes: should this process be
+/// killed, no part of it stays beside the complete copy.
+void removeOriginal(const QString& source, const QString& copy)
+{
+    if (Files::requiredAttributes(source).type != FileAttributes::Type::Folder)
+        return Files::remove(source);
+    const auto path = pathBytes(source);
+    const auto name = path.mid(path.lastIndexOf('/') + 1);
+    const FileDescriptor parent(
+        open(pathBytes(parentOf(source)).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    const FileDescriptor copied(
+        open(pathBytes(copy).constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    // What the next start removes must not be all that a power failure has left.
+    if (copied && syncfs(copied.number()) != 0)
+        fail(Access::Writing, copy);
+    const HiddenItem original(parent.number(), name);
+    const auto hidden = original.name();
+    if (!renameExclusively(parent.number(), name.constData(), parent.number(), hidden.constData()))
+        fail(Access::Writing, source);
+    if (original.remove())
+        return;
+    const int systemError = errno;
+    renameExclusively(parent.number(), hidden.constData(), parent.number(), name.constData());
+    fail(Access::Writing, source, systemError);
 }
 
 void writeInPlace(const QString& path, const QByteArray& contents, int mode)
@@ -248,7 +284,7 @@ void Files::move(const QString& source, const QString& destination, const CopySt
     // Before the copy: a move that fails at the end would leave the item in both places.
     requireRemovable(itself(source));
     TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Kept, step);
-    remove(source);
+    removeOriginal(itself(source), itself(destination));
 }
 
 void Files::remove(const QString& path)

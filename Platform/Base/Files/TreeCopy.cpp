@@ -3,6 +3,7 @@
 #include "Platform/Base/Files/ExclusiveRename.h"
 #include "Platform/Base/Files/ExtendedAttributesCopy.h"
 #include "Platform/Base/Files/FolderReader.h"
+#include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Log.h"
@@ -10,8 +11,7 @@
 #include <array>
 #include <cerrno>
 #include <fcntl.h>
-#include <filesystem>
-#include <QRandomGenerator>
+#include <memory>
 #include <sys/stat.h>
 #include <vector>
 
@@ -132,14 +132,15 @@ private:
         ssize_t count;
         while ((count = copy_file_range(from, nullptr, to.number(), nullptr, pieceLength, 0)) > 0)
             goOn(destination, count);
-        std::vector<char> buffer(1 << 20);
+        constexpr size_t bufferSize = 1 << 20;
+        const auto buffer = std::make_unique_for_overwrite<char[]>(bufferSize);
         while (true) {
-            count = read(from, buffer.data(), buffer.size());
+            count = read(from, buffer.get(), bufferSize);
             if (count == 0)
                 return;
             if (count < 0)
                 source.fail(Access::Reading);
-            if (!to.write(buffer.data(), size_t(count)))
+            if (!to.write(buffer.get(), size_t(count)))
                 destination.fail(Access::Writing);
             goOn(destination, count);
         }
@@ -178,35 +179,6 @@ private:
     const CopyStep& m_step;
 };
 
-/// Short, since the real name may have the greatest length. It has those characters of the real
-/// one that some disks refuse, so that they do it now and not when all is copied.
-QByteArray temporaryName(const QByteArray& name)
-{
-    auto refused = name;
-    refused.removeIf([](char character) { return !strchr("\"*:<>?\\|", character); });
-    const auto number = QRandomGenerator::system()->generate64();
-    return ".copy-" + QByteArray::number(number, 36) + refused.left(8);
-}
-
-void removeIncomplete(const std::filesystem::path& item)
-{
-    namespace fs = std::filesystem;
-    std::error_code error;
-    fs::remove_all(item, error);
-    if (error != std::errc::permission_denied)
-        return;
-    // Folders that were complete may forbid to take something out of them.
-    const auto unlock = [&](const fs::path& path) {
-        if (fs::is_directory(fs::symlink_status(path, error)))
-            fs::permissions(path, fs::perms::owner_all, fs::perm_options::add, error);
-    };
-    unlock(item);
-    for (fs::recursive_directory_iterator entry(item, error), end; entry != end;
-         entry.increment(error))
-        unlock(entry->path());
-    fs::remove_all(item, error);
-}
-
 }
 
 void TreeCopy::run(
@@ -224,16 +196,15 @@ void TreeCopy::run(
     if (fstatat(folder.number(), place.name.constData(), &existing, AT_SYMLINK_NOFOLLOW) == 0)
         place.fail(Access::Writing, EEXIST);
 
-    const Place temporary { folder.number(), temporaryName(place.name), destination };
+    const HiddenItem incomplete(folder.number(), place.name);
+    const Place temporary { folder.number(), incomplete.name(), destination };
     try {
         Copier(owner, step).copy({ AT_FDCWD, pathBytes(source), source }, temporary);
         if (!renameExclusively(folder.number(), temporary.name.constData(), folder.number(),
                 place.name.constData()))
             place.fail(Access::Writing);
     } catch (...) {
-        // Through the open folder: its path may lead elsewhere by now.
-        removeIncomplete("/proc/self/fd/" + std::to_string(folder.number()) + '/'
-            + temporary.name.toStdString());
+        incomplete.remove();
         if (RunningCopies::areStopped())
             Log::warning("[Files] Stopped and removed the copy of ", source, " to ", destination);
         throw;

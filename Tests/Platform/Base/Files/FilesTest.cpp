@@ -1,8 +1,11 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/HiddenFlag.h"
+#include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Tests/Support/HaltedProcess.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <csignal>
@@ -247,6 +250,45 @@ private Q_SLOTS:
         QCOMPARE(Files::exists(source), isCopy);
         for (const auto* folder : { "/a", "/b", "/c" })
             chmod(QFile::encodeName(destination + folder).constData(), 0700);
+    }
+
+    void aKilledTransferLeavesWholeItems_data() { aCancelledCopyLeavesNothing_data(); }
+    void aKilledTransferLeavesWholeItems()
+    {
+        QFETCH(Transfer, transfer);
+        const QTemporaryDir disk, notes;
+        const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
+        const QStringList places { disk.filePath("folder"), otherDisk.filePath("folder") };
+        const auto work = [&](const std::function<void()>& begin) {
+            HiddenItem::keepNotesIn(notes.path());
+            begin();
+            transfer(places[0], places[1], {});
+        };
+        bool isDone = false;
+        for (int lastChange = 1; !isDone; ++lastChange) {
+            for (const auto* name : { "/a/file", "/b/file" }) {
+                Files::makeFolder(places[0] + QString(name).left(2));
+                Files::replaceContents(places[0] + name, "text");
+            }
+            int changes = 0;
+            isDone = HaltedProcess::run(
+                work, HaltedProcess::changesFiles, [&] { return ++changes < lastChange; });
+
+            HiddenItem::keepNotesIn(notes.path());
+            QTRY_COMPARE(Files::list(notes.path()), QStringList());
+            int wholeItems = 0;
+            for (const auto& place : places) {
+                const auto items = Files::list(QFileInfo(place).path());
+                if (items.isEmpty())
+                    continue;
+                QCOMPARE(items, QStringList("folder"));
+                QCOMPARE(Files::contents(place + "/a/file"), "text");
+                QCOMPARE(Files::contents(place + "/b/file"), "text");
+                Files::remove(place);
+                ++wholeItems;
+            }
+            QVERIFY(wholeItems > 0);
+        }
     }
 
     void removesOnlyTheLink()

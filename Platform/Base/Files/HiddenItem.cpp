@@ -1,0 +1,140 @@
+#include "Platform/Base/Files/HiddenItem.h"
+
+#include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+
+#include <array>
+#include <cerrno>
+#include <climits>
+#include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <mutex>
+#include <QDir>
+#include <QRandomGenerator>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Notes {
+    std::mutex mutex;
+    QByteArray folder;
+};
+
+Notes& notes()
+{
+    // Never destroyed: background queues may still copy while the process exits.
+    static auto* notes = new Notes;
+    return *notes;
+}
+
+/// Short, since the real name may have the greatest length. It has those characters of the real
+/// one that some disks refuse, so that they do it now and not when all is copied.
+QByteArray hiddenName(const QByteArray& name)
+{
+    auto refused = name;
+    refused.removeIf([](char character) { return !std::strchr("\"*:<>?\\|", character); });
+    const auto number = QRandomGenerator::system()->generate64();
+    return ".copy-" + QByteArray::number(number, 36) + refused.left(8);
+}
+
+QByteArray linkTarget(const QByteArray& link)
+{
+    std::array<char, PATH_MAX> target;
+    const auto length = readlink(link.constData(), target.data(), target.size());
+    return { target.data(), std::max(length, ssize_t(0)) };
+}
+
+/// Through the open folder: its path may lead elsewhere by now.
+QByteArray throughFolder(int folder) { return "/proc/self/fd/" + QByteArray::number(folder); }
+
+bool isMissing(const QByteArray& path)
+{
+    struct stat info;
+    return lstat(path.constData(), &info) != 0 && errno == ENOENT;
+}
+
+std::error_code removeAll(const fs::path& item)
+{
+    std::error_code error;
+    fs::remove_all(item, error);
+    if (error != std::errc::permission_denied)
+        return error;
+    // Folders that were complete may forbid to take something out of them.
+    std::error_code ignored;
+    const auto unlock = [&](const fs::path& path) {
+        if (fs::is_directory(fs::symlink_status(path, ignored)))
+            fs::permissions(path, fs::perms::owner_all, fs::perm_options::add, ignored);
+    };
+    unlock(item);
+    for (fs::recursive_directory_iterator entry(item, ignored), end; entry != end;
+         entry.increment(ignored))
+        unlock(entry->path());
+    fs::remove_all(item, error);
+    return error;
+}
+
+/// The note stays while the item can't be removed, or its disk isn't there.
+void removeNoted(const QByteArray& note)
+{
+    const auto item = linkTarget(note);
+    if (isMissing(item.left(item.lastIndexOf('/') + 1)))
+        return;
+    if (!isMissing(item)) {
+        Log::warning("[Files] Removing what a killed process has left: ", pathText(item));
+        removeAll(item.constData());
+    }
+    if (isMissing(item))
+        unlink(note.constData());
+}
+
+}
+
+HiddenItem::HiddenItem(int folder, const QByteArray& name)
+    : m_folder(folder)
+    , m_name(hiddenName(name))
+{
+    std::scoped_lock lock(notes().mutex);
+    if (notes().folder.isEmpty())
+        return;
+    // Where no note can be made, as on a full disk, the work goes on without.
+    const auto note = notes().folder + '/' + m_name;
+    const auto item = linkTarget(throughFolder(folder)) + '/' + m_name;
+    if (symlink(item.constData(), note.constData()) == 0)
+        m_note = note;
+}
+
+HiddenItem::~HiddenItem()
+{
+    if (!m_note.isEmpty() && isMissing(throughFolder(m_folder) + '/' + m_name))
+        unlink(m_note.constData());
+}
+
+bool HiddenItem::remove() const
+{
+    const auto error = removeAll((throughFolder(m_folder) + '/' + m_name).constData());
+    errno = error.value();
+    return !error;
+}
+
+void HiddenItem::keepNotesIn(const QString& folder)
+{
+    const auto path = pathBytes(folder);
+    // Listed before this process writes any of its own.
+    const auto left = QDir(folder).entryList(
+        QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot);
+    {
+        std::scoped_lock lock(notes().mutex);
+        notes().folder = path;
+    }
+    if (left.isEmpty())
+        return;
+    GlobalQueue::post([path, left] {
+        for (const auto& name : left)
+            removeNoted(path + '/' + pathBytes(name));
+    });
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <QByteArray>
+#include <QString>
+
+/// A hidden name beside an item, for a copy that isn't complete yet or an original that is going.
+/// When this process is killed, the next start of the program removes what lies there.
+class HiddenItem {
+public:
+    /// In the open folder that holds, or will hold, the item of this name.
+    HiddenItem(int folder, const QByteArray& name);
+    ~HiddenItem();
+    HiddenItem(const HiddenItem&) = delete;
+    HiddenItem& operator=(const HiddenItem&) = delete;
+
+    const QByteArray& name() const { return m_name; }
+    /// With all it holds. False, with errno set, when something of it stays.
+    bool remove() const;
+
+    /// From now on this process notes its hidden items in this folder, where no other one may write
+    /// meanwhile. What earlier ones have left is removed in the background.
+    static void keepNotesIn(const QString& folder);
+
+private:
+    const int m_folder;
+    const QByteArray m_name;
+    /// A link to the item; empty without one.
+    QByteArray m_note;
+};
