@@ -30,7 +30,6 @@
 
 #include <QApplication>
 #include <QEventLoop>
-#include <QPointer>
 #include <QSessionManager>
 #include <QSysInfo>
 
@@ -48,7 +47,7 @@ AppDelegate::AppDelegate(QStringList arguments, std::optional<LaunchEvent> launc
         Qt::DirectConnection);
 }
 
-AppDelegate::~AppDelegate() = default;
+AppDelegate::~AppDelegate() { delete m_quitQuestion; }
 
 void AppDelegate::activateRunningInstance()
 {
@@ -128,21 +127,23 @@ void AppDelegate::applicationDidFinishLaunching()
 
 void AppDelegate::quit()
 {
-    if (m_isAskingToQuit)
-        return;
+    if (m_quitQuestion)
+        return Alert::bringOpenToFront();
     commitPendingEdits();
-    if (m_mainWindowController && m_mainWindowController->tabViewController().hasUnsavedEdits())
+    if (m_mainWindowController && m_mainWindowController->tabViewController().hasUnsavedEdits()) {
         askToQuit(localized("菜单没能保存，要退出吗？"), localized("没有保存的改动会丢失。"));
-    else if (RunningCopies::exist())
+    } else if (RunningCopies::exist()) {
         askToQuit(localized("正在复制或移动文件，要退出吗？"),
             localized("没有完成的项目不会出现在目标文件夹里，原来的文件不受影响。"));
-    else
+        takeQuestionBackAfterCopies();
+    } else {
         terminate();
+    }
 }
 
 void AppDelegate::askToQuit(const QString& question, const QString& loss)
 {
-    m_isAskingToQuit = true;
+    m_quitQuestion = new QWidget;
     Alert {
         .message = question,
         .detail = loss,
@@ -150,11 +151,23 @@ void AppDelegate::askToQuit(const QString& question, const QString& loss)
         .buttons = { localized("退出"), localized("取消") },
         .warnsOfLoss = true,
     }
-        .ask(nullptr, [this](int button) {
-            m_isAskingToQuit = false;
+        .ask(m_quitQuestion, [this](int button) {
+            m_quitQuestion->deleteLater();
             if (button == 0)
                 terminate();
         });
+}
+
+void AppDelegate::takeQuestionBackAfterCopies()
+{
+    // Long enough for the outcome, and for an action that copies one item after the other.
+    constexpr auto pause = std::chrono::seconds(1);
+    MainQueue::postAfter(m_quitQuestion.data(), pause, [this] {
+        if (RunningCopies::exist())
+            takeQuestionBackAfterCopies();
+        else
+            m_quitQuestion->deleteLater();
+    });
 }
 
 void AppDelegate::terminate()

@@ -8,6 +8,7 @@
 
 #include <memory>
 #include <QMenu>
+#include <QPointer>
 #include <QStringList>
 #include <QTimer>
 
@@ -82,6 +83,7 @@ private:
     void handleMenuExecuteRequest(const Value& message);
     void commitPendingEdits();
     void askToQuit(const QString& question, const QString& loss);
+    void takeQuestionBackAfterCopies();
     bool isLoginItemLaunch() const;
 
     /// Made on first use, kept until the program ends.
@@ -96,7 +98,8 @@ private:
     const QStringList m_arguments;
     const std::optional<LaunchEvent> m_launchEvent;
     bool m_hasEnteredMainUI = false;
-    bool m_isAskingToQuit = false;
+    /// Never shown. It owns the question whether to quit, which goes with it.
+    QPointer<QWidget> m_quitQuestion;
 
     WindowRules m_windowRules;
     std::vector<std::unique_ptr<QMenu>> m_menus;

@@ -4,12 +4,14 @@
 #include "Core/Data/Sql.h"
 #include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
+#include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Alert.h"
 #include "Tests/Support/LetteredMenu.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/TestContainer.h"
+#include "Tests/Support/UserActs.h"
 
 #include <QDialog>
 #include <QFileDialog>
@@ -173,6 +175,22 @@ private Q_SLOTS:
         QCOMPARE(alerts.lastMessage(), "菜单没能保存，要退出吗？");
         // The answer comes later, and wants the delegate.
         settle();
+    }
+
+    void quittingAsksOnlyWhileFilesAreCopied()
+    {
+        const Substitute<AlertPresenter> realWindows(AlertPresenter::real());
+        AppDelegate delegate({});
+        {
+            const RunningCopies::Entry copy;
+            delegate.quit();
+            QVERIFY(UserActs::openAlert("正在复制或移动文件，要退出吗？"));
+            delegate.quit();
+        }
+        QTRY_VERIFY(!UserActs::openAlert("正在复制或移动文件，要退出吗？"));
+        const RunningCopies::Entry copy;
+        delegate.quit();
+        QVERIFY(UserActs::openAlert("正在复制或移动文件，要退出吗？"));
     }
 
     void closingTheWindowWritesWhatIsBeingEdited()
