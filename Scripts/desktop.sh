@@ -1,9 +1,9 @@
 #!/usr/bin/env bash
-# Runs a command on a virtual desktop with a session bus, settings and processes of its own.
+# Runs a command on a virtual desktop with a session bus, settings, data and processes of its own.
 set -eu
 
 runtime=$(mktemp -d)
-mkdir "$runtime/config"
+mkdir "$runtime/config" "$runtime/data"
 
 # All that was started on this desktop, services that the bus started included.
 processes() {
@@ -35,7 +35,8 @@ trap 'exit 143' TERM
 read -r display <"$runtime/display"
 
 unset WAYLAND_DISPLAY
-export DISPLAY=":$display" XDG_RUNTIME_DIR="$runtime" XDG_CONFIG_HOME="$runtime/config"
+export DISPLAY=":$display" XDG_RUNTIME_DIR="$runtime"
+export XDG_CONFIG_HOME="$runtime/config" XDG_DATA_HOME="$runtime/data"
 export DBUS_SESSION_BUS_ADDRESS="unix:path=$runtime/bus"
 dbus-daemon --session --fork --address="$DBUS_SESSION_BUS_ADDRESS" 2>/dev/null
 
