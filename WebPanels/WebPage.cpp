@@ -2,14 +2,19 @@
 
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Base/Values/UniqueId.h"
+#include "Platform/Desktop/Alert.h"
 #include "WebPanels/ScriptResult.h"
 
 #include <QAction>
+#include <QCoreApplication>
 #include <QWebEngineScript>
+#include <QWebEngineView>
 
 namespace {
 
 constexpr auto longestPause = std::chrono::seconds(60);
+/// What is no page, such as "mailto:", or no place at all may never start to load.
+constexpr auto longestStart = std::chrono::seconds(10);
 const auto uncaught = QStringLiteral("Uncaught ");
 
 Outcome<std::optional<QString>> failure(const QString& text)
@@ -24,15 +29,21 @@ WebPage::WebPage(QWebEngineProfile* profile, std::function<void()> loaded)
     , m_loaded(std::move(loaded))
 {
     m_patience.setSingleShot(true);
-    m_patience.setInterval(longestPause);
-    connect(&m_patience, &QTimer::timeout, this, [this] { triggerAction(Stop); });
+    connect(&m_patience, &QTimer::timeout, this, [this] {
+        triggerAction(Stop);
+        if (m_load == Load::Requested)
+            loadEnded();
+    });
     connect(this, &QWebEnginePage::loadStarted, this, [this] {
+        m_load = Load::Started;
         m_isLoading = true;
-        m_patience.start();
+        m_patience.start(longestPause);
+        if (m_next)
+            triggerAction(Stop);
     });
     connect(this, &QWebEnginePage::loadProgress, this, [this] {
         if (m_isLoading)
-            m_patience.start();
+            m_patience.start(longestPause);
     });
     connect(this, &QWebEnginePage::loadFinished, this, &WebPage::loadEnded);
     connect(this, &QWebEnginePage::renderProcessTerminated, this, &WebPage::crashed);
@@ -67,11 +78,27 @@ void WebPage::begin(const QUrl& url)
 {
     m_hasCrashed = false;
     m_isLoading = true;
-    load(url);
+    m_next = url;
+    if (m_load == Load::None)
+        loadNext();
+    else if (m_load == Load::Started)
+        triggerAction(Stop);
+}
+
+void WebPage::loadNext()
+{
+    m_load = Load::Requested;
+    m_patience.start(longestStart);
+    load(*std::exchange(m_next, std::nullopt));
 }
 
 void WebPage::loadEnded()
 {
+    m_load = Load::None;
+    if (m_next) {
+        loadNext();
+        return;
+    }
     if (!m_html || url() != QUrl("about:blank")) {
         endLoad();
         return;
@@ -81,7 +108,11 @@ void WebPage::loadEnded()
     runJavaScript("if (!window.isWritten) { window.isWritten = true; document.open();"
                   " document.write("
             + text + "[0]); document.close(); }",
-        QWebEngineScript::ApplicationWorld, whileAlive([this](const QVariant&) { endLoad(); }));
+        QWebEngineScript::ApplicationWorld, whileAlive([this](const QVariant&) {
+            // Something else may have been asked for meanwhile.
+            if (m_load == Load::None)
+                endLoad();
+        }));
 }
 
 void WebPage::endLoad()
@@ -124,6 +155,36 @@ void WebPage::javaScriptConsoleMessage(
         m_error = message.mid(uncaught.size());
 }
 
+void WebPage::javaScriptAlert(const QUrl&, const QString& message)
+{
+    // One at a time, or a page could cover the screen with them.
+    if (std::exchange(m_isMessageOpen, true))
+        return;
+    Alert { .message = message }.ask(
+        QWebEngineView::forPage(this), [this, life = std::weak_ptr(m_life)](int) {
+            if (!life.expired())
+                m_isMessageOpen = false;
+        });
+}
+
+bool WebPage::javaScriptConfirm(const QUrl&, const QString& question)
+{
+    // The engine asks this, not the page, and a page shall not keep the next one away.
+    return question
+        == QCoreApplication::translate("QWebEnginePage",
+            "Are you sure you want to leave this page? Changes that you made may not be saved.");
+}
+
+bool WebPage::javaScriptPrompt(const QUrl&, const QString&, const QString&, QString*)
+{
+    return false;
+}
+
+QStringList WebPage::chooseFiles(FileSelectionMode, const QStringList&, const QStringList&)
+{
+    return {};
+}
+
 void WebPage::finish(const QVariant& result)
 {
     if (!m_isRunning)
@@ -141,6 +202,7 @@ void WebPage::finish(const QVariant& result)
 void WebPage::crashed()
 {
     m_hasCrashed = true;
+    m_load = Load::None;
     m_isLoading = false;
     m_isRunning = false;
     m_patience.stop();

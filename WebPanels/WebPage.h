@@ -21,6 +21,14 @@ public:
 protected:
     void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString& message,
         int line, const QString& source) override;
+    // All pages of the program stand still until these have returned, so nothing waits here for the
+    // user: a message is shown beside the running page, and questions count as cancelled.
+    void javaScriptAlert(const QUrl& origin, const QString& message) override;
+    bool javaScriptConfirm(const QUrl& origin, const QString& question) override;
+    bool javaScriptPrompt(const QUrl& origin, const QString& question, const QString& usual,
+        QString* answer) override;
+    QStringList chooseFiles(
+        FileSelectionMode mode, const QStringList& old, const QStringList& types) override;
 
 private:
     struct Script {
@@ -31,6 +39,7 @@ private:
     /// Deleting a page calls what still waits for a script, when the members have gone already.
     std::function<void(const QVariant&)> whileAlive(std::function<void(const QVariant&)> act) const;
     void begin(const QUrl& url);
+    void loadNext();
     void loadEnded();
     void endLoad();
     void runNext();
@@ -41,10 +50,16 @@ private:
     QTimer m_patience;
     /// Shown in place of the empty page.
     std::optional<QString> m_html;
+    /// What the engine has been asked for and does. It takes one load at a time, or the end of the
+    /// one before would count as that of the next.
+    enum class Load { None, Requested, Started } m_load = Load::None;
+    std::optional<QUrl> m_next;
+    /// Scripts wait.
     bool m_isLoading = false;
     bool m_hasCrashed = false;
     std::deque<Script> m_scripts;
     bool m_isRunning = false;
+    bool m_isMessageOpen = false;
     QString m_mark;
     QString m_error;
     std::shared_ptr<bool> m_life = std::make_shared<bool>();

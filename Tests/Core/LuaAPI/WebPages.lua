@@ -46,6 +46,11 @@ page:loadHTML("<title>Back</title>")
 return { first.message, second.message, page:eval("document.title") }
 --> ["The web page has crashed","The web page has crashed","Back"]
 
+---- questions of the page hold nothing up
+page:loadHTML("<script>alert('x'); alert('y'); document.title = confirm('?') + ' ' + prompt('?')</script>")
+return { page:eval("document.title"), app.webview.open { html = "<title>Other</title>" }:eval("document.title") }
+--> ["false null","Other"]
+
 ---- errors of the page itself
 page:loadHTML("<script>setInterval(() => { throw new Error('own') }, 0)</script>")
 local results = {}
