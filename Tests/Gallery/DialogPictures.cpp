@@ -9,6 +9,8 @@
 
 #include <QApplication>
 #include <QDialog>
+#include <QLineEdit>
+#include <QListView>
 #include <QPainter>
 
 namespace {
@@ -24,7 +26,8 @@ QDialog* newDialog(const QWidgetList& earlier)
 }
 
 /// Lets another thread ask, takes the picture and dismisses the question.
-void savePictureOf(const QString& path, std::function<void(MainAppService&)> ask)
+void savePictureOf(const QString& path, std::function<void(MainAppService&)> ask,
+    const std::function<void(const QDialog&)>& use = {})
 {
     QWidgetList earlier;
     for (auto* window : QApplication::topLevelWidgets()) {
@@ -35,8 +38,34 @@ void savePictureOf(const QString& path, std::function<void(MainAppService&)> ask
     QDialog* dialog = nullptr;
     while (!(dialog = newDialog(earlier)))
         QApplication::processEvents(QEventLoop::AllEvents, 20);
+    if (use)
+        use(*dialog);
     savePicture(*dialog, path);
     dialog->done(QDialog::Rejected);
+}
+
+void saveChooserPictures(
+    const QString& prefix, const QString& title, const Value::List& items, const QString& search)
+{
+    const auto save
+        = [&](const char* name, bool isMultiple, const QString& query, const QList<int>& selected) {
+              savePictureOf(
+                  prefix + name,
+                  [=](MainAppService& service) {
+                      service.showChooser(title, localized("搜索..."), items, isMultiple, 500);
+                  },
+                  [&](const QDialog& chooser) {
+                      chooser.findChild<QLineEdit*>()->setText(query);
+                      const auto& list = *chooser.findChild<QListView*>();
+                      for (const auto row : selected)
+                          list.selectionModel()->select(
+                              list.model()->index(row, 0), QItemSelectionModel::Select);
+                  });
+          };
+    save("chooser.png", false, {}, { 0 });
+    save("chooser-several.png", true, {}, { 0, 2 });
+    save("chooser-searched.png", false, search, {});
+    save("chooser-empty.png", false, "?!", {});
 }
 
 /// The magnifier over an edge between two colours.
@@ -93,10 +122,7 @@ void saveDialogPictures(const QString& prefix)
         Value::dictionary({ { "text", text("很长的标题，", "a very long title, ").repeated(12) },
             { "icon", "sf:folder" }, { "subText", QString("/home/user/").repeated(20) } }),
     };
-    savePictureOf(prefix + "chooser.png", [=](MainAppService& service) {
-        service.showChooser(
-            text("速查卡", "Cards"), localized("搜索..."), chooserItems, false, 500);
-    });
+    saveChooserPictures(prefix, text("速查卡", "Cards"), chooserItems, text("只有", "a single"));
     saveSamplerPicture(prefix + "sampler-light.png", Qt::white, "#d04a3a");
     saveSamplerPicture(prefix + "sampler-dark.png", "#1e1e1e", "#5aa0f0");
     auto& service = MainAppService::shared();

@@ -103,10 +103,7 @@ private Q_SLOTS:
         const auto windows = m_shell.shown.size();
         const auto menus = m_menus.shown.size();
         QProcess panel;
-        auto environment = QProcessEnvironment::systemEnvironment();
-        environment.insert("XFCE_PANEL_MIGRATE_DEFAULT", "1");
-        panel.setProcessEnvironment(environment);
-        panel.start("xfce4-panel", QStringList());
+        startXfcesPanel(panel);
         QTRY_VERIFY(dockedIcon() && dockedIcon()->isVisible());
         // The panel keeps it outside of the screen until it has made room.
         QTRY_VERIFY(isOnScreen());
@@ -144,13 +141,43 @@ private Q_SLOTS:
         QTRY_VERIFY(!isAsking());
     }
 
+    void titlesFillTheRoomInXfcesPanel()
+    {
+        QProcess panel;
+        startXfcesPanel(panel);
+        const auto item = StatusIcon::shared().show({}, "Load", [](auto, const auto&) {});
+        item->setTitle("Processors 12%");
+        const auto icon = [] { return dockedIcon("Load"); };
+        // Its cells are square until the user wants others. What isn't shown stands in the tool
+        // tip.
+        QTRY_VERIFY(icon() && icon()->isVisible() && icon()->width() == icon()->height());
+        QVERIFY(icon()->toolTip().contains("12%"));
+        QCOMPARE(
+            QProcess::execute("xfconf-query",
+                { "-c", "xfce4-panel", "-p", "/plugins/plugin-6/square-icons", "-s", "false" }),
+            0);
+        QTRY_VERIFY(icon() && icon()->width() > 3 * icon()->height());
+        QTRY_VERIFY(!icon()->toolTip().contains("12%"));
+        panel.terminate();
+        panel.waitForFinished(patience);
+    }
+
     void initTestCase() { m_controller->showStatusItem(); }
 
 private:
-    static DockedIcon* dockedIcon()
+    static void startXfcesPanel(QProcess& panel)
+    {
+        auto environment = QProcessEnvironment::systemEnvironment();
+        environment.insert("XFCE_PANEL_MIGRATE_DEFAULT", "1");
+        panel.setProcessEnvironment(environment);
+        panel.start("xfce4-panel", QStringList());
+    }
+
+    static DockedIcon* dockedIcon(const QString& toolTip = {})
     {
         for (auto* widget : QApplication::topLevelWidgets()) {
-            if (auto* icon = dynamic_cast<DockedIcon*>(widget))
+            auto* icon = dynamic_cast<DockedIcon*>(widget);
+            if (icon && icon->toolTip().contains(toolTip))
                 return icon;
         }
         return nullptr;
