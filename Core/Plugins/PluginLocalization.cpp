@@ -20,14 +20,16 @@ QStringList preferredLanguages()
         const auto parts = tag.split('-', Qt::SkipEmptyParts);
         if (parts.isEmpty())
             continue;
-        const bool hasScript = parts.size() > 1 && parts[1].size() == 4 && parts[1][0].isUpper();
+        // Only Chinese has texts of its own for each way of writing it in common use.
+        const bool hasScript = parts.size() > 1 && parts[1].size() == 4 && parts[1][0].isUpper()
+            && (parts[0] == "zh" || QLocale(parts[0]).script() != QLocale::codeToScript(parts[1]));
         auto language = hasScript ? parts[0] + '-' + parts[1] : parts[0];
         if (language == "C")
             language = "en";
         // The system lists "zh" before "zh-Hans", which says more.
         if (!languages.isEmpty() && language.startsWith(languages.last() + '-'))
             languages.insert(languages.size() - 1, language);
-        else
+        else if (!languages.contains(language))
             languages.append(language);
     }
     return languages;
