@@ -62,20 +62,31 @@ Value placeIn(const HttpResponse& response)
     return describe(place);
 }
 
-Disposable ask(const QString& question, QUrlQuery query, Geocoder::Completion completion)
+}
+
+Geocoder::Geocoder()
+    : Geocoder(Bundle::main().setting("TEVOLTA_GEOCODER_URL").value_or(QString()))
 {
-    auto address = Bundle::main().setting("TEVOLTA_GEOCODER_URL").value_or(QString());
-    if (address.isEmpty()) {
+}
+
+Geocoder::Geocoder(QString service)
+    : m_service(std::move(service))
+{
+    if (!m_service.isEmpty() && !m_service.endsWith('/'))
+        m_service += '/';
+}
+
+Disposable Geocoder::ask(const QString& question, QUrlQuery query, Completion completion) const
+{
+    if (m_service.isEmpty()) {
         completion(Outcome<Value>::failure(
             AppError("Geocoder", 2, localized("此版本没有地理编码服务。"))));
         return {};
     }
-    if (!address.endsWith('/'))
-        address += '/';
     query.addQueryItem("format", "jsonv2");
     query.addQueryItem("addressdetails", "1");
     query.addQueryItem("accept-language", Bundle::preferredLanguage());
-    QUrl url(address + question);
+    QUrl url(m_service + question);
     url.setQuery(query);
     return HttpClient::send({ .url = url.toString(QUrl::FullyEncoded) },
         [completion = std::move(completion)](const Outcome<HttpResponse>& response) {
@@ -83,9 +94,7 @@ Disposable ask(const QString& question, QUrlQuery query, Geocoder::Completion co
         });
 }
 
-}
-
-Disposable Geocoder::find(const QString& address, Completion completion)
+Disposable Geocoder::find(const QString& address, Completion completion) const
 {
     QUrlQuery query;
     // The class leaves "+" and "&" as they are.
@@ -94,7 +103,7 @@ Disposable Geocoder::find(const QString& address, Completion completion)
     return ask("search", query, std::move(completion));
 }
 
-Disposable Geocoder::find(double latitude, double longitude, Completion completion)
+Disposable Geocoder::find(double latitude, double longitude, Completion completion) const
 {
     QUrlQuery query;
     query.addQueryItem("lat", QString::number(latitude, 'f', 8));

@@ -32,10 +32,13 @@ public:
         return *observation;
     }
 
+    /// To be held until a new watcher counts: another plugin's clean-up may be looking for the last
+    /// one just now.
+    std::unique_lock<std::mutex> hold() { return std::unique_lock(m_mutex); }
+
     Disposable subscribe(const Subject<Device>::Handler& handler)
     {
         const auto subscription = m_changes.subscribe(handler);
-        std::scoped_lock lock(m_mutex);
         if (!m_observation) {
             m_observation = BluetoothDevices::shared().observe(
                 [changes = m_changes](const Device& device) { changes.send(device); });
@@ -102,6 +105,7 @@ LuaResult watch(LuaPluginAPI& api, const LuaArguments& arguments)
             "Invalid event: " + *event + ". Must be deviceConnected or deviceDisconnected");
     }
     const auto callback = watcherCallback(arguments);
+    const auto hold = SharedObservation::shared().hold();
     return watchers().start(api, callback, *event, [&](const HandleAddress& address) {
         Log::debug("[LuaPluginAPI+Bluetooth] Started watcher ", address.id, " for event: ", *event);
         return SharedObservation::shared().subscribe(

@@ -84,7 +84,7 @@ LuaResult geocode(LuaPluginAPI&, const LuaArguments& arguments)
     const auto address = arguments.text(0);
     if (!address)
         return LuaResult::failure("Missing address argument");
-    return findPlace([&](auto completion) { return Geocoder::find(*address, completion); },
+    return findPlace([&](auto completion) { return Geocoder().find(*address, completion); },
         "location.geocode", "Geocode request timed out");
 }
 
@@ -95,7 +95,7 @@ LuaResult reverseGeocode(LuaPluginAPI&, const LuaArguments& arguments)
     if (!latitude || !longitude)
         return LuaResult::failure("Usage: app.location.reverseGeocode(latitude, longitude)");
     const auto place = findPlace(
-        [&](auto completion) { return Geocoder::find(*latitude, *longitude, completion); },
+        [&](auto completion) { return Geocoder().find(*latitude, *longitude, completion); },
         "location.reverseGeocode", "Reverse geocode request timed out");
     if (place.isFailure())
         return place;

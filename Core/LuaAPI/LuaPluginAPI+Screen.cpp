@@ -85,7 +85,7 @@ LuaResult setDarkMode(LuaPluginAPI&, const LuaArguments& arguments)
     }
 }
 
-LuaResult brightness(LuaPluginAPI&, const LuaArguments&) { return Backlight::brightness(); }
+LuaResult brightness(LuaPluginAPI&, const LuaArguments&) { return Backlight().brightness(); }
 
 LuaResult setBrightness(LuaPluginAPI&, const LuaArguments& arguments)
 {
@@ -94,7 +94,7 @@ LuaResult setBrightness(LuaPluginAPI&, const LuaArguments& arguments)
         return LuaResult::failure("Missing brightness value (0.0-1.0)");
     // What isn't a number counts as 1.
     const auto brightness = *level < 1 ? std::max(*level, 0.0) : 1.0;
-    if (!Backlight::setBrightness(brightness))
+    if (!Backlight().setBrightness(brightness))
         return LuaResult::failure("Failed to set brightness");
     return true;
 }

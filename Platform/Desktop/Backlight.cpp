@@ -9,24 +9,26 @@
 #include <QDir>
 #include <QFile>
 
-namespace {
-
-const auto folder = QStringLiteral("/sys/class/backlight");
-
-QStringList devices() { return QDir(folder).entryList(QDir::Dirs | QDir::NoDotAndDotDot); }
-
-std::optional<double> number(const QString& device, const char* name)
+Backlight::Backlight(QString folder)
+    : m_folder(std::move(folder))
 {
-    QFile file(folder + '/' + device + '/' + name);
+}
+
+QStringList Backlight::devices() const
+{
+    return QDir(m_folder).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+}
+
+std::optional<double> Backlight::number(const QString& device, const char* name) const
+{
+    QFile file(m_folder + '/' + device + '/' + name);
     bool isNumber = false;
     const auto value
         = file.open(QIODevice::ReadOnly) ? file.readAll().trimmed().toDouble(&isNumber) : 0;
     return isNumber ? std::optional(value) : std::nullopt;
 }
 
-}
-
-std::optional<double> Backlight::brightness()
+std::optional<double> Backlight::brightness() const
 {
     for (const auto& device : devices()) {
         const auto value = number(device, "brightness");
@@ -37,7 +39,7 @@ std::optional<double> Backlight::brightness()
     return std::nullopt;
 }
 
-bool Backlight::setBrightness(double brightness)
+bool Backlight::setBrightness(double brightness) const
 {
     // Some displays go dark altogether at 0.
     constexpr auto darkest = 0.01;

@@ -39,18 +39,17 @@ public:
     /// The service may first ask the user, and never answers when nobody can ask.
     void start()
     {
-        m_queue.post([self = shared_from_this()] {
-            try {
-                self->connect();
-            } catch (const AppError&) {
-                self->tell(std::current_exception());
-            }
+        m_restarts = m_service.observeOwner([weak = weak_from_this()](bool isThere) {
+            if (const auto client = weak.lock())
+                client->connectAnew(isThere);
         });
+        m_queue.post([self = shared_from_this()] { self->connect(); });
     }
 
     void stop()
     {
         m_isEnded = true;
+        m_restarts.dispose();
         m_queue.post([self = shared_from_this()] {
             self->m_updates.dispose();
             if (self->m_path.isEmpty())
@@ -62,7 +61,32 @@ public:
     }
 
 private:
+    /// A service that has gone knows its clients no more. The bus starts it when it is asked.
+    void connectAnew(bool isThere)
+    {
+        constexpr auto pause = std::chrono::seconds(1);
+        if (!isThere) {
+            m_queue.post([self = shared_from_this()] {
+                self->m_updates.dispose();
+                self->m_path.clear();
+            });
+        }
+        m_queue.postAfter(isThere ? std::chrono::seconds(0) : pause, [self = shared_from_this()] {
+            if (!self->m_isEnded && self->m_path.isEmpty())
+                self->connect();
+        });
+    }
+
     void connect()
+    {
+        try {
+            makeClient();
+        } catch (const AppError&) {
+            tell(std::current_exception());
+        }
+    }
+
+    void makeClient()
     {
         constexpr auto patience = std::chrono::seconds(15);
         const auto answer
@@ -113,6 +137,7 @@ private:
     const LocationService::Handler m_handler;
     SerialQueue m_queue { "net.brenlow.Tevolta.location" };
     std::atomic<bool> m_isEnded = false;
+    Disposable m_restarts;
     // Only on the queue.
     QString m_path;
     Disposable m_updates;

@@ -108,6 +108,9 @@ void DeviceServices::restart(const QString& service)
             name.clear();
         }
     }
+    // The bus may notice its end a moment later.
+    const BusService bus(QDBusConnection::systemBus(), service);
+    waitUntil("its own end", [&] { return !bus.isOffered(); });
     start(service);
 }
 

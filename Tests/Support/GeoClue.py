@@ -18,6 +18,7 @@ START = f'self.EmitSignal("{CLIENT}", "LocationUpdated", "oo", ["/", "{PLACE}"])
 
 def load(mock, _parameters):
     mock.clients = 0
+    mock.refuses = False
     mock.AddObject(PLACE, LOCATION, {
         'Latitude': dbus.Double(48.85),
         'Longitude': dbus.Double(2.35),
@@ -29,6 +30,9 @@ def load(mock, _parameters):
 
 @dbus.service.method(MAIN_IFACE, in_signature='', out_signature='o')
 def CreateClient(self):
+    if self.refuses:
+        raise dbus.exceptions.DBusException(
+            'Not allowed', name='org.freedesktop.DBus.Error.AccessDenied')
     self.clients += 1
     path = f'/org/freedesktop/GeoClue2/Client/{self.clients}'
     self.AddObject(path, CLIENT, {
@@ -36,6 +40,11 @@ def CreateClient(self):
         'RequestedAccuracyLevel': dbus.UInt32(0),
     }, [('Start', '', '', START), ('Stop', '', '', '')])
     return path
+
+
+@dbus.service.method('org.freedesktop.GeoClue2.Mock', in_signature='b', out_signature='')
+def Refuse(self, refuses):
+    self.refuses = refuses
 
 
 @dbus.service.method(MAIN_IFACE, in_signature='o', out_signature='')

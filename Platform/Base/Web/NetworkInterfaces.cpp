@@ -144,10 +144,15 @@ std::optional<QString> NetworkInterfaces::wifiName()
 std::optional<int> NetworkInterfaces::wifiSignal()
 {
     const auto interface = firstWifi();
-    for (const auto& line : textOf(wirelessList).split('\n')) {
+    return interface ? wifiSignal(*interface, textOf(wirelessList)) : std::nullopt;
+}
+
+std::optional<int> NetworkInterfaces::wifiSignal(const QString& interface, const QString& list)
+{
+    for (const auto& line : list.split('\n')) {
         const auto fields = line.simplified().split(' ');
         constexpr auto levelField = 3;
-        if (!interface || fields.first() != *interface + ':' || fields.size() <= levelField)
+        if (fields.first() != interface + ':' || fields.size() <= levelField)
             continue;
         // The point after it says that the value is new.
         const auto level = int(fields[levelField].toDouble());

@@ -32,5 +32,7 @@ bool knowsWifi();
 std::optional<QString> wifiName();
 /// In dBm.
 std::optional<int> wifiSignal();
+/// Of one interface in the system's list.
+std::optional<int> wifiSignal(const QString& interface, const QString& list);
 
 }

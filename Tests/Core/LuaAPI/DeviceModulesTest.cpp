@@ -1,8 +1,14 @@
+#include "Core/LuaAPI/Geocoder.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
+#include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/Values/Json.h"
 #include "Platform/Base/Web/HostNames.h"
+#include "Platform/Base/Web/NetworkInterfaces.h"
 #include "Platform/Base/Web/Ping.h"
+#include "Platform/Desktop/Backlight.h"
 #include "Tests/Support/DeviceServices.h"
+#include "Tests/Support/HttpServer.h"
 #include "Tests/Support/LuaCases.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PermissionAnswers.h"
@@ -12,6 +18,7 @@
 
 #include <QDBusConnection>
 #include <QDBusMessage>
+#include <QTimer>
 
 /// What plugins read of the machine, hear of it and control on it. Most cases stand in
 /// DeviceModules.lua.
@@ -57,9 +64,8 @@ private Q_SLOTS:
         QTest::addColumn<QString>("commands");
         QTest::addColumn<QString>("expected");
 
-        QTest::newRow("new folders with contents")
-            << "mkdir -p a/b/c"
-            << "a: created, a/b: created, a/b/c: created";
+        QTest::newRow("new folders with contents") << "mkdir -p a/b/c"
+                                                   << "a: created, a/b: created, a/b/c: created";
         QTest::newRow("writing") << "echo x >> old"
                                  << "old: modified";
         QTest::newRow("rights") << "chmod 600 old"
@@ -136,6 +142,110 @@ private Q_SLOTS:
             "[true,-2]");
     }
 
+    void ofSeveralBatteriesTheFirstIsReadAndTheLastIsToldOf()
+    {
+        m_services.restart("org.freedesktop.UPower");
+        power("AddDischargingBattery", { "BAT0", "First", "80.0", "5400" });
+        m_sandbox->run("app.power.watch('powerSourceChanged', hear)");
+        power("AddDischargingBattery", { "BAT1", "Second", "30.0", "5400" });
+        QTRY_COMPARE(
+            m_sandbox->result("return { app.power.battery().level, events[1].batteryLevel }"),
+            "[80,30]");
+    }
+
+    void brightness()
+    {
+        const auto folder = m_container->path("backlight");
+        QVERIFY(!Backlight(folder).brightness() && !Backlight(folder).setBrightness(1));
+        Files::makeFolder(folder + "/panel");
+        Files::createFile(folder + "/panel/brightness", "300\n");
+        Files::createFile(folder + "/panel/max_brightness", "1200\n");
+        QCOMPARE(Backlight(folder).brightness(), 0.25);
+
+        const auto session = QStringLiteral("/org/freedesktop/login1/session/auto");
+        call("org.freedesktop.login1", "/org/freedesktop/login1",
+            "org.freedesktop.DBus.Mock.AddObject",
+            { session, "org.freedesktop.login1.Session", "@a{sv} {}",
+                "[('SetBrightness', 'ssu', '', '')]" });
+        // The lowest step would turn some displays off.
+        QVERIFY(Backlight(folder).setBrightness(0.5) && Backlight(folder).setBrightness(0));
+        const auto calls = call("org.freedesktop.login1", session,
+            "org.freedesktop.DBus.Mock.GetMethodCalls", { "SetBrightness" });
+        QVERIFY2(
+            calls.contains("<uint32 600>") && calls.contains("<uint32 12>"), qPrintable(calls));
+    }
+
+    void wifiSignal()
+    {
+        const auto list = QStringLiteral(
+            "Inter-| sta-|   Quality        |   Discarded packets               | Missed | WE\n"
+            " face | tus | link level noise |  nwid  crypt   frag  retry   misc | beacon | 22\n"
+            " wlan0: 0000   58.  -52.  -256        0      0      0      0      0        0\n"
+            "  wlp3: 0000    0     0     0         0      0      0      0      0        0");
+        QCOMPARE(NetworkInterfaces::wifiSignal("wlan0", list), -52);
+        QVERIFY(!NetworkInterfaces::wifiSignal("wlp3", list));
+        QVERIFY(!NetworkInterfaces::wifiSignal("wlan", list));
+    }
+
+    void places_data()
+    {
+        QTest::addColumn<int>("status");
+        QTest::addColumn<QByteArray>("answer");
+        QTest::addColumn<QString>("expected");
+
+        QTest::newRow("everything known")
+            << 200
+            << QByteArray(R"([{"lat":"48.85","lon":"2.35","name":"City Hall","address":{)"
+                          R"("road":"Rue","town":"Paris","state":"Île","postcode":"75004",)"
+                          R"("country":"France","country_code":"fr"}}])")
+            << R"({"city":"Paris","country":"France","countryCode":"FR","latitude":48.85,)"
+               R"("longitude":2.35,"name":"City Hall","postalCode":"75004","state":"Île",)"
+               R"("street":"Rue"})";
+        QTest::newRow("a place without address")
+            << 200
+            << QByteArray(R"({"lat":"-1.5","lon":"2.5","name":"","display_name":"Sea, Earth"})")
+            << R"({"latitude":-1.5,"longitude":2.5,"name":"Sea"})";
+        QTest::newRow("nothing found") << 200 << QByteArray("[]") << "No results found";
+        QTest::newRow("nothing there")
+            << 200 << QByteArray(R"({"error":"Unable to geocode"})") << "No results found";
+        QTest::newRow("a broken service") << 503 << QByteArray() << "HTTP 503";
+    }
+
+    void places()
+    {
+        QFETCH(int, status);
+        QFETCH(QByteArray, answer);
+        QFETCH(QString, expected);
+        QByteArray question;
+        const HttpServer server([&](const HttpServer::Request& request) {
+            question = request.path;
+            return HttpServer::Answer { .status = status, .body = answer };
+        });
+        const Answer<Outcome<Value>> place;
+        Geocoder(server.url("")).find("Rue A & B", [place](const Outcome<Value>& outcome) {
+            place.give(outcome);
+        });
+        const auto outcome = place.wait();
+        QCOMPARE(outcome ? Json::text(outcome.value()) : outcome.errorText(), expected);
+        QVERIFY2(question.startsWith("/search?q=Rue%20A%20%26%20B&limit=1&"), question.constData());
+    }
+
+    void theLocationServiceRefusesAndRestarts()
+    {
+        const auto refuse = [](const QString& refuses) {
+            call("org.freedesktop.GeoClue2", "/org/freedesktop/GeoClue2/Manager",
+                "org.freedesktop.GeoClue2.Mock.Refuse", { refuses });
+        };
+        refuse("true");
+        QCOMPARE(m_sandbox->result("return (select(2, app.location.current()).message)"),
+            "\"Location error: Not allowed\"");
+        refuse("false");
+        m_sandbox->run("app.location.watch('locationChanged', hear)");
+        QTRY_COMPARE(m_sandbox->result("return #events"), "1");
+        m_services.restart("org.freedesktop.GeoClue2");
+        QTRY_COMPARE(m_sandbox->result("return #events"), "2");
+    }
+
     void bluetoothDevicesComeAndGo()
     {
         const auto mock = [&](const QString& method, const QStringList& more = {}) {
@@ -178,6 +288,35 @@ private Q_SLOTS:
               "a.setDefaultOutputDevice(1), #a.inputDevices() }";
         QCOMPARE(m_sandbox->result(code), "[1,0.5,true,true,false,true,1]");
         QTRY_COMPARE(m_sandbox->result("return { events[1].scope, #events }"), "[\"output\",1]");
+    }
+
+    void readingAloud()
+    {
+        if (!DeviceServices::hasSoundServer())
+            QSKIP("This desktop can't have PulseAudio");
+        QCOMPARE(
+            m_sandbox->result("local a = app.audio return { #a.voices() > 0,"
+                              "a.speak('One', { voice = 'nobody', rate = 400, volume = 2 }) }"),
+            "[true,true]");
+
+        const auto other = makeSandbox();
+        QTimer impatience;
+        connect(&impatience, &QTimer::timeout, this, [&] {
+            other->api().queue()->post(
+                [&] { other->api().engine().execute("app.audio.stopSpeaking()"); });
+        });
+        impatience.start(500);
+        const auto code = "local start = app.system.uptime()"
+                          "return { app.audio.speak(('one hundred '):rep(100)),"
+                          "app.system.uptime() - start < 30 }";
+        QCOMPARE(m_sandbox->result(code), "[true,true]");
+        impatience.stop();
+
+        const auto server = qgetenv("PULSE_SERVER");
+        qputenv("PULSE_SERVER", "unix:/none");
+        QCOMPARE(m_sandbox->result("return (select(2, app.audio.speak('One')).message)"),
+            "\"Failed to start speaking\"");
+        qputenv("PULSE_SERVER", server);
     }
 
     void sessionEvents()
