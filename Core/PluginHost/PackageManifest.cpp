@@ -7,6 +7,7 @@
 #include "Platform/Base/Files/ZipArchive.h"
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Base/Values/UniqueId.h"
+#include "Platform/Desktop/PlainText.h"
 
 #include <QDir>
 #include <QRegularExpression>
@@ -52,7 +53,7 @@ std::optional<PackageManifest> readFolder(const QString& folder)
     if (manifest.kind() != Value::Kind::Dictionary)
         return std::nullopt;
     const auto name = manifest["name"].text().value_or("Unknown");
-    return PackageManifest { PluginLocalization(folder).interpolate(name),
+    return PackageManifest { PlainText::name(PluginLocalization(folder).interpolate(name)),
         manifest["permissions"].textList() };
 }
 

@@ -7,10 +7,18 @@
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/PlainText.h"
 
 #include <algorithm>
 
 namespace {
+
+constexpr qsizetype longestText = 10'000;
+
+std::optional<QString> shortened(const std::optional<QString>& text)
+{
+    return text ? std::optional(PlainText::shortened(*text, longestText)) : std::nullopt;
+}
 
 /// Fills the placeholders of a text from the manifest.
 QString localizedText(const Plugin& plugin, const QString& text)
@@ -86,11 +94,11 @@ PluginDisplayItem::PluginDisplayItem(const Plugin& plugin, const Templates& menu
 PluginDisplayItem::PluginDisplayItem(const PluginStoreItem& storeItem)
     : id(storeItem.id)
     , version(storeItem.version)
-    , author(storeItem.author)
+    , author(shortened(storeItem.author))
     , category(storeItem.category)
     , storeItem(storeItem)
-    , m_name(storeItem.name)
-    , m_description(storeItem.description)
+    , m_name(PlainText::name(storeItem.name))
+    , m_description(shortened(storeItem.description))
     , m_permissions(storeItem.permissions)
     , m_minEngineVersion(storeItem.minEngineVersion)
 {
@@ -101,13 +109,13 @@ void PluginDisplayItem::readManifest()
     const auto manifest = installedPlugin->metadata();
     if (!manifest)
         return;
-    author = manifest->author;
+    author = shortened(manifest->author);
     category = manifest->category.value_or(category);
     if (manifest->icon)
         iconPath = IconLoader::fileInside(installedPlugin->installPath, *manifest->icon);
-    m_name = localizedText(*installedPlugin, manifest->name);
+    m_name = PlainText::name(localizedText(*installedPlugin, manifest->name));
     if (manifest->description)
-        m_description = localizedText(*installedPlugin, *manifest->description);
+        m_description = shortened(localizedText(*installedPlugin, *manifest->description));
     m_permissions = manifest->permissions;
     m_minEngineVersion = manifest->minEngineVersion;
     m_isResident = manifest->type == "resident";

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QString>
-#include <QTextDocument>
 
 /// Texts from outside, such as a plugin's, written so that Qt shows them exactly as they are.
 namespace PlainText {
@@ -15,11 +14,15 @@ inline QString windowTitle(QString text)
     return text.replace(QStringLiteral("[*]"), QStringLiteral("[*][*]"));
 }
 
-/// A tool tip takes what looks like markup for markup.
-inline QString toolTip(const QString& text)
-{
-    return Qt::mightBeRichText(text) ? text.toHtmlEscaped() : text;
-}
+/// A tool tip takes what looks like markup for markup, and breaks nothing else into lines.
+QString toolTip(const QString& text);
+
+/// Ends a longer text with "…". A label takes seconds for a million letters.
+QString shortened(const QString& text, qsizetype length);
+
+/// A name in one line of sensible length. One with many lines could push away what follows it, such
+/// as the permissions that somebody has to agree to.
+QString name(const QString& text);
 
 /// Lets long paths and addresses wrap, which a label would cut off.
 QString wrapping(QString text);

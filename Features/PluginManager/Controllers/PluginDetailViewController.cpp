@@ -29,6 +29,7 @@ namespace {
 constexpr int inset = 12;
 constexpr int iconSize = 48;
 constexpr int menuIconSize = 24;
+constexpr qsizetype longestChangelog = 10'000;
 
 void removeAll(QLayout& layout)
 {
@@ -273,7 +274,7 @@ void PluginDetailViewController::showChangelog()
         return;
     m_changelogTitle->setText(
         PlainText::wrapping(localized("%@ 更新内容", item->updateInfo->latestVersion)));
-    for (const auto& line : text.split('\n')) {
+    for (const auto& line : PlainText::shortened(text, longestChangelog).split('\n')) {
         auto* label = makeWrappingLabel(11);
         label->setText(PlainText::wrapping(line.trimmed()));
         m_changelog->addWidget(label);

@@ -265,12 +265,12 @@ private Q_SLOTS:
         source.set("name", "{{name}}");
         source.set("permissions", Value::list({ "shell" }));
         Files::makeFolder(source.folder() + "/locales");
-        source.write("locales/en.json", R"({"name": "Useful"})");
+        source.write("locales/en.json", R"({"name": "Useful\n\ntool"})");
         source.sign();
         for (const auto& package : { source.folder(), source.packed() }) {
             const auto manifest = PackageManifest::read(package);
             QVERIFY(manifest);
-            QCOMPARE(manifest->name, "Useful");
+            QCOMPARE(manifest->name, "Useful tool");
             QCOMPARE(*manifest->permissions, QStringList("shell"));
             QVERIFY_THROWS_EXCEPTION(PluginPermissionError,
                 PluginManager::shared().installPlugin(package, QStringList()));
