@@ -29,6 +29,13 @@ QSize roomOn(const QScreen& screen)
     return screen.availableSize() - QSize(0, titleBar);
 }
 
+/// Back onto the screen with what lies beyond its right or lower edge.
+void moveOnto(const QScreen& screen, QWidget& window)
+{
+    const auto outside = window.geometry().bottomRight() - screen.availableGeometry().bottomRight();
+    window.move(window.pos() - QPoint(std::max(outside.x(), 0), std::max(outside.y(), 0)));
+}
+
 }
 
 MainWindowController::MainWindowController()
@@ -122,7 +129,10 @@ void MainWindowController::restoreFrame()
     const auto bytes = frame ? frame->bytes() : std::nullopt;
     if (bytes && m_window.restoreGeometry(*bytes)) {
         // It may come from a larger screen.
-        m_window.resize(m_window.size().boundedTo(roomOn(*m_window.screen())));
+        const auto& screen = *m_window.screen();
+        m_window.resize(m_window.size().boundedTo(roomOn(screen)));
+        if (!m_window.isMaximized())
+            moveOnto(screen, m_window);
         return;
     }
     const auto& screen = *m_window.screen();

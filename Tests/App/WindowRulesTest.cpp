@@ -164,7 +164,7 @@ private Q_SLOTS:
         std::get<std::shared_ptr<MenuInspectorViewModel>>(form)->update(&MenuItem::title, "b");
         AppDatabase::shared().write([](SQLite::Database& database) {
             database.exec("CREATE TRIGGER refuse BEFORE UPDATE ON menu_items "
-                             "BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+                          "BEGIN SELECT RAISE(ABORT, 'disk full'); END");
         });
 
         alerts.answerNext("好");
@@ -214,6 +214,24 @@ private Q_SLOTS:
         while (widget != toolBar && widget != window.centralWidget())
             widget = widget->nextInFocusChain();
         QCOMPARE(widget, toolBar);
+    }
+
+    /// The screen may have been larger when the window was last used.
+    void theWindowComesBackOntoTheScreen()
+    {
+        const auto heightBelowTheScreen = [](const QWidget& window) {
+            return window.geometry().bottom() - window.screen()->geometry().bottom();
+        };
+        {
+            MainWindowController earlier;
+            earlier.showWindow();
+            earlier.window().move(0, 400);
+            QVERIFY(heightBelowTheScreen(earlier.window()) > 100);
+        }
+        MainWindowController controller;
+        controller.showWindow();
+        constexpr int frame = 4;
+        QVERIFY(heightBelowTheScreen(controller.window()) <= frame);
     }
 
     void editCommandsReachTheFocusedText()

@@ -117,8 +117,7 @@ void MenuTemplateViewController::setupBindings()
     addKeys->setContext(Qt::WidgetShortcut);
     connect(addKeys, &QShortcut::activated, this, addSelection);
     connect(m_outline, &OutlineView::menuRequested, this, [this](const QPoint& position) {
-        if (auto menu = makeContextMenu(); !menu->isEmpty())
-            m_outline->popUp(menu.release(), position);
+        m_outline->popUp(makeContextMenu().release(), position);
     });
 }
 

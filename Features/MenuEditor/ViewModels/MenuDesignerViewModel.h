@@ -15,7 +15,6 @@ public:
     /// A search made before isn't applied to it.
     void setDataSource(std::shared_ptr<MenuDataSource> dataSource);
     const std::shared_ptr<MenuDataSource>& dataSource() const { return m_dataSource; }
-    const QString& searchText() const { return m_searchText; }
 
     // Fed by the designer.
     const Subject<std::monostate> restoreDefaultsTapped;

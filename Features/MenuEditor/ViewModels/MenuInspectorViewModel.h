@@ -10,7 +10,6 @@ class MenuInspectorViewModel : public InspectorViewModel,
 public:
     MenuInspectorViewModel(const MenuItem& item, std::weak_ptr<MenuDataSource> dataSource);
 
-    bool isBuiltin() const { return formData.value().builtin; }
     bool isNewFile() const { return actionType() == ActionType::newFile; }
     bool showsRulesTab() const { return !isSubmenu() && !isSeparator(); }
     bool needsTargetPath() const override;
