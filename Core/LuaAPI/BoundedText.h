@@ -4,6 +4,14 @@
 
 #include <QString>
 
+/// Throws when there are more items than a list in any plugin's Lua can hold.
+inline void checkListSize(qsizetype count)
+{
+    constexpr qsizetype most = 16 << 20;
+    if (count > most)
+        throw AppError("LuaPluginAPI", 1, "Result is too long");
+}
+
 /// Builds a text for Lua. Throws before it grows beyond what a plugin can hold at all.
 class BoundedText {
 public:

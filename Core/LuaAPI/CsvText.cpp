@@ -1,5 +1,7 @@
 #include "Core/LuaAPI/CsvText.h"
 
+#include "Core/LuaAPI/BoundedText.h"
+
 namespace {
 
 class Reader {
@@ -53,7 +55,11 @@ private:
             m_cell.append(m_text[m_position++]);
     }
 
-    void endCell() { m_row.append(std::exchange(m_cell, QString())); }
+    void endCell()
+    {
+        checkListSize(++m_cellCount);
+        m_row.append(std::exchange(m_cell, QString()));
+    }
 
     void endRow()
     {
@@ -65,6 +71,7 @@ private:
     const QStringView m_delimiter;
     qsizetype m_position = 0;
     bool m_isQuoted = false;
+    qsizetype m_cellCount = 0;
     QString m_cell;
     QStringList m_row;
     QList<QStringList> m_rows;

@@ -57,12 +57,15 @@ QStringList split(const QString& text, const QString& separator)
     QStringList parts;
     if (separator.isEmpty()) {
         const Characters characters(text);
+        checkListSize(characters.count());
         for (qsizetype number = 0; number < characters.count(); ++number)
             parts.append(characters.at(number));
         return parts;
     }
     qsizetype begin = 0;
-    for (const auto& range : CharacterSearch(text, separator).all()) {
+    const auto separators = CharacterSearch(text, separator).all();
+    checkListSize(separators.size());
+    for (const auto& range : separators) {
         parts.append(text.sliced(begin, range.begin - begin));
         begin = range.end;
     }

@@ -155,7 +155,8 @@ ExtractionFolder::Item itemOf(archive_entry* entry, Archive::Owners owners)
 class Writer {
 public:
     Writer(const QString& path, const QString& password, const TimeLimit& time)
-        : m_time(time)
+        : m_path(path)
+        , m_time(time)
         , m_file(path, 0644, FileReplacement::Links::Replaced)
         , m_archive(archive_write_new(), archive_write_free)
     {
@@ -214,7 +215,7 @@ public:
 
     void finish()
     {
-        check(archive_write_close(m_archive.get()), m_archive.get());
+        checkWritten(archive_write_close(m_archive.get()));
         m_file.finish();
     }
 
@@ -268,11 +269,11 @@ private:
             // The rest would be filled with zeros.
             if (count == 0)
                 throw ArchiveError("A file became shorter while it was packed: " + pathText(name));
-            if (archive_write_data(m_archive.get(), m_buffer.data(), count) < 0)
-                fail(m_archive.get());
+            const auto written = archive_write_data(m_archive.get(), m_buffer.data(), count);
+            checkWritten(written < 0 ? ARCHIVE_FATAL : ARCHIVE_OK);
             left -= count;
         }
-        check(archive_write_finish_entry(m_archive.get()), m_archive.get());
+        checkWritten(archive_write_finish_entry(m_archive.get()));
     }
 
     void addEntry(const QByteArray& name, const struct stat& info, const QByteArray& linkTarget)
@@ -283,9 +284,20 @@ private:
         archive_entry_set_pathname(entry.get(), name.constData());
         if (!linkTarget.isEmpty())
             archive_entry_set_symlink(entry.get(), linkTarget.constData());
-        check(archive_write_header(m_archive.get(), entry.get()), m_archive.get());
+        checkWritten(archive_write_header(m_archive.get(), entry.get()));
     }
 
+    void checkWritten(int result) const
+    {
+        // The library's words for a full disk and the like; only the number tells which.
+        if (result < ARCHIVE_WARN
+            && qstrcmp(archive_error_string(m_archive.get()), "Write error") == 0)
+            throw FileError::fromSystem(
+                FileError::Access::Writing, archive_errno(m_archive.get()), m_path);
+        check(result, m_archive.get());
+    }
+
+    const QString m_path;
     const TimeLimit m_time;
     FileReplacement m_file;
     std::unique_ptr<archive, int (*)(archive*)> m_archive;

@@ -11,6 +11,9 @@ namespace {
 constexpr int timeLimitForMenus = 20;
 constexpr int timeLimit = 50'000;
 
+// Some gigabytes.
+constexpr qsizetype mostMatches = 16 << 20;
+
 /// "U_REGEX_MISMATCHED_PAREN" in plain words.
 QString reason(UErrorCode status)
 {
@@ -76,6 +79,8 @@ QList<RegularExpression::Match> RegularExpression::matches(const QString& text, 
         matches.append(match);
         if (wanted == Matches::First)
             break;
+        if (matches.size() == mostMatches)
+            fail("too many matches");
     }
     if (U_FAILURE(status))
         fail(reason(status));

@@ -28,6 +28,10 @@ return { s.split("a,,b,", ","), s.split("1\r\n2", "\n"), s.split("né", ""), s.s
     s.join({ 1, true, "x", 2.5 }, "-") }
 --> [["a","","b",""],["1\r","2"],["n","é"],[""],"1-1-x-2.5"]
 
+---- more parts than a list can hold
+return (select(2, app.string.split(("a"):rep(2e7), "")).message)
+--> "Result is too long"
+
 ---- words
 local s = app.string
 return { s.camelCase("hello world"), s.camelCase("helloWorld"), s.snakeCase("XMLParser"),

@@ -138,8 +138,12 @@ private Q_SLOTS:
         setrlimit(RLIMIT_FSIZE, &small);
         const auto failure = failureOf(
             [&] { ZipArchive::packFolderInUse(container.path("a.zip"), container.path("Logs")); });
+        const auto reason = failureOf(
+            [&] { Archive::create(container.path("new.tar"), container.path("Logs")); });
         setrlimit(RLIMIT_FSIZE, &limit);
         QVERIFY(!failure.isEmpty());
+        // What the system says, not only that it failed.
+        QVERIFY2(reason.contains("new.tar"), qPrintable(reason));
         QCOMPARE(Files::contents(container.path("a.zip")), "old");
         QCOMPARE(Files::list(container.path()), QStringList({ "Logs", "a.zip" }));
     }
