@@ -86,7 +86,7 @@ LuaResult bind(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto hotkey = std::make_shared<Hotkey>(*callback, *key, *modifiers);
     hotkey->registration.insert(Disposable([&service, id] { service.unregisterGlobalHotkey(id); }));
     hotkey->registration.insert(observePresses(address, api.pluginId()));
-    Log::debug(logTag, " Registered hotkey ", id, ": ", modifiers->join('+'), '+', *key);
+    Log::debug(logTag, " Registered hotkey ", id, ": ", modifiers->join('+'), "+", *key);
     return hotkeys().add(address, hotkey);
 }
 

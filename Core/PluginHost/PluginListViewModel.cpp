@@ -228,7 +228,7 @@ bool PluginListViewModel::isFound(const PluginDisplayItem& item, const QString& 
 void PluginListViewModel::applyFilterAndNotify()
 {
     const auto items = filtered();
-    Log::debug("[PluginListViewModel] Filter result: ", items.size(), '/', m_allItems.size(),
+    Log::debug("[PluginListViewModel] Filter result: ", items.size(), "/", m_allItems.size(),
         " items, category=", m_currentCategory.rawValue(), ", keyword='", m_currentKeyword, "'");
     filteredItems.setValue(items);
     reloadTable.send({});

@@ -108,7 +108,7 @@ void PluginStoreService::loadIcon(const QString& iconURL, const IconCompletion& 
             if (icon)
                 icons->setValue(address, *icon);
             else
-                Log::debug("[PluginStoreService] Icon unavailable: ", QUrl(address).path(), ' ',
+                Log::debug("[PluginStoreService] Icon unavailable: ", QUrl(address).path(), " ",
                     answer ? QString() : answer.errorText());
             MainQueue::post([completion, icon] { completion(icon); });
         });

@@ -28,7 +28,7 @@ bool impliesFunctionModifier(KeyCodes::Code key)
 QString MainAppService::registerGlobalHotkey(
     const QString& key, const QStringList& modifiers, const QString& pluginId)
 {
-    Log::info("[MainAppService] registerGlobalHotkey: ", quoted(modifiers), '+', key,
+    Log::info("[MainAppService] registerGlobalHotkey: ", quoted(modifiers), "+", key,
         " for plugin ", pluginId);
     const auto keyCode = KeyNames::key(key);
     if (!keyCode)
@@ -131,7 +131,7 @@ void MainAppService::handleHotkeyEvent(const KeyMonitor::Press& press)
     });
     for (auto entry = fired.cbegin(); entry != fired.cend(); ++entry) {
         Log::debug("[MainAppService] Hotkey fired: ", entry.key(), " (", quoted(entry->modifiers),
-            '+', entry->key, ')');
+            "+", entry->key, ")");
         DistributedNotificationCenter::shared().post(Notifications::hotkeyFired,
             Value::dictionary({ { "hotkeyId", entry.key() }, { "pluginId", entry->pluginId } }));
     }

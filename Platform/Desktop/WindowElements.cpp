@@ -14,6 +14,7 @@
 #include <QDBusPendingCall>
 #include <QDBusVariant>
 #include <QMap>
+#include <thread>
 
 namespace {
 
@@ -132,15 +133,17 @@ QDBusMessage question(const QString& service, const QString& path, const QString
 }
 
 /// Programs with Qt tell of their elements only when somebody wanted them as the program started.
-void switchOnAccessibility()
+/// False when this has been done before.
+bool switchOnAccessibility()
 {
     static std::atomic<bool> isDone = false;
     if (isDone.exchange(true))
-        return;
+        return false;
     Log::info("[WindowElements] Asking programs to tell of their elements");
     QDBusConnection::sessionBus().send(
         question("org.a11y.Bus", "/org/a11y/bus", propertiesInterface, "Set",
             { "org.a11y.Status", "IsEnabled", QVariant::fromValue(QDBusVariant(true)) }));
+    return true;
 }
 
 QDBusConnection accessibilityBus()
@@ -224,6 +227,8 @@ private:
     QList<Facts> factsOfPart(const QList<Element>& elements);
     QList<Element> childrenOf(const Element& element);
     QList<Element> applications(qint64 process);
+    std::optional<Facts> find(
+        const WindowControl::Window& window, const WindowControl::Facts& facts);
     Call askValue(const Facts& facts) const;
     QList<Value> valuesOfPart(const QList<Facts>& elements);
 
@@ -233,7 +238,22 @@ private:
 
 Facts BusElements::ofWindow(const WindowControl::Window& window, const WindowControl::Facts& facts)
 {
-    switchOnAccessibility();
+    constexpr auto longestStart = std::chrono::seconds(1);
+    constexpr auto pause = std::chrono::milliseconds(50);
+    // Programs need a moment when nobody has asked them before.
+    const auto end = std::chrono::steady_clock::now()
+        + (switchOnAccessibility() ? longestStart : std::chrono::seconds(0));
+    auto found = find(window, facts);
+    while (!found && std::chrono::steady_clock::now() < end) {
+        std::this_thread::sleep_for(pause);
+        found = find(window, facts);
+    }
+    return found.value_or(Facts { .role = "AXWindow", .title = facts.title });
+}
+
+std::optional<Facts> BusElements::find(
+    const WindowControl::Window& window, const WindowControl::Facts& facts)
+{
     std::optional<Facts> nearest;
     int shortest = 0;
     for (const auto& application : applications(window.process)) {
@@ -253,7 +273,7 @@ Facts BusElements::ofWindow(const WindowControl::Window& window, const WindowCon
             }
         }
     }
-    return nearest.value_or(Facts { .role = "AXWindow", .title = facts.title });
+    return nearest;
 }
 
 QList<Facts> BusElements::children(const Element& element, qsizetype limit)
