@@ -2,9 +2,9 @@
 
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Queues/Rx.h"
-#include "Platform/Desktop/DesktopWindows.h"
 #include "Platform/Desktop/XDisplay.h"
 
+#include <algorithm>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <thread>
@@ -33,9 +33,11 @@ public:
             m_display->connection(), m_display->root(), XCB_CW_EVENT_MASK, &events);
         // The server has to know this before the present state is read.
         m_display->pointer();
-        for (const auto& application : DesktopApplications::shared().running())
+        for (const auto& application : DesktopApplications::shared().running()) {
             remember(application);
-        m_active = activeProcess();
+            if (application.isActive)
+                m_active = application.process;
+        }
         m_thread = std::thread([this] { listen(); });
     }
 
@@ -96,13 +98,10 @@ private:
             events.send({ Kind::Launched, application });
         }
         // Between two windows there is none for a moment.
-        const auto active = activeProcess();
-        if (!active || std::exchange(m_active, active) == active)
-            return;
-        for (const auto& application : running) {
-            if (application.process == active)
-                events.send({ Kind::Activated, application });
-        }
+        const auto active
+            = std::ranges::find_if(running, [](const auto& each) { return each.isActive; });
+        if (active != running.end() && std::exchange(m_active, active->process) != active->process)
+            events.send({ Kind::Activated, *active });
     }
 
     void tellEnded()
@@ -132,19 +131,6 @@ private:
         FileDescriptor process(pidfd_open(pid_t(application.process), 0));
         if (process)
             m_known.push_back({ application, std::move(process) });
-    }
-
-    static std::optional<qint64> activeProcess()
-    {
-        auto& desktop = DesktopWindows::shared();
-        const auto active = desktop.activeWindow();
-        if (!active)
-            return std::nullopt;
-        for (const auto& window : desktop.allWindows().value_or(QList<DesktopWindows::Window>())) {
-            if (window.id == active)
-                return window.process;
-        }
-        return std::nullopt;
     }
 
     const std::optional<XDisplay> m_display;

@@ -4,6 +4,7 @@
 #include "Platform/Base/Values/Characters.h"
 #include "Platform/Desktop/XKeyboard.h"
 
+#include <array>
 #include <mutex>
 #include <poll.h>
 #include <QMap>
@@ -16,6 +17,7 @@ namespace {
 constexpr xcb_keysym_t returnKey = 0xff0d;
 constexpr xcb_keysym_t tabKey = 0xff09;
 constexpr xcb_keysym_t shiftKey = 0xffe1;
+constexpr xcb_keysym_t capsLockKey = 0xffe5;
 
 /// Nothing for control characters, which no key writes.
 std::optional<xcb_keysym_t> symbolOf(char32_t character)
@@ -76,7 +78,9 @@ private:
 
     void setSymbol(xcb_keycode_t key, xcb_keysym_t symbol) const
     {
-        xcb_change_keyboard_mapping(m_display.connection(), 1, key, 1, &symbol);
+        // With one alone a capital would want Shift.
+        const std::array withAndWithoutShift { symbol, symbol };
+        xcb_change_keyboard_mapping(m_display.connection(), 1, key, 2, withAndWithoutShift.data());
     }
 
     void write(const QList<quint32>& note) const
@@ -99,13 +103,18 @@ public:
         , m_keyboard(display)
         , m_shift(m_keyboard.keyCode(shiftKey).value_or(0))
         , m_free(m_keyboard.freeKeys())
+        , m_capsLock(isCapsLockOn() ? m_keyboard.keyCode(capsLockKey) : std::nullopt)
     {
+        if (m_capsLock)
+            tap(*m_capsLock);
     }
 
     ~Typist()
     {
         if (!m_borrowed.isEmpty())
             giveBack();
+        if (m_capsLock)
+            tap(*m_capsLock);
         // What the server hasn't heard when the connection closes is lost, and a key stays
         // borrowed.
         m_display.pointer();
@@ -123,7 +132,7 @@ public:
             const auto symbol = symbolOf(codePoint);
             const auto press = symbol ? pressFor(*symbol) : std::nullopt;
             if (press)
-                this->press(*press, isCapsLockOn() && hasCase(codePoint));
+                this->press(*press);
         }
         for (const auto key : held)
             fake(XCB_KEY_PRESS, key);
@@ -149,20 +158,19 @@ private:
         return Press { key, false };
     }
 
-    void press(const Press& press, bool isTurnedAround) const
+    void press(const Press& press) const
     {
-        const bool withShift = press.needsShift != isTurnedAround;
-        if (withShift)
+        if (press.needsShift)
             fake(XCB_KEY_PRESS, m_shift);
-        fake(XCB_KEY_PRESS, press.key);
-        fake(XCB_KEY_RELEASE, press.key);
-        if (withShift)
+        tap(press.key);
+        if (press.needsShift)
             fake(XCB_KEY_RELEASE, m_shift);
     }
 
-    static bool hasCase(char32_t character)
+    void tap(xcb_keycode_t key) const
     {
-        return QChar::toLower(character) != QChar::toUpper(character);
+        fake(XCB_KEY_PRESS, key);
+        fake(XCB_KEY_RELEASE, key);
     }
 
     bool isCapsLockOn() const
@@ -246,6 +254,8 @@ private:
     const XKeyboard m_keyboard;
     const xcb_keycode_t m_shift;
     const QList<xcb_keycode_t> m_free;
+    /// Switched off meanwhile.
+    const std::optional<xcb_keycode_t> m_capsLock;
     quint32 m_pings = 0;
 };
 

@@ -243,7 +243,7 @@ private Q_SLOTS:
             "\"org.xfce.mousepad\"");
 
         // More foreign characters than a keyboard has free keys, in a window that is mostly busy.
-        const QString text = "Grüße, 你好 😀\nHello, World! тридцать шесть различных букв";
+        const QString text = "Grüße, 你好 😀\nHello, ÄŻЖ! тридцать шесть различных букв";
         const auto process = pid_t(*m_sandbox.run("return app.window.list()[1].pid").integer());
         const auto usual = std::exchange(TextTyping::longestReading, std::chrono::seconds(10));
         std::jthread pauses([process](const std::stop_token& end) {
@@ -254,7 +254,9 @@ private Q_SLOTS:
                 std::this_thread::sleep_for(std::chrono::milliseconds(20));
             }
         });
+        pressKeys("Caps_Lock");
         QCOMPARE(m_sandbox.result("return app.keyboard.type([[" + text + "]])"), "true");
+        pressKeys("Caps_Lock");
         pauses.request_stop();
         pauses.join();
         TextTyping::longestReading = usual;
