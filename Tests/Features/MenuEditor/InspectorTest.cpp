@@ -179,6 +179,8 @@ private:
 
 }
 
+Q_DECLARE_METATYPE(Act)
+
 /// The forms of menu items with a real menu behind them.
 class InspectorTest : public QObject {
     Q_OBJECT
@@ -788,8 +790,6 @@ private:
     MenuItem m_item;
     std::unique_ptr<QWidget> m_window;
 };
-
-Q_DECLARE_METATYPE(Act)
 
 QTEST_MAIN(InspectorTest)
 #include "InspectorTest.moc"
