@@ -7,6 +7,7 @@
 #include "Features/PluginManager/Controllers/PluginManagerSplitViewController.h"
 #include "Features/PluginManager/Controllers/PluginSettingsWindow.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Values/Json.h"
 #include "Tests/Gallery/WindowPictures.h"
 #include "Tests/Support/Background.h"
@@ -15,6 +16,7 @@
 #include "Tests/Support/UserActs.h"
 
 #include <QApplication>
+#include <QListWidget>
 #include <QStackedWidget>
 #include <QTest>
 
@@ -37,6 +39,26 @@ void waitUntil(const std::function<bool()>& isTrue)
 void install(const PluginSource& source)
 {
     inBackground([&] { return PluginManager::shared().installPlugin(source.folder()); });
+}
+
+void showAllPlugins(const QWidget& window)
+{
+    const auto row = PluginDisplayCategory::allCases().indexOf(PluginDisplayCategory::All);
+    window.findChild<QListWidget*>()->setCurrentRow(int(row));
+}
+
+void saveStoreFailure(const QString& file)
+{
+    PluginStoreService nobody({ .baseURL = "http://127.0.0.1:1" });
+    const Substitute<PluginStoreService> substitute(nobody);
+    PluginManagerSplitViewController manager;
+    auto& window = *manager.view();
+    auto& list = manager.list().viewModel();
+    window.resize(960, 540);
+    window.show();
+    showAllPlugins(window);
+    waitUntil([&] { return list.storeLoadingState.value().kind == StoreLoadingState::Error; });
+    savePicture(window, file);
 }
 
 }
@@ -86,7 +108,6 @@ void PluginPictures::save(const QString& prefix)
     };
     window.resize(1000, 600);
     window.show();
-    list.checkUpdatesTapped.send({});
     waitUntil(isLoaded);
 
     const std::array<const char*, 3> tabs { "overview", "permissions", "menus" };
@@ -103,7 +124,7 @@ void PluginPictures::save(const QString& prefix)
         }
     }
     control->setCurrentIndex(0);
-    list.categorySelected.send(PluginDisplayCategory::All);
+    showAllPlugins(window);
     list.itemSelected.send(1);
     window.resize(960, 540);
     picture("store");
@@ -132,6 +153,15 @@ void PluginPictures::save(const QString& prefix)
             prefix + "plugins-review-" + (permission[0] == '*' ? "all" : permission) + ".png");
         delete alert;
     }
+
+    auto* work = ProgressHUD::showHUD(&window, false);
+    work->setMode(ProgressHUDMode::DeterminateHorizontalBar);
+    work->setProgress(0.46);
+    work->setLabelText(localized("正在下载「%@」...", "Word Counter"));
+    work->setDetailsLabelText("46%");
+    picture("progress");
+    delete work;
+    saveStoreFailure(prefix + "plugins-store-failure.png");
 
     PluginSettingsWindow::show(*Plugin::installed(counterId), &window);
     if (auto* form = UserActs::openDialog("Word Counter")) {

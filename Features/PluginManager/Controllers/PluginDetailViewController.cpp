@@ -119,21 +119,27 @@ QWidget* PluginDetailViewController::makeOverview()
     facts->setHorizontalSpacing(6);
     facts->setVerticalSpacing(4);
     facts->setColumnStretch(1, 1);
-    const auto addFact = [&](const QString& title, int columns = 2) {
+    const auto addFact = [&](const QString& title, QWidget* badge = nullptr) {
         const Fact fact { new Label(title, 11, QFont::Normal, SystemColor::SecondaryLabel),
             new Label({}, 11) };
         fact.title->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
         fact.value->setElided(true);
         const int row = facts->rowCount();
         facts->addWidget(fact.title, row, 0);
-        facts->addWidget(fact.value, row, 1, 1, columns);
+        auto* values = new QHBoxLayout;
+        values->setSpacing(6);
+        values->addWidget(fact.value, badge ? 0 : 1);
+        if (badge) {
+            values->addWidget(badge);
+            values->addStretch(1);
+        }
+        facts->addLayout(values, row, 1);
         return fact;
     };
-    m_version = addFact(localized("版本:"), 1);
     m_residentBadge = new BadgeView;
     m_residentBadge->setText(localized("常驻"));
     m_residentBadge->setTintColor(SystemColor::Blue);
-    facts->addWidget(m_residentBadge, facts->rowCount() - 1, 2);
+    m_version = addFact(localized("版本:"), m_residentBadge);
     m_author = addFact(localized("作者:"));
     m_identifier = addFact(localized("标识:"));
     m_signature = addFact(localized("签名:"));
