@@ -3,6 +3,7 @@
 #include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Base/Processes/InstanceLock.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/AccessibleToggle.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Platform/Images/Pictures.h"
 
@@ -37,6 +38,7 @@ int runApplication(int argc, char** argv)
     application.setQuitOnLastWindowClosed(false);
     application.setWindowIcon(Pictures::icon("AppIcon"));
     Appearance::shared().install();
+    installAccessibleToggles();
 
     AppDelegate delegate(application.arguments());
     // From inside the event loop, so that a start that fails can end the program.

@@ -1,5 +1,7 @@
 #include "Common/Views/TabToolBar.h"
 
+#include <QScopedValueRollback>
+
 TabToolBar::TabToolBar(int pictureSize, QWidget* parent)
     : QToolBar(parent)
 {
@@ -9,8 +11,6 @@ TabToolBar::TabToolBar(int pictureSize, QWidget* parent)
     setFloatable(false);
     // A right click would offer to hide it.
     setContextMenuPolicy(Qt::PreventContextMenu);
-    connect(&m_tabs, &QActionGroup::triggered, this,
-        [this](QAction* entry) { Q_EMIT tabChosen(int(m_tabs.actions().indexOf(entry))); });
 }
 
 void TabToolBar::addTab(const QIcon& picture, const QString& label)
@@ -19,6 +19,11 @@ void TabToolBar::addTab(const QIcon& picture, const QString& label)
     entry->setCheckable(true);
     entry->setChecked(m_tabs.actions().isEmpty());
     m_tabs.addAction(entry);
+    // Assistive technology switches a button without a click.
+    connect(entry, &QAction::toggled, this, [this, entry](bool isChosen) {
+        if (isChosen && !m_isMarking)
+            Q_EMIT tabChosen(int(m_tabs.actions().indexOf(entry)));
+    });
     widen(entry);
 }
 
@@ -35,7 +40,11 @@ QAction* TabToolBar::addFarEntry(const QIcon& picture, const QString& label)
     return entry;
 }
 
-void TabToolBar::selectTab(int index) { m_tabs.actions().at(index)->setChecked(true); }
+void TabToolBar::selectTab(int index)
+{
+    const QScopedValueRollback marking(m_isMarking, true);
+    m_tabs.actions().at(index)->setChecked(true);
+}
 
 void TabToolBar::widen(QAction* entry)
 {

@@ -24,4 +24,5 @@ private:
 
     QActionGroup m_tabs { nullptr };
     bool m_hasFarEntries = false;
+    bool m_isMarking = false;
 };

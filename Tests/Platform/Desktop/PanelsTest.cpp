@@ -1,14 +1,18 @@
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Desktop/AccessibleToggle.h"
 #include "Platform/Desktop/ColorPanel.h"
 #include "Platform/Desktop/FilePanel.h"
 #include "Tests/Support/Patience.h"
 
 #include <QAbstractItemView>
+#include <QAccessible>
+#include <QCheckBox>
 #include <QColorDialog>
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QSignalSpy>
 #include <QTemporaryDir>
 #include <QTest>
 
@@ -25,11 +29,26 @@ template <class Window> Window* openWindow()
 
 }
 
-/// File and colour panels as the user works with them, while another thread waits.
+/// File and colour panels as the user works with them, while another thread waits, and the buttons
+/// in them.
 class PanelsTest : public QObject {
     Q_OBJECT
 
 private Q_SLOTS:
+    void assistiveTechnologyClicksCheckBoxes()
+    {
+        installAccessibleToggles();
+        QCheckBox box("Fish && &Chips");
+        QSignalSpy clicks(&box, &QCheckBox::clicked);
+        auto* accessible = QAccessible::queryAccessibleInterface(&box);
+        QCOMPARE(accessible->text(QAccessible::Name), "Fish & Chips");
+        QCOMPARE(accessible->role(), QAccessible::CheckBox);
+        auto* actions = accessible->actionInterface();
+        actions->doAction(actions->actionNames().first());
+        QCOMPARE(clicks.count(), 1);
+        QVERIFY(accessible->state().checked);
+    }
+
     void initTestCase()
     {
         for (const auto* name : { "photo.jpeg", "notes.txt" })

@@ -15,6 +15,12 @@ local function put(place)
     -- Panels stay free: the window now has all the room there is.
     local room = app.window.focused()
     app.window.setFrame(room, room.x + place[1] * room.width, room.y, place[2] * room.width, room.height)
+    -- Some windows don't get so narrow, and would stick out.
+    local now = app.window.focused()
+    local outside = now.x + now.width - room.x - room.width
+    if outside > 0 then
+        app.window.move(now, now.x - outside, now.y)
+    end
 end
 
 function Snap:onLoad()
