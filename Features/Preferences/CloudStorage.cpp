@@ -8,6 +8,7 @@
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
+#include "Core/Plugins/PluginFolder.h"
 #include "Features/Preferences/ConfigurationReplacement.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/CloudFolder.h"
@@ -54,7 +55,7 @@ void finishExchange(const QString& folder)
             if (!Files::isTaken(documents + '/' + name))
                 Files::move(aside + '/' + name, documents + '/' + name);
         }
-        removeLeftover(aside);
+        PluginFolder::discard(aside);
     }
 }
 
@@ -66,7 +67,7 @@ void putInPlace(const QString& newBackup, const QString& folder)
     try {
         exchangeItems(aside, folder + "/Documents");
     } catch (const FileError&) {
-        removeLeftover(aside);
+        PluginFolder::discard(aside);
         throw;
     }
     finishExchange(folder);
@@ -97,7 +98,7 @@ struct TemporaryItem {
         : path(std::move(path))
     {
     }
-    ~TemporaryItem() { removeLeftover(path); }
+    ~TemporaryItem() { PluginFolder::discard(path); }
     TemporaryItem(const TemporaryItem&) = delete;
     TemporaryItem& operator=(const TemporaryItem&) = delete;
 
@@ -285,7 +286,7 @@ void CloudStorage::makeBackup(
 {
     const TemporaryItem incoming(folder + "/.new");
     // What an interrupted backup has left.
-    removeLeftover(incoming.path);
+    PluginFolder::discard(incoming.path);
     Files::makeFolder(incoming.path, 0700);
 
     const TemporaryItem staging(AppPaths::tmpDirectory() + '/' + uniqueId());

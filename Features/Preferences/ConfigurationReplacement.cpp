@@ -4,9 +4,9 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/DatabaseCopy.h"
 #include "Core/Data/DatabaseFailure.h"
-#include "Core/Data/Leftovers.h"
 #include "Core/Data/PreferencesManager.h"
 #include "Core/PluginHost/PluginManager.h"
+#include "Core/Plugins/PluginFolder.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -72,14 +72,14 @@ void bringBackOld()
     if (database.isOpen())
         database.close();
     for (const auto& name : foldersIn(oldFolder())) {
-        removeLeftover(place(name));
+        PluginFolder::discard(place(name));
         moveIntoPlace(oldFolder() + '/' + name, place(name));
     }
     database.replaceFile(oldFolder() + '/' + databaseName());
     const auto released = releaseWorkingFolder();
     database.open();
     PreferencesManager::shared().postSettingDidChanged();
-    removeLeftover(released);
+    PluginFolder::discard(released);
 }
 
 void saveOld()
@@ -117,7 +117,7 @@ ConfigurationReplacement::ConfigurationReplacement()
 ConfigurationReplacement::~ConfigurationReplacement()
 {
     if (!Files::isTaken(oldFolder()))
-        removeLeftover(workingFolder());
+        PluginFolder::discard(workingFolder());
 }
 
 QString ConfigurationReplacement::incomingFolder() { return workingFolder() + "/new"; }
@@ -159,7 +159,7 @@ void ConfigurationReplacement::run()
             throw;
         }
     }
-    removeLeftover(released);
+    PluginFolder::discard(released);
 }
 
 void ConfigurationReplacement::settleInterrupted()
@@ -169,6 +169,6 @@ void ConfigurationReplacement::settleInterrupted()
         const auto pluginsStay = PluginManager::lock();
         bringBackOld();
     } else {
-        removeLeftover(workingFolder());
+        PluginFolder::discard(workingFolder());
     }
 }

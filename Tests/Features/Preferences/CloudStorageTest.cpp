@@ -6,6 +6,7 @@
 #include "Core/Data/PreferencesManager.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
+#include "Core/Plugins/PluginFolder.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/Files.h"
 #include "Tests/Support/Background.h"
@@ -21,6 +22,7 @@
 #include <QApplication>
 #include <QTest>
 #include <SQLiteCpp/SQLiteCpp.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -86,6 +88,12 @@ int mkdir(const char* path, mode_t mode)
 }
 int unlinkat(int folder, const char* path, int flags)
 {
+    // Root may do it all the same.
+    struct stat info;
+    if (fstat(folder, &info) == 0 && !(info.st_mode & S_IWUSR)) {
+        errno = EACCES;
+        return -1;
+    }
     return disk.failsNow() ? -1 : int(syscall(SYS_unlinkat, folder, path, flags));
 }
 }
@@ -202,6 +210,24 @@ return Tool
         QVERIFY(!Files::isTaken(AppPaths::container() + "/Restore"));
         inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
         QTRY_VERIFY(!LuaPluginManager::shared().hasEnvironment(pluginId));
+    }
+
+    void protectedFoldersLeaveNothing()
+    {
+        mark("old");
+        const auto folder = AppPaths::pluginDataDirectory() + "/protected";
+        Files::makeFolder(folder);
+        Files::createFile(folder + "/file", "");
+        Files::setPermissions(folder, 0500);
+        for (int round = 0; round < 2; ++round) {
+            QCOMPARE(backup(), "");
+            QCOMPARE(restore(), "");
+        }
+        QCOMPARE(Files::list(documents() + "/.."), QStringList("Documents"));
+        QVERIFY(!Files::isTaken(AppPaths::container() + "/Restore"));
+        const auto temporary = Files::list(AppPaths::tmpDirectory());
+        QVERIFY2(temporary.size() <= 1, qPrintable(temporary.join(' ')));
+        PluginFolder::remove(folder);
     }
 
     void refusedRestores_data()
