@@ -33,7 +33,10 @@ QSize roomOn(const QScreen& screen)
 void moveOnto(const QScreen& screen, QWidget& window)
 {
     const auto outside = window.geometry().bottomRight() - screen.availableGeometry().bottomRight();
-    window.move(window.pos() - QPoint(std::max(outside.x(), 0), std::max(outside.y(), 0)));
+    const QPoint way(std::max(outside.x(), 0), std::max(outside.y(), 0));
+    // Each call costs the height of the title bar while there is none yet.
+    if (!way.isNull())
+        window.setGeometry(window.geometry().translated(-way));
 }
 
 }
