@@ -166,8 +166,23 @@ void OutlineView::startDrag(Qt::DropActions actions)
                                    : DragEnd::Refused);
 }
 
+void OutlineView::keyPressEvent(QKeyEvent* event)
+{
+    m_isUsedByKeys = true;
+    QTreeView::keyPressEvent(event);
+    viewport()->update();
+}
+
+void OutlineView::focusInEvent(QFocusEvent* event)
+{
+    m_isUsedByKeys
+        |= event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason;
+    QTreeView::focusInEvent(event);
+}
+
 void OutlineView::mousePressEvent(QMouseEvent* event)
 {
+    m_isUsedByKeys = false;
     m_isDoubleClick = false;
     m_pressedRow = QModelIndex();
     m_clickedRow = indexAt(event->position().toPoint());
@@ -244,7 +259,10 @@ void OutlineView::drawRow(
     QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const
 {
     QTreeView::drawRow(painter, option, index);
-    if (m_menu && index == m_clickedRow && !isSelected(index))
+    // The arrow keys also come to rows that can't be selected.
+    const bool isMarked
+        = m_menu ? index == m_clickedRow : m_isUsedByKeys && hasFocus() && index == currentIndex();
+    if (isMarked && !isSelected(index))
         ControlShapes::box(*painter, option.rect.adjusted(1, 1, -1, -1), Qt::NoBrush,
             QPen(SystemColor(SystemColor::Accent).color(), 2));
 }

@@ -41,6 +41,8 @@ protected:
     /// Refused means: the button was released where nothing takes the rows.
     virtual void dragEnded(const QMimeData&, DragEnd) { }
 
+    void keyPressEvent(QKeyEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
@@ -61,5 +63,6 @@ private:
     QPoint m_pressPosition;
     QList<QPersistentModelIndex> m_selectionAtPress;
     bool m_isDoubleClick = false;
+    bool m_isUsedByKeys = false;
     QPointer<QMenu> m_menu;
 };

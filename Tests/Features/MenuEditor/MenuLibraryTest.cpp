@@ -251,6 +251,25 @@ private Q_SLOTS:
         QCOMPARE(library.added.last(), library.added.first());
     }
 
+    /// The arrow keys also come to groups, which are never selected.
+    void keysShowWhichRowTheyMean()
+    {
+        Library library;
+        library.controller.loadTemplates(m_templates);
+        library.outline.activateWindow();
+        QVERIFY(QTest::qWaitForWindowActive(&library.outline));
+        const auto picture = [&] { return library.outline.viewport()->grab().toImage(); };
+        const auto untouched = picture();
+        library.outline.setFocus(Qt::TabFocusReason);
+        const auto onTheGroup = picture();
+        QVERIFY(onTheGroup != untouched);
+        QTest::keyClick(&library.outline, Qt::Key_Down);
+        QVERIFY(!library.outline.selectedRows().isEmpty());
+        QTest::keyClick(&library.outline, Qt::Key_Up);
+        QVERIFY(library.outline.selectedRows().isEmpty());
+        QCOMPARE(picture(), onTheGroup);
+    }
+
     void dragCarriesALineForEachRow()
     {
         Library library;
