@@ -234,7 +234,7 @@ void PluginListViewController::showIcons()
 
 bool PluginListViewController::select(const PluginListViewModel::Item& item)
 {
-    const auto row = item ? m_model->rowOf(item->id) : -1;
+    const auto row = item ? m_model->rowOf(item) : -1;
     if (row < 0)
         m_table->clearSelection();
     else if (!m_table->selectionModel()->isRowSelected(row))

@@ -123,7 +123,7 @@ void PluginManagerSplitViewController::doInstallPlugin(
         [=] { return PluginManager::shared().installPlugin(path, agreedPermissions); },
         [this](const Outcome<Plugin>& plugin) {
             if (!plugin)
-                return showFailure(localized("安装失败"), plugin.error());
+                return showFailure("Installation failed", localized("安装失败"), plugin.error());
             Log::info("[PluginManagerSplitViewController] Plugin installed: ", plugin.value().id);
             m_list.viewModel().updatePluginInstallationState(plugin.value().id, plugin.value());
             showAlert(localized("插件已安装"),
@@ -141,7 +141,11 @@ void PluginManagerSplitViewController::installFromStore(const Item& item)
 
 void PluginManagerSplitViewController::doInstallFromStore(const Item& item)
 {
+    Log::info("[PluginManagerSplitViewController] Starting installation from store: ", item->id);
     const auto& listing = *item->storeItem;
+    if (!listing.permissions)
+        Log::warning(
+            "[PluginManagerSplitViewController] The listing names no permissions: ", item->id);
     const auto name = item->localizedName();
     const auto install = [=, this](const std::shared_ptr<const Download>& package) {
         perform<Plugin>(
@@ -162,8 +166,11 @@ void PluginManagerSplitViewController::doInstallFromStore(const Item& item)
                         localized("下载的插件声明了比商店描述更多的权限，安装已被取消以保护安全。"),
                         Alert::Style::Critical);
                 } else if (!plugin) {
-                    showFailure(localized("安装失败"), plugin.error());
+                    showFailure(
+                        "Installation from store failed", localized("安装失败"), plugin.error());
                 } else {
+                    Log::info("[PluginManagerSplitViewController] Plugin installed from store: ",
+                        plugin.value().id);
                     m_list.viewModel().updatePluginInstallationState(
                         plugin.value().id, plugin.value());
                 }
@@ -184,7 +191,7 @@ void PluginManagerSplitViewController::download(const QString& address, const QS
     const auto finish = [=, this](const std::exception_ptr& error) {
         hideProgressHUD();
         if (error)
-            showFailure(localized("下载失败"), error);
+            showFailure("Download failed", localized("下载失败"), error);
         else
             completion(package.value());
     };

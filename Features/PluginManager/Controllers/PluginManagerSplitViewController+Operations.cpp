@@ -50,7 +50,9 @@ void PluginManagerSplitViewController::updatePluginFromStore(const PluginUpdateI
             [=] { return PluginManager::shared().updatePlugin(id, package->path()); },
             [this](const Outcome<Plugin>& plugin) {
                 if (!plugin)
-                    return showFailure(localized("更新失败"), plugin.error());
+                    return showFailure("Update failed", localized("更新失败"), plugin.error());
+                Log::info("[PluginManagerSplitViewController] Plugin updated: ", plugin.value().id,
+                    " to ", plugin.value().version);
                 m_list.viewModel().updatePluginInstallationState(plugin.value().id, plugin.value());
             });
     };
@@ -79,7 +81,7 @@ void PluginManagerSplitViewController::finishUpdateCheck(
 {
     m_list.viewModel().setCheckUpdatesState(true, localized("检查更新"));
     if (!updates)
-        return showFailure(localized("检查更新失败"), updates.error());
+        return showFailure("Update check failed", localized("检查更新失败"), updates.error());
     m_list.viewModel().setAvailableUpdates(updates.value());
     const auto count = updates.value().size();
     auto* message = ProgressHUD::showHUD(view(), true);
@@ -105,7 +107,7 @@ void PluginManagerSplitViewController::togglePlugin(const QString& id)
             // The check box has changed with the click.
             auto& shown = m_detail.viewModel().displayItem;
             shown.setValue(shown.value());
-            showFailure(localized("切换插件失败"), isEnabled.error());
+            showFailure("Failed to toggle plugin", localized("切换插件失败"), isEnabled.error());
         });
     });
 }
@@ -136,7 +138,7 @@ void PluginManagerSplitViewController::uninstallPlugin(const Item& item)
         },
         [this](const Outcome<bool>& outcome) {
             if (!outcome)
-                return showFailure(localized("卸载失败"), outcome.error());
+                return showFailure("Uninstallation failed", localized("卸载失败"), outcome.error());
             // The button that was pressed is gone.
             m_list.takeFocus();
         });
@@ -163,11 +165,12 @@ void PluginManagerSplitViewController::exportPlugin(const Plugin& plugin, const 
         localized("正在导出「%@」...", plugin.localizedName()),
         [plugin, path] {
             ZipArchive::packContents(path, plugin.installPath);
+            Log::info("[PluginManagerSplitViewController] Plugin exported: ", plugin.id);
             return plugin.localizedName();
         },
         [this, path](const Outcome<QString>& name) {
             if (!name)
-                return showFailure(localized("导出失败"), name.error());
+                return showFailure("Export failed", localized("导出失败"), name.error());
             showAlert(localized("导出成功"),
                 localized("插件「%@」已导出到：\n%@", name.value(), path),
                 Alert::Style::Information);

@@ -212,8 +212,8 @@ void PluginManagerSplitViewController::showAlert(
 }
 
 void PluginManagerSplitViewController::showFailure(
-    const QString& title, const std::exception_ptr& error)
+    const char* logText, const QString& title, const std::exception_ptr& error)
 {
-    Log::error("[PluginManagerSplitViewController] ", title, ": ", errorText(error));
+    Log::error("[PluginManagerSplitViewController] ", logText, ": ", errorText(error));
     showAlert(title, errorText(error), Alert::Style::Critical);
 }

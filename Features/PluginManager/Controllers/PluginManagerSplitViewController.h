@@ -45,7 +45,8 @@ private:
     void hideProgressHUD();
     void storeStateDidChange(const StoreLoadingState& state);
     void showAlert(const QString& title, const QString& message, Alert::Style style);
-    void showFailure(const QString& title, const std::exception_ptr& error);
+    /// The log has its own words for it.
+    void showFailure(const char* logText, const QString& title, const std::exception_ptr& error);
     /// Does the work on a background thread, below a text that says so.
     template <class Result>
     void perform(const QString& text, std::function<Result()> work,

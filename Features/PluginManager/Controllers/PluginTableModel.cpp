@@ -54,10 +54,13 @@ void PluginTableModel::setItems(const PluginListViewModel::Items& items)
     endResetModel();
 }
 
-int PluginTableModel::rowOf(const QString& pluginId) const
+int PluginTableModel::rowOf(const PluginListViewModel::Item& item) const
 {
-    const auto item = std::ranges::find(m_items, pluginId, &PluginDisplayItem::id);
-    return item == m_items.end() ? -1 : int(item - m_items.begin());
+    // A store may list a plugin twice.
+    if (const auto row = m_items.indexOf(item); row >= 0)
+        return int(row);
+    const auto same = std::ranges::find(m_items, item->id, &PluginDisplayItem::id);
+    return same == m_items.end() ? -1 : int(same - m_items.begin());
 }
 
 int PluginTableModel::rowCount(const QModelIndex& parent) const

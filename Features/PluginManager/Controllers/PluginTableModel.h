@@ -33,8 +33,8 @@ public:
 
     void setItems(const PluginListViewModel::Items& items);
     const PluginListViewModel::Items& items() const { return m_items; }
-    /// −1 without one.
-    int rowOf(const QString& pluginId) const;
+    /// The row itself, else the first one of the same plugin; −1 without any.
+    int rowOf(const PluginListViewModel::Item& item) const;
 
     int rowCount(const QModelIndex& parent = {}) const override;
     int columnCount(const QModelIndex& parent = {}) const override;

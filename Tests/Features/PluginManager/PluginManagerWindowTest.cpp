@@ -259,6 +259,17 @@ private Q_SLOTS:
         QTRY_COMPARE(nameOfFocus(), "安装插件");
     }
 
+    void selectsEitherOfTwoListingsOfAPlugin()
+    {
+        Files::replaceContents(
+            m_offered.filePath("store.json"), R"({"a": {"id": "same"}, "b": {"id": "same"}})");
+        Window window;
+        window.model().categorySelected.send(PluginDisplayCategory::All);
+        QTRY_COMPARE(window.rows().size(), 2);
+        window.select(1);
+        QVERIFY(window.table().selectionModel()->isRowSelected(1));
+    }
+
     void packagesTellWhatTheyAskFor()
     {
         PluginSource source;
