@@ -54,6 +54,11 @@ void PluginCategorySidebarViewController::viewDidLoad()
         if (row >= 0 && !categories[row].isSeparator())
             m_viewModel.categorySelected.send(categories[row]);
     });
+    // A click beside the rows changes nothing.
+    connect(m_list, &QListWidget::itemSelectionChanged, this, [this] {
+        if (m_list->selectedItems().isEmpty())
+            m_list->setCurrentRow(m_list->currentRow());
+    });
 }
 
 void PluginCategorySidebarViewController::showCounts()

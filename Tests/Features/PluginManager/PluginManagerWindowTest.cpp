@@ -24,6 +24,7 @@
 #include <QCheckBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QMenu>
 #include <QPushButton>
 
@@ -198,7 +199,12 @@ private Q_SLOTS:
         Window window;
         QTRY_VERIFY(window.shown<QLabel>("没有安装插件"));
         QVERIFY(!window.shown<QPushButton>("重试"));
-        window.model().categorySelected.send(PluginDisplayCategory::All);
+
+        auto* categories = window.controller.view()->findChild<QListWidget*>();
+        categories->setCurrentRow(3);
+        auto* rows = categories->viewport();
+        QTest::mouseClick(rows, Qt::LeftButton, {}, rows->rect().bottomLeft());
+        QCOMPARE(categories->selectedItems(), { categories->item(3) });
         QTRY_VERIFY(window.shown<QLabel>("无法加载插件商店"));
         auto* retry = window.shown<QPushButton>("重试");
         QVERIFY(retry);
