@@ -26,6 +26,8 @@ public:
             fail(Step::Preparing);
         for (qsizetype position = 0; position < values.size(); ++position)
             bind(int(position), values[position]);
+        for (int column = 0; column < sqlite3_column_count(statement); ++column)
+            m_columns.append(QString::fromUtf8(sqlite3_column_name(statement, column)));
     }
 
     /// Is there another row?
@@ -42,11 +44,8 @@ public:
     {
         Value::Dictionary row;
         size += 100;
-        for (int column = 0; column < sqlite3_column_count(m_statement.get()); ++column) {
-            size += 24 + sqlite3_column_bytes(m_statement.get(), column);
-            row.insert(
-                QString::fromUtf8(sqlite3_column_name(m_statement.get(), column)), value(column));
-        }
+        for (int column = 0; column < m_columns.size(); ++column)
+            row.insert(m_columns[column], value(column, size));
         return row;
     }
 
@@ -57,19 +56,24 @@ private:
     }
 
     /// Null stands for nothing, also where an empty blob lies.
-    Value value(int column) const
+    Value value(int column, qint64& size) const
     {
         auto* statement = m_statement.get();
+        size += 24;
         switch (sqlite3_column_type(statement, column)) {
         case SQLITE_INTEGER: return qint64(sqlite3_column_int64(statement, column));
         case SQLITE_FLOAT: return sqlite3_column_double(statement, column);
-        case SQLITE_TEXT:
-            return QString::fromUtf8(
-                reinterpret_cast<const char*>(sqlite3_column_text(statement, column)));
+        case SQLITE_TEXT: {
+            const auto* text
+                = reinterpret_cast<const char*>(sqlite3_column_text(statement, column));
+            size += sqlite3_column_bytes(statement, column);
+            return QString::fromUtf8(text);
+        }
         case SQLITE_BLOB: {
             const auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement, column));
-            return bytes ? Value(QByteArray(bytes, sqlite3_column_bytes(statement, column)))
-                         : Value();
+            const int length = sqlite3_column_bytes(statement, column);
+            size += length;
+            return bytes ? Value(QByteArray(bytes, length)) : Value();
         }
         default: return {};
         }
@@ -101,6 +105,7 @@ private:
 
     sqlite3* const m_database;
     std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> m_statement;
+    Value::List m_columns;
 };
 
 }
