@@ -30,10 +30,6 @@ QLineEdit* BaseView::makeTextField(const QString& placeholder, double fontSize)
         if (!field->hasFocus() && !field->isModified())
             field->home(false);
     });
-    connect(field, &QLineEdit::editingFinished, field, [field] {
-        if (!field->hasFocus())
-            field->home(false);
-    });
     return field;
 }
 
