@@ -51,6 +51,8 @@ int main(int argc, char** argv)
     qunsetenv("QTWEBENGINE_CHROMIUM_FLAGS");
     // Desktops know the windows of the application by this name.
     QCoreApplication::setApplicationName("Tevolta_Pro");
+    // A page that gets a native window of its own stays black.
+    QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
     // Each start would describe the graphics card on the application's outputs.
     QLoggingCategory::setFilterRules("qt.webenginecontext=false");
     QApplication application(argc, argv);

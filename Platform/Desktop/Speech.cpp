@@ -1,14 +1,17 @@
 #include "Platform/Desktop/Speech.h"
 
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Desktop/AudioDevices.h"
 
 #include <algorithm>
 #include <cmath>
+#include <fcntl.h>
 #include <map>
 #include <mutex>
+#include <poll.h>
 #include <speech-dispatcher/libspeechd.h>
 
 namespace {
@@ -41,7 +44,13 @@ public:
     {
         return spd_say(m_connection, SPD_MESSAGE, text.toUtf8().constData()) >= 0;
     }
-    void waitForEnd(std::chrono::milliseconds timeLimit) const { m_ending.wait(timeLimit); }
+    /// Also returns when the service has gone, which nobody tells.
+    void waitForEnd(std::chrono::milliseconds timeLimit) const
+    {
+        constexpr auto pause = std::chrono::milliseconds(500);
+        const auto end = std::chrono::steady_clock::now() + timeLimit;
+        while (!m_ending.wait(pause) && isConnected() && std::chrono::steady_clock::now() < end) { }
+    }
     void cancel() const { spd_cancel(m_connection); }
 
 private:
@@ -55,6 +64,8 @@ private:
             return;
         }
         m_number = size_t(spd_get_client_id(m_connection));
+        // The library closes its own descriptor when it notices.
+        m_socket = FileDescriptor(fcntl(m_connection->socket, F_DUPFD_CLOEXEC, 0));
         {
             std::scoped_lock lock(s_mutex);
             s_endings[m_number] = m_ending;
@@ -63,6 +74,12 @@ private:
         m_connection->callback_cancel = ended;
         spd_set_notification_on(m_connection, SPD_END);
         spd_set_notification_on(m_connection, SPD_CANCEL);
+    }
+
+    bool isConnected() const
+    {
+        pollfd question { m_socket.number(), POLLRDHUP, 0 };
+        return poll(&question, 1, 0) == 0;
     }
 
     /// The service tells only the number of its client.
@@ -78,6 +95,7 @@ private:
 
     char* m_error = nullptr;
     SPDConnection* m_connection;
+    FileDescriptor m_socket;
     size_t m_number = 0;
     Answer<bool> m_ending;
 };

@@ -16,6 +16,7 @@
 #include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <csignal>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QTimer>
@@ -311,6 +312,14 @@ private Q_SLOTS:
                           "app.system.uptime() - start < 30 }";
         QCOMPARE(m_sandbox->result(code), "[true,true]");
         impatience.stop();
+
+        QTimer::singleShot(4000, this, [] {
+            QFile number(qEnvironmentVariable("XDG_RUNTIME_DIR")
+                + "/speech-dispatcher/pid/speech-dispatcher.pid");
+            QVERIFY(number.open(QIODevice::ReadOnly));
+            kill(pid_t(number.readAll().trimmed().toInt()), SIGKILL);
+        });
+        QVERIFY(m_sandbox->result(code).endsWith(",true]"));
 
         const auto server = qgetenv("PULSE_SERVER");
         qputenv("PULSE_SERVER", "unix:/none");
