@@ -70,6 +70,8 @@ private:
         const auto font = Appearance::font(size);
         painter.setFont(font);
         painter.setPen(color);
+        // A whole file would take seconds to measure, and no letter is narrower than a pixel.
+        text.truncate(place.width());
         painter.drawText(place, Qt::AlignLeft | Qt::AlignVCenter | Qt::TextSingleLine,
             QFontMetrics(font).elidedText(text.replace('\n', ' '), Qt::ElideRight, place.width()));
     }
