@@ -115,6 +115,21 @@ void keepBehind(const ApplicationLaunch& launch, const QSet<quint32>& known,
     }
 }
 
+/// What is typed next is meant for the new window.
+void waitForKeys(const ApplicationLaunch& launch, const QSet<quint32>& known)
+{
+    constexpr auto longest = std::chrono::seconds(2);
+    constexpr auto pause = std::chrono::milliseconds(50);
+    const auto end = std::chrono::steady_clock::now() + longest;
+    while (std::chrono::steady_clock::now() < end) {
+        const auto active = DesktopWindows::shared().activeWindow();
+        if (std::ranges::any_of(newWindows(launch.application, known),
+                [&](const Window& window) { return window.id == active; }))
+            return;
+        std::this_thread::sleep_for(pause);
+    }
+}
+
 /// For one that runs already; false when it has no window to bring to the front.
 bool showRunning(const ApplicationLaunch& launch, const DesktopApplication& application)
 {
@@ -147,6 +162,8 @@ bool run(const ApplicationLaunch& launch)
     const bool hasWindow = waitForWindow(launch.application, known);
     if (hasWindow && keepsKeys)
         keepBehind(launch, known, inUse);
+    else if (hasWindow)
+        waitForKeys(launch, known);
     return hasWindow || running(launch.application);
 }
 

@@ -325,7 +325,7 @@ private Q_SLOTS:
         QCOMPARE(m_sandbox.result("return a.forceQuit(editor)"), "true");
         QTRY_VERIFY(isHere());
         QCOMPARE(m_sandbox.result("return a.quit(editor)"), "true");
-        QVERIFY(here.waitForFinished());
+        QTRY_COMPARE(here.state(), QProcess::NotRunning);
         QCOMPARE(m_sandbox.result("return { a.isRunning(editor), (a.forceQuit(editor)) }"),
             "[false,false]");
         QCOMPARE(elsewhere.state(), QProcess::Running);
