@@ -12,6 +12,9 @@ function(add_to_bundle target folder)
     add_dependencies(Bundle ${target})
 endfunction()
 
+# No moc needs what other libraries build. Otherwise each layer waits until the one below is complete.
+set(CMAKE_AUTOGEN_ORIGIN_DEPENDS OFF)
+
 # Lets moc look for new classes when a file has joined the sources; by itself it waits until one of
 # the known files changes.
 function(scan_again_with_new_files target)
