@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PluginCallback.h"
+#include "Core/LuaAPI/SocketBacklog.h"
 #include "Platform/Base/Values/Base64.h"
 #include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Base/Web/WebSocket.h"
@@ -39,8 +40,16 @@ WebSocket::Events eventsFor(const HandleAddress& address, const LuaOptions& opti
 {
     const PluginCallback onMessage(options, "onMessage", logTag);
     const PluginCallback onError(options, "onError", logTag);
+    const auto backlog = std::make_shared<SocketBacklog>();
     const auto message = [=](const QString& payload, const QString& kind) {
+        if (!backlog->add(payload.size())) {
+            // Ends here.
+            if (sockets().take(address.plugin, address.id))
+                onError.post({ address.id, HttpError(HttpError::TooLarge).text() });
+            return;
+        }
         address.queue->post([=] {
+            backlog->remove(payload.size());
             if (sockets().find(address.plugin, address.id))
                 onMessage.post({ address.id, payload, kind });
         });

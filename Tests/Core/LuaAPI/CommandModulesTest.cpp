@@ -1,3 +1,4 @@
+#include "Core/LuaAPI/SocketBacklog.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Web/WebSocket.h"
 #include "Tests/Support/HttpServer.h"
@@ -123,6 +124,13 @@ private Q_SLOTS:
         QTRY_VERIFY(heard().startsWith("[[\"message\",\"bye!\",\"text\"],[\"error\","));
         QCOMPARE(m_sandbox->result("return { #app.websocket.list(), second:state() == nil }"),
             "[0,true]");
+
+        // A plugin that is busy gets no more than it can hold.
+        const auto usual = std::exchange(SocketBacklog::largest, 1000);
+        m_sandbox->run("heard = {} third = connect('" + server.serverUrl().toString()
+            + "') third:send(('x'):rep(1000)) third:send('y')");
+        QTRY_VERIFY(heard().startsWith("[[\"error\","));
+        SocketBacklog::largest = usual;
     }
 
     void aSilentServerIsGivenUp()
