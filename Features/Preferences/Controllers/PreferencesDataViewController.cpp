@@ -41,6 +41,7 @@ void PreferencesDataViewController::setupUI()
     for (auto* button : { m_backup, m_restore })
         button->setMinimumWidth(120);
     m_spinner = new SpinningProgressView({ 16, 16 });
+    m_spinner->setFixedSize(m_spinner->size());
     m_spinner->setDisplayedWhenStopped(false);
     Appearance::shared()
         .schemes()

@@ -1,4 +1,5 @@
 #include "Common/Views/PlaceholderTextView.h"
+#include "Common/Views/ProgressIndicators.h"
 #include "Core/Data/Notifications.h"
 #include "Core/UI/GlobalContextMenu.h"
 #include "Features/Preferences/CloudStorage.h"
@@ -228,6 +229,11 @@ private Q_SLOTS:
         m_alerts.answerNext("确定");
         QVERIFY(press(*pane.view(), "备份到云端"));
         QVERIFY(!press(*pane.view(), "从云端恢复"));
+        const auto widgets = pane.view()->findChildren<QWidget*>();
+        QTRY_VERIFY(std::ranges::any_of(widgets, [](const QWidget* widget) {
+            return dynamic_cast<const SpinningProgressView*>(widget)
+                && !widget->visibleRegion().isEmpty();
+        }));
         QTRY_COMPARE(m_alerts.lastMessage(), "备份成功");
 
         Files::remove(cloud + "/iCloud.net.brenlow.Tevolta.pro/Documents/Tevolta.db");
