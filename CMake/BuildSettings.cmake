@@ -14,3 +14,14 @@ set(TEVOLTA_APPCAST_URL "" CACHE STRING "List of the published versions; no upda
 set(TEVOLTA_UPDATE_KEY "" CACHE STRING "Public Ed25519 key of the publisher, in Base64")
 set(TEVOLTA_UPDATE_INTERVAL 86400 CACHE STRING "Seconds between automatic update checks")
 set(TEVOLTA_STORE_URL "" CACHE STRING "Plugin store, without a slash at the end; none when empty")
+
+# Fills in the Info.plist.in of the current folder for the bundle with these contents.
+function(configure_information_list contents)
+    get_cmake_property(settings CACHE_VARIABLES)
+    list(FILTER settings INCLUDE REGEX "^TEVOLTA_")
+    foreach(setting IN LISTS settings)
+        # Addresses may have several parameters.
+        string(REPLACE "&" "&amp;" ${setting} "${${setting}}")
+    endforeach()
+    configure_file(Info.plist.in "${contents}/Info.plist")
+endfunction()

@@ -1,6 +1,7 @@
 #include "Core/Analytics/Analytics.h"
 #include "Core/Analytics/CrashReportClient.h"
 #include "Core/Analytics/SignalClient.h"
+#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/Json.h"
 #include "Tests/Support/HttpServer.h"
@@ -91,6 +92,13 @@ private Q_SLOTS:
         const TestContainer container;
         QCOMPARE(runProgram("quit"), QProcess::NormalExit);
         QVERIFY(record("session.end"));
+    }
+
+    void theExtensionReportsToTheSamePlace()
+    {
+        const auto address = Bundle::main().setting("TVLCrashReportDSN");
+        QVERIFY(address);
+        QCOMPARE(Bundle::main().plugIns().first().setting("TVLCrashReportDSN"), address);
     }
 
     void homeFoldersAndCancelledEventsStayHere()
