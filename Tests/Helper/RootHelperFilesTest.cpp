@@ -1,6 +1,7 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Tests/Support/LogRecorder.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
@@ -14,6 +15,7 @@
 namespace {
 
 constexpr uint somebody = 4242;
+const auto notUtf8 = pathText("caf\xe9");
 
 /// Calls an operation that replies before it returns, exactly once.
 template <class T, class Call> T replyOf(Call call)
@@ -205,8 +207,8 @@ private Q_SLOTS:
         QTest::addColumn<QStringList>("expected");
         using Pattern = std::optional<QString>;
         QTest::newRow("all") << Pattern() << "any" << 0 << 0
-                             << QStringList { "a.txt", "abbc", "abc", "link", "sub", "sub/b.Txt",
-                                    "sub/btxt" };
+                             << QStringList { "a.txt", "abbc", "abc", notUtf8, "link", "sub",
+                                    "sub/b.Txt", "sub/btxt" };
         QTest::newRow("case of letters")
             << Pattern("*.TXT") << "file" << 0 << 0 << QStringList { "a.txt", "sub/b.Txt" };
         QTest::newRow("one character") << Pattern("a?c") << "" << 0 << 0 << QStringList { "abc" };
@@ -324,6 +326,7 @@ private:
     {
         for (const auto* name : { "a.txt", "abc", "abbc", "sub/b.Txt", "sub/btxt" })
             write(QStringLiteral("tree/") + name, "x");
+        write("tree/" + notUtf8, "x");
         Files::makeLink(path("tree/link"), path("target"));
         write("target/not entered", "x");
         Files::makeLink(path("tree/dangling"), path("nowhere"));

@@ -3,10 +3,9 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FolderReader.h"
 #include "Platform/Base/Files/FreeName.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
 #include "TevoltaHelper/Service/RootHelper.h"
-
-#include <QFile>
 
 namespace {
 
@@ -130,7 +129,7 @@ void RootHelper::listDirectoryAtPath(const QString& path, Reply<Outcome<QStringL
         QStringList names;
         FolderReader folder(path);
         while (const auto name = folder.next())
-            names.append(QFile::decodeName(*name));
+            names.append(pathText(*name));
         return names;
     }));
 }

@@ -1,11 +1,11 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FolderReader.h"
 #include "Platform/Base/Files/NamePattern.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
 #include <limits>
-#include <QFile>
 
 namespace {
 
@@ -55,7 +55,7 @@ private:
         try {
             FolderReader reader(folder);
             while (const auto name = reader.next())
-                names.append(QFile::decodeName(*name));
+                names.append(pathText(*name));
         } catch (const AppError&) {
             // What can't be read contributes nothing.
         }
