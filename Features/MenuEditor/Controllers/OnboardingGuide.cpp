@@ -120,7 +120,7 @@ void OnboardingGuide::showGetStartedAlert()
         .buttons = { localized("打开 Finder 试试"), localized("好") },
     };
     if (!fileManagerShowsMenu()) {
-        alert.detail = localized("这个文件管理器还不能显示 Tevolta Pro 的菜单。"
+        alert.detail = localized("这个文件管理器不能显示 Tevolta Pro 的菜单。"
                                  "要在其中使用，请到「设置 → 高级」打开「覆盖系统右键菜单」功能。");
         alert.buttons.insert(1, localized("打开高级设置"));
         answers.insert(1, OpenSettings);
