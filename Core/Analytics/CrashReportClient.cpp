@@ -15,7 +15,6 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto hangLimit = 2s;
-constexpr auto watchInterval = 500ms;
 constexpr int mostBreadcrumbs = 100;
 
 QString address(const QString& dsn)
@@ -101,21 +100,16 @@ void CrashReportClient::reportEarlierCrash()
 void CrashReportClient::watchMainLoop()
 {
     struct Watch {
-        std::atomic<std::chrono::steady_clock::time_point> lastAnswer
-            = std::chrono::steady_clock::now();
         std::atomic<bool> isWaiting = false;
         bool isReported = false;
     };
     // Lives as long as the process.
     static auto* queue = new SerialQueue("net.brenlow.Tevolta.hangs");
-    queue->repeat(watchInterval, [this, watch = std::make_shared<Watch>()] {
+    queue->repeat(hangLimit, [this, watch = std::make_shared<Watch>()] {
         if (!watch->isWaiting.exchange(true)) {
-            watch->lastAnswer = std::chrono::steady_clock::now();
             watch->isReported = false;
             MainQueue::post([watch] { watch->isWaiting = false; });
-        } else if (!watch->isReported
-            && std::chrono::steady_clock::now() - watch->lastAnswer.load() > hangLimit) {
-            watch->isReported = true;
+        } else if (!std::exchange(watch->isReported, true)) {
             capture({ .type = "hang", .message = QStringLiteral("The main loop doesn't answer") });
         }
     });
