@@ -19,9 +19,9 @@
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/Pasteboard.h"
 #include "Platform/Desktop/Workspace.h"
+#include "Platform/Images/PictureEncoder.h"
 
 #include <cerrno>
-#include <QBuffer>
 #include <QLocale>
 #include <unistd.h>
 
@@ -87,10 +87,9 @@ QString pasteImage(const MenuItem&, const MenuContext& context)
     if (!image)
         throw MenuActionError(MenuActionError::OperationFailed, localized("剪贴板里没有图片。"));
 
-    QByteArray png;
-    QBuffer buffer(&png);
-    buffer.open(QIODevice::WriteOnly);
-    image->save(&buffer, "PNG");
+    const auto png = PictureEncoder::encode(*image, "png");
+    if (png.isEmpty())
+        throw MenuActionError(MenuActionError::OperationFailed, localized("图片格式无法处理"));
     const auto path = uniqueDestinationPath(folder + '/' + localized("粘贴的图片") + ".png");
     Files::createFile(path, png);
     return path;
