@@ -16,6 +16,12 @@ QWidget* makeBlock(int width, int height)
     return block;
 }
 
+struct SizedContents : DynamicWindowSizeProvider {
+    QSize preferredContentSize() const override { return { 500, 300 }; }
+    QSize minimumContentSize() const override { return { 400, 200 }; }
+    QSize maximumContentSize() const override { return { 600, 350 }; }
+};
+
 }
 
 /// Places and sizes that views and windows work out for themselves.
@@ -136,9 +142,13 @@ private Q_SLOTS:
         auto* toolBar = window.addToolBar("");
         toolBar->addWidget(makeBlock(40, 60));
         window.setCentralWidget(new QWidget);
-        DynamicWindowSizeManager::resize(window, { 500, 300 }, false);
+        DynamicWindowSizeManager::resize(window, SizedContents(), false);
         window.show();
         QTRY_COMPARE(window.centralWidget()->size(), QSize(500, 300));
+        window.resize(1, 1);
+        QTRY_COMPARE(window.centralWidget()->size(), QSize(400, 200));
+        window.resize(1000, 1000);
+        QTRY_COMPARE(window.centralWidget()->size(), QSize(600, 350));
     }
 };
 
