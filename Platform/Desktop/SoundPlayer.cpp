@@ -1,12 +1,12 @@
 #include "Platform/Desktop/SoundPlayer.h"
 
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 
 #include <memory>
 #include <pulse/error.h>
 #include <pulse/simple.h>
-#include <QFile>
 #include <sndfile.h>
 #include <vector>
 
@@ -19,8 +19,7 @@ public:
     static std::shared_ptr<Sound> open(const QString& path)
     {
         auto sound = std::make_shared<Sound>();
-        sound->m_file.reset(
-            sf_open(QFile::encodeName(path).constData(), SFM_READ, &sound->m_format));
+        sound->m_file.reset(sf_open(pathBytes(path).constData(), SFM_READ, &sound->m_format));
         return sound->m_file && sound->m_format.frames > 0 ? sound : nullptr;
     }
 

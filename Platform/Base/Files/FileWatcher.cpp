@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Queues/SerialQueue.h"
 #include "Platform/Base/SystemError.h"
 
@@ -13,7 +14,6 @@
 #include <optional>
 #include <poll.h>
 #include <QDir>
-#include <QFile>
 #include <QFileInfo>
 #include <QHash>
 #include <QSet>
@@ -64,7 +64,7 @@ struct FolderEntry {
 QList<FolderEntry> entriesOf(const QString& folder)
 {
     const std::unique_ptr<DIR, int (*)(DIR*)> directory(
-        opendir(QFile::encodeName(folder).constData()), closedir);
+        opendir(pathBytes(folder).constData()), closedir);
     QList<FolderEntry> entries;
     while (const auto* entry = directory ? readdir(directory.get()) : nullptr) {
         const QByteArray name(entry->d_name);
@@ -75,7 +75,7 @@ QList<FolderEntry> entriesOf(const QString& folder)
             || (entry->d_type == DT_UNKNOWN
                 && fstatat(dirfd(directory.get()), entry->d_name, &item, AT_SYMLINK_NOFOLLOW) == 0
                 && S_ISDIR(item.st_mode));
-        entries.append({ QFile::decodeName(name), isFolder });
+        entries.append({ pathText(name), isFolder });
     }
     return entries;
 }
@@ -170,7 +170,7 @@ private:
         if (m_numbers.contains(folder))
             return true;
         const auto number
-            = inotify_add_watch(m_inotify.number(), QFile::encodeName(folder).constData(), events);
+            = inotify_add_watch(m_inotify.number(), pathBytes(folder).constData(), events);
         if (number < 0) {
             if (errno == ENOSPC || errno == ENOMEM)
                 throw SystemError();
@@ -265,7 +265,7 @@ private:
         if (event.len == 0)
             return;
         for (const auto& folder : folders)
-            take(join(folder, QFile::decodeName(event.name)), event.mask, event.cookie);
+            take(join(folder, pathText(event.name)), event.mask, event.cookie);
         // It has left for a place that nobody watches.
         if (event.mask & IN_MOVED_TO)
             forgetLeaving();

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Log.h"
 
@@ -9,7 +10,6 @@
 #include <array>
 #include <cerrno>
 #include <memory>
-#include <QFile>
 #include <QFileInfo>
 #include <sys/stat.h>
 #include <unzip.h>
@@ -225,7 +225,7 @@ QMap<QString, QByteArray> ZipArchive::contents(const QString& archive,
 {
     QMap<QString, QByteArray> files;
     const std::unique_ptr<void, int (*)(unzFile)> zip(
-        unzOpen64(QFile::encodeName(archive).constData()), unzClose);
+        unzOpen64(pathBytes(archive).constData()), unzClose);
     if (!zip)
         return files;
     for (int result = unzGoToFirstFile(zip.get()); result == UNZ_OK;

@@ -1,5 +1,6 @@
 #include "Platform/Base/Session/SystemInformation.h"
 
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/SystemError.h"
 
 #include <pwd.h>
@@ -98,8 +99,8 @@ SystemInformation::Space SystemInformation::memory()
 
 SystemInformation::Space SystemInformation::disk(const QString& path)
 {
-    struct statvfs space {};
-    if (statvfs(QFile::encodeName(path).constData(), &space) != 0)
+    struct statvfs space { };
+    if (statvfs(pathBytes(path).constData(), &space) != 0)
         throw SystemError();
     return { quint64(space.f_blocks) * space.f_frsize, quint64(space.f_bavail) * space.f_frsize };
 }

@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/Geocoder.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Values/Json.h"
@@ -80,6 +81,10 @@ private Q_SLOTS:
         QTest::newRow("moved in, then written")
             << "mkdir ../new && mv ../new . && sleep 0.1 && echo x > new/leaf"
             << "new: renamed, new/leaf: created modified";
+        const auto notUtf8 = pathText("caf\xe9");
+        QTest::newRow("in a folder whose name isn't UTF-8")
+            << "mkdir $(printf 'caf\\351') && sleep 0.1 && echo x > $(printf 'caf\\351')/leaf"
+            << notUtf8 + ": created, " + notUtf8 + "/leaf: created modified";
         QTest::newRow("removed and made anew")
             << "rm -r tree && mkdir tree && sleep 0.1 && echo x > tree/leaf"
             << "tree: created removed, tree/leaf: created removed modified";
