@@ -14,7 +14,9 @@ add_link_options(-Wl,--as-needed)
 
 find_program(MOLD_PROGRAM mold)
 if(MOLD_PROGRAM)
-    add_link_options(-fuse-ld=mold)
+    # Without pages of their own, mold places variables of threads so that a program of an unlucky
+    # size can't be loaded.
+    add_link_options(-fuse-ld=mold -Wl,-z,separate-code)
 endif()
 
 set(TEVOLTA_SANITIZER "" CACHE STRING "Sanitizers to build with")
