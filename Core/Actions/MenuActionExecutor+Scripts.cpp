@@ -59,8 +59,7 @@ public:
                 // Root scripts report on a background queue.
                 MainQueue::post([self, status, output] { self->ended(status, output); });
             });
-        // Most scripts end at once. A panel that only flashed up would take the keys from the file
-        // manager.
+        // Most scripts end at once, and a panel would only flash up.
         MainQueue::postAfter(300ms, [self = shared_from_this()] { self->showPanel(); });
     }
 

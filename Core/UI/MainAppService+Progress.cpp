@@ -19,6 +19,17 @@ bool MainAppService::showRemoteProgress(const QString& progressId, const QString
     return true;
 }
 
+void MainAppService::showUnasked(
+    const QString& progressId, const QString& title, const QString& message)
+{
+    MainQueue::sync([&] {
+        const auto progress
+            = std::make_shared<ProgressDialogController>(title, message, true, true);
+        m_remoteProgresses.insert(progressId, progress);
+        progress->showWithoutKeys([this, progressId] { remoteProgressCancelled(progressId); });
+    });
+}
+
 void MainAppService::remoteProgressCancelled(const QString& progressId)
 {
     Log::info("[MainAppService] Remote progress cancelled by user: ", progressId);

@@ -92,7 +92,9 @@ public:
     // Progress panels: MainAppService+Progress.cpp
 
     bool showRemoteProgress(const QString& progressId, const QString& title, const QString& message,
-        bool indeterminate, bool cancellable) override;
+        bool indeterminate, bool cancellable);
+    void showUnasked(
+        const QString& progressId, const QString& title, const QString& message) override;
     void updateRemoteProgress(const QString& progressId, double value,
         const std::optional<QString>& message = {}) override;
     void updateRemoteProgressMessage(const QString& progressId, const QString& message);

@@ -110,6 +110,12 @@ void ProgressDialogController::show(OnCancel onCancel)
     DesktopWindows::openPanel(*m_panel);
 }
 
+void ProgressDialogController::showWithoutKeys(OnCancel onCancel)
+{
+    m_onCancelCallback = std::move(onCancel);
+    DesktopWindows::openPanelWithoutKeys(*m_panel);
+}
+
 void ProgressDialogController::letUserClose() { m_panel->setClosable(true); }
 
 void ProgressDialogController::update(double value, const std::optional<QString>& message)

@@ -27,6 +27,8 @@ public:
 
     /// The callback runs once when the user cancels; a later one replaces it.
     void show(OnCancel onCancel = {});
+    /// The same, for a panel that opens by itself: the window in use keeps the keys.
+    void showWithoutKeys(OnCancel onCancel);
     /// Did the user cancel, by button, Escape or title bar?
     bool isCancelled() const { return m_isCancelled; }
     /// For a panel whose work has gone: from now on the user can close it without a button too.

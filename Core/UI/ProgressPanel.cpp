@@ -21,7 +21,7 @@ struct ProgressPanel::State : std::enable_shared_from_this<State> {
             return;
         isShown = true;
         auto& panels = RemoteProgressPanels::shared();
-        panels.showRemoteProgress(id, title, message, true, true);
+        panels.showUnasked(id, title, message);
         panels.setRemoteProgressCancelHandler(id, [self = shared_from_this()](bool cancelled) {
             if (cancelled)
                 self->cancel();

@@ -12,8 +12,9 @@ class RemoteProgressPanels : public Service<RemoteProgressPanels> {
 public:
     using CancelHandler = std::function<void(bool isCancelled)>;
 
-    virtual bool showRemoteProgress(const QString& progressId, const QString& title,
-        const QString& message, bool indeterminate, bool cancellable)
+    /// With a moving bar and Cancel. It opens by itself, so the window in use keeps the keys.
+    virtual void showUnasked(
+        const QString& progressId, const QString& title, const QString& message)
         = 0;
     virtual void updateRemoteProgress(
         const QString& progressId, double value, const std::optional<QString>& message)

@@ -279,6 +279,18 @@ private:
     WindowClasses m_classes;
 };
 
+void preparePanel(QDialog& dialog, QWidget* owner)
+{
+    dialog.setWindowModality(owner ? Qt::WindowModal : Qt::NonModal);
+    // A modal window blocks all but those that belong to it.
+    const auto* base = owner ? owner : QApplication::activeModalWidget();
+    // Otherwise the window's widgets would become windows of their own, too, and an overlay that
+    // lets clicks through would catch them.
+    QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
+    dialog.winId();
+    dialog.windowHandle()->setTransientParent(base ? base->window()->windowHandle() : nullptr);
+}
+
 }
 
 DesktopWindows& DesktopWindows::real()
@@ -311,15 +323,17 @@ void DesktopWindows::activateCentered(QWidget& window)
 
 void DesktopWindows::openPanel(QDialog& dialog, QWidget* owner)
 {
-    dialog.setWindowModality(owner ? Qt::WindowModal : Qt::NonModal);
-    // A modal window blocks all but those that belong to it.
-    const auto* base = owner ? owner : QApplication::activeModalWidget();
-    // Otherwise the window's widgets would become windows of their own, too, and an overlay that
-    // lets clicks through would catch them.
-    QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
-    dialog.winId();
-    dialog.windowHandle()->setTransientParent(base ? base->window()->windowHandle() : nullptr);
+    preparePanel(dialog, owner);
     activate(dialog);
+}
+
+void DesktopWindows::openPanelWithoutKeys(QDialog& dialog)
+{
+    // Heard only before the window is made.
+    dialog.setAttribute(Qt::WA_ShowWithoutActivating);
+    preparePanel(dialog, nullptr);
+    dialog.show();
+    dialog.raise();
 }
 
 QList<DesktopWindows::WindowId> DesktopWindows::minimizeOthers()

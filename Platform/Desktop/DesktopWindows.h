@@ -52,6 +52,8 @@ public:
     /// Activates a dialog that blocks only its owner. One without an owner blocks nothing, and can
     /// be used also while a modal window is open.
     static void openPanel(QDialog& dialog, QWidget* owner = nullptr);
+    /// For a dialog that opens by itself: the window in use keeps the keys. It blocks nothing.
+    static void openPanelWithoutKeys(QDialog& dialog);
 
     /// Minimises the windows of all other programs and answers which ones.
     static QList<WindowId> minimizeOthers();

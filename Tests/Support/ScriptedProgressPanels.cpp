@@ -2,13 +2,12 @@
 
 #include "Platform/Base/Queues/MainQueue.h"
 
-bool ScriptedProgressPanels::showRemoteProgress(
-    const QString& progressId, const QString& title, const QString&, bool, bool)
+void ScriptedProgressPanels::showUnasked(
+    const QString& progressId, const QString& title, const QString&)
 {
     std::scoped_lock lock(m_mutex);
     m_panels.insert(progressId, {});
     m_titles.append(title);
-    return true;
 }
 
 void ScriptedProgressPanels::closeRemoteProgress(const QString& progressId)

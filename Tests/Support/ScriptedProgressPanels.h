@@ -9,8 +9,8 @@
 /// Records progress panels; the test presses Cancel.
 class ScriptedProgressPanels : public RemoteProgressPanels {
 public:
-    bool showRemoteProgress(const QString& progressId, const QString& title, const QString& message,
-        bool indeterminate, bool cancellable) override;
+    void showUnasked(
+        const QString& progressId, const QString& title, const QString& message) override;
     void updateRemoteProgress(const QString&, double, const std::optional<QString>&) override { }
     void closeRemoteProgress(const QString& progressId) override;
     void setRemoteProgressCancelHandler(const QString& progressId, CancelHandler handler) override;

@@ -17,6 +17,15 @@
 
 namespace {
 
+/// What xdotool answers.
+QString xdotool(const QStringList& arguments)
+{
+    QProcess process;
+    process.start("xdotool", arguments);
+    process.waitForFinished(patience);
+    return QString::fromUtf8(process.readAllStandardOutput().trimmed());
+}
+
 /// A start of the real program in the test's container.
 class Program {
 public:
@@ -55,12 +64,9 @@ public:
     /// Sometimes misses it: a search finds nothing when some other window closes meanwhile.
     bool showsWindow() const
     {
-        QProcess search;
-        search.start("xdotool",
-            { "search", "--all", "--onlyvisible", "--pid", QString::number(m_process.processId()),
-                "--name", "^Tevolta Pro$" });
-        search.waitForFinished(patience);
-        return !search.readAllStandardOutput().isEmpty();
+        return !xdotool({ "search", "--all", "--onlyvisible", "--pid",
+                            QString::number(m_process.processId()), "--name", "^Tevolta Pro$" })
+                    .isEmpty();
     }
 
 private:
@@ -186,6 +192,27 @@ private Q_SLOTS:
             QTRY_VERIFY(Files::exists(m_container->path("after")));
         }
         QCOMPARE(::kill(processId, SIGTERM), 0);
+    }
+
+    void aProgressPanelLeavesTheKeysToOthers()
+    {
+        click("echo $$ > script; exec sleep 600");
+        const Program program(*m_container, { "--launched-at-login" });
+        const auto panel = [] {
+            return xdotool({ "search", "--onlyvisible", "--name", "^Script$" });
+        };
+        QTRY_VERIFY(!panel().isEmpty());
+        const auto script = Files::contents(m_container->path("script")).trimmed().toInt();
+        xdotool({ "key", "Escape" });
+        // By the time that this has run, the key has arrived somewhere.
+        click("echo on > after");
+        QTRY_VERIFY(Files::exists(m_container->path("after")));
+        QCOMPARE(::kill(script, 0), 0);
+
+        xdotool({ "mousemove", "--window", panel(), "20", "20", "click", "1" });
+        QTRY_COMPARE(xdotool({ "getactivewindow" }), panel());
+        xdotool({ "key", "Escape" });
+        QTRY_COMPARE(::kill(script, 0), -1);
     }
 
     void aStoppedCopyIsWholeOrGone_data()
