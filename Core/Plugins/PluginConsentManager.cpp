@@ -118,3 +118,12 @@ void PluginConsentManager::clearCache(const QString& pluginId)
 {
     m_answers.removeIf([&](const Question& question) { return question.first == pluginId; });
 }
+
+void PluginConsentManager::clearCache()
+{
+    {
+        std::scoped_lock lock(m_mutex);
+        m_revoked.clear();
+    }
+    m_answers.clear();
+}

@@ -38,6 +38,8 @@ public:
     QList<PluginConsent> consents(const QString& pluginId);
     /// Forgets what is in memory only.
     void clearCache(const QString& pluginId);
+    /// The same for all plugins, after the database has been replaced.
+    void clearCache();
 
 private:
     /// Plugin and permission.

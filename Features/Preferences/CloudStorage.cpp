@@ -8,7 +8,9 @@
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
+#include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginFolder.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Features/Preferences/ConfigurationReplacement.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/CloudFolder.h"
@@ -128,14 +130,23 @@ void reloadPlugins()
     } catch (const std::exception& error) {
         Log::error("[CloudStorage] Plugin sync after restore failed: ", error);
     }
-    LuaPluginManager::shared().reloadAllPluginsAsync();
+    // They are loaded anew, and open windows show them as they are now.
+    PluginManager::postPluginChanged(PluginNotification::sync);
+}
+
+/// What was read of the old configuration.
+void clearCaches()
+{
+    IconLoader::clearCache();
+    PluginConfigCache::shared().invalidateAll();
+    PluginConsentManager::shared().clearCache();
+    // Folders keep their dates, so they would pass for those that were checked.
+    PluginSignatureVerifier::shared().clearCache();
 }
 
 /// Everything that remembers the configuration looks at the new one.
 void announceRestore()
 {
-    IconLoader::clearCache();
-    PluginConfigCache::shared().invalidateAll();
     MainQueue::post([] { NotificationCenter::shared().post(Notifications::settingDidRestore); });
     DistributedNotificationCenter::shared().post(Notifications::settingDidChanged);
 }
@@ -163,7 +174,10 @@ void restoreFrom(const QString& documents, const CloudTransfer& transfer)
 
     try {
         // What they write when they end belongs to the old configuration.
-        LuaPluginManager::shared().runWithoutPlugins([&] { replacement.run(); });
+        LuaPluginManager::shared().runWithoutPlugins([&] {
+            replacement.run();
+            clearCaches();
+        });
     } catch (...) {
         LuaPluginManager::shared().reloadAllPluginsAsync();
         throw;

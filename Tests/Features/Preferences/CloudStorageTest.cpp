@@ -6,6 +6,7 @@
 #include "Core/Data/PreferencesManager.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
+#include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginFolder.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/Files.h"
@@ -210,6 +211,27 @@ return Tool
         QVERIFY(!Files::isTaken(AppPaths::container() + "/Restore"));
         inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
         QTRY_VERIFY(!LuaPluginManager::shared().hasEnvironment(pluginId));
+    }
+
+    void pluginsAreJudgedAnew()
+    {
+        const PluginSource source;
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        QTRY_VERIFY(LuaPluginManager::shared().hasEnvironment(pluginId));
+        auto& consents = PluginConsentManager::shared();
+        consents.setConsent(pluginId, "shell", false);
+        QCOMPARE(backup(), "");
+        consents.setConsent(pluginId, "shell", true);
+        // In its place, so that no folder gets another date.
+        QFile script(documents() + "/Plugins/" + pluginId + "/main.lua");
+        QVERIFY(script.open(QIODevice::Append) && script.write("-- changed") > 0);
+        script.close();
+
+        QCOMPARE(restore(), "");
+        QCOMPARE(consents.consent(pluginId, "shell"), std::optional(false));
+        inBackground([] { LuaPluginManager::shared().reloadAllPlugins(); });
+        QVERIFY(!LuaPluginManager::shared().hasEnvironment(pluginId));
+        inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
     }
 
     void protectedFoldersLeaveNothing()
