@@ -33,25 +33,18 @@ LuaResult post(LuaPluginAPI& api, const LuaArguments& arguments)
         return LuaResult::failure("Missing URL argument");
     const auto& data = arguments.value(1);
     const auto& headers = arguments.value(2);
-    return requestOrPerform(
-        api, "http.post", { { "url", *url }, { "data", data }, { "headers", headers } }, [&] {
-            return HttpRequest::isValidAddress(*url)
-                ? PluginHttp::perform(PluginHttp::postRequest(*url, data, headers))
-                : LuaResult::failure("Invalid URL");
-        });
+    return requestOrPerform(api, "http.post",
+        { { "url", *url }, { "data", data }, { "headers", headers } },
+        [&] { return PluginHttp::post(*url, data, headers); });
 }
 
 LuaResult request(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto options = arguments.options(0);
-    const auto url = options.text("url");
-    if (!url)
+    if (!options.text("url"))
         return LuaResult::failure("Missing opts table with url field");
-    return requestOrPerform(api, "http.request", *options.asValue().dictionary(), [&] {
-        return HttpRequest::isValidAddress(*url)
-            ? PluginHttp::perform(PluginHttp::requestOf(options.asValue()))
-            : LuaResult::failure("Invalid or missing URL");
-    });
+    return requestOrPerform(api, "http.request", *options.asValue().dictionary(),
+        [&] { return PluginHttp::request(options.asValue()); });
 }
 
 LuaResult download(LuaPluginAPI& api, const LuaArguments& arguments)

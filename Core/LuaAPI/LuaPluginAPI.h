@@ -108,6 +108,8 @@ public:
             logTimeout(timeout, context);
         return value;
     }
+    /// For operations that end by themselves when their time is up.
+    static void logTimeout(std::chrono::milliseconds timeout, const QString& context);
 
     /// Reduces a web answer (`status`, `body`) to the trimmed text of its body.
     static LuaResult checkedHTTPResult(const LuaResult& answer);
@@ -134,7 +136,6 @@ private:
     LuaEngine::HostFunction hostFunction(const LuaAPIFunc& function, const LuaAPIModule* module);
     /// The refused permission.
     std::optional<QString> checkPluginConsent(const QString& permission);
-    static void logTimeout(std::chrono::milliseconds timeout, const QString& context);
 
     const qint64 m_number;
     const std::shared_ptr<SerialQueue> m_queue;

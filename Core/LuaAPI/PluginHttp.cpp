@@ -15,6 +15,8 @@
 
 namespace {
 
+const auto requestTimedOut = QStringLiteral("Request timed out");
+
 /// A name in the head of a form's part: nothing in it may end the name or the line.
 QByteArray quoted(QString name)
 {
@@ -85,6 +87,19 @@ LuaResult failure(const HttpError& error, const QString& timeoutMessage)
     return LuaResult::failure(error.reason == HttpError::TimedOut ? timeoutMessage : error.text());
 }
 
+/// Blocks until the answer or the time limit. `operation` names the request in the log.
+LuaResult send(HttpRequest request, const QString& operation, const QString& timeoutMessage)
+{
+    request.totalLimit = request.idleLimit;
+    try {
+        return PluginHttp::responseTable(HttpClient::perform(request));
+    } catch (const HttpError& error) {
+        if (error.reason == HttpError::TimedOut)
+            LuaPluginAPI::logTimeout(request.idleLimit, operation);
+        return failure(error, timeoutMessage);
+    }
+}
+
 }
 
 Value PluginHttp::responseTable(const HttpResponse& response)
@@ -137,20 +152,26 @@ HttpRequest PluginHttp::downloadRequest(
     return request;
 }
 
-LuaResult PluginHttp::perform(HttpRequest request)
-{
-    request.totalLimit = request.idleLimit;
-    try {
-        return responseTable(HttpClient::perform(request));
-    } catch (const HttpError& error) {
-        return failure(error, "Request timed out");
-    }
-}
-
 LuaResult PluginHttp::get(const QString& url, const Value& headers)
 {
-    return HttpRequest::isValidAddress(url) ? perform(getRequest(url, headers))
-                                            : LuaResult::failure("Invalid URL");
+    return HttpRequest::isValidAddress(url)
+        ? send(getRequest(url, headers), "http.get(" + url + ')', requestTimedOut)
+        : LuaResult::failure("Invalid URL");
+}
+
+LuaResult PluginHttp::post(const QString& url, const Value& body, const Value& headers)
+{
+    return HttpRequest::isValidAddress(url)
+        ? send(postRequest(url, body, headers), "http.post(" + url + ')', requestTimedOut)
+        : LuaResult::failure("Invalid URL");
+}
+
+LuaResult PluginHttp::request(const Value& options)
+{
+    const auto request = requestOf(options);
+    return HttpRequest::isValidAddress(request.url)
+        ? send(request, "http.request(" + request.method + ' ' + request.url + ')', requestTimedOut)
+        : LuaResult::failure("Invalid or missing URL");
 }
 
 LuaResult PluginHttp::download(const QString& url, const QString& path, const Value& headers)
@@ -193,15 +214,10 @@ LuaResult PluginHttp::upload(const QString& url, const Value& options)
     HttpRequest request { .url = url, .method = given.text("method").value_or("POST").toUpper() };
     request.body = formBody(boundary, given, *path, contents);
     request.idleLimit = timeLimit(given.value("timeout"), OperationTimeout::httpTransfer);
-    request.totalLimit = request.idleLimit;
     request.largestBody = largestAnswer;
     request.headers.set("Content-Type", "multipart/form-data; boundary=" + QString(boundary));
     setHeaders(request, given.value("headers"));
-    try {
-        return responseTable(HttpClient::perform(request));
-    } catch (const HttpError& error) {
-        return failure(error, "Upload timed out");
-    }
+    return send(request, "http.upload(" + url + ')', "Upload timed out");
 }
 
 QString PluginHttp::mimeType(const QString& path)

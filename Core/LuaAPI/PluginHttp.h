@@ -22,13 +22,14 @@ HttpRequest postRequest(const QString& url, const Value& body, const Value& head
 HttpRequest requestOf(const Value& options);
 HttpRequest downloadRequest(const QString& url, const QString& path, const Value& headers);
 
-/// Blocks until the answer or the time limit.
-LuaResult perform(HttpRequest request);
+// These send them, and block until the answer or the time limit.
+
 LuaResult get(const QString& url, const Value& headers = {});
-/// The same with a file as the answer's place.
+LuaResult post(const QString& url, const Value& body, const Value& headers);
+LuaResult request(const Value& options);
+/// A file becomes the answer's place.
 LuaResult download(const QString& url, const QString& path, const Value& headers);
-/// Sends a file as a form does, with the fields that `options` name. Blocks until the answer or
-/// the time limit.
+/// Sends a file as a form does, with the fields that `options` name.
 LuaResult upload(const QString& url, const Value& options);
 
 /// "image/png" for a path that ends so; "application/octet-stream" for an unknown type.

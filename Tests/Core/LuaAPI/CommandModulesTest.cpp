@@ -2,6 +2,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Web/WebSocket.h"
 #include "Tests/Support/HttpServer.h"
+#include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/LuaCases.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
@@ -143,6 +144,13 @@ private Q_SLOTS:
             + "', { onError = function() failed = true end })");
         QTRY_COMPARE(m_sandbox->result("return failed"), "true");
         WebSocket::handshakeLimit = usual;
+
+        const LogRecorder log;
+        const auto address = "http://127.0.0.1:" + QString::number(silent.serverPort()) + "/a";
+        QCOMPARE(m_sandbox->result("return select(2, app.http.request { url = '" + address
+                     + "?key=1', timeout = 0.2 }).message"),
+            "\"Request timed out\"");
+        QVERIFY(log.contains("Operation timed out after 0s: http.request(GET " + address + ")"));
     }
 
     void timersCallUntilTheyAreStopped()
