@@ -42,8 +42,10 @@ GlobalContextMenuService& GlobalContextMenuService::shared()
 GlobalContextMenuService::GlobalContextMenuService()
     : m_settings(storedSettings())
 {
-    Log::info("[GlobalContextMenu] Service initialized - middleButton: ",
-        m_settings.enableMiddleButton, ", rightClick: ", m_settings.overrideRightClick);
+    Log::info("[GlobalContextMenu] Service initialized");
+    Log::info("[GlobalContextMenu] Settings loaded - middleButton: ", m_settings.enableMiddleButton,
+        ", rightClick: ", m_settings.overrideRightClick, ", systemMenuPosition: ",
+        Preference<SystemMenuPosition>::stored(m_settings.systemMenuPosition));
 }
 
 GlobalContextMenuService::~GlobalContextMenuService() { teardown(); }
