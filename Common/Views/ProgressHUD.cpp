@@ -170,7 +170,6 @@ void ProgressHUD::setCustomView(QWidget* view)
 
 void ProgressHUD::setProgress(double progress)
 {
-    m_progress = progress;
     if (auto* round = dynamic_cast<RoundProgressView*>(m_indicator.data()))
         round->setProgress(progress);
     else if (auto* bar = dynamic_cast<BarProgressView*>(m_indicator.data()))

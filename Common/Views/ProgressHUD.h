@@ -160,7 +160,6 @@ private:
     bool m_coversKeys = false;
     QPointer<QWidget> m_viewWithKeys;
     ProgressHUDMode m_mode = ProgressHUDMode::Indeterminate;
-    double m_progress = 0;
 
     QGraphicsOpacityEffect* m_opacity;
     QVariantAnimation m_animation;
