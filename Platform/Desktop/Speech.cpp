@@ -7,14 +7,28 @@
 #include "Platform/Desktop/AudioDevices.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <fcntl.h>
 #include <map>
 #include <mutex>
 #include <poll.h>
 #include <speech-dispatcher/libspeechd.h>
+#include <sys/socket.h>
 
 namespace {
+
+/// Null when the service can't be started.
+SPDConnection* connectToService(SPDConnectionMode mode)
+{
+    char* error = nullptr;
+    auto* connection = spd_open2("tevolta", "plugin", nullptr, mode, nullptr, 1, &error);
+    if (!connection) {
+        Log::debug("[Speech] No speech service: ", error ? error : "");
+        free(error);
+    }
+    return connection;
+}
 
 /// One client of the speech service, which reads one text.
 class Speaker {
@@ -55,14 +69,10 @@ public:
 
 private:
     Speaker()
-        : m_connection(
-            spd_open2("tevolta", "plugin", nullptr, SPD_MODE_THREADED, nullptr, 1, &m_error))
+        : m_connection(connectToService(SPD_MODE_THREADED))
     {
-        if (!m_connection) {
-            Log::debug("[Speech] No speech service: ", m_error ? m_error : "");
-            free(m_error);
+        if (!m_connection)
             return;
-        }
         m_number = size_t(spd_get_client_id(m_connection));
         // The library closes its own descriptor when it notices.
         m_socket = FileDescriptor(fcntl(m_connection->socket, F_DUPFD_CLOEXEC, 0));
@@ -93,25 +103,51 @@ private:
     inline static std::mutex s_mutex;
     inline static std::map<size_t, Answer<bool>> s_endings;
 
-    char* m_error = nullptr;
     SPDConnection* m_connection;
     FileDescriptor m_socket;
     size_t m_number = 0;
     Answer<bool> m_ending;
 };
 
-QList<Speech::Voice> voicesOf(const Speaker& speaker)
+/// The last line of an answer has a blank behind its number, all others a dash.
+bool isComplete(const QByteArray& answer)
 {
-    QList<Speech::Voice> voices;
-    auto** list = spd_list_synthesis_voices(speaker.connection());
-    for (auto** voice = list; voice && *voice; ++voice) {
-        const auto name = QString::fromUtf8((*voice)->name);
-        // Each voice has a hundred variants, which say "English (America)+Annie".
-        if (!name.isEmpty() && !name.contains('+'))
-            voices.append({ name, name, QString::fromUtf8((*voice)->language) });
+    const auto lastLine = answer.lastIndexOf('\n', -2) + 1;
+    return answer.endsWith('\n') && answer.mid(lastLine + 3, 1) == " ";
+}
+
+/// The library takes seconds for the thirteen thousand lines, since it reads each byte on its own.
+QByteArray voiceLines(const SPDConnection& connection)
+{
+    constexpr timeval timeLimit { .tv_sec = 5, .tv_usec = 0 };
+    constexpr std::string_view question = "LIST SYNTHESIS_VOICES\r\n";
+    setsockopt(connection.socket, SOL_SOCKET, SO_RCVTIMEO, &timeLimit, sizeof timeLimit);
+    send(connection.socket, question.data(), question.size(), MSG_NOSIGNAL);
+    QByteArray answer;
+    std::array<char, 65536> part;
+    while (!isComplete(answer)) {
+        const auto count = recv(connection.socket, part.data(), part.size(), 0);
+        if (count <= 0)
+            break;
+        answer.append(part.data(), count);
     }
-    if (list)
-        free_spd_voices(list);
+    return answer;
+}
+
+QList<Speech::Voice> installedVoices()
+{
+    const std::unique_ptr<SPDConnection, decltype(&spd_close)> connection(
+        connectToService(SPD_MODE_SINGLE), &spd_close);
+    QList<Speech::Voice> voices;
+    if (!connection)
+        return voices;
+    for (const auto& line : voiceLines(*connection).split('\n')) {
+        // Such as "249-English (America)\ten-us\tnone".
+        const auto fields = QString::fromUtf8(line.mid(4)).split('\t');
+        // Each voice has a hundred variants, which say "English (America)+Annie".
+        if (fields.size() > 1 && !fields[0].isEmpty() && !fields[0].contains('+'))
+            voices.append({ fields[0], fields[0], fields[1] });
+    }
     return voices;
 }
 
@@ -128,11 +164,7 @@ int serviceRate(double wordsPerMinute)
 
 class ServiceSpeech : public Speech {
 public:
-    QList<Voice> voices() override
-    {
-        const auto speaker = Speaker::open();
-        return speaker ? voicesOf(*speaker) : QList<Voice>();
-    }
+    QList<Voice> voices() override { return installedVoices(); }
 
     bool speak(
         const QString& text, const Options& options, std::chrono::milliseconds timeLimit) override
@@ -171,7 +203,7 @@ private:
     {
         auto* connection = speaker.connection();
         // The service takes any name and then reads with some voice.
-        const auto voices = options.voice ? voicesOf(speaker) : QList<Voice>();
+        const auto voices = options.voice ? installedVoices() : QList<Voice>();
         const bool hasVoice = std::ranges::any_of(
             voices, [&](const Voice& voice) { return voice.id == options.voice; });
         if (hasVoice)
