@@ -1,7 +1,9 @@
 #include "Platform/Images/PictureEncoder.h"
 
+#include "Platform/Images/PictureColors.h"
 #include "Platform/Images/PictureDrawing.h"
 
+#include <algorithm>
 #include <gif_lib.h>
 #include <memory>
 #include <QBuffer>
@@ -62,6 +64,36 @@ bool writeTo(GifFileType* file, const QImage& indexed)
     return isWritten;
 }
 
+/// Where almost nothing of the picture is seen, it becomes clear.
+void cutOut(QImage& indexed, const QImage& picture)
+{
+    constexpr uchar halfSeen = 128;
+    const auto clear = uchar(indexed.colorCount());
+    indexed.setColorCount(clear + 1);
+    indexed.setColor(clear, qRgba(0, 0, 0, 0));
+    const auto alpha = picture.convertToFormat(QImage::Format_Alpha8);
+    for (int y = 0; y < picture.height(); ++y) {
+        auto* line = indexed.scanLine(y);
+        std::transform(alpha.constScanLine(y), alpha.constScanLine(y) + picture.width(), line, line,
+            [&](uchar seen, uchar color) { return seen < halfSeen ? clear : color; });
+    }
+}
+
+QImage withFewColors(const QImage& picture)
+{
+    const auto plain = picture.convertToFormat(QImage::Format_Indexed8);
+    if (plain.convertToFormat(picture.format()) == picture)
+        return plain;
+    // Its fixed set of colours would speckle white and all other even areas.
+    constexpr size_t mostColors = 255;
+    auto indexed
+        = picture.convertToFormat(QImage::Format_RGB32)
+              .convertToFormat(QImage::Format_Indexed8, closestColors(picture, mostColors));
+    if (picture.hasAlphaChannel())
+        cutOut(indexed, picture);
+    return indexed;
+}
+
 QByteArray gif(const QImage& picture)
 {
     constexpr int largestSide = 65535;
@@ -72,7 +104,7 @@ QByteArray gif(const QImage& picture)
     if (!file)
         return {};
     EGifSetGifVersion(file, true);
-    const bool isWritten = writeTo(file, picture.convertToFormat(QImage::Format_Indexed8));
+    const bool isWritten = writeTo(file, withFewColors(picture));
     const bool isClosed = EGifCloseFile(file, nullptr) == GIF_OK;
     return isWritten && isClosed ? bytes : QByteArray();
 }

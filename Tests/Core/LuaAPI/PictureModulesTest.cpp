@@ -220,6 +220,29 @@ private Q_SLOTS:
         QTEST(colorName(picture.pixel(39, 19)), "lastCorner");
     }
 
+    void colorsOfGif()
+    {
+        QImage picture(300, 100, QImage::Format_ARGB32);
+        picture.fill("#f3f3f6");
+        QPainter painter(&picture);
+        QLinearGradient gradient(0, 0, 100, 100);
+        gradient.setColorAt(0, Qt::red);
+        gradient.setColorAt(1, Qt::blue);
+        painter.fillRect(0, 0, 100, 100, gradient);
+        painter.setCompositionMode(QPainter::CompositionMode_Clear);
+        painter.fillRect(200, 0, 100, 100, Qt::black);
+        painter.end();
+        QVERIFY(picture.save(m_folder + "a.png"));
+        QCOMPARE(m_sandbox->result("return i.convert(a, folder .. 'a.gif')"), "true");
+
+        const auto result = QImage(m_folder + "a.gif").convertToFormat(picture.format());
+        QCOMPARE(result.copy(100, 0, 100, 100), picture.copy(100, 0, 100, 100));
+        QCOMPARE(result.pixelColor(250, 50).alpha(), 0);
+        const auto found = result.pixelColor(50, 50);
+        const auto wanted = picture.pixelColor(50, 50);
+        QVERIFY(qAbs(found.red() - wanted.red()) + qAbs(found.blue() - wanted.blue()) < 16);
+    }
+
     /// Large white letters on a grey ground: their middle lies where the position says.
     void labels_data()
     {
