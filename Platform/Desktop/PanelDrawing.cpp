@@ -12,6 +12,8 @@ namespace {
 
 constexpr int titleSize = 13;
 constexpr int leastTitleSize = 8;
+/// Letters look right when they are drawn a little narrower than they are.
+constexpr double narrowest = 0.85;
 constexpr int titleMargin = 4;
 /// One title could fill the panel otherwise.
 constexpr int widestTitle = 240;
@@ -43,6 +45,16 @@ int widthOf(const QString& text, int size)
     return int(std::ceil(QFontMetricsF(Appearance::font(size)).horizontalAdvance(text)));
 }
 
+/// Narrower letters where these are all that a title lacks to fit.
+QFont fontFor(const QString& text, int size, int width)
+{
+    auto font = Appearance::font(size);
+    const auto needed = widthOf(text, size);
+    if (needed > width && needed * narrowest <= width)
+        font.setStretch(100 * width / needed);
+    return font;
+}
+
 /// Two lines of about the same length; one where the text has no blank.
 QStringList halves(const QString& text)
 {
@@ -68,16 +80,15 @@ Lines fit(const QString& title, int width)
             return { { title }, size, true };
     }
     const auto lines = halves(title);
-    const auto isWhole = lines.size() > 1 && std::ranges::all_of(lines, [&](const QString& line) {
-        return widthOf(line, leastTitleSize) <= width;
-    });
+    const auto isWhole = std::ranges::all_of(lines,
+        [&](const QString& line) { return widthOf(line, leastTitleSize) * narrowest <= width; });
     return { lines, leastTitleSize, isWhole };
 }
 
 void drawLine(QPainter& painter, const QRect& rect, const QString& text, int size,
     const std::optional<QColor>& color)
 {
-    const auto font = Appearance::font(size);
+    const auto font = fontFor(text, size, rect.width());
     const QFontMetrics metrics(font);
     const auto x = rect.x() + std::max(0, (rect.width() - metrics.horizontalAdvance(text)) / 2);
     const auto y = rect.y() + (rect.height() + metrics.capHeight()) / 2;

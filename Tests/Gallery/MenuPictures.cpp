@@ -49,7 +49,7 @@ void saveStatusItems(const QString& path)
         = PanelDrawing::mask(Symbols::image("star", 18, Qt::white, Symbols::Weight::Regular, 4));
     const QList<PanelDrawing> items { { star }, { star, "25:00" }, { {}, "25:00" },
         { {}, "CPU 12%" }, { {}, "一个很长的标题" } };
-    constexpr int cell = 50;
+    constexpr int cell = 54;
     constexpr int line = 30;
     const auto ratio = qApp->devicePixelRatio();
     QImage panel(QSize(2 * cell * int(items.size()), 4 * line) * ratio, QImage::Format_RGB32);
