@@ -64,6 +64,18 @@ MenuEntry pageEntry(const QString& title, const QString& address)
     return page;
 }
 
+void runLogged(const MenuItem& item, const ActionCompletion& completion)
+{
+    StatusBarMenuActionExecutor::shared().execute(item, [=](const Outcome<void>& outcome) {
+        const auto error = errorAs<MenuActionError>(outcome.error());
+        if (outcome)
+            Log::info("[StatusMenu] Execution completed: ", item.title);
+        else if (!error || error->reason != MenuActionError::Cancelled)
+            Log::error("[StatusMenu] Execution failed: ", outcome.errorText());
+        completion(outcome);
+    });
+}
+
 }
 
 StatusMenuController::StatusMenuController()
@@ -199,22 +211,7 @@ void StatusMenuController::onMenuItemAction(const MenuEntry& entry)
         MenuActionExecutor::shared().executeMenuItem(item, std::nullopt);
         return;
     }
-    StatusBarMenuActionExecutor::shared().execute(item, [item](const Outcome<void>& outcome) {
-        if (outcome) {
-            Log::info("[StatusMenu] Execution completed: ", item.title);
-            return;
-        }
-        try {
-            outcome.value();
-        } catch (const MenuActionError& error) {
-            if (error.reason == MenuActionError::Cancelled)
-                return;
-        } catch (...) {
-            // Every other failure is told alike.
-        }
-        Log::error("[StatusMenu] Execution failed: ", outcome.errorText());
-        MenuActionExecutor::shared().presentError(outcome.error(), item);
-    });
+    MenuActionExecutor::shared().askAndRun(item, std::nullopt, runLogged);
 }
 
 void StatusMenuController::onRestartFinder()

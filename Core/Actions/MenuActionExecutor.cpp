@@ -65,7 +65,15 @@ void MenuActionExecutor::executeMenuItem(
     Log::debug(
         "[MenuActionExecutor] Executing menu item: ", item.title, ", actionType=", item.actionType);
     Analytics::signal(Analytics::Event::menuExecuted, { { "action_type", item.actionType } });
+    const auto run = [this, context](const MenuItem& resolved, const ActionCompletion& finish) {
+        executeAction(resolved, context.value_or(MenuContext()), finish);
+    };
+    askAndRun(item, context, run, completion);
+}
 
+void MenuActionExecutor::askAndRun(const MenuItem& item, const std::optional<MenuContext>& context,
+    const Run& run, const ActionCompletion& completion)
+{
     const auto runAs = [=, this](const std::optional<QString>& privilege) {
         const ActionCompletion finish = [=, this](const Outcome<void>& outcome) {
             finishExecution(item, outcome, completion);
@@ -74,9 +82,9 @@ void MenuActionExecutor::executeMenuItem(
             return finish(cancelled());
         auto resolved = item;
         resolved.execPrivilege = *privilege;
-        executeAction(resolved, context.value_or(MenuContext()), finish);
+        run(resolved, finish);
     };
-    const auto run = [=](bool isConfirmed) {
+    const auto proceed = [=](bool isConfirmed) {
         if (!isConfirmed)
             runAs(std::nullopt);
         else if (item.execPrivilege == ExecPrivilege::ask)
@@ -86,9 +94,9 @@ void MenuActionExecutor::executeMenuItem(
                                                             : ExecPrivilege::user);
     };
     if (item.requireConfirm)
-        confirmExecution(item, context, run);
+        confirmExecution(item, context, proceed);
     else
-        run(true);
+        proceed(true);
 }
 
 void MenuActionExecutor::executeAction(

@@ -21,6 +21,12 @@ public:
     void executeMenuItem(const MenuItem& item, const std::optional<MenuContext>& context,
         ActionCompletion completion = {});
 
+    /// Runs an item whose privilege is settled and reports once.
+    using Run = std::function<void(const MenuItem& item, const ActionCompletion& completion)>;
+    /// For a menu with its own way to run items: asks before and tells afterwards, like above.
+    void askAndRun(const MenuItem& item, const std::optional<MenuContext>& context, const Run& run,
+        const ActionCompletion& completion = {});
+
     /// Runs an item whose privilege is settled and reports once through the completion.
     void executeAction(
         const MenuItem& item, const MenuContext& context, ActionCompletion completion);

@@ -220,6 +220,36 @@ private Q_SLOTS:
         QVERIFY((alerts.lastMessage() + alerts.asked().first().detail).contains("/gone"));
     }
 
+    void asksAndTellsAsTheItemWants()
+    {
+        ScriptedAlerts alerts;
+        RecordingWorkspace workspace;
+        RecordingNotifications notifications;
+        RecordingSounds sounds;
+        ScriptedDesktop desktop;
+        ScriptedMenus menus;
+        auto folder = item("Folder", ActionType::openFolder);
+        folder.targetPath = "~";
+        folder.requireConfirm = true;
+        folder.execPrivilege = ExecPrivilege::ask;
+        folder.playSound = true;
+        MenuManager::shared().save(folder);
+        StatusMenuController controller;
+        controller.showStatusItem();
+        menus.choice = "Folder";
+
+        alerts.answerNext("取消");
+        desktop.clickStatusIcon(StatusIcon::Button::Right);
+        QTRY_COMPARE(alerts.asked().size(), 1);
+        alerts.answerNext("执行");
+        alerts.answerNext("普通用户");
+        desktop.clickStatusIcon(StatusIcon::Button::Right);
+        QTRY_COMPARE(sounds.played.size(), 1);
+        QCOMPARE(alerts.asked().size(), 3);
+        QCOMPARE(workspace.takeCalls(), QStringList("open " + QDir::homePath()));
+        QCOMPARE(notifications.posted().size(), 1);
+    }
+
 private:
     TestContainer m_container;
     StatementCounter m_statements;
