@@ -467,19 +467,17 @@ private Q_SLOTS:
         QTest::addColumn<QString>("privilege");
         QTest::addColumn<QString>("answer");
         QTest::addColumn<QString>("stored");
-        const QString script = ActionType::script;
-        QTest::newRow("anyway") << script << "user"
-                                << "仍要使用"
-                                << "⌥⌘K";
-        QTest::newRow("rather not") << script << "ask"
-                                    << "取消"
-                                    << "⌘O";
-        QTest::newRow("always as administrator") << script << "root"
-                                                 << ""
-                                                 << "⌥⌘K";
-        QTest::newRow("never as administrator") << ActionType::openFolder << "user"
-                                                << ""
-                                                << "⌥⌘K";
+        QTest::addColumn<bool>("isInSubmenu");
+        const auto row = [](const char* name, const char* type, const char* privilege,
+                             const char* answer, const char* stored, bool isInSubmenu = false) {
+            QTest::newRow(name) << QString(type) << QString(privilege) << QString(answer)
+                                << QString(stored) << isInSubmenu;
+        };
+        row("anyway", "script", "user", "仍要使用", "⌥⌘K");
+        row("rather not", "script", "ask", "取消", "⌘O");
+        row("always as administrator", "script", "root", "", "⌥⌘K");
+        row("never as administrator", "open_folder", "user", "", "⌥⌘K");
+        row("in a submenu", "script", "user", "", "⌥⌘K", true);
     }
 
     void shortcutWithAltIsAsked()
@@ -488,6 +486,7 @@ private Q_SLOTS:
         QFETCH(QString, privilege);
         QFETCH(QString, answer);
         QFETCH(QString, stored);
+        QFETCH(bool, isInSubmenu);
 
         ScriptedAlerts alerts;
         if (!answer.isEmpty())
@@ -495,6 +494,10 @@ private Q_SLOTS:
         MenuItem item("Item", actionType, MenuLocation::statusBar);
         item.execPrivilege = privilege;
         item.shortcutKey = "⌘O";
+        if (isInSubmenu) {
+            MenuItem submenu("Folder", ActionType::submenu, MenuLocation::statusBar);
+            item.parentMenuId = m_menus->save(submenu).id;
+        }
         auto& inspector = open(item);
         record(Qt::Key_K, Qt::ControlModifier | Qt::AltModifier)(inspector);
         QTRY_COMPARE(this->stored("shortcut_key"), stored);
@@ -732,7 +735,7 @@ private:
         close();
         m_tree = std::make_shared<MenuDataSource>(item.menuLocation, *m_menus);
         m_tree->loadAllMenus();
-        m_item = m_tree->addMenuItem(item).value();
+        m_item = m_tree->addMenuItem(item, m_tree->parent(item)).value();
         m_forms.setDataSource(m_tree);
         m_forms.showMenuItem(m_item);
         const auto form = m_forms.inspectorToShow().value();

@@ -71,12 +71,12 @@ void StatusBarMenuInspector::storeShortcut(const std::optional<KeyboardShortcut>
     });
 }
 
-/// In the menu, holding Alt offers to run the item as administrator.
+/// Holding Alt offers to run the item as administrator, but not in submenus.
 bool StatusBarMenuInspector::hidesAdministratorEntry(
     const std::optional<KeyboardShortcut>& shortcut) const
 {
     const auto item = m_viewModel->formData.value();
     return shortcut && shortcut->keyEquivalentModifierMask() & KeyCodes::Option
         && MenuItem::supportsExecPrivilege(item.actionType, item.actionTarget)
-        && item.execPrivilege != ExecPrivilege::root;
+        && item.execPrivilege != ExecPrivilege::root && !item.parentMenuId;
 }
