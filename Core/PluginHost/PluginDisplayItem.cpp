@@ -39,7 +39,8 @@ QString displayText(PluginInstallationStatus status)
     case PluginInstallationStatus::NotInstalled: return localized("未安装");
     case PluginInstallationStatus::Installed: return localized("已启用");
     case PluginInstallationStatus::InstalledAndDisabled: return localized("已禁用");
-    case PluginInstallationStatus::UpdateAvailable: return localized("可更新");
+    case PluginInstallationStatus::UpdateAvailable:
+        return localized(QStringLiteral("status.可更新"), Fallback { "可更新" });
     }
     Q_UNREACHABLE();
 }

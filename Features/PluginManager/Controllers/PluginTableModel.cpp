@@ -4,6 +4,7 @@
 #include "Platform/Desktop/PlainText.h"
 
 #include <algorithm>
+#include <QFontMetrics>
 
 namespace {
 
@@ -24,17 +25,20 @@ PluginCell nameCell(const PluginDisplayItem& item)
     };
 }
 
+QString statusText(PluginInstallationStatus status, bool isResident)
+{
+    const auto text = displayText(status);
+    return isResident ? text + " · " + localized("常驻") : text;
+}
+
 PluginCell statusCell(const PluginDisplayItem& item)
 {
     if (!item.isCompatible())
         return { .symbol = { QStringLiteral("⚠"), SystemColor::Red, smallText },
             .title = { localized("不兼容"), SystemColor::Red, smallText } };
     const auto status = item.installationStatus();
-    auto text = displayText(status);
-    if (item.isResident())
-        text += " · " + localized("常驻");
     return { .symbol = { symbol(status), color(status), statusSign },
-        .title = { text, color(status), smallText } };
+        .title = { statusText(status, item.isResident()), color(status), smallText } };
 }
 
 PluginCell versionCell(const PluginDisplayItem& item)
@@ -107,7 +111,13 @@ PluginCell PluginTableModel::cell(const PluginDisplayItem& item, int column)
     }
 }
 
-QString PluginTableModel::longestStatus()
+int PluginTableModel::widestStatus(const QFontMetrics& metrics)
 {
-    return displayText(PluginInstallationStatus::Installed) + " · " + localized("常驻");
+    using Status = PluginInstallationStatus;
+    int widest = metrics.horizontalAdvance(displayText(Status::NotInstalled));
+    for (const auto status :
+        { Status::Installed, Status::InstalledAndDisabled, Status::UpdateAvailable })
+        widest
+            = std::max(widest, metrics.horizontalAdvance(statusText(status, /*isResident*/ true)));
+    return widest;
 }

@@ -43,8 +43,8 @@ public:
     QVariant data(const QModelIndex& index, int role) const override;
 
     static PluginCell cell(const PluginDisplayItem& item, int column);
-    /// The widest text of the status column.
-    static QString longestStatus();
+    /// What the widest text of the status column takes.
+    static int widestStatus(const QFontMetrics& metrics);
 
 private:
     PluginListViewModel::Items m_items;

@@ -80,8 +80,8 @@ void PluginTableView::setupHeader()
     columns.setSectionResizeMode(PluginTableModel::Name, QHeaderView::Stretch);
 
     constexpr int besideText = 20;
-    const auto statusWidth = besideText
-        + QFontMetrics(Appearance::font(11)).horizontalAdvance(PluginTableModel::longestStatus());
+    const auto statusWidth
+        = besideText + PluginTableModel::widestStatus(QFontMetrics(Appearance::font(11)));
     for (const auto& width : limits)
         columns.resizeSection(width.column,
             width.column == PluginTableModel::Status ? std::max(width.normal, statusWidth)
