@@ -142,7 +142,11 @@ void PluginBootstrap::run(LuaEngine& engine) const
     engine.execute("_PLUGIN_METADATA = { id = " + literal(id) + ", name = " + literal(name)
         + ", version = " + literal(version) + ", author = " + literal(author)
         + ", description = " + literal(description) + " }");
-    engine.execute("local _PluginClass = dofile(" + literal(mainScript)
-        + ")\n_PluginInstance = _PluginClass:create()");
+    engine.execute("local _PluginClass = dofile(" + literal(mainScript) + R"lua()
+        if not _PluginClass then
+            error("The script doesn't return its plugin, as in 'return MyPlugin'", 0)
+        end
+        _PluginInstance = _PluginClass:create()
+    )lua");
     engine.execute(hostFunctions);
 }

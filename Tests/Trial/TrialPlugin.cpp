@@ -1,6 +1,7 @@
 #include "Core/Data/Notifications.h"
 #include "Core/Logging/LogManager.h"
 #include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/PluginHost/PluginEnvironment.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/PluginHost/PluginPackage.h"
 #include "Core/Plugins/PluginFolder.h"
@@ -36,6 +37,22 @@ void announceNewMenus()
     DistributedNotificationCenter::shared().post(Notifications::settingDidChanged);
 }
 
+/// Throws what keeps the script from loading, which the application only writes into its logs.
+void checkScript(const Plugin& plugin)
+{
+    inBackground([&] {
+        const auto metadata = PluginMetadata::loadFromDirectory(plugin.installPath);
+        const auto queue = LuaEngine::makeQueue("net.brenlow.Tevolta.trial");
+        const auto api = PluginEnvironment::makeAPI(queue, metadata);
+        const Answer<Outcome<void>> outcome;
+        queue->post([&] {
+            outcome.give(
+                Outcome<void>::of([&] { PluginEnvironment::load(api, plugin, metadata); }));
+        });
+        outcome.wait().value();
+    });
+}
+
 /// Installs a folder, signed with the key of this build, or an archive as it is. An installed
 /// plugin is updated.
 int add(const QString& path)
@@ -58,6 +75,7 @@ int add(const QString& path)
     const auto plugin
         = isUpdate ? plugins.updatePlugin(metadata->id, source) : plugins.installPlugin(source);
     announceNewMenus();
+    checkScript(plugin);
     puts(qUtf8Printable(plugin.id + ' ' + plugin.version));
     return 0;
 }
