@@ -13,6 +13,8 @@
 #include "Tests/Support/TestContainer.h"
 #include "Tests/Support/UserActs.h"
 
+#include <algorithm>
+#include <QLineEdit>
 #include <QPainter>
 #include <QTest>
 #include <sys/stat.h>
@@ -27,7 +29,7 @@ private Q_SLOTS:
     void initTestCase()
     {
         for (const auto* id : { "com.example.wordcount", "com.example.csvtojson",
-                 "com.example.mergepdf", "com.example.picturetext" }) {
+                 "com.example.mergepdf", "com.example.picturetext", "com.example.photodates" }) {
             const auto folder = m_files.filePath(id);
             Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Plugins/" + id, folder);
             QVERIFY(PluginSignatureVerifier::signPlugin(folder, signingKey()));
@@ -108,6 +110,46 @@ private Q_SLOTS:
         QCOMPARE(answer.integer(), 2);
         QCOMPARE(pasteboard.text(), "Copied pictures\n复制图中的文字");
         QCOMPARE(m_notifications.posted().last().body, "已复制文字行数：2");
+    }
+
+    void photosAreNamedByDate()
+    {
+        const auto sample = Files::contents(
+            qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Support/portrait.jpg");
+        const auto photo = [&](const QString& name, const char* date) {
+            return file(name, QByteArray(sample).replace("2026:05:01 09:15:02", date));
+        };
+        const QStringList photos { photo("a.jpg", "2024:07:14 18:03:21"),
+            photo("b.jpg", "2024:07:14 18:03:59"), photo("c.jpg", "2025:12:24 20:45:00") };
+        const auto rename = [&](const QStringList& files) {
+            whenOpen("照片日期", [](QDialog& form) {
+                form.findChild<QLineEdit*>()->setText("A/B");
+                press(form, "确定");
+            });
+            return run("com.example.photodates", "rename", files).integer();
+        };
+        const auto undoTitle = [] {
+            return inBackground([] {
+                return LuaPluginManager::shared().getDynamicMenuTitle(
+                    "com.example.photodates", "undo", "撤销重命名", {}, {});
+            });
+        };
+        const auto undo = [] { return run("com.example.photodates", "undo", {}).integer(); };
+
+        QCOMPARE(rename(photos), 3);
+        for (const auto* name : { "2024-07-14 18.03 A-B.jpg", "2024-07-14 18.03 A-B 2.jpg",
+                 "2025-12-24 20.45 A-B.jpg" })
+            QVERIFY2(Files::exists(m_files.filePath(name)), name);
+        QCOMPARE(undoTitle(), "撤销 3 张照片的重命名");
+        QCOMPARE(undo(), 3);
+        QVERIFY(std::ranges::all_of(photos, &Files::exists));
+        QCOMPARE(undoTitle(), "撤销重命名");
+
+        // What was renamed before a failure can still be undone.
+        const QStringList withMissing { photos[0], m_files.filePath("gone.jpg"), photos[2] };
+        QVERIFY_THROWS_EXCEPTION(AppError, rename(withMissing));
+        QCOMPARE(undo(), 1);
+        QVERIFY(std::ranges::all_of(photos, &Files::exists));
     }
 
 private:

@@ -1,0 +1,77 @@
+local PhotoDates = Plugin:extend()
+
+local text = app.i18n.t
+
+-- When the photo was taken; without that, when the file was changed.
+local function dateOf(photo)
+    local details = app.image.exif(photo) or {}
+    local taken = details.exif and details.exif.DateTimeOriginal or details.tiff and details.tiff.DateTime
+    return taken and app.date.parse(taken, "yyyy:MM:dd HH:mm:ss") or app.file.modificationDate(photo)
+end
+
+-- Without extension.
+local function newName(photo, event)
+    local date = app.date.format(dateOf(photo), app.settings.get("pattern", "yyyy-MM-dd HH.mm"))
+    return (app.string.trim(date .. " " .. event):gsub("/", "-"))
+end
+
+-- Photos of the same minute get a number.
+local function freePath(photo, name)
+    local path, number = app.path.withName(photo, name), 2
+    while path ~= photo and app.path.exists(path) do
+        path, number = app.path.withName(photo, name .. " " .. number), number + 1
+    end
+    return path
+end
+
+function PhotoDates:init()
+    self:registerHandler("rename", self.rename)
+    self:registerHandler("undo", self.undo)
+end
+
+function PhotoDates:rename(context)
+    local photos = context.selectedFiles
+    local answer = app.dialog.form {
+        title = _PLUGIN_METADATA.name,
+        fields = {
+            { type = "label", text = text("example", { newName(photos[1], "") }) },
+            { type = "text", id = "event", label = text("event") },
+        },
+    }
+    if not answer then return end
+
+    local panel = app.progress.create { title = _PLUGIN_METADATA.name, message = text("renaming"), cancellable = true }
+    local renamed, problem = {}, nil
+    for index, photo in ipairs(photos) do
+        if panel:isCancelled() or problem then break end
+        panel:update((index - 1) / #photos * 100, app.path.basename(photo))
+        local path = freePath(photo, newName(photo, answer.event))
+        if path ~= photo then
+            local done, failure = app.file.move(photo, path)
+            if done then renamed[#renamed + 1] = { from = photo, to = path } else problem = failure.message end
+        end
+    end
+    panel:close()
+    app.settings.set("renamed", renamed)
+    if problem then error(problem, 0) end
+    app.notification.show(_PLUGIN_METADATA.name, text("done", { #renamed }))
+    return #renamed
+end
+
+function PhotoDates:undo()
+    local renamed = app.settings.get("renamed", {})
+    for _, photo in ipairs(renamed) do
+        assert(app.file.move(photo.to, photo.from))
+    end
+    app.settings.remove("renamed")
+    app.notification.show(_PLUGIN_METADATA.name, text("undone", { #renamed }))
+    return #renamed
+end
+
+-- Without photos to give back, the entry keeps its title.
+function PhotoDates:getMenuTitle(menuId)
+    local renamed = app.settings.get("renamed", {})
+    if menuId == "undo" and #renamed > 0 then return text("undoCount", { #renamed }) end
+end
+
+return PhotoDates
