@@ -1,4 +1,6 @@
 #include "Core/LuaAPI/LuaAPIRegistry.h"
+#include "Core/Plugins/PluginPermissionRegistry.h"
+#include "Platform/Base/Files/Files.h"
 
 #include <QRegularExpression>
 #include <QTest>
@@ -115,50 +117,73 @@ QString gate(const LuaAPIModule& module)
     return parts.join(' ');
 }
 
+/// "app.trash [trash]", then its functions as "moveToTrash 1.0.0".
+QStringList described(const LuaAPIModule& module)
+{
+    QStringList functions;
+    for (const auto& function : module.functions)
+        functions.append(function.name + ' ' + function.since);
+    functions.sort();
+    return QStringList { module.path + " [" + gate(module) + ']' } + functions;
+}
+
+/// The same from a line of the table above.
+QStringList described(const QString& line)
+{
+    auto functions = line.section("]: ", 1).split(' ');
+    for (auto& function : functions)
+        function = function.contains('@') ? function.replace('@', ' ') + ".0" : function + " 1.0.0";
+    functions.sort();
+    return QStringList { "app." + line.section(':', 0, 0) } + functions;
+}
+
 }
 
 class LuaAPIRegistryTest : public QObject {
     Q_OBJECT
 
 private Q_SLOTS:
-    /// Plugins rely on names, versions and gates. Functions that aren't built yet are listed.
-    void keepsWhatIsPublished()
+    /// Plugins rely on names, versions and gates.
+    void isWhatIsPublished()
     {
-        const auto published = QString(publishedAPI)
-                                   .simplified()
-                                   .replace(QRegularExpression(" ([\\w.]+ \\[)"), "\n\\1");
-        const auto lines = published.split('\n');
+        const auto lines = QString(publishedAPI)
+                               .simplified()
+                               .replace(QRegularExpression(" ([\\w.]+ \\[)"), "\n\\1")
+                               .split('\n');
         const auto& modules = LuaAPIRegistry::modules();
+        QCOMPARE(modules.size(), lines.size());
+        for (qsizetype index = 0; index < lines.size(); ++index)
+            QCOMPARE(described(modules[index]), described(lines[index]));
         QCOMPARE(modules.size(), 64);
-        QCOMPARE(lines.size(), 64);
-
-        QStringList missing;
-        for (qsizetype index = 0; index < lines.size(); ++index) {
-            const auto& module = modules[index];
-            const auto name = lines[index].section(" [", 0, 0);
-            QCOMPARE(module.path, "app." + name);
-            QCOMPARE(gate(module), lines[index].section('[', 1).section(']', 0, 0));
-
-            QMap<QString, QString> functions;
-            for (const auto& function : module.functions)
-                functions[function.name] = function.since;
-            for (const auto& entry : lines[index].section("]: ", 1).split(' ')) {
-                const auto function = entry.section('@', 0, 0);
-                const auto since = entry.contains('@') ? entry.section('@', 1) + ".0" : "1.0.0";
-                if (!functions.contains(function))
-                    missing.append(name + '.' + function);
-                else
-                    QCOMPARE(functions.take(function), since);
-            }
-            QCOMPARE(functions.keys(), QStringList());
-        }
-        QCOMPARE(LuaAPIRegistry::functionIndex().size() + missing.size(), 500);
+        QCOMPARE(LuaAPIRegistry::functionIndex().size(), 500);
         QCOMPARE(LuaAPIRegistry::engineVersion(), "1.3.0");
-        if (!missing.isEmpty()) {
-            const auto text = QString("%1 functions still missing: %2")
-                                  .arg(QString::number(missing.size()), missing.join(' '));
-            QSKIP(qPrintable(text));
+    }
+
+    /// Docs/plugins.md has a row for each module with its permission, in bold where people are
+    /// asked.
+    void isDescribedForAuthors()
+    {
+        QStringList expected;
+        for (const auto& module : LuaAPIRegistry::modules()) {
+            auto permission = module.permission ? '`' + *module.permission + '`' : QString();
+            if (PluginPermissionRegistry::highestLevel(QStringList(module.permission.value_or("")))
+                >= PluginPermissionLevel::Sensitive)
+                permission = "**" + permission + "**";
+            expected.append(module.path + ' ' + permission);
         }
+        expected.sort();
+
+        QStringList rows;
+        static const QRegularExpression row(
+            "^\\| `(.+)` \\| .+ \\| ?(.*) \\| `app\\..+$", QRegularExpression::MultilineOption);
+        const auto page = QString::fromUtf8(
+            Files::contents(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Docs/plugins.md"));
+        for (auto found = row.globalMatch(page); found.hasNext();) {
+            const auto match = found.next();
+            rows.append("app." + match.captured(1) + ' ' + match.captured(2));
+        }
+        rows.sort();
+        QCOMPARE(rows, expected);
     }
 };
 
