@@ -52,6 +52,7 @@ PluginDetails::PluginDetails(const std::shared_ptr<PluginDisplayItem>& item)
     if (!canToggleEnabled && item->hasSignatureIssue())
         enableSwitchTooltip = localized("插件签名验证失败，无法启用");
     settingsButtonEnabled = item->hasSettings();
+    canUpdate = item->hasUpdate();
     installButtonEnabled = item->isInstalled() || item->isCompatible();
     if (!item->isCompatible())
         installButtonTitle = localized("不兼容");
@@ -75,6 +76,12 @@ PluginDetailViewModel::PluginDetailViewModel()
             const auto item = displayItem.value();
             if (item && !item->isInstalled() && item->isCompatible())
                 installRequested.send(item);
+        })
+        .disposedBy(m_disposeBag);
+    updateTapped
+        .subscribe([this](auto) {
+            if (const auto item = displayItem.value(); item && item->hasUpdate())
+                updateRequested.send(*item->updateInfo);
         })
         .disposedBy(m_disposeBag);
     uninstallTapped

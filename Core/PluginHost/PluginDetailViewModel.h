@@ -28,6 +28,7 @@ struct PluginDetails {
     bool canToggleEnabled = false;
     QString enableSwitchTooltip;
     bool settingsButtonEnabled = false;
+    bool canUpdate = false;
     bool installButtonEnabled = true;
     QString installButtonTitle;
 
@@ -50,12 +51,14 @@ public:
 
     const Subject<std::monostate> toggleEnabledTapped;
     const Subject<std::monostate> installTapped;
+    const Subject<std::monostate> updateTapped;
     const Subject<std::monostate> uninstallTapped;
     const Subject<std::monostate> settingsTapped;
 
     // Sent when the click fits the row.
     const Subject<QString> toggleEnabledRequested;
     const Subject<Item> installRequested;
+    const Subject<PluginUpdateInfo> updateRequested;
     const Subject<Item> uninstallRequested;
     const Subject<Plugin> settingsRequested;
 

@@ -183,6 +183,7 @@ QWidget* PluginDetailViewController::makeActionBar()
     m_settingsButton = new QPushButton(localized("设置..."));
     m_installButton = new QPushButton;
     m_uninstallButton = new QPushButton(localized("卸载"));
+    m_updateButton = new QPushButton(localized("更新"));
     m_enableSwitch = new QCheckBox(localized("启用"));
     m_settingsButton->setMinimumWidth(70);
     m_installButton->setMinimumWidth(80);
@@ -193,12 +194,16 @@ QWidget* PluginDetailViewController::makeActionBar()
     for (auto* button : { m_settingsButton, m_installButton, m_uninstallButton })
         buttons->addWidget(button);
     buttons->addStretch();
+    auto* state = new QHBoxLayout;
+    state->addWidget(m_enableSwitch);
+    state->addStretch();
+    state->addWidget(m_updateButton);
     auto* bar = new QWidget;
     auto* layout = new QVBoxLayout(bar);
     layout->setContentsMargins(inset, 10, inset, 10);
     layout->setSpacing(8);
     layout->addLayout(buttons);
-    layout->addWidget(m_enableSwitch);
+    layout->addLayout(state);
     return bar;
 }
 
@@ -210,6 +215,7 @@ void PluginDetailViewController::setupBindings()
     connect(m_settingsButton, &QPushButton::clicked, this, send(m_viewModel.settingsTapped));
     connect(m_installButton, &QPushButton::clicked, this, send(m_viewModel.installTapped));
     connect(m_uninstallButton, &QPushButton::clicked, this, send(m_viewModel.uninstallTapped));
+    connect(m_updateButton, &QPushButton::clicked, this, send(m_viewModel.updateTapped));
     connect(m_enableSwitch, &QCheckBox::clicked, this, send(m_viewModel.toggleEnabledTapped));
     auto* confirm = new QShortcut(Qt::Key_Return, view());
     confirm->setContext(Qt::WidgetWithChildrenShortcut);
@@ -308,6 +314,7 @@ void PluginDetailViewController::showActions(const PluginDetails& details)
     m_installButton->setVisible(details.showNotInstalledContent);
     m_installButton->setEnabled(details.installButtonEnabled);
     m_installButton->setText(details.installButtonTitle);
+    m_updateButton->setVisible(details.canUpdate);
     m_enableSwitch->setVisible(details.showInstalledContent);
     m_enableSwitch->setChecked(details.isEnabled);
     m_enableSwitch->setEnabled(details.canToggleEnabled);

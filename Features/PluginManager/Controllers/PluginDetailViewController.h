@@ -86,6 +86,7 @@ private:
     QPushButton* m_settingsButton = nullptr;
     QPushButton* m_installButton = nullptr;
     QPushButton* m_uninstallButton = nullptr;
+    QPushButton* m_updateButton = nullptr;
     QCheckBox* m_enableSwitch = nullptr;
     DisposeBag m_disposeBag;
 };

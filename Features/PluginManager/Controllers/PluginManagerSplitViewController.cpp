@@ -109,6 +109,9 @@ void PluginManagerSplitViewController::followDetail()
         .disposedBy(m_disposeBag);
     detail.installRequested.subscribe([this](const Item& item) { installFromStore(item); })
         .disposedBy(m_disposeBag);
+    detail.updateRequested
+        .subscribe([this](const PluginUpdateInfo& update) { updatePluginFromStore(update); })
+        .disposedBy(m_disposeBag);
     detail.uninstallRequested.subscribe([this](const Item& item) { confirmUninstall(item); })
         .disposedBy(m_disposeBag);
     auto* confirm = new QShortcut(Qt::Key_Return, &m_list.table());

@@ -186,7 +186,7 @@ private Q_SLOTS:
         window.model().checkUpdatesTapped.send({});
         QTRY_COMPARE(window.rows(), QStringList("Tool 可更新"));
         QTRY_VERIFY(window.shown<QLabel>("Faster"));
-        QVERIFY(window.choose("更新"));
+        window.shown<QPushButton>("更新")->click();
         QTRY_COMPARE(window.rows(), QStringList("Tool 已启用"));
         QTRY_VERIFY(window.shown<QLabel>("1.1.0"));
         QCOMPARE(alerts.asked().size(), 1);
