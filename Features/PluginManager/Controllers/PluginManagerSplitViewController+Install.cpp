@@ -39,13 +39,16 @@ Alert reviewOf(const PackageManifest& manifest, bool isDangerous)
 {
     const auto declared = manifest.permissions.value_or(QStringList());
     const QStringList buttons { localized("安装"), localized("取消") };
+    const bool controlsEverything = declared.contains("applescript") || declared.contains("*");
     if (isDangerous)
         return {
             .message = localized("安全警告"),
             .detail = localized("插件「%@」请求了危险权限：\n\n", manifest.name)
                 + permissionLines(declared, QStringLiteral("⚠️")) + '\n'
-                + localized("AppleScript 权限等同于完整系统控制，插件可以操控任何应用程序。\n\n"
-                            "请确保你信任此插件的来源。"),
+                + (controlsEverything ? localized(
+                       "AppleScript 权限等同于完整系统控制，插件可以操控任何应用程序。\n\n")
+                                      : QString())
+                + localized("请确保你信任此插件的来源。"),
             .style = Alert::Style::Critical,
             .buttons = buttons,
         };
