@@ -122,7 +122,7 @@ qint64 pluginsSubmenu(SQLite::Database& database)
     if (existing.executeStep())
         return Sql::value<qint64>(existing, 0);
     return appendSubmenu(
-        database, MenuLocation::context, displayName(MenuGroup::plugins), MenuGroup::plugins);
+        database, MenuLocation::context, storedTitle(MenuGroup::plugins), MenuGroup::plugins);
 }
 
 }

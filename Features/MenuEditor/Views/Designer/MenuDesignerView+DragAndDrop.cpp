@@ -110,7 +110,7 @@ bool MenuDesignerView::insertGroup(
     MenuGroup group, const Templates& templates, const Landing& landing)
 {
     auto submenu = defaultMenuItem(ActionType::submenu);
-    submenu.title = displayName(group);
+    submenu.title = storedTitle(group);
     const auto stored = dataSource()->insertMenuItem(submenu, landing.index, landing.parent);
     if (!stored) {
         Log::error("[MenuDesignerView] Failed to create submenu group '", submenu.title, "'");
