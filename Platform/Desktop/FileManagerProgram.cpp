@@ -3,10 +3,12 @@
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ChildProcess.h"
+#include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/DesktopEntries.h"
+#include "Platform/Base/Session/SessionService.h"
 #include "Platform/Base/Values/KeyCodes.h"
 #include "Platform/Desktop/InputPoster.h"
 #include "Platform/Desktop/Workspace.h"
@@ -61,6 +63,14 @@ public:
             { .kind = Kind::KeyUp, .key = letter },
             { .kind = Kind::KeyUp, .key = command },
         });
+    }
+
+    bool lacks(const QString& library) override
+    {
+        const auto process = SessionService::process("org.xfce.FileManager");
+        const auto loaded = process ? ProcessFacts::libraries(*process) : QStringList();
+        // Without a window it hasn't loaded any.
+        return !loaded.filter("/thunarx-3/").isEmpty() && loaded.filter('/' + library).isEmpty();
     }
 
     void restart(std::function<void()> ended) override

@@ -13,6 +13,8 @@ public:
     /// Makes the active window copy what is selected in it; the clipboard has it a moment later.
     /// False when that can't be asked.
     virtual bool copySelection() = 0;
+    /// It has been open since before this library was there, and loads it only at its next start.
+    virtual bool lacks(const QString& library) = 0;
     /// Closes its windows and opens a new one where there was any. `ended` runs on the main
     /// thread, whatever came of it.
     virtual void restart(std::function<void()> ended) = 0;

@@ -100,6 +100,8 @@ public:
     /// Posted clicks that the tap let pass.
     QList<QPoint> passed;
     int copyCommands = 0;
+    /// The file manager has been open for longer than the program is installed.
+    bool isOutdated = false;
     int restarts = 0;
     struct ShownIcon {
         QIcon icon;
@@ -122,6 +124,7 @@ public:
     bool isHeld(int) override { return false; }
     bool owns(const Window& window) override;
     bool copySelection() override;
+    bool lacks(const QString&) override { return isOutdated; }
     void restart(std::function<void()> ended) override;
     std::unique_ptr<StatusIcon::Item> show(
         const QIcon& icon, const QString& toolTip, StatusIcon::ClickHandler clicked) override;

@@ -7,6 +7,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/FileManagerProgram.h"
 #include "Platform/Desktop/Workspace.h"
 
 #include <QTimer>
@@ -19,6 +20,8 @@ constexpr auto pauseBetweenSteps = 150ms;
 
 /// The menu needs a library that the file manager loads, and only this one can.
 bool fileManagerShowsMenu() { return DesktopEntries::withId("thunar").has_value(); }
+
+void showDownloads() { Workspace::shared().open(standardFolder(StandardFolder::Downloads)); }
 
 }
 
@@ -119,6 +122,10 @@ void OnboardingGuide::showGetStartedAlert()
         = localized("在 Finder 里右键一个文件，或者窗口的空白处，就能看到 Tevolta Pro 的菜单。"),
         .buttons = { localized("打开 Finder 试试"), localized("好") },
     };
+    const bool needsRestart = FileManagerProgram::shared().lacks("tevolta-menu.so");
+    if (needsRestart)
+        alert.detail
+            += localized("\n\n现在打开的 Finder 窗口还没有这个菜单，Finder 会先重新启动。");
     if (!fileManagerShowsMenu()) {
         alert.detail = localized("这个文件管理器不能显示 Tevolta Pro 的菜单。"
                                  "要在其中使用，请到「设置 → 高级」打开「覆盖系统右键菜单」功能。");
@@ -126,13 +133,16 @@ void OnboardingGuide::showGetStartedAlert()
         answers.insert(1, OpenSettings);
     }
     alert.dismissingButton = int(answers.indexOf(Close));
-    alert.ask(m_editor, [answers, completion = std::exchange(m_completion, {})](int button) {
-        if (answers[button] == OpenFileManager)
-            Workspace::shared().open(standardFolder(StandardFolder::Downloads));
-        else if (auto* shell = ApplicationShell::current();
-                 shell && answers[button] == OpenSettings)
-            shell->showAdvancedPreferences();
-        if (completion)
-            completion();
-    });
+    alert.ask(m_editor,
+        [answers, needsRestart, completion = std::exchange(m_completion, {})](int button) {
+            if (answers[button] == OpenFileManager && needsRestart)
+                FileManagerProgram::shared().restart(showDownloads);
+            else if (answers[button] == OpenFileManager)
+                showDownloads();
+            else if (auto* shell = ApplicationShell::current();
+                     shell && answers[button] == OpenSettings)
+                shell->showAdvancedPreferences();
+            if (completion)
+                completion();
+        });
 }

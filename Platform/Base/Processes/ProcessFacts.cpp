@@ -48,6 +48,17 @@ QStringList ProcessFacts::commandLine(qint64 process)
     return words;
 }
 
+QStringList ProcessFacts::libraries(qint64 process)
+{
+    QStringList files;
+    for (const auto& line : readFile(process, "maps").split('\n')) {
+        if (const auto start = line.indexOf('/'); start >= 0 && line.contains(".so"))
+            files.append(QString::fromLocal8Bit(line.mid(start)));
+    }
+    files.removeDuplicates();
+    return files;
+}
+
 QByteArray ProcessFacts::variable(qint64 process, const QByteArray& name)
 {
     for (const auto& entry : readFile(process, "environ").split('\0')) {

@@ -14,6 +14,8 @@ QList<qint64> ofThisUser();
 QString executable(qint64 process);
 /// The command line, with the program as its first word.
 QStringList commandLine(qint64 process);
+/// The files of the libraries that it has loaded.
+QStringList libraries(qint64 process);
 /// The value of a variable that the process was started with; empty when it is secret.
 QByteArray variable(qint64 process, const QByteArray& name);
 /// In seconds since the machine was started; nothing when there is no such process.

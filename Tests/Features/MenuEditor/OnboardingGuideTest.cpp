@@ -3,6 +3,7 @@
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/RecordingShell.h"
 #include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/UserActs.h"
 
@@ -122,6 +123,21 @@ private Q_SLOTS:
         QCOMPARE(alerts.asked().size(), answer.isEmpty() ? 0 : 1);
         QTEST((shell.shown + workspace.takeCalls()).join(' ').section(' ', 0, 0), "opened");
         QVERIFY(!editor.visibleButton("下一步"));
+    }
+
+    void restartsAFileManagerWithoutTheMenu()
+    {
+        installFileManager(true);
+        ScriptedDesktop desktop;
+        desktop.isOutdated = true;
+        ScriptedAlerts alerts;
+        alerts.answerNext("打开文件管理器试试");
+        RecordingWorkspace workspace;
+        TouredEditor editor(MenuDisplayType::ContextMenu, true);
+        editor.visibleButton("跳过")->click();
+        QTRY_COMPARE(editor.completions, 1);
+        QCOMPARE(desktop.restarts, 1);
+        QVERIFY(!workspace.takeCalls().isEmpty());
     }
 
     void nothingReachesThePanes()
