@@ -45,7 +45,7 @@ QList<InspectorPage::Choice> sounds()
 
 }
 
-void BaseInspectorView::addScriptPage()
+void BaseInspectorView::addScriptPage(const QString& contentsHelp)
 {
     // The library's group has the same name, but holds several.
     const auto title = localized(QStringLiteral("inspector.脚本"), Fallback { "脚本" });
@@ -57,7 +57,7 @@ void BaseInspectorView::addScriptPage()
     page.addCaptioned(localized("环境变量"), makeEnvironmentArea(),
         localized("脚本执行时的环境变量，每行一个，格式为 "
                   "KEY=VALUE。例如：\nPATH=/opt/homebrew/bin:/usr/local/bin\nLANG=en_US.UTF-8"));
-    page.addCaptioned(localized("脚本内容"), makeScriptArea());
+    page.addCaptioned(localized("脚本内容"), makeScriptArea(), contentsHelp);
     page.stretchLastRow();
 }
 

@@ -12,6 +12,7 @@
 
 #include <QCheckBox>
 #include <QLineEdit>
+#include <QMouseEvent>
 #include <QPushButton>
 #include <QRegularExpression>
 #include <QScrollArea>
@@ -41,10 +42,12 @@ QString onOneLine(QString text)
     return text.replace(breaks, QStringLiteral(" "));
 }
 
-/// A path to be read. One that is too long loses its middle, except while it can be copied.
+/// A path to be read. One that is too long loses its middle, except while it can be copied. A click
+/// on an empty one chooses a folder.
 class PathField : public QLineEdit {
 public:
-    PathField()
+    explicit PathField(std::function<void()> choose)
+        : m_choose(std::move(choose))
     {
         setReadOnly(true);
         setFont(Appearance::font(12));
@@ -58,6 +61,13 @@ public:
     }
 
 protected:
+    void mouseReleaseEvent(QMouseEvent* event) override
+    {
+        QLineEdit::mouseReleaseEvent(event);
+        if (text().isEmpty() && event->button() == Qt::LeftButton)
+            m_choose();
+    }
+
     void paintEvent(QPaintEvent* event) override
     {
         if (hasFocus() || text().isEmpty())
@@ -72,6 +82,9 @@ protected:
         painter.drawText(line, Qt::AlignVCenter,
             fontMetrics().elidedText(text(), Qt::ElideMiddle, line.width()));
     }
+
+private:
+    std::function<void()> m_choose;
 };
 
 }
@@ -160,7 +173,7 @@ QCheckBox* BaseInspectorView::makeEnabledSwitch(InspectorPage& page)
 void BaseInspectorView::addTargetFolderRows(InspectorPage& page)
 {
     page.addHeading(localized("目标配置"));
-    auto* field = new PathField;
+    auto* field = new PathField([this] { chooseTargetFolder(); });
     page.follow(&MenuItem::targetPath,
         [field](const std::optional<QString>& path) { field->setPath(path.value_or(QString())); });
     page.addCaptioned(localized("目标文件夹"), field);
@@ -179,8 +192,10 @@ void BaseInspectorView::chooseTargetFolder()
         .directory = Files::exists(present) ? present : QString(),
     }
         .choose(this, [this](const QStringList& paths) {
-            if (!paths.isEmpty())
-                m_viewModel->updateAndSave(&MenuItem::targetPath, paths.first());
+            if (paths.isEmpty())
+                return;
+            // A backup may be restored by somebody whose home has another name.
+            m_viewModel->updateAndSave(&MenuItem::targetPath, abbreviatingWithTilde(paths.first()));
         });
 }
 

@@ -24,7 +24,7 @@ protected:
     void showImportedPicture(const QString& iconPath);
 
     // Script and execution: BaseInspectorView+Pages.cpp
-    void addScriptPage();
+    void addScriptPage(const QString& contentsHelp = {});
     InspectorPage& addExecutionPage();
 
 private:

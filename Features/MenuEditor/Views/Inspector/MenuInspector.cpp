@@ -26,7 +26,9 @@ void MenuInspector::setupUI()
         addOpenWithRows(general);
 
     if (m_viewModel->isScript())
-        addScriptPage();
+        addScriptPage(
+            localized("选中的文件和文件夹是脚本的参数：bash 里是 \"$@\"，Python 里是 sys.argv[1:]。"
+                      "脚本在打开的文件夹里运行。"));
     if (m_viewModel->showsRulesTab())
         addDisplayPage();
     if (m_viewModel->showsExecutionTab())

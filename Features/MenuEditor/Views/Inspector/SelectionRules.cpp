@@ -198,6 +198,8 @@ void SelectionRules::addCountRow(const QString& caption, int MenuItem::*field)
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
     auto* label = new Label(caption, 12);
+    if (field == m_fields.maximum)
+        row->setToolTip(localized("0 表示不限制"));
     label->setFixedWidth(std::max(Label(localized("最少选中："), 12).sizeHint().width(),
         Label(localized("最多选中："), 12).sizeHint().width()));
     layout->addWidget(label);
