@@ -1,3 +1,5 @@
+#include "Core/Data/FactoryTemplates.h"
+#include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Values/Json.h"
 
@@ -80,16 +82,53 @@ QStringList forbiddenIncludes(const QString& folder, const QStringList& allowedP
     return wrong;
 }
 
-const QString literalContents = "((?:[^\"\\\\]|\\\\.)*)";
+const QString literalContents = "((?:[^\"\\\\\n]|\\\\.)*)";
+const QString literals = "((?:\"" + literalContents + "\"\\s*)+)";
 
 /// The texts of neighbouring literals, as the compiler joins them.
-QString joined(const QString& literals)
+QString joined(const QString& neighbours)
 {
     static const QRegularExpression literal('"' + literalContents + '"');
     QString text;
-    for (const auto& match : literal.globalMatch(literals))
+    for (const auto& match : literal.globalMatch(neighbours))
         text += match.captured(1);
-    return Json::parse('"' + text.toUtf8() + '"').text().value_or(text);
+    return text.replace("\\n", "\n").replace("\\\"", "\"");
+}
+
+QStringList textsFound(const QString& pattern, const QString& source)
+{
+    static const QRegularExpression comment("^\\s*//.*$", QRegularExpression::MultilineOption);
+    QStringList texts;
+    for (const auto& match :
+        QRegularExpression(pattern).globalMatch(QString(source).remove(comment)))
+        texts.append(joined(match.captured(1)));
+    return texts;
+}
+
+/// What these write for logs and reports is Chinese whatever the user's language.
+const QStringList writersOfLogs { "App/Menus/StatusBarMenuBuilder.cpp",
+    "Core/Actions/OutputView.cpp", "Core/Logging/ScriptLogger.cpp",
+    "Core/PluginHost/PluginBootstrap.cpp",
+    "Features/Preferences/Controllers/PreferencesDiagnosticsViewController.cpp" };
+
+/// The Chinese texts that the user may read.
+QStringList shownTexts(const Source& source)
+{
+    static const QRegularExpression chinese("\\p{Han}");
+    const bool writesLogs = writersOfLogs.contains(source.path);
+    return textsFound(writesLogs ? "\\blocalized\\(\\s*" + literals : literals, source.text)
+        .filter(chinese);
+}
+
+/// The tables of a language, each with its name.
+QList<std::pair<QString, Value::Dictionary>> tablesOf(const QString& language)
+{
+    const QDir folder(sourceRoot().filePath("Resources/" + language + ".lproj"));
+    QList<std::pair<QString, Value::Dictionary>> tables;
+    for (const auto& name : folder.entryList({ "*.json" }))
+        tables.append({ language + '/' + name,
+            *Json::parse(Files::contents(folder.filePath(name))).dictionary() });
+    return tables;
 }
 
 QStringList placeholders(const QString& text)
@@ -135,22 +174,15 @@ private Q_SLOTS:
     void everyChineseTextHasItsEnglishOne()
     {
         Value::Dictionary english;
-        const QDir tables(sourceRoot().filePath("Resources/en.lproj"));
-        for (const auto& name : tables.entryList({ "*.json" }))
-            english.insert(*Json::parse(Files::contents(tables.filePath(name))).dictionary());
+        for (const auto& [name, table] : tablesOf("en"))
+            english.insert(table);
 
-        static const QRegularExpression call(
-            "\\blocalized\\(\\s*((?:\"" + literalContents + "\"\\s*)+)");
-        static const QRegularExpression chinese("\\p{Han}");
         QStringList wrong;
-        int seen = 0;
         for (const auto& [folder, allowed] : layers) {
             for (const auto& source : sourcesBelow(folder)) {
-                for (const auto& match : call.globalMatch(source.text)) {
-                    const auto text = joined(match.captured(1));
-                    if (!text.contains(chinese))
+                for (const auto& text : shownTexts(source)) {
+                    if (english.contains("menu.title." + text))
                         continue;
-                    ++seen;
                     const auto translation = english.value(text).text();
                     if (!translation)
                         wrong.append(source.path + ": " + text);
@@ -159,7 +191,39 @@ private Q_SLOTS:
                 }
             }
         }
-        QVERIFY(seen > 20);
+        QVERIFY2(wrong.isEmpty(), qUtf8Printable('\n' + wrong.join('\n')));
+    }
+
+    void everyTextOfTheTablesIsUsedAndStandsOnce()
+    {
+        QSet<QString> used;
+        for (const auto& [folder, allowed] : layers) {
+            for (const auto& source : sourcesBelow(folder)) {
+                const auto texts = textsFound(literals, source.text);
+                used.unite({ texts.begin(), texts.end() });
+            }
+        }
+        for (const auto& menuTemplate : factoryTemplates())
+            used.insert("menu.title." + menuTemplate.title);
+        for (const auto group : allMenuGroups)
+            used.insert("menu.title." + storedTitle(group));
+        for (const auto& permission : PluginPermissionRegistry::all())
+            used += { "permission.name." + permission.name, "permission.desc." + permission.name };
+
+        QStringList wrong;
+        for (const auto language : { "en", "zh" }) {
+            QSet<QString> seen;
+            for (const auto& [name, table] : tablesOf(language)) {
+                for (const auto& key : table.keys()) {
+                    const auto text = key.text().value();
+                    if (!used.contains(text))
+                        wrong.append(name + " has what no code uses: " + text);
+                    if (seen.contains(text))
+                        wrong.append(name + " has what another table has: " + text);
+                    seen.insert(text);
+                }
+            }
+        }
         QVERIFY2(wrong.isEmpty(), qUtf8Printable('\n' + wrong.join('\n')));
     }
 };
