@@ -6,8 +6,8 @@
 
 #include <QSet>
 
-// A finished migration is never edited: a later change of the tables or of the factory templates
-// is a new one.
+// A finished migration is never edited: a later change of the tables, or of factory templates that
+// people have already, is a new one.
 
 namespace {
 
@@ -138,12 +138,16 @@ void addColumnToBoth(SQLite::Database& database, const std::string& column, cons
     addColumn(database, "menu_items", column, type);
 }
 
+/// Those that the library lacks: all of them at first, later what came with a new version.
 void insertFactoryTemplates(SQLite::Database& database)
 {
+    QSet<QString> known;
+    SQLite::Statement rows(
+        database, "SELECT identifier FROM menu_templates WHERE identifier IS NOT NULL");
+    while (rows.executeStep())
+        known.insert(Sql::value<QString>(rows, 0));
     for (auto& factoryTemplate : factoryTemplates()) {
-        auto existing = Sql::statement(database,
-            "SELECT 1 FROM menu_templates WHERE identifier = ?", factoryTemplate.identifier);
-        if (!existing.executeStep())
+        if (!known.contains(*factoryTemplate.identifier))
             factoryTemplate.insert(database);
     }
 }
@@ -240,6 +244,7 @@ void AppDatabase::migrate(SQLite::Database& database)
             migration.identifier);
         transaction.commit();
     }
+    insertFactoryTemplates(database);
     if (!unknown.isEmpty())
         Log::warning("[AppDatabase] The database comes from a newer version: ",
             QStringList(unknown.values()));

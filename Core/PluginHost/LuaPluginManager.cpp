@@ -131,12 +131,10 @@ void LuaPluginManager::loadEnabledPlugins()
             lock.unlock();
             const bool isLoaded = load(plugin, metadata, Existing::Kept);
             if (isLoaded) {
-                std::scoped_lock stateLock(m_stateLock);
-                m_loadedPlugins.insert_or_assign(plugin.id, plugin);
-            }
-            if (isLoaded) {
                 Log::debug("[LuaPluginManager] Loaded plugin: ", plugin.id, " (", metadata.name,
                     " v", plugin.version, ")");
+                std::scoped_lock stateLock(m_stateLock);
+                m_loadedPlugins.insert_or_assign(plugin.id, plugin);
             }
             lock.lock();
             candidates->loaded += isLoaded;

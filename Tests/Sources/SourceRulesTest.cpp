@@ -131,6 +131,19 @@ QList<std::pair<QString, Value::Dictionary>> tablesOf(const QString& language)
     return tables;
 }
 
+/// The names of the constants in a namespace of this header.
+QStringList constantsOf(const QString& space, const QString& header)
+{
+    static const QRegularExpression constant(
+        "^inline const [\\w<>]+ (\\w+)", QRegularExpression::MultilineOption);
+    const auto text = QString::fromUtf8(Files::contents(sourceRoot().filePath(header)));
+    const auto contents = text.section("\nnamespace " + space + " {", 1).section("\n}", 0, 0);
+    QStringList names;
+    for (const auto& match : constant.globalMatch(contents))
+        names.append(match.captured(1));
+    return names;
+}
+
 QStringList placeholders(const QString& text)
 {
     static const QRegularExpression placeholder("%(?:\\d\\$)?[@d]");
@@ -169,6 +182,38 @@ private Q_SLOTS:
             QDir(sourceRoot().filePath("Core")).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
             QVERIFY2(coreFolders.contains(name),
                 qUtf8Printable("no place among Core's folders: " + name));
+    }
+
+    void everyBuiltinOperationIsBuiltAndOffered()
+    {
+        const auto operations = constantsOf("BuiltinOperation", "Core/Data/StoredTexts.h");
+        QVERIFY(!operations.isEmpty());
+        for (const char* table :
+            { "Core/Actions/MenuActionExecutor+Builtin.cpp", "Core/Data/FactoryTemplates.cpp" }) {
+            const auto text = QString::fromUtf8(Files::contents(sourceRoot().filePath(table)));
+            for (const auto& name : operations)
+                QVERIFY2(text.contains("{ BuiltinOperation::" + name + ','),
+                    qPrintable(QString("%1 has no row for %2").arg(table, name)));
+        }
+    }
+
+    void everyPreferenceHasAControlAndAnEffect()
+    {
+        QString panes;
+        QString others;
+        for (const auto& [folder, allowed] : layers) {
+            for (const auto& source : sourcesBelow(folder))
+                (source.path.startsWith("Features/Preferences") ? panes : others) += source.text;
+        }
+        const auto preferences = constantsOf("Preferences", "Core/Data/Preferences.h");
+        QVERIFY(!preferences.isEmpty());
+        for (const auto& name : preferences) {
+            const auto preference = "Preferences::" + name;
+            QVERIFY2((panes + others).contains(preference + ".setValue("),
+                qPrintable("Nothing sets " + preference));
+            QVERIFY2(others.contains(preference + ".value("),
+                qPrintable("Nothing outside its pane follows " + preference));
+        }
     }
 
     void everyChineseTextHasItsEnglishOne()

@@ -1,5 +1,6 @@
 #include "Core/Data/AppDatabase.h"
 
+#include "Core/Data/FactoryTemplates.h"
 #include "Core/Data/PreferencesManager.h"
 #include "Core/Data/Sql.h"
 #include "Platform/Base/Bundle.h"
@@ -16,6 +17,8 @@
 namespace {
 
 QString seed() { return Bundle::main().resource("Tevolta.db").value(); }
+
+QString templateCount() { return QString::number(factoryTemplates().size()); }
 
 bool nothingInstalled(const MenuTemplate&) { return false; }
 
@@ -144,7 +147,8 @@ private Q_SLOTS:
         QCOMPARE(answer(database, "SELECT count(*) FROM pragma_table_info('menu_items')"), "48");
         QCOMPARE(
             answer(database, "SELECT count(*) FROM pragma_table_info('menu_templates')"), "45");
-        QCOMPARE(answer(database, "SELECT count(DISTINCT identifier) FROM menu_templates"), "51");
+        QCOMPARE(answer(database, "SELECT count(DISTINCT identifier) FROM menu_templates"),
+            templateCount());
         QCOMPARE(answer(database, "SELECT count(*) > 20 FROM menu_items"), "1");
         QCOMPARE(answer(database, "PRAGMA user_version"), "1");
     }
@@ -172,16 +176,24 @@ private Q_SLOTS:
                      "VALUES ('Mine', 'script', 1, 2);"
                      "INSERT INTO plugins VALUES ('some.plugin', '1', '/there', 1, 3, NULL)");
         }
+        const auto finishedMigrations = SQLite::Database(seed().toStdString())
+                                            .execAndGet("SELECT count(*) FROM schema_migrations")
+                                            .getString();
         for (int opening = 0; opening < 2; ++opening) {
             AppDatabase database(file, seed(), nothingInstalled);
             QCOMPARE(
                 answer(database, "SELECT count(*) FROM pragma_table_info('menu_items')"), "48");
             QCOMPARE(
                 answer(database, "SELECT count(*) FROM pragma_table_info('menu_templates')"), "45");
-            QCOMPARE(answer(database, "SELECT count(*) FROM menu_templates"), "51");
+            QCOMPARE(answer(database, "SELECT count(*) FROM menu_templates"), templateCount());
             QCOMPARE(answer(database, "SELECT group_concat(title) FROM menu_items"), "Mine");
             QCOMPARE(answer(database, "SELECT count(*) FROM plugins"), "1");
-            QCOMPARE(answer(database, "SELECT count(*) FROM schema_migrations"), "11");
+            QCOMPARE(answer(database, "SELECT count(*) FROM schema_migrations"),
+                QString::fromStdString(finishedMigrations));
+            // Next time it is one that came with a new version.
+            database.write([](SQLite::Database& connection) {
+                connection.exec("DELETE FROM menu_templates WHERE identifier LIKE 'builtin.%'");
+            });
         }
     }
 
@@ -315,7 +327,7 @@ private Q_SLOTS:
 
         QCOMPARE(answers.size(), 1);
         const auto counts = answers.values().first().split(' ');
-        QCOMPARE(counts.value(0), "51");
+        QCOMPARE(counts.value(0), templateCount());
         // Each group once.
         QVERIFY(counts.value(1).toInt() > 3);
         QCOMPARE(counts.value(2), counts.value(1));

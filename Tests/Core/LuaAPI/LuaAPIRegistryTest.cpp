@@ -7,6 +7,8 @@
 
 namespace {
 
+// Plugins rely on what stands here, so nothing leaves it again; a new function joins it.
+//
 // A module without "app.", [permission (name under which it is closed) +capability], its functions.
 // "@1.1" and "@1.3" tell the version that brought one, all others are of "1.0.0".
 const char* const publishedAPI = R"(
@@ -117,24 +119,33 @@ QString gate(const LuaAPIModule& module)
     return parts.join(' ');
 }
 
-/// "app.trash [trash]", then its functions as "moveToTrash 1.0.0".
-QStringList described(const LuaAPIModule& module)
+/// "app.window.move [window +accessibility] 1.1.0" for each function.
+QSet<QString> publishedFunctions()
 {
-    QStringList functions;
-    for (const auto& function : module.functions)
-        functions.append(function.name + ' ' + function.since);
-    functions.sort();
-    return QStringList { module.path + " [" + gate(module) + ']' } + functions;
+    const auto text
+        = QString(publishedAPI).simplified().replace(QRegularExpression(" ([\\w.]+ \\[)"), "\n\\1");
+    QSet<QString> functions;
+    for (const auto& line : text.split('\n')) {
+        const auto module = line.section(" [", 0, 0);
+        const auto gate = line.section('[', 1).section(']', 0, 0);
+        for (const auto& entry : line.section("]: ", 1).split(' ')) {
+            const auto since = entry.contains('@') ? entry.section('@', 1) + ".0" : "1.0.0";
+            functions.insert(
+                QString("app.%1.%2 [%3] %4").arg(module, entry.section('@', 0, 0), gate, since));
+        }
+    }
+    return functions;
 }
 
-/// The same from a line of the table above.
-QStringList described(const QString& line)
+QSet<QString> builtFunctions()
 {
-    auto functions = line.section("]: ", 1).split(' ');
-    for (auto& function : functions)
-        function = function.contains('@') ? function.replace('@', ' ') + ".0" : function + " 1.0.0";
-    functions.sort();
-    return QStringList { "app." + line.section(':', 0, 0) } + functions;
+    QSet<QString> functions;
+    for (const auto& module : LuaAPIRegistry::modules()) {
+        for (const auto& function : module.functions)
+            functions.insert(QString("%1.%2 [%3] %4")
+                                 .arg(module.path, function.name, gate(module), function.since));
+    }
+    return functions;
 }
 
 }
@@ -143,19 +154,16 @@ class LuaAPIRegistryTest : public QObject {
     Q_OBJECT
 
 private Q_SLOTS:
-    /// Plugins rely on names, versions and gates.
     void isWhatIsPublished()
     {
-        const auto lines = QString(publishedAPI)
-                               .simplified()
-                               .replace(QRegularExpression(" ([\\w.]+ \\[)"), "\n\\1")
-                               .split('\n');
-        const auto& modules = LuaAPIRegistry::modules();
-        QCOMPARE(modules.size(), lines.size());
-        for (qsizetype index = 0; index < lines.size(); ++index)
-            QCOMPARE(described(modules[index]), described(lines[index]));
-        QCOMPARE(modules.size(), 64);
-        QCOMPARE(LuaAPIRegistry::functionIndex().size(), 500);
+        const auto published = publishedFunctions();
+        const auto built = builtFunctions();
+        QStringList wrong;
+        for (const auto& function : published - built)
+            wrong.append("no longer there: " + function);
+        for (const auto& function : built - published)
+            wrong.append("new, and not in this test's list: " + function);
+        QVERIFY2(wrong.isEmpty(), qPrintable('\n' + wrong.join('\n')));
         QCOMPARE(LuaAPIRegistry::engineVersion(), "1.3.0");
     }
 
