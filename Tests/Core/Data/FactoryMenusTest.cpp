@@ -95,7 +95,8 @@ private Q_SLOTS:
             "打开方式: Emacs",
             "脚本: 加可执行权限, 计算 SHA-256 校验值",
         };
-        QCOMPARE(tree(menus, MenuLocation::context), context);
+        const auto lines = tree(menus, MenuLocation::context);
+        QVERIFY2(lines == context, qPrintable(lines.join('\n')));
         QCOMPARE(
             tree(menus, MenuLocation::statusBar), QStringList("常用目录: 个人文件夹, 桌面, 下载"));
         QCOMPARE(itemTitled(menus, "下载").targetPath, "~/下载");
@@ -147,7 +148,7 @@ private Q_SLOTS:
             "脚本: 加可执行权限, 计算 SHA-256 校验值",
             "插件: From a plugin, (From a disabled one)",
         };
-        QCOMPARE(lines, expected);
+        QVERIFY2(lines == expected, qPrintable(lines.join('\n')));
     }
 
     void everyTemplateIsComplete()
