@@ -334,41 +334,37 @@ LuaResult watchers(LuaPluginAPI& api, const LuaArguments&)
 
 const LuaAPIModule& clipboardModule()
 {
-    static const LuaAPIModule module{
-      .path = "app.clipboard",
-      .permission = "clipboard",
-      .functions =
-          {
-              {.name = "getText", .handler = getText},
-              {.name = "setText", .handler = setText, .failureValue = false},
-              {.name = "getFiles", .handler = getFiles},
-              {.name = "setFiles", .handler = setFiles, .failureValue = false},
-              {.name = "hasText", .handler = hasText},
-              {.name = "hasFiles", .handler = hasFiles},
-              {.name = "clear", .handler = clear},
-              {.name = "getImage", .handler = getImage, .failureValue = false},
-              {.name = "setImage", .handler = setImage, .failureValue = false},
-              {.name = "hasImage", .handler = hasImage},
-              {.name = "getTypes", .handler = getTypes},
-              {.name = "getHTML", .handler = getHTML},
-              {.name = "setHTML", .handler = setHTML, .failureValue = false},
-              {.name = "getRTF", .handler = getRTF},
-              {.name = "setRTF", .handler = setRTF, .failureValue = false},
-              {.name = "writeMultiple",
-               .handler = writeMultiple,
-               .failureValue = false},
-              {.name = "getContents", .handler = getContents},
-              {.name = "watch", .handler = watch},
-              {.name = "unwatch", .handler = unwatch, .failureValue = false},
-              {.name = "unwatchAll", .handler = unwatchAll},
-              {.name = "watchers", .handler = watchers},
-          },
-      .setup =
-          [](LuaPluginAPI &api) {
-            api.addCleanupHandler([plugin = api.number()] {
-              clipboardWatchers().stopAll(plugin);
-            });
-          },
-  };
+    static const LuaAPIModule module {
+        .path = "app.clipboard",
+        .permission = "clipboard",
+        .functions = {
+            { .name = "getText", .handler = getText },
+            { .name = "setText", .handler = setText, .failureValue = false },
+            { .name = "getFiles", .handler = getFiles },
+            { .name = "setFiles", .handler = setFiles, .failureValue = false },
+            { .name = "hasText", .handler = hasText },
+            { .name = "hasFiles", .handler = hasFiles },
+            { .name = "clear", .handler = clear },
+            { .name = "getImage", .handler = getImage, .failureValue = false },
+            { .name = "setImage", .handler = setImage, .failureValue = false },
+            { .name = "hasImage", .handler = hasImage },
+            { .name = "getTypes", .handler = getTypes },
+            { .name = "getHTML", .handler = getHTML },
+            { .name = "setHTML", .handler = setHTML, .failureValue = false },
+            { .name = "getRTF", .handler = getRTF },
+            { .name = "setRTF", .handler = setRTF, .failureValue = false },
+            { .name = "writeMultiple", .handler = writeMultiple, .failureValue = false },
+            { .name = "getContents", .handler = getContents },
+            { .name = "watch", .handler = watch },
+            { .name = "unwatch", .handler = unwatch, .failureValue = false },
+            { .name = "unwatchAll", .handler = unwatchAll },
+            { .name = "watchers", .handler = watchers },
+        },
+        .setup =
+            [](LuaPluginAPI& api) {
+                api.addCleanupHandler(
+                    [plugin = api.number()] { clipboardWatchers().stopAll(plugin); });
+            },
+    };
     return module;
 }

@@ -1,8 +1,7 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/PictureArgument.h"
 #include "Core/LuaAPI/ScreenPicture.h"
-#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Images/PictureFile.h"
 #include "Platform/Images/TextRecognizer.h"
 
 namespace {
@@ -32,14 +31,7 @@ LuaResult textIn(const QImage& picture, const LuaOptions& options, TextRecognize
 
 LuaResult recognize(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing image path argument");
-    if (!Files::exists(*path))
-        return LuaResult::failure("File not found: " + *path);
-    const auto picture = PictureFile::load(*path);
-    if (picture.isNull())
-        return LuaResult::failure("Failed to load image: " + *path);
+    const auto picture = pictureArgument(arguments);
     const auto options = arguments.options(1);
     const auto region = rectOption(options);
     constexpr auto layout = TextRecognizer::Layout::Page;
@@ -67,15 +59,14 @@ LuaResult languages(LuaPluginAPI&, const LuaArguments&) { return TextRecognizer:
 
 const LuaAPIModule& ocrModule()
 {
-    static const LuaAPIModule module{
-      .path = "app.ocr",
-      .permission = "ocr",
-      .functions =
-          {
-              {.name = "recognize", .handler = recognize},
-              {.name = "recognizeFromScreen", .handler = recognizeFromScreen},
-              {.name = "languages", .handler = languages},
-          },
-  };
+    static const LuaAPIModule module {
+        .path = "app.ocr",
+        .permission = "ocr",
+        .functions = {
+            { .name = "recognize", .handler = recognize },
+            { .name = "recognizeFromScreen", .handler = recognizeFromScreen },
+            { .name = "languages", .handler = languages },
+        },
+    };
     return module;
 }

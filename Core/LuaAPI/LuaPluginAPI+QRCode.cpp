@@ -1,4 +1,5 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/PictureArgument.h"
 #include "Core/LuaAPI/ScreenPicture.h"
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Files/Files.h"
@@ -92,15 +93,7 @@ Value codesIn(const QImage& picture)
 
 LuaResult recognize(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing image path argument");
-    if (!Files::exists(*path))
-        return LuaResult::failure("File not found: " + *path);
-    const auto picture = PictureFile::load(*path);
-    if (picture.isNull())
-        return LuaResult::failure("Failed to load image: " + *path);
-    return codesIn(picture);
+    return codesIn(pictureArgument(arguments));
 }
 
 LuaResult recognizeFromScreen(LuaPluginAPI&, const LuaArguments& arguments)
@@ -115,15 +108,14 @@ LuaResult recognizeFromScreen(LuaPluginAPI&, const LuaArguments& arguments)
 
 const LuaAPIModule& qrcodeModule()
 {
-    static const LuaAPIModule module{
-      .path = "app.qrcode",
-      .permission = "qrcode",
-      .functions =
-          {
-              {.name = "generate", .handler = generate, .failureValue = false},
-              {.name = "recognize", .handler = recognize},
-              {.name = "recognizeFromScreen", .handler = recognizeFromScreen},
-          },
-  };
+    static const LuaAPIModule module {
+        .path = "app.qrcode",
+        .permission = "qrcode",
+        .functions = {
+            { .name = "generate", .handler = generate, .failureValue = false },
+            { .name = "recognize", .handler = recognize },
+            { .name = "recognizeFromScreen", .handler = recognizeFromScreen },
+        },
+    };
     return module;
 }

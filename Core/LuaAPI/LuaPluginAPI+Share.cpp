@@ -84,15 +84,14 @@ LuaResult sendTo(LuaPluginAPI&, const LuaArguments& arguments)
 
 const LuaAPIModule& shareModule()
 {
-    static const LuaAPIModule module{
-      .path = "app.share",
-      .permission = "share",
-      .functions =
-          {
-              {.name = "show", .handler = show, .failureValue = false},
-              {.name = "services", .handler = services},
-              {.name = "sendTo", .handler = sendTo, .failureValue = false},
-          },
-  };
+    static const LuaAPIModule module {
+        .path = "app.share",
+        .permission = "share",
+        .functions = {
+            { .name = "show", .handler = show, .failureValue = false },
+            { .name = "services", .handler = services },
+            { .name = "sendTo", .handler = sendTo, .failureValue = false },
+        },
+    };
     return module;
 }

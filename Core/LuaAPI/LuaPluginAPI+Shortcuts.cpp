@@ -107,14 +107,13 @@ LuaResult list(LuaPluginAPI&, const LuaArguments&)
 
 const LuaAPIModule& shortcutsModule()
 {
-    static const LuaAPIModule module{
-      .path = "app.shortcuts",
-      .permission = "shortcuts",
-      .functions =
-          {
-              {.name = "run", .handler = run},
-              {.name = "list", .handler = list},
-          },
-  };
+    static const LuaAPIModule module {
+        .path = "app.shortcuts",
+        .permission = "shortcuts",
+        .functions = {
+            { .name = "run", .handler = run },
+            { .name = "list", .handler = list },
+        },
+    };
     return module;
 }

@@ -1,0 +1,19 @@
+#include "Core/LuaAPI/PictureArgument.h"
+
+#include "Platform/Base/AppError.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Images/PictureFile.h"
+
+QImage pictureArgument(const LuaArguments& arguments)
+{
+    const auto fail = [](const QString& text) { throw AppError("LuaPluginAPI", 0, text); };
+    const auto path = arguments.text(0);
+    if (!path)
+        fail("Missing image path argument");
+    if (!Files::exists(*path))
+        fail("File not found: " + *path);
+    const auto picture = PictureFile::load(*path);
+    if (picture.isNull())
+        fail("Failed to load image: " + *path);
+    return picture;
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include "Core/Lua/LuaArguments.h"
+
+#include <QImage>
+
+/// The picture in the file that the first argument names. Throws what a plugin is told when there
+/// is none.
+QImage pictureArgument(const LuaArguments& arguments);
