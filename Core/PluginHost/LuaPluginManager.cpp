@@ -15,7 +15,38 @@
 
 namespace {
 
-constexpr int loadsAtOnce = 4;
+/// Does the work for each item, some side by side, and returns when all of it is done.
+template <class Item> void forEachSideBySide(std::deque<Item> items, auto work)
+{
+    constexpr int atOnce = 4;
+    struct State {
+        std::mutex mutex;
+        std::deque<Item> waiting;
+        int workers;
+        Answer<bool> end;
+    };
+    const int workers = std::min(atOnce, int(items.size()));
+    if (workers == 0)
+        return;
+    const auto state = std::make_shared<State>();
+    state->waiting = std::move(items);
+    state->workers = workers;
+    const auto run = [state, work] {
+        std::unique_lock lock(state->mutex);
+        while (!state->waiting.empty()) {
+            const auto item = std::move(state->waiting.front());
+            state->waiting.pop_front();
+            lock.unlock();
+            work(item);
+            lock.lock();
+        }
+        if (--state->workers == 0)
+            state->end.give(true);
+    };
+    for (int started = 0; started < workers; ++started)
+        GlobalQueue::post(run);
+    state->end.wait();
+}
 
 }
 
@@ -99,14 +130,7 @@ void LuaPluginManager::loadEnabledPlugins()
         return;
     }
 
-    struct Candidates {
-        std::mutex mutex;
-        std::deque<std::pair<Plugin, PluginMetadata>> waiting;
-        int loaded = 0;
-        int workers = 0;
-        Answer<bool> end;
-    };
-    const auto candidates = std::make_shared<Candidates>();
+    std::deque<std::pair<Plugin, PluginMetadata>> candidates;
     QSet<QString> residentIds;
     int skipped = 0;
     for (const auto& plugin : plugins.value()) {
@@ -120,41 +144,27 @@ void LuaPluginManager::loadEnabledPlugins()
         if (const auto reason = refusal(plugin, *metadata))
             skipped += reason == Refusal::Signature;
         else
-            candidates->waiting.emplace_back(plugin, *metadata);
+            candidates.emplace_back(plugin, *metadata);
     }
 
-    const auto work = [this, candidates] {
-        std::unique_lock lock(candidates->mutex);
-        while (!candidates->waiting.empty()) {
-            const auto [plugin, metadata] = std::move(candidates->waiting.front());
-            candidates->waiting.pop_front();
-            lock.unlock();
-            const bool isLoaded = load(plugin, metadata, Existing::Kept);
-            if (isLoaded) {
-                Log::debug("[LuaPluginManager] Loaded plugin: ", plugin.id, " (", metadata.name,
-                    " v", plugin.version, ")");
-                std::scoped_lock stateLock(m_stateLock);
-                m_loadedPlugins.insert_or_assign(plugin.id, plugin);
-            }
-            lock.lock();
-            candidates->loaded += isLoaded;
-        }
-        if (--candidates->workers == 0)
-            candidates->end.give(true);
-    };
-    const int workers = std::min<int>(loadsAtOnce, int(candidates->waiting.size()));
-    candidates->workers = workers;
-    for (int started = 0; started < workers; ++started)
-        GlobalQueue::post(work);
-    if (workers > 0)
-        candidates->end.wait();
+    std::atomic<int> loaded = 0;
+    forEachSideBySide(std::move(candidates), [&](const auto& candidate) {
+        const auto& [plugin, metadata] = candidate;
+        if (!load(plugin, metadata, Existing::Kept))
+            return;
+        ++loaded;
+        Log::debug("[LuaPluginManager] Loaded plugin: ", plugin.id, " (", metadata.name, " v",
+            plugin.version, ")");
+        std::scoped_lock lock(m_stateLock);
+        m_loadedPlugins.insert_or_assign(plugin.id, plugin);
+    });
 
     {
         std::scoped_lock lock(m_stateLock);
         m_residentPluginIds = residentIds;
     }
-    Log::info("[LuaPluginManager] Loaded ", candidates->loaded, " enabled plugin(s), skipped ",
-        skipped, " incompatible plugin(s)");
+    Log::info("[LuaPluginManager] Loaded ", loaded.load(), " enabled plugin(s), skipped ", skipped,
+        " incompatible plugin(s)");
 }
 
 bool LuaPluginManager::loadPluginEnvironment(

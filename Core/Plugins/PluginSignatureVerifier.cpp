@@ -61,6 +61,18 @@ std::optional<qint64> modificationTime(const QString& folder)
     return info.st_mtim.tv_sec * 1'000'000'000LL + info.st_mtim.tv_nsec;
 }
 
+/// Null when nothing readable is there.
+Value readSignature(const QString& file)
+{
+    try {
+        QByteArray contents;
+        readRegularFile(file, [&](QByteArrayView piece) { contents.append(piece); });
+        return Json::parse(contents);
+    } catch (const AppError&) {
+        return {};
+    }
+}
+
 std::optional<FileHashes> listedFiles(const Value& signature)
 {
     const auto entries = signature["files"].dictionary();
@@ -81,6 +93,26 @@ bool canBeSigned(const FileHashes& files)
 {
     return std::none_of(files.keyBegin(), files.keyEnd(),
         [](const QByteArray& path) { return path.contains('\n'); });
+}
+
+/// What is wrong with the files that a signature lists.
+std::optional<PluginSignatureResult> difference(const FileHashes& listed, const FileHashes& present)
+{
+    QStringList missing;
+    for (const auto& path : listed.keys()) {
+        if (!present.contains(path))
+            missing.append(QString::fromUtf8(path));
+    }
+    if (!missing.isEmpty())
+        return PluginSignatureResult(PluginSignatureResult::MissingFiles, missing.join(", "));
+    for (auto file = listed.begin(); file != listed.end(); ++file) {
+        if (present[file.key()] != file.value()) {
+            Log::error("[PluginSignatureVerifier] Hash mismatch for file: ",
+                QString::fromUtf8(file.key()));
+            return PluginSignatureResult(PluginSignatureResult::InvalidSignature);
+        }
+    }
+    return std::nullopt;
 }
 
 QString mainScript(const QString& folder)
@@ -231,13 +263,7 @@ PluginSignatureVerifier::Verification PluginSignatureVerifier::verifyUncached(
         return { Result::Unsigned };
     }
 
-    Value signature;
-    try {
-        QByteArray contents;
-        readRegularFile(file, [&](QByteArrayView piece) { contents.append(piece); });
-        signature = Json::parse(contents);
-    } catch (const AppError&) {
-    }
+    const auto signature = readSignature(file);
     if (!signature.dictionary()) {
         Log::error("[PluginSignatureVerifier] Failed to read plugin.sig: ", file);
         return { Result::CorruptedSignatureFile };
@@ -264,25 +290,11 @@ PluginSignatureVerifier::Verification PluginSignatureVerifier::verifyUncached(
         Log::error("[PluginSignatureVerifier] No public key available for verification");
         return { { Result::Error, "No public key available" } };
     }
-    FileHashes present;
     try {
-        present = computeFileHashes(pluginDirectory);
+        if (const auto found = difference(*files, computeFileHashes(pluginDirectory)))
+            return { *found };
     } catch (const AppError& error) {
         return { { Result::Error, error.text() } };
-    }
-    QStringList missing;
-    for (const auto& path : files->keys()) {
-        if (!present.contains(path))
-            missing.append(QString::fromUtf8(path));
-    }
-    if (!missing.isEmpty())
-        return { { Result::MissingFiles, missing.join(", ") } };
-    for (auto listed = files->begin(); listed != files->end(); ++listed) {
-        if (present[listed.key()] != listed.value()) {
-            Log::error("[PluginSignatureVerifier] Hash mismatch for file: ",
-                QString::fromUtf8(listed.key()));
-            return { Result::InvalidSignature };
-        }
     }
     if (!Ed25519::verify(signaturePayload(*files), *seal, m_publicKey)) {
         Log::error("[PluginSignatureVerifier] Bundle signature invalid: ", pluginDirectory);
