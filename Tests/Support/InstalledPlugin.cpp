@@ -5,7 +5,6 @@
 #include "Platform/Base/Files/Files.h"
 
 #include <SQLiteCpp/Database.h>
-#include <SQLiteCpp/Statement.h>
 
 InstalledPlugin::InstalledPlugin(
     const QString& id, const QByteArray& script, const QByteArray& more)
@@ -38,11 +37,8 @@ InstalledPlugin::~InstalledPlugin() { removeRow(); }
 
 void InstalledPlugin::removeRow()
 {
-    AppDatabase::shared().write([&](SQLite::Database& database) {
-        SQLite::Statement remove(database, "DELETE FROM plugins WHERE id = ?");
-        remove.bind(1, plugin.id.toStdString());
-        remove.exec();
-    });
+    AppDatabase::shared().write(
+        [&](SQLite::Database& database) { Plugin::remove(database, plugin.id); });
 }
 
 void InstalledPlugin::write(const QString& name, const QByteArray& contents)

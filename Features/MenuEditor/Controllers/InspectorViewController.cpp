@@ -48,10 +48,10 @@ void InspectorViewController::install(QWidget* inspector)
     m_emptyInspector->setVisible(!inspector);
     if (inspector)
         view()->layout()->addWidget(inspector);
-    if (m_currentInspector)
-        m_currentInspector->deleteLater();
-    if (m_currentInspector)
+    if (m_currentInspector) {
         m_currentInspector->hide();
+        m_currentInspector->deleteLater();
+    }
     m_currentInspector = inspector;
 }
 

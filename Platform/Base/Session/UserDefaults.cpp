@@ -65,8 +65,6 @@ bool UserDefaults::setValue(const QString& key, const Value& value)
     return logFailure(m_file, [&] { store(key, value); });
 }
 
-bool UserDefaults::remove(const QString& key) { return setValue(key, {}); }
-
 void UserDefaults::store(const QString& key, const Value& value)
 {
     change(m_file, [&](Value::Dictionary& entries) {
@@ -94,14 +92,6 @@ std::optional<Value> UserDefaults::take(const QString& key)
     });
     // What couldn't be removed will be found by the next taker.
     return isRemoved ? taken : std::nullopt;
-}
-
-QStringList UserDefaults::keys() const
-{
-    QStringList keys;
-    for (const auto& key : entries().keys())
-        keys.append(key.text().value_or(QString()));
-    return keys;
 }
 
 Value::Dictionary UserDefaults::entries() const

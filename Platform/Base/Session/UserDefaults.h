@@ -12,12 +12,10 @@ public:
     std::optional<Value> value(const QString& key) const;
     /// Null removes the entry. False when that has failed.
     bool setValue(const QString& key, const Value& value);
-    bool remove(const QString& key);
     /// The same as setValue, for callers that tell why it has failed.
     void store(const QString& key, const Value& value);
     /// Reads and removes in one step: of several takers only one gets the value.
     std::optional<Value> take(const QString& key);
-    QStringList keys() const;
     Value::Dictionary entries() const;
 
 private:
