@@ -106,7 +106,7 @@ QPalette Appearance::palette(ColorScheme scheme)
     palette.setColor(QPalette::Light, isDark ? 0x4a4b51 : 0xffffff);
     palette.setColor(QPalette::Midlight, isDark ? 0x3a3b40 : 0xe9e9ec);
     palette.setColor(QPalette::Mid, color(SystemColor::Outline));
-    palette.setColor(QPalette::Dark, isDark ? 0x7c7d84 : 0x9c9ca3);
+    palette.setColor(QPalette::Dark, isDark ? 0x7c7d84 : 0x88888f);
     palette.setColor(QPalette::Shadow, isDark ? 0x000000 : 0x6c6c73);
 
     const auto disabledText = isDark ? 0x6a6b72 : 0xa9a9af;

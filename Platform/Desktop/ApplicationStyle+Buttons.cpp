@@ -94,6 +94,12 @@ void ApplicationStyle::drawToolButton(
 
 namespace {
 
+/// Without a text in it, only the outline shows that something can be marked here.
+QColor markOutline(const QStyleOption& option)
+{
+    return isEnabled(option) ? option.palette.color(QPalette::Dark) : outline(option);
+}
+
 /// Within the mark, which may fill its widget.
 void drawMarkFocus(const QStyleOption& option, QPainter& painter, const QRectF& mark, qreal radius)
 {
@@ -117,7 +123,7 @@ void ApplicationStyle::drawCheckBox(const QStyleOption& option, QPainter& painte
         = isEnabled(option) ? option.palette.color(QPalette::Highlight) : tint(option, 0.3);
 
     if (!isMarked) {
-        box(painter, rect, option.palette.base(), QPen(outline(option), 1.2), 4);
+        box(painter, rect, option.palette.base(), QPen(markOutline(option), 1.2), 4);
         if (isHovered(option))
             box(painter, rect, tint(option, 0.05), Qt::NoPen, 4);
     } else {
@@ -143,7 +149,7 @@ void ApplicationStyle::drawRadioButton(const QStyleOption& option, QPainter& pai
             Qt::NoPen, 8);
         box(painter, rect.adjusted(5, 5, -5, -5), Qt::white, Qt::NoPen, 3);
     } else {
-        box(painter, rect, option.palette.base(), QPen(outline(option), 1.2), 8);
+        box(painter, rect, option.palette.base(), QPen(markOutline(option), 1.2), 8);
         if (isHovered(option))
             box(painter, rect, tint(option, 0.05), Qt::NoPen, 8);
     }

@@ -16,9 +16,9 @@ Shades shades(SystemColor::Role role)
     case SystemColor::TextBackground: return { 0xffffff, 0x1b1c1e };
     case SystemColor::Separator:
     case SystemColor::Label: return { 0x1d1d1f, 0xececee };
-    case SystemColor::SecondaryLabel: return { 0x66666d, 0xa3a4ab };
+    case SystemColor::SecondaryLabel: return { 0x5a5a61, 0xa9aab1 };
     case SystemColor::TertiaryLabel:
-    case SystemColor::Placeholder: return { 0x8e8e95, 0x7d7e85 };
+    case SystemColor::Placeholder: return { 0x6f6f76, 0x8d8e95 };
     case SystemColor::Outline: return { 0xc4c4ca, 0x5c5d64 };
     case SystemColor::Accent:
     case SystemColor::Selection: return { 0x2f6fde, 0x3a70dc };
