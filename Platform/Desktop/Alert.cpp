@@ -134,8 +134,10 @@ private:
     QLayout* makeButtons(int defaultButton)
     {
         auto* row = new QHBoxLayout;
+        row->setSpacing(8);
         row->addStretch();
-        for (int index = 0; index < m_titles.size(); ++index) {
+        // As in the desktop's own questions, what the alert asks for stands at the right.
+        for (int index = int(m_titles.size()) - 1; index >= 0; --index) {
             auto* button = new QPushButton(PlainText::buttonTitle(m_titles[index]));
             connect(button, &QPushButton::clicked, this, [this, index] { choose(index); });
             row->addWidget(button);

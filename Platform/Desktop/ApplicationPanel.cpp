@@ -67,16 +67,18 @@ public:
         resize(420, 480);
         m_search->setPlaceholderText(localized("搜索应用…"));
         m_search->setClearButtonEnabled(true);
+        m_search->addAction(
+            symbolIcon("magnifyingglass", SystemColor::SecondaryLabel), QLineEdit::LeadingPosition);
         m_search->setAccessibleName(localized("搜索应用…"));
         m_list->setAccessibleName(panel.title);
         m_acceptButton->setDefault(true);
         auto* cancelButton = new QPushButton(localized("取消"));
 
         auto* buttons = new QHBoxLayout;
-        buttons->setSpacing(10);
+        buttons->setSpacing(8);
         buttons->addStretch();
-        buttons->addWidget(m_acceptButton);
         buttons->addWidget(cancelButton);
+        buttons->addWidget(m_acceptButton);
         auto* layout = new QVBoxLayout(this);
         layout->setContentsMargins(20, 20, 20, 20);
         layout->setSpacing(10);
