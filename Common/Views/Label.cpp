@@ -9,6 +9,8 @@ Label::Label(const QString& text, double fontSize, QFont::Weight weight, SystemC
     , m_textColor(color)
 {
     setTextFormat(Qt::PlainText);
+    // On the ground of a list Qt would take another one.
+    setForegroundRole(QPalette::WindowText);
     setFont(Appearance::font(fontSize, weight));
     Appearance::shared()
         .schemes()

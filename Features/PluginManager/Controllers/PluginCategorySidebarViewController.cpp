@@ -5,16 +5,36 @@
 #include "Platform/Desktop/SymbolIcon.h"
 
 #include <QListWidget>
+#include <QStyledItemDelegate>
 
 namespace {
 
 constexpr int rowHeight = 28;
 
+constexpr int inset = 8;
+
+/// Leaves room beside the symbol, as the search field next to it does. The marking has none.
+class RowDelegate : public QStyledItemDelegate {
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+    void paint(QPainter* painter, const QStyleOptionViewItem& option,
+        const QModelIndex& index) const override
+    {
+        constexpr int ownInset = 3;
+        option.widget->style()->drawPrimitive(
+            QStyle::PE_PanelItemViewItem, &option, painter, option.widget);
+        auto inner = option;
+        inner.rect.adjust(inset - ownInset, 0, 0, 0);
+        QStyledItemDelegate::paint(painter, inner, index);
+    }
+};
+
 QWidget* makeSeparator()
 {
     auto* row = new QWidget;
     auto* layout = new QVBoxLayout(row);
-    layout->setContentsMargins(8, 0, 8, 0);
+    layout->setContentsMargins(inset, 0, inset, 0);
     layout->addWidget(new SeparatorLine);
     return row;
 }
@@ -32,6 +52,7 @@ QWidget* PluginCategorySidebarViewController::makeView()
     m_list = new QListWidget;
     m_list->setFrameShape(QFrame::NoFrame);
     m_list->setIconSize({ 16, 16 });
+    m_list->setItemDelegate(new RowDelegate(m_list));
     m_list->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     m_list->setAccessibleName(localized("插件分类"));
     return m_list;

@@ -8,8 +8,8 @@
 namespace {
 
 constexpr int rowHeight = 44;
-constexpr int inset = 2;
-constexpr int symbolWidth = 12;
+constexpr int inset = 3;
+constexpr int symbolWidth = 14;
 constexpr int spacing = 4;
 
 /// Writes texts into one row.

@@ -1,6 +1,7 @@
 #include "Features/PluginManager/Controllers/PluginDetailViewController.h"
 
 #include "Common/Views/BadgeView.h"
+#include "Common/Views/EmptyStateView.h"
 #include "Common/Views/Label.h"
 #include "Common/Views/SegmentedControl.h"
 #include "Common/Views/SeparatorLine.h"
@@ -38,6 +39,20 @@ void removeAll(QLayout& layout)
         delete item;
     }
 }
+
+/// The entries that a plugin brings.
+class MenuList : public QListWidget {
+public:
+    MenuList()
+    {
+        setAlternatingRowColors(true);
+        setIconSize({ menuIconSize, menuIconSize });
+        setAccessibleName(localized("菜单"));
+        // Then its frame is that of a field.
+        viewport()->setAutoFillBackground(false);
+        setViewportMargins(3, 3, 3, 3);
+    }
+};
 
 Label* makeWrappingLabel(double size, QFont::Weight weight = QFont::Normal)
 {
@@ -77,11 +92,8 @@ void PluginDetailViewController::viewDidLoad()
 
 void PluginDetailViewController::setupUI()
 {
-    auto* empty = new Label(
-        localized("选择一个插件查看详情"), 13, QFont::Normal, SystemColor::SecondaryLabel);
-    empty->setAlignment(Qt::AlignCenter);
-    empty->setWordWrap(true);
-    empty->setContentsMargins(20, 0, 20, 0);
+    auto* empty = new EmptyStateView;
+    empty->setMessage("puzzlepiece.extension", localized("选择一个插件查看详情"));
 
     m_tabs = new SegmentedControl({ localized("概览"), localized("权限"), localized("菜单") });
     auto* pages = new QStackedWidget;
@@ -167,10 +179,7 @@ QWidget* PluginDetailViewController::makeOverview()
 
 QWidget* PluginDetailViewController::makeMenus()
 {
-    m_menus = new QListWidget;
-    m_menus->setAlternatingRowColors(true);
-    m_menus->setIconSize({ menuIconSize, menuIconSize });
-    m_menus->setAccessibleName(localized("菜单"));
+    m_menus = new MenuList;
     auto* view = new QWidget;
     auto* layout = new QVBoxLayout(view);
     layout->setContentsMargins(inset, inset, inset, inset);

@@ -1,6 +1,6 @@
 #include "Features/PluginManager/Controllers/PluginListViewController.h"
 
-#include "Common/Views/Label.h"
+#include "Common/Views/EmptyStateView.h"
 #include "Common/Views/SearchField.h"
 #include "Features/PluginManager/Controllers/PluginIconView.h"
 #include "Features/PluginManager/Controllers/PluginTableModel.h"
@@ -73,29 +73,13 @@ void PluginListViewController::setupUI()
 
 QWidget* PluginListViewController::makeStateView()
 {
-    m_stateIcon = new QLabel;
-    m_stateIcon->setAlignment(Qt::AlignCenter);
-    m_stateTitle = new Label({}, 13, QFont::Normal, SystemColor::SecondaryLabel);
-    m_stateDetail = new Label({}, 11, QFont::Normal, SystemColor::TertiaryLabel);
-    for (auto* label : { m_stateTitle, m_stateDetail }) {
-        label->setAlignment(Qt::AlignCenter);
-        label->setWordWrap(true);
-    }
     m_retryButton = new QPushButton(localized("重试"));
-
-    auto* view = new QWidget;
-    auto* layout = new QVBoxLayout(view);
-    layout->setContentsMargins(24, 0, 24, 0);
-    layout->setSpacing(4);
-    layout->addStretch(2);
-    layout->addWidget(m_stateIcon);
-    layout->addSpacing(8);
-    layout->addWidget(m_stateTitle);
-    layout->addWidget(m_stateDetail);
-    layout->addSpacing(8);
-    layout->addWidget(m_retryButton, 0, Qt::AlignHCenter);
-    layout->addStretch(3);
-    return view;
+    m_state = new EmptyStateView;
+    m_state->addControl(m_retryButton);
+    // The ground of the table that it stands for.
+    m_state->setBackgroundRole(QPalette::Base);
+    m_state->setAutoFillBackground(true);
+    return m_state;
 }
 
 QWidget* PluginListViewController::makeButtonBar()
@@ -262,11 +246,7 @@ void PluginListViewController::updateStateView()
 void PluginListViewController::showState(
     const QString& symbol, const QString& title, const QString& detail, bool canRetry)
 {
-    constexpr QSize size(28, 28);
-    m_stateIcon->setPixmap(
-        symbolIcon(symbol, SystemColor::TertiaryLabel, Symbols::Weight::Light).pixmap(size));
-    m_stateTitle->setText(title);
-    m_stateDetail->setText(detail);
+    m_state->setMessage(symbol, title, detail);
     m_retryButton->setVisible(canRetry);
     m_stack->setCurrentIndex(1);
 }

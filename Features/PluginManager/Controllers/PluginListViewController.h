@@ -3,10 +3,9 @@
 #include "Common/Views/ViewController.h"
 #include "Core/PluginHost/PluginListViewModel.h"
 
-class Label;
+class EmptyStateView;
 class PluginTableModel;
 class PluginTableView;
-class QLabel;
 class QMenu;
 class QPushButton;
 class QStackedWidget;
@@ -51,9 +50,7 @@ private:
     QStackedWidget* m_stack = nullptr;
     PluginTableView* m_table = nullptr;
     PluginTableModel* m_model = nullptr;
-    QLabel* m_stateIcon = nullptr;
-    Label* m_stateTitle = nullptr;
-    Label* m_stateDetail = nullptr;
+    EmptyStateView* m_state = nullptr;
     QPushButton* m_retryButton = nullptr;
     QPushButton* m_addButton = nullptr;
     QPushButton* m_removeButton = nullptr;

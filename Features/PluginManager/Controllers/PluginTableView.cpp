@@ -53,6 +53,7 @@ PluginTableView::PluginTableView()
 {
     setModel(new PluginTableModel(this));
     setItemDelegate(new PluginCellDelegate(this));
+    setFrameShape(NoFrame);
     setRootIsDecorated(false);
     setIndentation(0);
     setUniformRowHeights(true);
@@ -79,7 +80,7 @@ void PluginTableView::setupHeader()
     columns.resizeSection(PluginTableModel::Icon, iconWidth);
     columns.setSectionResizeMode(PluginTableModel::Name, QHeaderView::Stretch);
 
-    constexpr int besideText = 20;
+    constexpr int besideText = 23;
     const auto statusWidth
         = besideText + PluginTableModel::widestStatus(QFontMetrics(Appearance::font(11)));
     for (const auto& width : limits)

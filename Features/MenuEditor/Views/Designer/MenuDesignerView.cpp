@@ -1,10 +1,10 @@
 #include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
 
+#include "Common/Views/EmptyStateView.h"
 #include "Common/Views/ExpandCollapseButton.h"
 #include "Common/Views/SearchField.h"
 #include "Core/Data/Notifications.h"
 #include "Features/MenuEditor/ViewModels/MenuDataSource.h"
-#include "Features/MenuEditor/Views/Designer/MenuDesignerEmptyState.h"
 #include "Features/MenuEditor/Views/Designer/MenuDesignerModel.h"
 #include "Features/MenuEditor/Views/Designer/MenuDesignerOutline.h"
 #include "Features/MenuEditor/Views/Designer/OutlineCell.h"
@@ -50,7 +50,7 @@ MenuDesignerView::MenuDesignerView(MenuDisplayType menuType, Clock& clock)
     , m_clock(clock)
     , m_model(new MenuDesignerModel(menuType, this))
     , m_outline(new MenuDesignerOutline(*this))
-    , m_emptyState(new MenuDesignerEmptyState)
+    , m_emptyState(new EmptyStateView)
     , m_searchField(new SearchField(localized("搜索菜单...")))
     , m_restoreDefaultsButton(makeButton(localized("恢复默认"), Bezel::Rounded, 13))
 {
@@ -64,6 +64,8 @@ void MenuDesignerView::setupUI()
     m_outline->setItemDelegate(new OutlineCellDelegate(m_outline));
     m_outline->setUniformRowHeights(true);
     m_outline->setAccessibleName(localized("菜单项"));
+    // Clicks and drops are meant for the menu below.
+    m_emptyState->setAttribute(Qt::WA_TransparentForMouseEvents);
     auto* overlay = new QVBoxLayout(m_outline);
     overlay->setContentsMargins(0, 0, 0, 0);
     overlay->addWidget(m_emptyState);
@@ -235,12 +237,13 @@ void MenuDesignerView::restoreExpansion(const QModelIndex& parent)
 
 void MenuDesignerView::updateEmptyState()
 {
-    if (m_model->rowCount() > 0)
-        m_emptyState->hide();
-    else if (dataSource() && dataSource()->isFiltering())
-        m_emptyState->showNoMatch();
+    m_emptyState->setVisible(m_model->rowCount() == 0);
+    if (dataSource() && dataSource()->isFiltering())
+        m_emptyState->setMessage(
+            "magnifyingglass", localized("没有匹配的菜单"), localized("试试其它关键词"));
     else
-        m_emptyState->showEmptyMenu();
+        m_emptyState->setMessage("plus.rectangle.on.folder", localized("从左侧模板库拖入菜单项"),
+            localized("或右键此处添加新菜单项"));
 }
 
 QList<qint64> MenuDesignerView::selectedIds() const

@@ -8,7 +8,7 @@
 
 #include <QSet>
 
-class MenuDesignerEmptyState;
+class EmptyStateView;
 class MenuDesignerModel;
 class MenuDesignerOutline;
 class QKeyEvent;
@@ -123,7 +123,7 @@ private:
     MenuDesignerViewModel m_viewModel;
     MenuDesignerModel* m_model;
     MenuDesignerOutline* m_outline;
-    MenuDesignerEmptyState* m_emptyState;
+    EmptyStateView* m_emptyState;
     SearchField* m_searchField;
     QPushButton* m_restoreDefaultsButton;
     QSet<qint64> m_expandedIds;

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "Common/Views/BaseView.h"
+#include "Common/Views/EmptyStateView.h"
 
 /// Stands in the inspector pane while no single item is selected.
-class EmptyInspectorView : public BaseView {
+class EmptyInspectorView : public EmptyStateView {
     Q_OBJECT
 public:
     explicit EmptyInspectorView(QWidget* parent = nullptr);
