@@ -1,5 +1,6 @@
 #include "Common/Views/TabToolBar.h"
 
+#include <QEvent>
 #include <QScopedValueRollback>
 
 TabToolBar::TabToolBar(int pictureSize, QWidget* parent)
@@ -53,4 +54,11 @@ void TabToolBar::widen(QAction* entry)
     button->setMinimumWidth(iconSize().width() < 32 ? 72 : 84);
     // The toolkit leaves its toolbars to the mouse.
     button->setFocusPolicy(Qt::TabFocus);
+    button->installEventFilter(this);
+}
+
+bool TabToolBar::eventFilter(QObject* watched, QEvent* event)
+{
+    // The toolkit's tool tips only repeat the labels.
+    return event->type() == QEvent::ToolTip || QToolBar::eventFilter(watched, event);
 }

@@ -19,6 +19,9 @@ public:
 Q_SIGNALS:
     void tabChosen(int index);
 
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 private:
     void widen(QAction* entry);
 

@@ -99,6 +99,19 @@ void ApplicationStyle::drawHeaderSection(const QStyleOption& option, QPainter& p
             QRect(rect.right(), rect.top() + 5, 1, rect.height() - 10), tint(option, 0.12));
 }
 
+void ApplicationStyle::drawHeaderLabel(
+    const QStyleOption& option, QPainter& painter, const QWidget* widget) const
+{
+    const auto* section = qstyleoption_cast<const QStyleOptionHeader*>(&option);
+    if (!section)
+        return;
+    // The title stands exactly above the texts of its column.
+    constexpr auto cellInset = 3;
+    auto label = *section;
+    label.rect.adjust(cellInset - pixelMetric(PM_HeaderMargin, &option, widget), 0, 0, 0);
+    QProxyStyle::drawControl(CE_HeaderLabel, &label, &painter, widget);
+}
+
 void ApplicationStyle::drawSortMark(
     const QStyleOption& option, QPainter& painter, const QWidget* widget) const
 {

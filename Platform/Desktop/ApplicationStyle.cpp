@@ -2,6 +2,7 @@
 
 #include "Platform/Desktop/ControlShapes.h"
 #include "Platform/Desktop/SymbolIcon.h"
+#include "Platform/Images/Pictures.h"
 
 #include <QPainter>
 #include <QStyleOption>
@@ -49,6 +50,9 @@ void ApplicationStyle::drawPrimitive(PrimitiveElement element, const QStyleOptio
     case PE_FrameLineEdit: return drawField(*option, *painter);
     case PE_FrameMenu: return drawMenuFrame(*option, *painter);
     case PE_Frame: return drawFrame(*option, *painter, widget);
+    case PE_PanelTipLabel:
+        painter->fillRect(option->rect, option->palette.toolTipBase());
+        return drawMenuFrame(*option, *painter);
     case PE_FrameTabBarBase: return;
     case PE_FrameFocusRect:
         // Selected rows show where the keys go by their colour, check boxes by their mark.
@@ -73,6 +77,7 @@ void ApplicationStyle::drawControl(ControlElement element, const QStyleOption* o
     case CE_MenuItem: return drawMenuItem(*option, *painter, widget);
     case CE_TabBarTabShape: return drawTab(*option, *painter);
     case CE_HeaderSection: return drawHeaderSection(*option, *painter);
+    case CE_HeaderLabel: return drawHeaderLabel(*option, *painter, widget);
     case CE_HeaderEmptyArea: painter->fillRect(option->rect, option->palette.window()); return;
     case CE_ProgressBarGroove: return drawProgressGroove(*option, *painter);
     case CE_ProgressBarContents:
@@ -188,6 +193,7 @@ int ApplicationStyle::pixelMetric(
     case PM_MenuBarVMargin: return 2;
     case PM_MenuBarItemSpacing: return 0;
     case PM_MenuBarPanelWidth: return 0;
+    case PM_ToolTipLabelFrameWidth: return 5;
     case PM_ToolBarFrameWidth: return 0;
     case PM_ToolBarItemSpacing: return 4;
     case PM_ToolBarItemMargin: return 6;
@@ -227,6 +233,16 @@ QIcon ApplicationStyle::standardIcon(
     case SP_ArrowForward: return symbolIcon(QStringLiteral("arrow.right"));
     case SP_FileDialogToParent: return symbolIcon(QStringLiteral("arrow.up"));
     case SP_FileDialogNewFolder: return symbolIcon(QStringLiteral("folder.badge.plus"));
+    // Shown where the desktop's theme has none for files.
+    case SP_DirIcon:
+    case SP_DirClosedIcon:
+    case SP_DirOpenIcon:
+    case SP_DirLinkIcon:
+    case SP_DirHomeIcon: return Pictures::icon(QStringLiteral("Folder"));
+    case SP_ComputerIcon:
+    case SP_DriveHDIcon: return Pictures::icon(QStringLiteral("ExternalDrive"));
+    case SP_FileIcon:
+    case SP_FileLinkIcon: return symbolIcon(QStringLiteral("doc"));
     default: return QProxyStyle::standardIcon(picture, option, widget);
     }
 }

@@ -70,5 +70,7 @@ private:
     void drawMenuItem(const QStyleOption& option, QPainter& painter, const QWidget* widget) const;
     void drawTab(const QStyleOption& option, QPainter& painter) const;
     void drawHeaderSection(const QStyleOption& option, QPainter& painter) const;
+    void drawHeaderLabel(
+        const QStyleOption& option, QPainter& painter, const QWidget* widget) const;
     void drawSortMark(const QStyleOption& option, QPainter& painter, const QWidget* widget) const;
 };
