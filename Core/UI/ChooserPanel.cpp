@@ -1,5 +1,6 @@
 #include "Core/UI/ChooserPanel.h"
 
+#include "Common/Views/SearchField.h"
 #include "Core/UI/ChooserList.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Appearance.h"
@@ -10,7 +11,6 @@
 #include <cmath>
 #include <QHBoxLayout>
 #include <QKeyEvent>
-#include <QLineEdit>
 #include <QListView>
 #include <QPainter>
 #include <QPushButton>
@@ -99,14 +99,11 @@ int fittingWidth(double width, const QScreen& screen)
 
 ChooserPanel::ChooserPanel(const QString& title, const QString& placeholder,
     const Value::List& items, bool multiSelect, double width)
-    : m_searchField(new QLineEdit)
+    : m_searchField(new SearchField(placeholder))
     , m_items(new ChooserList(items, this))
     , m_list(new RowsView)
 {
     setWindowTitle(PlainText::windowTitle(title));
-    m_searchField->setPlaceholderText(placeholder);
-    m_searchField->setAccessibleName(placeholder);
-    m_searchField->setClearButtonEnabled(true);
     m_searchField->setMinimumHeight(28);
     m_searchField->installEventFilter(this);
 

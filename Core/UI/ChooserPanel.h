@@ -5,8 +5,8 @@
 #include <QDialog>
 
 class ChooserList;
-class QLineEdit;
 class QListView;
+class SearchField;
 
 /// A window with a list to search and pick from.
 class ChooserPanel : public QDialog {
@@ -25,7 +25,7 @@ private:
     void search(const QString& query);
     bool isForSearchField(const QKeyEvent& key) const;
 
-    QLineEdit* m_searchField;
+    SearchField* m_searchField;
     ChooserList* m_items;
     QListView* m_list;
 };

@@ -1,5 +1,6 @@
 #include "Features/MenuEditor/Views/Inspector/IconGridPicker.h"
 
+#include "Common/Views/SearchField.h"
 #include "Core/Data/SFSymbolCatalog.h"
 #include "Features/MenuEditor/Views/Inspector/IconGrid.h"
 #include "Platform/Base/Localized.h"
@@ -10,7 +11,6 @@
 
 #include <QHBoxLayout>
 #include <QKeyEvent>
-#include <QLineEdit>
 #include <QPushButton>
 #include <QVBoxLayout>
 
@@ -32,15 +32,12 @@ IconGridPicker::IconGridPicker(const QString& title, const QList<IconPickerCateg
     ImageProvider imageProvider, QWidget* owner)
     : QDialog(owner)
     , m_categories(categories)
-    , m_searchField(new QLineEdit)
+    , m_searchField(new SearchField(localized("搜索图标…")))
     , m_grid(new IconGrid(std::move(imageProvider)))
 {
     setWindowTitle(PlainText::windowTitle(title));
     setMinimumSize(420, 400);
     resize(520, 600);
-    m_searchField->setPlaceholderText(localized("搜索图标…"));
-    m_searchField->setAccessibleName(localized("搜索图标…"));
-    m_searchField->setClearButtonEnabled(true);
     m_searchField->installEventFilter(this);
     m_grid->setAccessibleName(title);
     auto* acceptButton = new QPushButton(localized("确定"));

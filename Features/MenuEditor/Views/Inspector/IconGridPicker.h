@@ -6,7 +6,7 @@
 #include <QIcon>
 
 class IconGrid;
-class QLineEdit;
+class SearchField;
 
 /// The bundle's pictures that users may choose as icons, in the order of the picker.
 namespace BuiltinIcons {
@@ -43,6 +43,6 @@ private:
     void search();
 
     const QList<IconPickerCategory> m_categories;
-    QLineEdit* m_searchField;
+    SearchField* m_searchField;
     IconGrid* m_grid;
 };
