@@ -37,6 +37,8 @@ UpdateWindow::UpdateWindow()
     m_detail->setFixedWidth(contentsWidth);
     m_progress->setFixedWidth(contentsWidth);
     m_notes->setReadOnly(true);
+    // Then its frame is that of a field.
+    m_notes->viewport()->setAutoFillBackground(false);
     m_notes->setFixedHeight(notesHeight);
     m_notes->setAccessibleName(localized("更新内容"));
     m_progress->setTextVisible(false);

@@ -51,10 +51,8 @@ void PreferencesDataViewController::setupUI()
         .disposedBy(disposeBag);
     addRow(16, 15, { m_backup, m_restore, m_spinner });
 
-    m_status = new Label({}, 11);
-    add(10, m_status);
-    m_lastBackup = new Label({}, 11);
-    add(4, m_lastBackup);
+    m_status = addText(10, {});
+    m_lastBackup = addText(4, {});
     m_autoBackup = addCheckBox(16, localized("自动备份到 iCloud"),
         localized(
             "开启后每天自动备份一次。恢复始终需要你手动确认，不会自动覆盖这台 Mac 上的配置。"));
