@@ -85,11 +85,8 @@ public:
 
     Disposable observe(std::function<void()> changed) override
     {
-        // Later states are compared with this one.
-        m_queue.sync([this] {
-            if (!m_last)
-                m_last = state();
-        });
+        // Changes from before are for the others only.
+        m_queue.sync([this] { compare(); });
         return m_changes.subscribe([changed = std::move(changed)](bool) { changed(); });
     }
 
@@ -120,12 +117,17 @@ private:
         constexpr auto pause = std::chrono::milliseconds(100);
         m_comparison.dispose();
         m_comparison = m_queue.postAfter(pause, [this] {
-            if (!m_last)
-                return;
-            const auto now = state();
-            if (std::exchange(m_last, now) != now)
-                m_changes.send(true);
+            if (m_last)
+                compare();
         });
+    }
+
+    void compare()
+    {
+        const auto now = state();
+        const auto last = std::exchange(m_last, now);
+        if (last && last != now)
+            m_changes.send(true);
     }
 
     const BusService m_service { QDBusConnection::systemBus(), "org.freedesktop.UPower" };

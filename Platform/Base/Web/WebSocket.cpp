@@ -1,6 +1,7 @@
 #include "Platform/Base/Web/WebSocket.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/EventLoopQueue.h"
 
 #include <QNetworkRequest>
 #include <QThread>
@@ -10,15 +11,15 @@
 namespace {
 
 /// Qt's sockets need a thread with events. One serves all of them for as long as the process lives.
-QThread& socketThread()
+EventLoopQueue& socketQueue()
 {
-    static auto* thread = [] {
+    static auto* queue = [] {
         auto* thread = new QThread;
         thread->setObjectName("WebSockets");
         thread->start();
-        return thread;
+        return new EventLoopQueue(thread);
     }();
-    return *thread;
+    return *queue;
 }
 
 HttpError::Reason reasonOf(QAbstractSocket::SocketError error, bool wasOpen)
@@ -48,7 +49,7 @@ public:
         : m_request(std::move(request))
         , m_events(std::move(events))
     {
-        moveToThread(&socketThread());
+        moveToThread(socketQueue().thread());
     }
 
     void open()
@@ -165,7 +166,7 @@ WebSocket::WebSocket(const QString& url, const HttpHeaders& headers, Events even
         request.setRawHeader(header.name.toUtf8(), header.value.toUtf8());
     }
     m_connection = new WebSocketConnection(request, std::move(events));
-    QMetaObject::invokeMethod(m_connection, [connection = m_connection] { connection->open(); });
+    socketQueue().post([connection = m_connection] { connection->open(); });
 }
 
 WebSocket::~WebSocket()
@@ -177,16 +178,14 @@ WebSocket::~WebSocket()
 Answer<Outcome<void>> WebSocket::send(const QString& text)
 {
     const Answer<Outcome<void>> sent;
-    QMetaObject::invokeMethod(
-        m_connection, [=, connection = m_connection] { connection->send(text, sent); });
+    socketQueue().post([=, connection = m_connection] { connection->send(text, sent); });
     return sent;
 }
 
 Answer<Outcome<void>> WebSocket::send(const QByteArray& bytes)
 {
     const Answer<Outcome<void>> sent;
-    QMetaObject::invokeMethod(
-        m_connection, [=, connection = m_connection] { connection->send(bytes, sent); });
+    socketQueue().post([=, connection = m_connection] { connection->send(bytes, sent); });
     return sent;
 }
 
@@ -198,6 +197,6 @@ WebSocket::Goodbye WebSocket::close(Goodbye goodbye)
     while (goodbye.reason.toUtf8().size() > longestReason)
         goodbye.reason.chop(goodbye.reason.back().isLowSurrogate() ? 2 : 1);
     auto* connection = std::exchange(m_connection, nullptr);
-    QMetaObject::invokeMethod(connection, [=] { connection->finish(goodbye); });
+    socketQueue().post([=] { connection->finish(goodbye); });
     return goodbye;
 }

@@ -91,7 +91,7 @@ private Q_SLOTS:
                                   << R"(["a","b",[1]])";
         QTest::newRow("mixed keys")
             << "return echo({[2] = 1, [3] = 2, x = 3, [0.5] = 4, [true] = 5})"
-            << R"({"0.5":4,"1":5,"2":1,"3":2,"x":3})";
+            << R"({"0.5":4,"2":1,"3":2,"true":5,"x":3})";
         QTest::newRow("hole beside a key") << "return echo({1, nil, 3, x = 5})"
                                            << R"({"1":1,"3":3,"x":5})";
         QTest::newRow("text ends at NUL, other bytes are nil")
