@@ -1,7 +1,8 @@
 -- Writes a picture for each function of app.image and app.qrcode into the current folder, and
--- "sheet.png" with all of them. Wants "portrait.jpg" there; one lies in Tests/Support.
+-- "sheet.png" with all of them.
 
-local image, photo = app.image, "portrait.jpg"
+local script = app.process.current().arguments[2]
+local image, photo = app.image, script:gsub("[^/]*$", "") .. "../Support/portrait.jpg"
 local names = {}
 
 local function make(name, write)
