@@ -1,8 +1,8 @@
 #include "Core/PluginHost/PackageManifest.h"
 
 #include "Core/Data/AppPaths.h"
-#include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/PluginLocalization.h"
+#include "Core/Plugins/TemporaryItem.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/ZipArchive.h"
 #include "Platform/Base/Values/Json.h"
@@ -25,24 +25,15 @@ bool isWanted(const QString& entry)
     return wanted.match(name).hasMatch() && !name.startsWith("../");
 }
 
-class UnpackedManifest {
-public:
-    explicit UnpackedManifest(const QString& archive)
-        : folder(AppPaths::tmpDirectory() + "/tvl_perm_check_" + uniqueId())
-    {
-        const auto files = ZipArchive::contents(archive, isWanted, largestFile);
-        for (auto file = files.begin(); file != files.end(); ++file) {
-            const auto path = folder + '/' + QDir::cleanPath(file.key());
-            Files::makeFolder(QFileInfo(path).path());
-            Files::replaceContents(path, file.value());
-        }
+void unpackManifest(const QString& archive, const QString& folder)
+{
+    const auto files = ZipArchive::contents(archive, isWanted, largestFile);
+    for (auto file = files.begin(); file != files.end(); ++file) {
+        const auto path = folder + '/' + QDir::cleanPath(file.key());
+        Files::makeFolder(QFileInfo(path).path());
+        Files::replaceContents(path, file.value());
     }
-    ~UnpackedManifest() { PluginFolder::discard(folder); }
-    UnpackedManifest(const UnpackedManifest&) = delete;
-    UnpackedManifest& operator=(const UnpackedManifest&) = delete;
-
-    const QString folder;
-};
+}
 
 std::optional<PackageManifest> readFolder(const QString& folder)
 {
@@ -59,13 +50,14 @@ std::optional<PackageManifest> readFolder(const QString& folder)
 
 std::optional<PackageManifest> readArchive(const QString& archive)
 {
-    const UnpackedManifest unpacked(archive);
-    if (!Files::exists(unpacked.folder))
+    const TemporaryItem unpacked(AppPaths::tmpDirectory() + "/tvl_perm_check_" + uniqueId());
+    unpackManifest(archive, unpacked.path);
+    if (!Files::exists(unpacked.path))
         return std::nullopt;
-    if (Files::exists(unpacked.folder + "/plugin.json"))
-        return readFolder(unpacked.folder);
-    for (const auto& name : Files::list(unpacked.folder)) {
-        if (const auto manifest = readFolder(unpacked.folder + '/' + name))
+    if (Files::exists(unpacked.path + "/plugin.json"))
+        return readFolder(unpacked.path);
+    for (const auto& name : Files::list(unpacked.path)) {
+        if (const auto manifest = readFolder(unpacked.path + '/' + name))
             return manifest;
     }
     return std::nullopt;

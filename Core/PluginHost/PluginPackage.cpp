@@ -35,14 +35,8 @@ std::optional<QString> linkToOutside(const QString& folder)
 
 }
 
-PluginPackage::OwnFolder::OwnFolder()
-    : path(AppPaths::tmpDirectory() + '/' + uniqueId())
-{
-}
-
-PluginPackage::OwnFolder::~OwnFolder() { PluginFolder::discard(path); }
-
 PluginPackage::PluginPackage(const QString& path, const QString& invalidFormat)
+    : m_own(AppPaths::tmpDirectory() + '/' + uniqueId())
 {
     if (!Files::exists(path))
         throw PluginManager::makeError("Source path does not exist: " + path);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/Plugins/TemporaryItem.h"
 #include "Platform/Base/Files/Archive.h"
 
 #include <QString>
@@ -22,13 +23,8 @@ public:
     void prepareFor(const QString& target);
 
 private:
-    struct OwnFolder {
-        OwnFolder();
-        ~OwnFolder();
-        const QString path;
-    };
     void unzipPlugin(const QString& archive);
 
-    OwnFolder m_own;
+    const TemporaryItem m_own;
     QString m_folder;
 };
