@@ -6,6 +6,7 @@
 #include "Core/Actions/FileTemplateManager.h"
 #include "Core/Actions/HelperCall.h"
 #include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/PathClaim.h"
 #include "Core/Actions/TransferProgress.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
@@ -20,6 +21,7 @@
 #include "Platform/Desktop/Workspace.h"
 
 #include <cerrno>
+#include <memory>
 #include <QDir>
 #include <QFileInfo>
 #include <unistd.h>
@@ -110,11 +112,28 @@ bool isSameFolder(const QString& first, const QString& second)
     return isInside(first, second) && isInside(second, first);
 }
 
+/// Other copies that are still running get the names they have chosen.
+std::unique_ptr<PathClaim> claimFreeName(const QString& wanted)
+{
+    while (true) {
+        const auto others = PathClaim::all();
+        auto claim = std::make_unique<PathClaim>(uniqueDestinationPath(wanted, others));
+        // When all numbers are taken, the copy fails.
+        if (claim->isGranted() || others.contains(claim->path()))
+            return claim;
+    }
+}
+
 void transferItem(const QString& source, const QString& destination, Transfer transfer,
     TransferProgress& progress)
 {
     if (progress.isCancelled())
         throw MenuActionError(MenuActionError::Cancelled);
+    std::optional<PathClaim> original;
+    if (transfer == Transfer::Move && !original.emplace(source).isGranted()) {
+        throw MenuActionError(MenuActionError::OperationFailed,
+            localized("「%@」已经在移动了。", QFileInfo(source).fileName()));
+    }
     const auto step = [&](qint64 bytes) { return progress.add(bytes); };
     try {
         if (transfer == Transfer::Copy)
@@ -178,9 +197,9 @@ void transferItems(const MenuItem& item, const MenuContext& context, Transfer tr
             progress.emplace(displayTitle(item), message, sources);
         if (isThereAlready(source))
             return;
-        const auto destination = uniqueDestinationPath(folder + '/' + QFileInfo(source).fileName());
-        transferItem(source, destination, transfer, *progress);
-        created.append(destination);
+        const auto destination = claimFreeName(folder + '/' + QFileInfo(source).fileName());
+        transferItem(source, destination->path(), transfer, *progress);
+        created.append(destination->path());
     };
     const auto asRoot = [&](const QStringList& paths) {
         QStringList others;

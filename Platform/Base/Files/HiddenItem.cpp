@@ -52,11 +52,14 @@ QByteArray linkTarget(const QByteArray& link)
 /// Through the open folder: its path may lead elsewhere by now.
 QByteArray throughFolder(int folder) { return "/proc/self/fd/" + QByteArray::number(folder); }
 
-bool isMissing(const QByteArray& path)
+/// Why nothing can be seen there; 0 when something can.
+int lookupError(const QByteArray& path)
 {
     struct stat info;
-    return lstat(path.constData(), &info) != 0 && errno == ENOENT;
+    return lstat(path.constData(), &info) == 0 ? 0 : errno;
 }
+
+bool isMissing(const QByteArray& path) { return lookupError(path) == ENOENT; }
 
 std::error_code removeAll(const fs::path& item)
 {
@@ -110,7 +113,11 @@ HiddenItem::HiddenItem(int folder, const QByteArray& name)
 
 HiddenItem::~HiddenItem()
 {
-    if (!m_note.isEmpty() && isMissing(throughFolder(m_folder) + '/' + m_name))
+    if (m_note.isEmpty())
+        return;
+    const int error = lookupError(throughFolder(m_folder) + '/' + m_name);
+    // In a folder that we may not even look into, nothing was made.
+    if (error == ENOENT || error == EACCES)
         unlink(m_note.constData());
 }
 

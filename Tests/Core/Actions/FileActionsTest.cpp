@@ -1,5 +1,6 @@
 #include "Core/Actions/AllocatedSize.h"
 #include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/PathClaim.h"
 #include "Core/Actions/TransferProgress.h"
 #include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/Files.h"
@@ -54,7 +55,7 @@ private Q_SLOTS:
         item.fileExtension = "txt";
         QVERIFY(actions.run(item));
         QVERIFY(actions.run(item));
-        QVERIFY(symlink("/nowhere", qPrintable(actions.path("未命名 3.txt"))) == 0);
+        QVERIFY(symlink("missing", qPrintable(actions.path("未命名 3.txt"))) == 0);
         item.openAfterCreate = true;
         QVERIFY(actions.run(item));
         QCOMPARE(actions.names(), "未命名 2.txt 未命名 3.txt 未命名 4.txt 未命名.txt");
@@ -102,6 +103,25 @@ private Q_SLOTS:
         QVERIFY(!outcome);
         QCOMPARE(actions.names(target), "a b");
         QTRY_COMPARE(actions.alerts.lastMessage(), "执行失败");
+    }
+
+    void copiesAtTheSameTimeKeepOutOfEachOthersWay()
+    {
+        ActionRunner actions;
+        const auto target = actions.folder("target");
+        const auto file = actions.file("a");
+        const PathClaim name(target + "/a");
+        QVERIFY(actions.run(transfer(ActionType::copyTo, target), { file }));
+        QCOMPARE(actions.names(target), "a 2");
+
+        actions.alerts.answerNext("好");
+        {
+            const PathClaim original(file);
+            QCOMPARE(reason(actions.run(transfer(ActionType::moveTo, target), { file })),
+                Reason::OperationFailed);
+        }
+        QVERIFY(actions.run(transfer(ActionType::moveTo, target), { file }));
+        QCOMPARE(actions.names(target), "a 2 a 3");
     }
 
     void aLongCopyCanBeCalledOff()

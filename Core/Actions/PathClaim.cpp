@@ -1,0 +1,46 @@
+#include "Core/Actions/PathClaim.h"
+
+#include <mutex>
+
+namespace {
+
+struct Claims {
+    std::mutex mutex;
+    QSet<QString> paths;
+};
+
+Claims& claims()
+{
+    // Never destroyed: background queues may still copy while the process exits.
+    static auto* claims = new Claims;
+    return *claims;
+}
+
+bool add(const QString& path)
+{
+    std::scoped_lock lock(claims().mutex);
+    const auto count = claims().paths.size();
+    claims().paths.insert(path);
+    return claims().paths.size() > count;
+}
+
+}
+
+PathClaim::PathClaim(const QString& path)
+    : m_path(path)
+    , m_isGranted(add(path))
+{
+}
+
+PathClaim::~PathClaim()
+{
+    std::scoped_lock lock(claims().mutex);
+    if (m_isGranted)
+        claims().paths.remove(m_path);
+}
+
+QSet<QString> PathClaim::all()
+{
+    std::scoped_lock lock(claims().mutex);
+    return claims().paths;
+}
