@@ -1,8 +1,39 @@
 #include "Tevolta_Plugin/FileManagerObject.h"
 
+#include "Platform/Base/Values/Characters.h"
 #include "Platform/Images/Symbols.h"
 
+#include <algorithm>
 #include <QDBusMetaType>
+
+namespace {
+
+/// In columns, of which Chinese letters take two.
+qsizetype width(const QString& text)
+{
+    constexpr QChar firstWide(0x1100);
+    return text.size()
+        + std::ranges::count_if(text, [](QChar letter) { return letter >= firstWide; });
+}
+
+/// File managers show titles whole, and a long one would make their menu as wide as the screen.
+QString shortened(const QString& title)
+{
+    constexpr qsizetype widest = 60;
+    if (width(title) <= widest)
+        return title;
+    const Characters characters(title);
+    const auto count = characters.count();
+    const auto withoutMiddle = [&](qsizetype side) {
+        return characters.slice(0, side) + u'…' + characters.slice(count - side, count);
+    };
+    qsizetype side = 1;
+    while (side * 2 < count && width(withoutMiddle(side + 1)) <= widest)
+        ++side;
+    return withoutMiddle(side);
+}
+
+}
 
 QDBusArgument& operator<<(QDBusArgument& argument, const MenuRow& row)
 {
@@ -63,7 +94,7 @@ void FileManagerObject::append(const QList<MenuEntry>& entries, int parent, QLis
         const auto position = static_cast<int>(rows.size());
         rows.append({ .parent = parent,
             .tag = entry.tag,
-            .title = entry.title,
+            .title = shortened(entry.title),
             .icon = entry.image ? m_pictures.file(*entry.image) : QString(),
             .isEnabled = entry.enabled });
         if (entry.submenu)

@@ -102,6 +102,16 @@ private Q_SLOTS:
         QCOMPARE(Extension().menu().last(), QString(30, ' ') + "Bottom");
     }
 
+    void longTitlesLoseTheirMiddle()
+    {
+        add(QString(60, 'a'));
+        add(QString(3000, 'a'));
+        add(QString(3000, u'中'));
+        QCOMPARE(Extension().menu(),
+            QStringList({ QString(60, 'a'), QString(29, 'a') + u'…' + QString(29, 'a'),
+                QString(14, u'中') + u'…' + QString(14, u'中') }));
+    }
+
     /// Looking at thousands of selected items would take longer than the file manager waits.
     void addressesTellFoldersFromFiles()
     {
