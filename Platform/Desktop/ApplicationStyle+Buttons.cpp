@@ -156,6 +156,12 @@ void ApplicationStyle::drawRadioButton(const QStyleOption& option, QPainter& pai
     drawMarkFocus(option, painter, rect, 8);
 }
 
+void ApplicationStyle::drawLabelFocus(const QStyleOption& option, QPainter& painter) const
+{
+    if (showsFocus(option))
+        box(painter, option.rect, Qt::NoBrush, QPen(option.palette.highlight(), 2), 4);
+}
+
 void ApplicationStyle::drawArrow(
     PrimitiveElement element, const QStyleOption& option, QPainter& painter) const
 {

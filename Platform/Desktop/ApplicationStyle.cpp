@@ -55,11 +55,11 @@ void ApplicationStyle::drawPrimitive(PrimitiveElement element, const QStyleOptio
         return drawMenuFrame(*option, *painter);
     case PE_FrameTabBarBase: return;
     case PE_FrameFocusRect:
-        // Selected rows show where the keys go by their colour, check boxes by their mark.
-        if (widget
-            && (widget->inherits("QAbstractItemView") || widget->inherits("QCheckBox")
-                || widget->inherits("QRadioButton")))
+        // Selected rows show where the keys go by their colour.
+        if (widget && widget->inherits("QAbstractItemView"))
             return;
+        if (widget && (widget->inherits("QCheckBox") || widget->inherits("QRadioButton")))
+            return drawLabelFocus(*option, *painter);
         break;
     default: break;
     }

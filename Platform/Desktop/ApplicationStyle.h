@@ -41,6 +41,7 @@ private:
     void drawToolButton(
         const QStyleOptionComplex& option, QPainter& painter, const QWidget* widget) const;
     void drawCheckBox(const QStyleOption& option, QPainter& painter) const;
+    void drawLabelFocus(const QStyleOption& option, QPainter& painter) const;
     void drawRadioButton(const QStyleOption& option, QPainter& painter) const;
     void drawArrow(PrimitiveElement element, const QStyleOption& option, QPainter& painter) const;
     void drawBranch(const QStyleOption& option, QPainter& painter) const;
