@@ -42,7 +42,8 @@ public:
         setOption(DontUseNativeDialog);
         setAcceptMode(panel.kind == FilePanel::Kind::SaveFile ? AcceptSave : AcceptOpen);
         setFileMode(fileMode(panel));
-        setOption(ShowDirsOnly, panel.kind == FilePanel::Kind::ChooseFolder);
+        if (panel.kind == FilePanel::Kind::ChooseFolder)
+            showOnlyFolders();
         if (!panel.title.isEmpty())
             setWindowTitle(PlainText::windowTitle(panel.title));
         if (!panel.message.isEmpty())
@@ -109,6 +110,16 @@ private:
         const QFileInfo file(path);
         if (!m_patterns.isEmpty() && !file.isDir() && !QDir::match(m_patterns, file.fileName()))
             selectFile(path + '.' + defaultSuffix());
+    }
+
+    void showOnlyFolders()
+    {
+        setOption(ShowDirsOnly);
+        setWindowTitle(localized("选择文件夹"));
+        for (const auto* name : { "fileTypeLabel", "fileTypeCombo" }) {
+            if (auto* choiceOfTypes = findChild<QWidget*>(QLatin1String(name)))
+                choiceOfTypes->hide();
+        }
     }
 
     /// For whole names, places and dates.
