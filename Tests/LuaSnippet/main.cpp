@@ -1,5 +1,6 @@
 #include "Core/Logging/LogManager.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
@@ -43,10 +44,7 @@ void setDefault(const char* variable, const char* value)
         qputenv(variable, value);
 }
 
-}
-
-/// Runs a Lua file in the engine that plugins run in, and prints what it returns.
-int main(int argumentCount, char** arguments)
+int runFile(int argumentCount, char** arguments)
 {
     setDefault("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
     if (qEnvironmentVariableIsEmpty("DISPLAY") && qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY"))
@@ -104,3 +102,8 @@ int main(int argumentCount, char** arguments)
         return 1;
     }
 }
+
+}
+
+/// Runs a Lua file in the engine that plugins run in, and prints what it returns.
+int main(int argumentCount, char** arguments) { endProcess(runFile(argumentCount, arguments)); }

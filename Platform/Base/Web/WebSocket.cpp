@@ -4,6 +4,7 @@
 #include "Platform/Base/Queues/EventLoopQueue.h"
 
 #include <QNetworkRequest>
+#include <QSslSocket>
 #include <QThread>
 #include <QTimer>
 #include <QWebSocket>
@@ -14,6 +15,9 @@ namespace {
 EventLoopQueue& socketQueue()
 {
     static auto* queue = [] {
+        // Loads the library for encryption here, where the caller waits: the end of the application
+        // can't stand it on another thread.
+        QSslSocket::supportsSsl();
         auto* thread = new QThread;
         thread->setObjectName("WebSockets");
         thread->start();
