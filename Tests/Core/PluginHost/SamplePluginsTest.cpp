@@ -32,8 +32,7 @@ private Q_SLOTS:
                  "com.example.mergepdf", "com.example.picturetext", "com.example.photodates" }) {
             const auto folder = m_files.filePath(id);
             Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Plugins/" + id, folder);
-            QVERIFY(PluginSignatureVerifier::signPlugin(folder, signingKey()));
-            PluginManager::shared().installPlugin(folder);
+            install(folder);
         }
     }
 
@@ -112,6 +111,22 @@ private Q_SLOTS:
         QCOMPARE(m_notifications.posted().last().body, "已复制文字行数：2");
     }
 
+    void theFirstPluginOfThePageRuns()
+    {
+        const auto page = QString::fromUtf8(
+            Files::contents(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Docs/plugins.md"));
+        const auto block = [&](const QString& language) {
+            return page.section("```" + language + '\n', 1, 1).section("```", 0, 0).toUtf8();
+        };
+        const auto folder = m_files.filePath("first");
+        Files::makeFolder(folder);
+        Files::replaceContents(folder + "/plugin.json", block("json"));
+        Files::replaceContents(folder + "/main.lua", block("lua"));
+        install(folder);
+        run("com.example.count", "count", { file("a.txt", ""), file("b.txt", "") });
+        QCOMPARE(m_notifications.posted().last().body, "2 selected");
+    }
+
     void photosAreNamedByDate()
     {
         const auto sample = Files::contents(
@@ -170,6 +185,12 @@ private:
     {
         Files::replaceContents(m_files.filePath(name), contents);
         return m_files.filePath(name);
+    }
+
+    static void install(const QString& folder)
+    {
+        QVERIFY(PluginSignatureVerifier::signPlugin(folder, signingKey()));
+        PluginManager::shared().installPlugin(folder);
     }
 
     static Value run(const QString& plugin, const QString& menu, const QStringList& files)
