@@ -5,9 +5,11 @@
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/PluginHost/PluginPackage.h"
 #include "Core/Plugins/PluginFolder.h"
+#include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Processes/EndProcess.h"
+#include "Platform/Base/Values/Json.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/PermissionAnswers.h"
@@ -53,6 +55,20 @@ void checkScript(const Plugin& plugin)
     });
 }
 
+/// The application shows the keys instead.
+void checkTranslations(const QString& folder)
+{
+    if (!PluginLocalization::exists(folder))
+        return;
+    for (const auto& name : Files::list(folder + "/locales")) {
+        try {
+            Json::parse(Files::contents(folder + "/locales/" + name));
+        } catch (const AppError& error) {
+            throw AppError("TrialPlugin", 1, "locales/" + name + ": " + error.text());
+        }
+    }
+}
+
 /// Installs a folder, signed with the key of this build, or an archive as it is. An installed
 /// plugin is updated.
 int add(const QString& path)
@@ -76,6 +92,7 @@ int add(const QString& path)
         = isUpdate ? plugins.updatePlugin(metadata->id, source) : plugins.installPlugin(source);
     announceNewMenus();
     checkScript(plugin);
+    checkTranslations(plugin.installPath);
     puts(qUtf8Printable(plugin.id + ' ' + plugin.version));
     return 0;
 }
