@@ -12,9 +12,6 @@ QWidget* AcknowledgmentsViewController::makeView() { return m_text = new QTextEd
 void AcknowledgmentsViewController::viewDidLoad()
 {
     m_text->setReadOnly(true);
-    m_text->setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
-    // Nothing is written here.
-    m_text->setCursorWidth(0);
     m_text->setFrameShape(QFrame::NoFrame);
     m_text->document()->setDocumentMargin(16);
     loadAcknowledgments();
