@@ -247,6 +247,14 @@ QIcon ApplicationStyle::standardIcon(
     }
 }
 
+QPixmap ApplicationStyle::generatedIconPixmap(
+    QIcon::Mode mode, const QPixmap& picture, const QStyleOption* option) const
+{
+    // Others mix the marking's blue into the pictures of selected rows.
+    return mode == QIcon::Selected ? picture
+                                   : QProxyStyle::generatedIconPixmap(mode, picture, option);
+}
+
 void ApplicationStyle::polish(QWidget* widget)
 {
     QProxyStyle::polish(widget);

@@ -30,6 +30,8 @@ public:
         QStyleHintReturn* result) const override;
     QIcon standardIcon(
         StandardPixmap picture, const QStyleOption* option, const QWidget* widget) const override;
+    QPixmap generatedIconPixmap(
+        QIcon::Mode mode, const QPixmap& picture, const QStyleOption* option) const override;
     void polish(QWidget* widget) override;
     using QProxyStyle::polish;
 
