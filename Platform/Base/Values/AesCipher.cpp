@@ -16,12 +16,6 @@ void require(int success)
         throwOpenSslError("AesCipher");
 }
 
-const unsigned char* bytes(const QByteArray& data)
-{
-    return reinterpret_cast<const unsigned char*>(data.constData());
-}
-unsigned char* bytes(QByteArray& data) { return reinterpret_cast<unsigned char*>(data.data()); }
-
 const EVP_CIPHER* cipher(AesCipher::Mode mode, qsizetype keyLength)
 {
     const bool isChained = mode == AesCipher::Mode::Chained;
@@ -49,16 +43,16 @@ struct Run {
         , output(data.size() + AesCipher::blockLength, Qt::Uninitialized)
     {
         ERR_clear_error();
-        require(EVP_CipherInit_ex(context.get(), cipher, nullptr, bytes(key),
-            vector.isEmpty() ? nullptr : bytes(vector), direction));
-        require(
-            EVP_CipherUpdate(context.get(), bytes(output), &length, bytes(data), int(data.size())));
+        require(EVP_CipherInit_ex(context.get(), cipher, nullptr, openSslInput(key),
+            vector.isEmpty() ? nullptr : openSslInput(vector), direction));
+        require(EVP_CipherUpdate(
+            context.get(), openSslOutput(output), &length, openSslInput(data), int(data.size())));
     }
 
     QByteArray finish()
     {
         int rest = 0;
-        require(EVP_CipherFinal_ex(context.get(), bytes(output) + length, &rest));
+        require(EVP_CipherFinal_ex(context.get(), openSslOutput(output) + length, &rest));
         output.truncate(length + rest);
         return output;
     }
@@ -101,7 +95,7 @@ QByteArray AesCipher::open(const QByteArray& sealed, const QByteArray& key)
     require(EVP_CIPHER_CTX_ctrl(run.context.get(), EVP_CTRL_GCM_SET_TAG, tagLength, tag.data()));
     int rest = 0;
     // No reason is given for a tag that doesn't match.
-    if (EVP_CipherFinal_ex(run.context.get(), bytes(run.output) + run.length, &rest) != 1)
+    if (EVP_CipherFinal_ex(run.context.get(), openSslOutput(run.output) + run.length, &rest) != 1)
         throw AppError("AesCipher", 1, "authentication failed");
     run.output.truncate(run.length + rest);
     return run.output;
@@ -111,6 +105,6 @@ QByteArray AesCipher::randomBytes(int count)
 {
     QByteArray random(count, Qt::Uninitialized);
     ERR_clear_error();
-    require(RAND_bytes(bytes(random), count));
+    require(RAND_bytes(openSslOutput(random), count));
     return random;
 }

@@ -1,10 +1,9 @@
 #include "Platform/Base/Values/Digest.h"
 
-#include "Platform/Base/AppError.h"
 #include "Platform/Base/Files/RegularFile.h"
+#include "Platform/Base/Values/OpenSsl.h"
 
 #include <openssl/core_names.h>
-#include <openssl/evp.h>
 #include <openssl/hmac.h>
 #include <openssl/kdf.h>
 
@@ -31,8 +30,7 @@ void require(int success)
 }
 
 struct Digest::State {
-    std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context { EVP_MD_CTX_new(),
-        &EVP_MD_CTX_free };
+    const OpenSslDigestContext context { EVP_MD_CTX_new() };
 };
 
 Digest::Digest(Algorithm algorithm)
@@ -52,8 +50,7 @@ QByteArray Digest::result()
 {
     QByteArray digest(EVP_MAX_MD_SIZE, Qt::Uninitialized);
     unsigned length = 0;
-    require(EVP_DigestFinal_ex(
-        m_state->context.get(), reinterpret_cast<unsigned char*>(digest.data()), &length));
+    require(EVP_DigestFinal_ex(m_state->context.get(), openSslOutput(digest), &length));
     digest.truncate(length);
     return digest;
 }
@@ -78,8 +75,7 @@ QByteArray Digest::authenticationCode(
     QByteArray code(EVP_MAX_MD_SIZE, Qt::Uninitialized);
     unsigned length = 0;
     const auto* written = HMAC(methodOf(algorithm), key.constData(), int(key.size()),
-        reinterpret_cast<const unsigned char*>(message.constData()), size_t(message.size()),
-        reinterpret_cast<unsigned char*>(code.data()), &length);
+        openSslInput(message), size_t(message.size()), openSslOutput(code), &length);
     require(written != nullptr);
     code.truncate(length);
     return code;
@@ -89,10 +85,8 @@ QByteArray Digest::keyOfPassword(
     const QByteArray& password, const QByteArray& salt, quint32 rounds, int length)
 {
     // PKCS5_PBKDF2_HMAC takes half as many rounds.
-    const std::unique_ptr<EVP_KDF, decltype(&EVP_KDF_free)> method(
-        EVP_KDF_fetch(nullptr, "PBKDF2", nullptr), &EVP_KDF_free);
-    const std::unique_ptr<EVP_KDF_CTX, decltype(&EVP_KDF_CTX_free)> context(
-        EVP_KDF_CTX_new(method.get()), &EVP_KDF_CTX_free);
+    const OpenSslOwned<EVP_KDF, EVP_KDF_free> method(EVP_KDF_fetch(nullptr, "PBKDF2", nullptr));
+    const OpenSslOwned<EVP_KDF_CTX, EVP_KDF_CTX_free> context(EVP_KDF_CTX_new(method.get()));
     uint64_t count = rounds;
     char digest[] = "SHA256";
     // Short salts and few rounds are the caller's affair.
@@ -110,7 +104,6 @@ QByteArray Digest::keyOfPassword(
         OSSL_PARAM_construct_end(),
     };
     QByteArray key(length, Qt::Uninitialized);
-    require(EVP_KDF_derive(
-        context.get(), reinterpret_cast<unsigned char*>(key.data()), size_t(length), parameters));
+    require(EVP_KDF_derive(context.get(), openSslOutput(key), size_t(length), parameters));
     return key;
 }

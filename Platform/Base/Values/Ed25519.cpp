@@ -1,25 +1,9 @@
 #include "Platform/Base/Values/Ed25519.h"
 
-#include "Platform/Base/AppError.h"
 #include "Platform/Base/Localized.h"
-
-#include <memory>
-#include <openssl/evp.h>
+#include "Platform/Base/Values/OpenSsl.h"
 
 namespace {
-
-using Key = std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)>;
-using Context = std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)>;
-
-unsigned char* writable(QByteArray& bytes)
-{
-    return reinterpret_cast<unsigned char*>(bytes.data());
-}
-
-const unsigned char* readable(const QByteArray& bytes)
-{
-    return reinterpret_cast<const unsigned char*>(bytes.constData());
-}
 
 void require(bool isDone)
 {
@@ -31,25 +15,25 @@ void require(bool isDone)
 
 Ed25519::KeyPair Ed25519::makeKeyPair()
 {
-    const Key key(EVP_PKEY_Q_keygen(nullptr, nullptr, "ED25519"), &EVP_PKEY_free);
+    const OpenSslKey key(EVP_PKEY_Q_keygen(nullptr, nullptr, "ED25519"));
     KeyPair pair { QByteArray(keyLength, 0), QByteArray(keyLength, 0) };
     size_t length = keyLength;
-    require(key && EVP_PKEY_get_raw_private_key(key.get(), writable(pair.privateKey), &length) == 1
-        && EVP_PKEY_get_raw_public_key(key.get(), writable(pair.publicKey), &length) == 1);
+    require(key
+        && EVP_PKEY_get_raw_private_key(key.get(), openSslOutput(pair.privateKey), &length) == 1
+        && EVP_PKEY_get_raw_public_key(key.get(), openSslOutput(pair.publicKey), &length) == 1);
     return pair;
 }
 
 QByteArray Ed25519::sign(const QByteArray& message, const QByteArray& privateKey)
 {
-    const Key key(EVP_PKEY_new_raw_private_key(
-                      EVP_PKEY_ED25519, nullptr, readable(privateKey), privateKey.size()),
-        &EVP_PKEY_free);
-    const Context context(EVP_MD_CTX_new(), &EVP_MD_CTX_free);
+    const OpenSslKey key(EVP_PKEY_new_raw_private_key(
+        EVP_PKEY_ED25519, nullptr, openSslInput(privateKey), privateKey.size()));
+    const OpenSslDigestContext context(EVP_MD_CTX_new());
     QByteArray signature(64, 0);
     size_t length = signature.size();
     require(key && EVP_DigestSignInit(context.get(), nullptr, nullptr, nullptr, key.get()) == 1
-        && EVP_DigestSign(
-               context.get(), writable(signature), &length, readable(message), message.size())
+        && EVP_DigestSign(context.get(), openSslOutput(signature), &length, openSslInput(message),
+               message.size())
             == 1);
     return signature;
 }
@@ -57,12 +41,11 @@ QByteArray Ed25519::sign(const QByteArray& message, const QByteArray& privateKey
 bool Ed25519::verify(
     const QByteArray& message, const QByteArray& signature, const QByteArray& publicKey)
 {
-    const Key key(EVP_PKEY_new_raw_public_key(
-                      EVP_PKEY_ED25519, nullptr, readable(publicKey), publicKey.size()),
-        &EVP_PKEY_free);
-    const Context context(EVP_MD_CTX_new(), &EVP_MD_CTX_free);
+    const OpenSslKey key(EVP_PKEY_new_raw_public_key(
+        EVP_PKEY_ED25519, nullptr, openSslInput(publicKey), publicKey.size()));
+    const OpenSslDigestContext context(EVP_MD_CTX_new());
     return key && EVP_DigestVerifyInit(context.get(), nullptr, nullptr, nullptr, key.get()) == 1
-        && EVP_DigestVerify(context.get(), readable(signature), signature.size(), readable(message),
-               message.size())
+        && EVP_DigestVerify(context.get(), openSslInput(signature), signature.size(),
+               openSslInput(message), message.size())
         == 1;
 }

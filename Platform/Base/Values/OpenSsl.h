@@ -16,6 +16,7 @@ using OpenSslOwned = std::unique_ptr<Object, OpenSslRelease<Object, release>>;
 
 using OpenSslKey = OpenSslOwned<EVP_PKEY, EVP_PKEY_free>;
 using OpenSslKeyContext = OpenSslOwned<EVP_PKEY_CTX, EVP_PKEY_CTX_free>;
+using OpenSslDigestContext = OpenSslOwned<EVP_MD_CTX, EVP_MD_CTX_free>;
 
 /// Throws the last failure of this thread: its number as the code, its words as the text. Clear
 /// the thread's failures before the calls that may fail, or an old one is told.
@@ -25,6 +26,16 @@ using OpenSslKeyContext = OpenSslOwned<EVP_PKEY_CTX, EVP_PKEY_CTX_free>;
     const char* reason = ERR_reason_error_string(error);
     throw AppError(
         domain, int(ERR_GET_REASON(error)), reason ? QString::fromLatin1(reason) : "unknown");
+}
+
+/// Bytes as OpenSSL reads them, and a place for what it writes.
+inline const unsigned char* openSslInput(const QByteArray& bytes)
+{
+    return reinterpret_cast<const unsigned char*>(bytes.constData());
+}
+inline unsigned char* openSslOutput(QByteArray& bytes)
+{
+    return reinterpret_cast<unsigned char*>(bytes.data());
 }
 
 /// A signature over the message's SHA-256.

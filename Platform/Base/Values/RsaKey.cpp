@@ -18,11 +18,6 @@ void require(int success)
         throwOpenSslError(domain);
 }
 
-const unsigned char* bytes(const QByteArray& data)
-{
-    return reinterpret_cast<const unsigned char*>(data.constData());
-}
-
 /// What stands between the armour lines, whichever of the known ones they are.
 QByteArray bodyOf(QString pem)
 {
@@ -42,9 +37,9 @@ template <class... Readers> EVP_PKEY* readKey(const QByteArray& body, Readers...
     ERR_clear_error();
     OpenSslKey key;
     const auto attempt = [&](auto reader) {
-        const auto* position = bytes(body);
+        const auto* position = openSslInput(body);
         key.reset(reader(&position, long(body.size())));
-        return key && position == bytes(body) + body.size()
+        return key && position == openSslInput(body) + body.size()
             && EVP_PKEY_get_base_id(key.get()) == EVP_PKEY_RSA;
     };
     if (!(attempt(readers) || ...))
@@ -81,10 +76,10 @@ using Operation = int (*)(EVP_PKEY_CTX*, unsigned char*, size_t*, const unsigned
 QByteArray result(EVP_PKEY_CTX* context, Operation operation, const QByteArray& data)
 {
     size_t length = 0;
-    require(operation(context, nullptr, &length, bytes(data), size_t(data.size())));
+    require(operation(context, nullptr, &length, openSslInput(data), size_t(data.size())));
     QByteArray output(qsizetype(length), Qt::Uninitialized);
-    require(operation(context, reinterpret_cast<unsigned char*>(output.data()), &length,
-        bytes(data), size_t(data.size())));
+    require(operation(
+        context, openSslOutput(output), &length, openSslInput(data), size_t(data.size())));
     output.truncate(qsizetype(length));
     return output;
 }
