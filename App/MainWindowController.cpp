@@ -5,7 +5,6 @@
 #include "Core/UI/ApplicationShell.h"
 #include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
 #include "Features/PluginManager/Controllers/PluginManagerSplitViewController.h"
-#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Images/Pictures.h"
@@ -19,8 +18,6 @@ namespace {
 
 constexpr QSize normalSize(1000, 600);
 const auto frameKey = QStringLiteral("MainWindow");
-
-UserDefaults defaults() { return UserDefaults(Bundle::main().identifier()); }
 
 /// What a window's contents can take of the screen, its title bar left aside.
 QSize roomOn(const QScreen& screen)
@@ -128,7 +125,7 @@ bool MainWindowController::eventFilter(QObject* watched, QEvent* event)
 void MainWindowController::restoreFrame()
 {
     limitToScreen();
-    const auto frame = defaults().value(frameKey);
+    const auto frame = UserDefaults::standard().value(frameKey);
     const auto bytes = frame ? frame->bytes() : std::nullopt;
     if (bytes && m_window.restoreGeometry(*bytes)) {
         // It may come from a larger screen.
@@ -146,7 +143,10 @@ void MainWindowController::restoreFrame()
     m_window.setGeometry(geometry);
 }
 
-void MainWindowController::saveFrame() { defaults().setValue(frameKey, m_window.saveGeometry()); }
+void MainWindowController::saveFrame()
+{
+    UserDefaults::standard().setValue(frameKey, m_window.saveGeometry());
+}
 
 void MainWindowController::limitToScreen()
 {

@@ -1,14 +1,11 @@
 #include "Common/Views/PaneSplitter.h"
 
-#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Desktop/SystemColor.h"
 
 #include <QPainter>
 
 namespace {
-
-UserDefaults defaults() { return UserDefaults(Bundle::main().identifier()); }
 
 class Line : public QSplitterHandle {
 public:
@@ -44,7 +41,7 @@ PaneSplitter::~PaneSplitter()
 void PaneSplitter::restoreWidths()
 {
     auto widths = m_minimums;
-    const auto saved = defaults().value(m_autosaveName);
+    const auto saved = UserDefaults::standard().value(m_autosaveName);
     const auto list = saved ? saved->list() : std::nullopt;
     if (list && list->size() == qsizetype(widths.size()))
         std::ranges::transform(*list, widths.begin(),
@@ -81,5 +78,5 @@ void PaneSplitter::saveWidths()
     Value::List list;
     for (const auto width : widths())
         list.append(width);
-    defaults().setValue(m_autosaveName, list);
+    UserDefaults::standard().setValue(m_autosaveName, list);
 }

@@ -32,8 +32,6 @@ constexpr std::chrono::seconds retryDelay = 1h;
 constexpr qint64 largestFeed = 1024 * 1024;
 constexpr int succeeded = 200;
 
-UserDefaults defaults() { return UserDefaults("net.brenlow.Tevolta.pro"); }
-
 }
 
 UpdaterService::Settings UpdaterService::Settings::ofBundle()
@@ -72,13 +70,13 @@ UpdaterService::~UpdaterService()
 
 bool UpdaterService::automaticallyChecksForUpdates() const
 {
-    const auto stored = defaults().value(automaticChecksKey);
+    const auto stored = UserDefaults::standard().value(automaticChecksKey);
     return !stored || stored->boolean().value_or(true);
 }
 
 void UpdaterService::setAutomaticallyChecksForUpdates(bool checks)
 {
-    defaults().setValue(automaticChecksKey, checks);
+    UserDefaults::standard().setValue(automaticChecksKey, checks);
     scheduleNextCheck();
 }
 
@@ -87,7 +85,8 @@ void UpdaterService::scheduleNextCheck()
     m_nextCheck.dispose();
     if (!m_settings.isConfigured() || !automaticallyChecksForUpdates())
         return;
-    const auto last = defaults().value(lastCheckKey).value_or(Value()).integer().value_or(0);
+    const auto last
+        = UserDefaults::standard().value(lastCheckKey).value_or(Value()).integer().value_or(0);
     const auto passed = std::chrono::seconds(QDateTime::currentSecsSinceEpoch() - last);
     // A clock that was set back must not put the check off for years.
     const auto shortest = m_hasFailed ? retryDelay : startDelay;
@@ -131,7 +130,7 @@ void UpdaterService::finishCheck(Asker asker, const Outcome<std::optional<Appcas
 {
     m_hasFailed = !result;
     if (result)
-        defaults().setValue(lastCheckKey, QDateTime::currentSecsSinceEpoch());
+        UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentSecsSinceEpoch());
     scheduleNextCheck();
     if (result && result.value()) {
         if (asker == Asker::User)

@@ -9,7 +9,6 @@
 #include "Core/UI/FormDialogController.h"
 #include "Features/MenuEditor/Controllers/OnboardingGuide.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
-#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/Appearance.h"
@@ -99,7 +98,7 @@ void measurePlugins()
 
 void measureWindows()
 {
-    UserDefaults(Bundle::main().identifier()).setValue(OnboardingGuide::hasShownKey, true);
+    UserDefaults::standard().setValue(OnboardingGuide::hasShownKey, true);
     MainWindowController mainWindow;
     measure("main window", 200, [&] {
         mainWindow.showWindow();

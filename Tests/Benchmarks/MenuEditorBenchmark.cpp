@@ -6,7 +6,6 @@
 #include "Features/MenuEditor/ViewModels/MenuDataSource.h"
 #include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
 #include "Features/MenuEditor/Views/DragPayload.h"
-#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Tests/Support/ManualClock.h"
@@ -107,7 +106,7 @@ int main(int argumentCount, char** arguments)
     const TestContainer container;
     const QApplication application(argumentCount, arguments);
     Appearance::shared().install();
-    UserDefaults(Bundle::main().identifier()).setValue(OnboardingGuide::hasShownKey, true);
+    UserDefaults::standard().setValue(OnboardingGuide::hasShownKey, true);
 
     measureEditor();
     for (int round = 0; round < 2; ++round) {

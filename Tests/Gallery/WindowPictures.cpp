@@ -35,7 +35,7 @@ void saveWindowPictures(const QString& prefix)
 {
     Appearance::shared().install();
     // The tour would lie over all pictures.
-    UserDefaults(Bundle::main().identifier()).setValue(OnboardingGuide::hasShownKey, true);
+    UserDefaults::standard().setValue(OnboardingGuide::hasShownKey, true);
     PluginPictures plugins;
     AppDelegate delegate({});
     delegate.setupMainMenu();

@@ -8,7 +8,6 @@
 #include "Features/MenuEditor/Controllers/OnboardingGuide.h"
 #include "Features/MenuEditor/ViewModels/MenuDataSource.h"
 #include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
-#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/UserDefaults.h"
@@ -19,8 +18,6 @@
 namespace {
 
 constexpr PaneWidths minimumWidths { 250, 400, 280 };
-
-UserDefaults defaults() { return UserDefaults(Bundle::main().identifier()); }
 
 QString actionName(const Notification& pluginNotification)
 {
@@ -65,7 +62,7 @@ void MenuEditorSplitViewController::viewDidLoad()
         if (!self)
             return;
         self->leaveFields();
-        const auto hasShown = defaults().value(OnboardingGuide::hasShownKey);
+        const auto hasShown = UserDefaults::standard().value(OnboardingGuide::hasShownKey);
         if (!hasShown || !hasShown->boolean().value_or(false))
             self->showOnboardingIfNeeded(true);
     });
@@ -308,7 +305,7 @@ void MenuEditorSplitViewController::showOnboardingIfNeeded(bool allowGetStarted)
     m_onboardingGuide = std::make_unique<OnboardingGuide>();
     m_onboardingGuide->start(view(), { m_templates.view(), m_designer.view(), m_inspector.view() },
         m_menuType, allowGetStarted, [self = QPointer(this)] {
-            defaults().setValue(OnboardingGuide::hasShownKey, true);
+            UserDefaults::standard().setValue(OnboardingGuide::hasShownKey, true);
             if (!self)
                 return;
             self->leaveFields();

@@ -1,6 +1,5 @@
 #include "Platform/Base/Files/CloudFolder.h"
 
-#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Session/UserDefaults.h"
@@ -19,13 +18,13 @@ CloudFolder& CloudFolder::real()
 
 QString CloudFolder::path() const
 {
-    const auto path = UserDefaults(Bundle::main().identifier()).value(pathKey);
+    const auto path = UserDefaults::standard().value(pathKey);
     return path ? path->text().value_or(QString()) : QString();
 }
 
 void CloudFolder::pick(const QString& path)
 {
-    UserDefaults(Bundle::main().identifier()).setValue(pathKey, path);
+    UserDefaults::standard().setValue(pathKey, path);
     look();
 }
 

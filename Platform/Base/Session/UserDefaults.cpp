@@ -1,5 +1,6 @@
 #include "Platform/Base/Session/UserDefaults.h"
 
+#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/FileLock.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
@@ -52,6 +53,8 @@ UserDefaults::UserDefaults(const QString& domain, const QString& folder)
     : m_file(folder + "/Preferences/" + QUrl::toPercentEncoding(domain) + ".plist")
 {
 }
+
+UserDefaults UserDefaults::standard() { return UserDefaults(Bundle::main().identifier()); }
 
 std::optional<Value> UserDefaults::value(const QString& key) const
 {

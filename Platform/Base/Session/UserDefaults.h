@@ -8,6 +8,8 @@
 class UserDefaults {
 public:
     explicit UserDefaults(const QString& domain, const QString& folder = containerFolder());
+    /// Those of the running program.
+    static UserDefaults standard();
 
     std::optional<Value> value(const QString& key) const;
     /// Null removes the entry. False when that has failed.

@@ -9,7 +9,6 @@
 #include "Features/MenuEditor/ViewModels/MenuDataSource.h"
 #include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
 #include "Features/MenuEditor/Views/DragPayload.h"
-#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Tests/Support/ManualClock.h"
 #include "Tests/Support/Patience.h"
@@ -119,7 +118,7 @@ private Q_SLOTS:
     void initTestCase()
     {
         m_container.emplace();
-        UserDefaults(Bundle::main().identifier()).setValue(OnboardingGuide::hasShownKey, true);
+        UserDefaults::standard().setValue(OnboardingGuide::hasShownKey, true);
         PreferencesManager::shared();
     }
 
