@@ -6,6 +6,7 @@
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Processes/ShellWord.h"
 #include "Platform/Base/Values/UniqueId.h"
 
 #include <QDir>
@@ -68,20 +69,18 @@ QString workingDirectory(const std::optional<QString>& targetedURL, const QStrin
     return QDir::homePath();
 }
 
-QString quoted(const QString& text) { return '\'' + QString(text).replace('\'', "'\\''") + '\''; }
-
 /// The shell text that starts the interpreter with the script. `exec` keeps the process number,
 /// so the script itself is the child that others wait for and end.
 QString wrapper(const QString& program, const QStringList& arguments, const QString& script,
     const std::optional<QString>& envPath)
 {
     const bool hasPath = envPath && !envPath->isEmpty();
-    QStringList command { "exec", quoted(program) };
+    QStringList command { "exec", shellWord(program) };
     for (const auto& argument : arguments)
-        command.append(quoted(argument));
-    command.append({ quoted(script), "\"$@\"" });
+        command.append(shellWord(argument));
+    command.append({ shellWord(script), "\"$@\"" });
     return QStringLiteral("#!/bin/bash\n")
-        + (hasPath ? "export PATH=" + quoted(*envPath) + ":\"$PATH\"\n" : "export PATH\n")
+        + (hasPath ? "export PATH=" + shellWord(*envPath) + ":\"$PATH\"\n" : "export PATH\n")
         + command.join(' ') + '\n';
 }
 

@@ -1,20 +1,11 @@
 #include "Core/Lua/LuaArguments.h"
 
 #include "Platform/Base/Values/Flag.h"
-
-#include <algorithm>
+#include "Platform/Base/Values/TextKeys.h"
 
 namespace {
 
 const Value null;
-
-bool hasTextKeysOnly(const Value& value)
-{
-    const auto table = value.dictionary();
-    return table && std::ranges::all_of(table->keys(), [](const Value& key) {
-        return key.kind() == Value::Kind::Text;
-    });
-}
 
 }
 

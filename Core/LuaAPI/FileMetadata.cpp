@@ -5,14 +5,13 @@
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Files/VisibleItems.h"
+#include "Platform/Base/Values/SecondsSince1970.h"
 #include "Platform/Images/PdfDocument.h"
 
 #include <QFileInfo>
 #include <QImageReader>
 
 namespace {
-
-double secondsOf(const QDateTime& date) { return double(date.toMSecsSinceEpoch()) / 1000; }
 
 /// No number for what is no picture.
 Value pixels(int count) { return count > 0 ? Value(count) : Value(); }
@@ -120,10 +119,10 @@ Value FileMetadata::physicalSize() const { return attributes().allocatedSize; }
 Value FileMetadata::created() const
 {
     const auto date = attributes().created;
-    return date ? Value(secondsOf(*date)) : Value();
+    return date ? Value(secondsSince1970(*date)) : Value();
 }
 
-Value FileMetadata::modified() const { return secondsOf(attributes().modified); }
+Value FileMetadata::modified() const { return secondsSince1970(attributes().modified); }
 
 Value FileMetadata::owner() const { return attributes().owner; }
 

@@ -3,6 +3,7 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Base/Values/Base64.h"
+#include "Platform/Base/Values/SecondsSince1970.h"
 
 namespace {
 
@@ -13,7 +14,7 @@ Value forLua(const Value& stored)
         if (const auto bytes = leaf.bytes())
             return Base64::text(*bytes);
         if (const auto date = leaf.date())
-            return double(date->toMSecsSinceEpoch()) / 1000;
+            return secondsSince1970(*date);
         return leaf;
     });
 }

@@ -5,6 +5,7 @@
 #include "Platform/Base/Files/JoinedPath.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Digits.h"
+#include "Platform/Base/Values/SecondsSince1970.h"
 #include "Platform/Base/Values/UniqueId.h"
 
 namespace {
@@ -122,16 +123,14 @@ LuaResult mkdir(LuaPluginAPI&, const LuaArguments& arguments)
     });
 }
 
-double secondsOf(const QDateTime& date) { return double(date.toMSecsSinceEpoch()) / 1000; }
-
 Value attributeTable(const QString& path)
 {
     using Type = FileAttributes::Type;
     const auto item = Files::requiredAttributes(path);
     return Value::dictionary({
         { "size", item.size },
-        { "createdDate", item.created ? secondsOf(*item.created) : 0.0 },
-        { "modifiedDate", secondsOf(item.modified) },
+        { "createdDate", item.created ? secondsSince1970(*item.created) : 0.0 },
+        { "modifiedDate", secondsSince1970(item.modified) },
         { "isDirectory", item.type == Type::Folder },
         { "isFile", item.type == Type::File },
         { "isSymbolicLink", item.type == Type::Link },

@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/EventWatchers.h"
 #include "Core/LuaAPI/Geocoder.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Platform/Base/Values/SecondsSince1970.h"
 #include "Platform/Desktop/LocationService.h"
 #include "Platform/Desktop/PrivacyState.h"
 
@@ -30,7 +31,7 @@ Value describe(const Location& location)
         { "longitude", location.longitude },
         { "altitude", location.altitude },
         { "accuracy", location.accuracy },
-        { "timestamp", double(location.time.toMSecsSinceEpoch()) / 1000 },
+        { "timestamp", secondsSince1970(location.time) },
     });
 }
 

@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Platform/Base/Session/DistributedNotificationCenter.h"
+#include "Platform/Base/Values/TextKeys.h"
 #include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Desktop/UserNotificationCenter.h"
 
@@ -21,12 +22,6 @@ HandleRegistry<NotificationObserver>& observers()
         .cleanedUp = {},
         .plural = "observer(s)" });
     return *registry;
-}
-
-bool hasTextKeysOnly(const Value::Dictionary& info)
-{
-    return std::ranges::all_of(
-        info.keys(), [](const Value& key) { return key.kind() == Value::Kind::Text; });
 }
 
 LuaResult show(LuaPluginAPI&, const LuaArguments& arguments)
@@ -65,9 +60,8 @@ LuaResult observe(LuaPluginAPI& api, const LuaArguments& arguments)
         .observe(*name,
             [name = *name, callback = *callback](const Notification& notification) {
                 Value::List values { name };
-                const auto info = notification.info.dictionary();
-                if (info && hasTextKeysOnly(*info))
-                    values.append(*info);
+                if (hasTextKeysOnly(notification.info))
+                    values.append(notification.info);
                 callback.post(values, [](const LuaError& error) {
                     Log::error("[Notification] Observer callback error: ", error);
                 });

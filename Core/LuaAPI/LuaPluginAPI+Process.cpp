@@ -5,6 +5,7 @@
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Session/SystemInformation.h"
+#include "Platform/Base/Values/SecondsSince1970.h"
 #include "Platform/Desktop/DesktopApplications.h"
 
 #include <QCoreApplication>
@@ -73,7 +74,7 @@ LuaResult info(LuaPluginAPI&, const LuaArguments& arguments)
     if (!application)
         return nullptr;
     auto table = details(*application);
-    table.insert("launchDate", double(application->launchDate.toMSecsSinceEpoch()) / 1000);
+    table.insert("launchDate", secondsSince1970(application->launchDate));
     table.insert("isTerminated", false);
     table.insert("ownsMenuBar", application->isActive);
     return table;

@@ -4,6 +4,7 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/TextForm.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
+#include "Platform/Base/Processes/ShellWord.h"
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Base/Values/UniqueId.h"
 #include "TevoltaHelper/Protocol/RootHelperProtocol.h"
@@ -151,10 +152,10 @@ LuaResult start(LuaPluginAPI& api, const LuaArguments& arguments)
 
 LuaResult quote(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    auto text = arguments.text(0);
+    const auto text = arguments.text(0);
     if (!text)
         return LuaResult::failure("Missing string argument");
-    return '\'' + text->replace("'", "'\\''") + '\'';
+    return shellWord(*text);
 }
 
 LuaResult isDone(LuaPluginAPI& api, const LuaArguments& arguments)

@@ -2,6 +2,7 @@
 
 #include "Core/LuaAPI/FileMetadata.h"
 #include "Platform/Base/AppError.h"
+#include "Platform/Base/Values/SecondsSince1970.h"
 
 #include <compare>
 #include <QLocale>
@@ -19,7 +20,7 @@ double secondsOf(const QDateTime& date)
 {
     if (!date.isValid())
         fail("No such time");
-    return double(date.toMSecsSinceEpoch()) / 1000;
+    return secondsSince1970(date);
 }
 
 /// "$time.today(-1)" and the like, as seconds since 1970.

@@ -2,6 +2,7 @@
 
 #include "Core/LuaAPI/TextForm.h"
 #include "Platform/Base/AppError.h"
+#include "Platform/Base/Values/TextKeys.h"
 
 #include <algorithm>
 #include <QXmlStreamReader>
@@ -85,14 +86,6 @@ private:
     QString m_text;
     Value m_root;
 };
-
-bool hasTextKeysOnly(const Value& value)
-{
-    const auto table = value.dictionary();
-    return table && std::ranges::all_of(table->keys(), [](const Value& key) {
-        return key.kind() == Value::Kind::Text;
-    });
-}
 
 QString escaped(QString text)
 {

@@ -1,10 +1,9 @@
 #include "Platform/Base/Files/ExtendedAttributes.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/SecondsSince1970.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
 namespace {
-
-double seconds(const QDateTime& date) { return double(date.toMSecsSinceEpoch()) / 1000; }
 
 Value fileAttributes(const QString& path)
 {
@@ -14,14 +13,14 @@ Value fileAttributes(const QString& path)
     const bool isFolder = Files::isFolder(path);
     auto answer = Value::dictionary({
         { "size", attributes->size },
-        { "modifiedDate", seconds(attributes->modified) },
+        { "modifiedDate", secondsSince1970(attributes->modified) },
         { "isDirectory", isFolder },
         { "isFile", !isFolder },
         { "permissions", QString::number(attributes->permissions, 8) },
         { "isSymbolicLink", attributes->type == FileAttributes::Type::Link },
     });
     if (attributes->created)
-        answer.insert("createdDate", seconds(*attributes->created));
+        answer.insert("createdDate", secondsSince1970(*attributes->created));
     return answer;
 }
 

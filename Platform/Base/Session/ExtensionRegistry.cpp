@@ -1,6 +1,7 @@
 #include "Platform/Base/Session/ExtensionRegistry.h"
 
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Processes/ShellWord.h"
 #include "Platform/Base/Session/SessionService.h"
 
 #include <csignal>
@@ -51,9 +52,6 @@ QString unescaped(const QString& value)
     return text;
 }
 
-/// One word of a command line, whatever characters it has.
-QString quoted(QString word) { return '\'' + word.replace('\'', "'\\''") + '\''; }
-
 QString program(const Bundle& extension)
 {
     return extension.path() + "/Linux/"
@@ -101,7 +99,7 @@ std::optional<ExtensionRegistry::Registration> ExtensionRegistry::registration(
 void ExtensionRegistry::add(const Bundle& extension)
 {
     const auto contents = QString("[D-BUS Service]\nName=%1\nExec=%2\nX-Extension=%3\n")
-                              .arg(extension.identifier(), escaped(quoted(program(extension))),
+                              .arg(extension.identifier(), escaped(shellWord(program(extension))),
                                   escaped(QFileInfo(extension.path()).path()));
     Files::makeFolder(folder());
     Files::replaceContents(file(extension.identifier(), true), contents.toUtf8());
