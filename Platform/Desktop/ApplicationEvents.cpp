@@ -1,6 +1,6 @@
 #include "Platform/Desktop/ApplicationEvents.h"
 
-#include "Platform/Base/Files/FileDescriptor.h"
+#include "Platform/Base/Processes/ProcessHandle.h"
 #include "Platform/Base/Queues/Rx.h"
 #include "Platform/Desktop/XDisplay.h"
 
@@ -8,11 +8,6 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <thread>
-
-// The header of Debian 12 is written for C alone.
-extern "C" {
-#include <sys/pidfd.h>
-}
 
 namespace {
 
@@ -128,7 +123,7 @@ private:
 
     void remember(const DesktopApplication& application)
     {
-        FileDescriptor process(pidfd_open(pid_t(application.process), 0));
+        auto process = ProcessHandle::open(application.process);
         if (process)
             m_known.push_back({ application, std::move(process) });
     }

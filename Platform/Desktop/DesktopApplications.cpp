@@ -1,9 +1,9 @@
 #include "Platform/Desktop/DesktopApplications.h"
 
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Processes/ApplicationOfProcess.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
+#include "Platform/Base/Processes/ProcessHandle.h"
 #include "Platform/Desktop/WebPanels.h"
 #include "Platform/Desktop/WindowControl.h"
 
@@ -13,11 +13,6 @@
 #include <QHash>
 #include <QSet>
 #include <unistd.h>
-
-// The header of Debian 12 is written for C alone.
-extern "C" {
-#include <sys/pidfd.h>
-}
 
 namespace {
 
@@ -209,9 +204,9 @@ private:
     static bool signal(const DesktopApplication& application, int number)
     {
         // Held before the process is compared, it can't come to mean a later one.
-        const FileDescriptor process(pidfd_open(pid_t(application.process), 0));
+        const auto process = ProcessHandle::open(application.process);
         return process && ProcessFacts::startTime(application.process) == application.startTime
-            && pidfd_send_signal(process.number(), number, nullptr, 0) == 0;
+            && ProcessHandle::signal(process, number);
     }
 };
 

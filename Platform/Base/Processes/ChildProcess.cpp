@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Processes/ChildOutput.h"
+#include "Platform/Base/Processes/ProcessHandle.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/SystemError.h"
 
@@ -12,11 +13,6 @@
 #include <spawn.h>
 #include <sys/wait.h>
 #include <vector>
-
-extern "C" {
-// Doesn't say itself that its functions are of C.
-#include <sys/pidfd.h>
-}
 
 namespace {
 
@@ -163,7 +159,7 @@ std::shared_ptr<ChildProcess> ChildProcess::start(Options options, Completion co
     output->closeWritingEnds();
     options.input.close();
     if (options.endsWith == Options::EndsWith::Process)
-        output->readUntilEndOf(FileDescriptor(pidfd_open(state->processId, 0)));
+        output->readUntilEndOf(ProcessHandle::open(state->processId));
 
     GlobalQueue::post([output, state, completion = std::move(completion)] {
         auto result = output->read();

@@ -1,9 +1,10 @@
 #include "Platform/Base/Processes/PeerProcess.h"
 
+#include "Platform/Base/Processes/ProcessHandle.h"
+
 #include <poll.h>
 #include <QFile>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 
 std::optional<FileIdentity> FileIdentity::of(const QString& path)
 {
@@ -15,7 +16,7 @@ std::optional<FileIdentity> FileIdentity::of(const QString& path)
 
 std::optional<PeerProcess> PeerProcess::find(pid_t number)
 {
-    FileDescriptor handle(int(::syscall(SYS_pidfd_open, number, 0)));
+    auto handle = ProcessHandle::open(number);
     if (!handle)
         return std::nullopt;
     const auto folder = QStringLiteral("/proc/%1/").arg(number);

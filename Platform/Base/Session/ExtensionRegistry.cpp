@@ -1,6 +1,7 @@
 #include "Platform/Base/Session/ExtensionRegistry.h"
 
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Processes/ProcessHandle.h"
 #include "Platform/Base/Processes/ShellWord.h"
 #include "Platform/Base/Session/SessionService.h"
 
@@ -9,8 +10,6 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QStandardPaths>
-#include <sys/syscall.h>
-#include <unistd.h>
 
 namespace {
 
@@ -124,17 +123,16 @@ void ExtensionRegistry::endRunning(const QString& identifier)
     const auto process = SessionService::process(identifier);
     if (!process)
         return;
-    const int handle = static_cast<int>(syscall(SYS_pidfd_open, static_cast<pid_t>(*process), 0));
-    if (handle < 0)
+    const auto handle = ProcessHandle::open(*process);
+    if (!handle)
         return;
     // An extension that hangs would keep the name and with it all later calls.
     for (const int signal : { SIGTERM, SIGKILL }) {
-        syscall(SYS_pidfd_send_signal, handle, signal, nullptr, 0);
-        pollfd end { handle, POLLIN, 0 };
+        ProcessHandle::signal(handle, signal);
+        pollfd end { handle.number(), POLLIN, 0 };
         if (poll(&end, 1, 2000) > 0)
             break;
     }
-    close(handle);
 }
 
 void ExtensionRegistry::endOutdated(const Registration& registration)

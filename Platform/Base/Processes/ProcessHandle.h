@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Platform/Base/Files/FileDescriptor.h"
+
+#include <QtGlobal>
+
+// The header of Debian 12 is written for C alone.
+extern "C" {
+#include <sys/pidfd.h>
+}
+
+/// Holds a process, so that its number can't come to mean a later one. Readable, for `poll`, as
+/// soon as the process has ended.
+namespace ProcessHandle {
+
+/// Nothing open when there is no such process.
+inline FileDescriptor open(qint64 process) { return FileDescriptor(pidfd_open(pid_t(process), 0)); }
+
+inline bool signal(const FileDescriptor& process, int number)
+{
+    return pidfd_send_signal(process.number(), number, nullptr, 0) == 0;
+}
+
+}
