@@ -1,6 +1,7 @@
 #include "Platform/Base/Files/HiddenItem.h"
 
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/WritableFolders.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 
@@ -68,15 +69,7 @@ std::error_code removeAll(const fs::path& item)
     if (error != std::errc::permission_denied)
         return error;
     // Folders that were complete may forbid to take something out of them.
-    std::error_code ignored;
-    const auto unlock = [&](const fs::path& path) {
-        if (fs::is_directory(fs::symlink_status(path, ignored)))
-            fs::permissions(path, fs::perms::owner_all, fs::perm_options::add, ignored);
-    };
-    unlock(item);
-    for (fs::recursive_directory_iterator entry(item, ignored), end; entry != end;
-         entry.increment(ignored))
-        unlock(entry->path());
+    makeFoldersWritable(item);
     fs::remove_all(item, error);
     return error;
 }
