@@ -78,6 +78,23 @@ private Q_SLOTS:
         QCOMPARE(ended.mid(3), QStringList({ "first", "last" }));
     }
 
+    void everyHandleComesWithItsMethods()
+    {
+        const auto typesWithout = PluginSandbox().result(R"(
+            local count, without = 0, ''
+            for name, methods in pairs(_G) do
+                local handle = name:match('^__(.+)MT$')
+                if handle then
+                    count = count + 1
+                    local made = app.json.parse('{"__type": "' .. handle .. '"}')
+                    if getmetatable(made) ~= methods then without = without .. ' ' .. handle end
+                end
+            end
+            return count > 0 and without)");
+        QVERIFY2(typesWithout == R"("")",
+            qPrintable("LuaValues.cpp doesn't list these types: " + typesWithout));
+    }
+
 private:
     TestContainer m_container;
 };
