@@ -11,8 +11,8 @@
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Core/Plugins/TemporaryItem.h"
 #include "Features/Preferences/ConfigurationReplacement.h"
-#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/ItemExchange.h"
@@ -29,8 +29,6 @@ namespace {
 constexpr qint64 secondsBetweenAutoBackups = 86400;
 const QString autoBackupKey = QStringLiteral("TVLCloudAutoBackupEnabled");
 const QString lastBackupKey = QStringLiteral("TVLCloudLastBackupAt");
-
-UserDefaults defaults() { return UserDefaults(Bundle::main().identifier()); }
 
 QString nameOf(const QString& path) { return path.section('/', -1); }
 
@@ -93,19 +91,6 @@ QString containerFolderInCloud()
     }
     return folder;
 }
-
-/// Gone at the end, with all it holds.
-struct TemporaryItem {
-    explicit TemporaryItem(QString path)
-        : path(std::move(path))
-    {
-    }
-    ~TemporaryItem() { PluginFolder::discard(path); }
-    TemporaryItem(const TemporaryItem&) = delete;
-    TemporaryItem& operator=(const TemporaryItem&) = delete;
-
-    const QString path;
-};
 
 /// Others go on writing in it: a copy that misses a file begins anew.
 void copyInUse(const QString& source, const QString& destination)
@@ -208,24 +193,24 @@ bool CloudStorage::isAvailable() const
 
 bool CloudStorage::autoBackupEnabled() const
 {
-    const auto value = defaults().value(autoBackupKey);
+    const auto value = UserDefaults::standard().value(autoBackupKey);
     return value && value->boolean().value_or(false);
 }
 
 void CloudStorage::setAutoBackupEnabled(bool enabled)
 {
-    defaults().setValue(autoBackupKey, enabled);
+    UserDefaults::standard().setValue(autoBackupKey, enabled);
 }
 
 std::optional<QDateTime> CloudStorage::lastBackupAt() const
 {
-    const auto value = defaults().value(lastBackupKey);
+    const auto value = UserDefaults::standard().value(lastBackupKey);
     return value ? value->date() : std::nullopt;
 }
 
 void CloudStorage::setLastBackupAt(const std::optional<QDateTime>& date)
 {
-    defaults().setValue(lastBackupKey, date ? Value(*date) : Value());
+    UserDefaults::standard().setValue(lastBackupKey, date ? Value(*date) : Value());
 }
 
 void CloudStorage::autoBackupIfNeeded(AutoBackup when)
