@@ -3,6 +3,7 @@
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Base/Session/SessionService.h"
+#include "Tests/Support/DesktopUser.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/SessionBus.h"
 #include "Tests/Support/TestContainer.h"
@@ -10,6 +11,10 @@
 #include <csignal>
 #include <QProcess>
 #include <QTest>
+
+using DesktopUser::activateWindow;
+using DesktopUser::press;
+using DesktopUser::type;
 
 namespace {
 
@@ -19,23 +24,6 @@ const QString extension = "net.brenlow.Tevolta.pro.FinderSync";
 bool run(const QString& program, const QStringList& arguments)
 {
     return QProcess::execute(program, arguments) == 0;
-}
-
-void press(const QStringList& keys)
-{
-    run("xdotool", QStringList { "key", "--delay", "100" } + keys);
-}
-
-/// Waits until a window has this in its title, and gives it the keyboard. The search fails when
-/// another window closes meanwhile.
-bool activateWindow(const QString& title)
-{
-    const QStringList search { "20", "xdotool", "search", "--onlyvisible", "--name", title };
-    return QTest::qWaitFor(
-        [&] {
-            return run("timeout", search + QStringList { "windowactivate", "--sync" });
-        },
-        patience);
 }
 
 QStringList lines(const QString& path)
@@ -112,7 +100,7 @@ private Q_SLOTS:
         QElapsedTimer time;
         time.start();
         press({ "ctrl+l" });
-        run("xdotool", { "type", m_elsewhere });
+        type(m_elsewhere);
         press({ "Return" });
         const bool hasTyped = activateWindow("elsewhere - Thunar");
         const auto needed = time.elapsed();

@@ -1,0 +1,114 @@
+#include "Tests/Support/DesktopUser.h"
+
+#include "Platform/Base/AppError.h"
+#include "Platform/Desktop/WindowElements.h"
+
+#include <QDBusArgument>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QProcess>
+#include <QRect>
+
+namespace {
+
+using Element = WindowElements::Element;
+
+bool run(const QString& program, const QStringList& arguments)
+{
+    return QProcess::execute(program, arguments) == 0;
+}
+
+QRect placeOnScreen(const Element& element)
+{
+    auto question = QDBusMessage::createMethodCall(
+        element.service, element.path, "org.a11y.atspi.Component", "GetExtents");
+    constexpr quint32 onScreen = 0;
+    question << onScreen;
+    // WindowElements has opened it.
+    const auto answer = QDBusConnection("tevolta-accessibility").call(question);
+    const auto extents = answer.arguments().value(0);
+    if (!extents.canConvert<QDBusArgument>())
+        return {};
+    int x = 0;
+    int y = 0;
+    int width = 0;
+    int height = 0;
+    const auto place = extents.value<QDBusArgument>();
+    place.beginStructure();
+    place >> x >> y >> width >> height;
+    place.endStructure();
+    return { x, y, width, height };
+}
+
+/// The newest windows and menus come last, and controls behind their captions.
+std::optional<QRect> find(WindowElements& elements, const Element& parent, const QString& name)
+{
+    constexpr int showing = 25;
+    const auto children = elements.children(parent);
+    for (auto child = children.rbegin(); child != children.rend(); ++child) {
+        if (!(child->state >> showing & 1))
+            continue;
+        if (const auto place = find(elements, child->element, name))
+            return place;
+        if (child->title == name) {
+            if (const auto place = placeOnScreen(child->element); !place.isEmpty())
+                return place;
+        }
+    }
+    return std::nullopt;
+}
+
+std::optional<QRect> find(const QString& program, const QString& name)
+{
+    const Element desktop { "org.a11y.atspi.Registry", "/org/a11y/atspi/accessible/root" };
+    const auto elements = WindowElements::open();
+    try {
+        for (const auto& application : elements->children(desktop)) {
+            if (application.title != program)
+                continue;
+            if (const auto place = find(*elements, application.element, name))
+                return place;
+        }
+    } catch (const AppError&) {
+        // It has gone while it was read.
+    }
+    return std::nullopt;
+}
+
+}
+
+void DesktopUser::press(const QStringList& keys)
+{
+    run("xdotool", QStringList { "key", "--delay", "100" } + keys);
+}
+
+void DesktopUser::type(const QString& text) { run("xdotool", { "type", text }); }
+
+bool DesktopUser::activateWindow(const QString& title)
+{
+    // The search fails when another window closes meanwhile.
+    const QStringList search { "20", "xdotool", "search", "--onlyvisible", "--name", title };
+    return QTest::qWaitFor(
+        [&] {
+            return run("timeout", search + QStringList { "windowactivate", "--sync" });
+        },
+        patience);
+}
+
+bool DesktopUser::click(const QString& program, const QString& name, Button button)
+{
+    std::optional<QRect> place;
+    if (!QTest::qWaitFor([&] { return (place = find(program, name)).has_value(); }, patience)) {
+        qWarning() << program << "doesn't show" << name;
+        return false;
+    }
+    const auto point = place->center();
+    return run("xdotool",
+        { "mousemove", QString::number(point.x()), QString::number(point.y()), "click",
+            QString::number(int(button)) });
+}
+
+bool DesktopUser::sees(const QString& program, const QString& name, int time)
+{
+    return QTest::qWaitFor([&] { return find(program, name).has_value(); }, time);
+}

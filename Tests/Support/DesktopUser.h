@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Tests/Support/Patience.h"
+
+#include <QStringList>
+
+/// A person in front of the desktop, who reads what programs show, and has a pointer and a
+/// keyboard. Whatever needs a window waits for it, and is false when it doesn't come.
+namespace DesktopUser {
+
+/// Presses keys one after the other, in xdotool's words.
+void press(const QStringList& keys);
+void type(const QString& text);
+/// Gives the keyboard to the window that has this in its title.
+bool activateWindow(const QString& title);
+
+enum class Button { Left = 1, Right = 3 };
+/// Clicks on what has this name in a window or menu of the program; the one in front when there
+/// are several.
+bool click(const QString& program, const QString& name, Button button = Button::Left);
+/// Is it there within this time, in milliseconds?
+bool sees(const QString& program, const QString& name, int time = patience);
+
+}
