@@ -46,7 +46,6 @@ bool isModifierKey(int key)
 
 ShortcutRecorderField::ShortcutRecorderField(QWidget* parent)
     : QWidget(parent)
-    , m_placeholder(localized("点击录入快捷键"))
     , m_clearButton(new QToolButton(this))
 {
     setFont(Appearance::font(12));
@@ -75,12 +74,6 @@ void ShortcutRecorderField::setShortcut(const std::optional<KeyboardShortcut>& s
 void ShortcutRecorderField::setShortcutString(const std::optional<QString>& text)
 {
     setShortcut(KeyboardShortcut::parse(text.value_or(QString())));
-}
-
-void ShortcutRecorderField::setPlaceholder(const QString& text)
-{
-    m_placeholder = text;
-    updateDisplay();
 }
 
 QSize ShortcutRecorderField::sizeHint() const { return { 120, fieldHeight }; }
@@ -189,9 +182,9 @@ QString ShortcutRecorderField::shownText() const
 {
     if (isRecording())
         return localized("请按下快捷键...");
-    return m_shortcut
-        ? QKeySequence(m_shortcut->keyCombination()).toString(QKeySequence::NativeText)
-        : m_placeholder;
+    if (!m_shortcut)
+        return localized("点击录入快捷键");
+    return QKeySequence(m_shortcut->keyCombination()).toString(QKeySequence::NativeText);
 }
 
 void ShortcutRecorderField::updateDisplay()

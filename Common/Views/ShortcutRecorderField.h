@@ -19,8 +19,6 @@ public:
     void setShortcut(const std::optional<KeyboardShortcut>& shortcut);
     /// From its stored text. One that can't be read counts as none.
     void setShortcutString(const std::optional<QString>& text);
-    /// Shown without a shortcut.
-    void setPlaceholder(const QString& text);
     bool isRecording() const { return m_state == State::Recording; }
 
     /// Called when the user has recorded or removed one, before the recording ends.
@@ -53,7 +51,6 @@ private:
     QString shownText() const;
 
     std::optional<KeyboardShortcut> m_shortcut;
-    QString m_placeholder;
     QToolButton* m_clearButton;
     State m_state = State::Idle;
     bool m_wasStartedByMouse = false;
