@@ -5,6 +5,7 @@
 #include "Platform/Desktop/XDisplay.h"
 
 #include <array>
+#include <cstring>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QRgba64>
@@ -40,6 +41,11 @@ DockedIcon::DockedIcon(PanelDrawing drawing, std::function<void(StatusIcon::Butt
     // A panel that finds no least size when it takes the window in keeps it hidden.
     setMinimumSize(PanelDrawing::usualSize, PanelDrawing::usualSize);
     resize(minimumSize());
+
+    constexpr auto untilThePanelIsDrawn = std::chrono::seconds(1);
+    m_comparison.setSingleShot(true);
+    m_comparison.setInterval(untilThePanelIsDrawn);
+    connect(&m_comparison, &QTimer::timeout, this, &DockedIcon::compareColors);
 }
 
 void DockedIcon::dock(xcb_window_t panel)
@@ -90,7 +96,7 @@ void DockedIcon::updateToolTip()
     setToolTip(PlainText::toolTip(lines.join('\n')));
 }
 
-std::optional<QColor> DockedIcon::textColor() const
+std::optional<QColor> DockedIcon::toldTextColor() const
 {
     const auto display = XDisplay::ofApplication();
     // Four colours of three numbers each; that of texts comes first.
@@ -102,8 +108,55 @@ std::optional<QColor> DockedIcon::textColor() const
         QRgba64::fromRgba64(quint16(colors[0]), quint16(colors[1]), quint16(colors[2]), 0xffff));
 }
 
+std::optional<QColor> DockedIcon::textColor() const
+{
+    const auto told = toldTextColor();
+    if (!told || !m_isUnreadable)
+        return told;
+    constexpr int middle = 128;
+    return qGray(told->rgb()) < middle ? QColor("#eeeeee") : QColor("#222222");
+}
+
+std::optional<QColor> DockedIcon::panelColor() const
+{
+    const auto display = XDisplay::ofApplication();
+    if (!display || !internalWinId())
+        return std::nullopt;
+    auto* connection = display->connection();
+    const OwnedReply<xcb_translate_coordinates_reply_t> place(
+        xcb_translate_coordinates_reply(connection,
+            xcb_translate_coordinates(connection, quint32(internalWinId()), display->root(), 0, 0),
+            nullptr));
+    if (!place)
+        return std::nullopt;
+    const OwnedReply<xcb_get_image_reply_t> corner(xcb_get_image_reply(connection,
+        xcb_get_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, display->root(), place->dst_x,
+            place->dst_y, 1, 1, ~0U),
+        nullptr));
+    if (!corner || xcb_get_image_data_length(corner.get()) < int(sizeof(QRgb)))
+        return std::nullopt;
+    QRgb color;
+    memcpy(&color, xcb_get_image_data(corner.get()), sizeof color);
+    return QColor(color);
+}
+
+void DockedIcon::compareColors()
+{
+    // Xfce's panel, when it starts with the session, may be dark and tell the light theme's colour.
+    constexpr int leastDifference = 60;
+    const auto text = toldTextColor();
+    const auto ground = panelColor();
+    const bool isUnreadable
+        = text && ground && std::abs(qGray(text->rgb()) - qGray(ground->rgb())) < leastDifference;
+    if (std::exchange(m_isUnreadable, isUnreadable) != isUnreadable)
+        update();
+}
+
 void DockedIcon::paintEvent(QPaintEvent*)
 {
+    if (!m_comparison.isActive())
+        m_comparison.start();
+
     // The colour is asked for each time: the panel may have changed its look.
     QPainter(this).drawImage(rect(), m_drawing.image(size(), devicePixelRatioF(), textColor()));
 }

@@ -3,6 +3,7 @@
 #include "Platform/Desktop/PanelDrawing.h"
 #include "Platform/Desktop/StatusIcon.h"
 
+#include <QTimer>
 #include <QWidget>
 #include <xcb/xcb.h>
 
@@ -26,7 +27,11 @@ protected:
 
 private:
     /// Nothing when the panel doesn't tell.
+    std::optional<QColor> toldTextColor() const;
     std::optional<QColor> textColor() const;
+    /// As it lies behind the corner of this window.
+    std::optional<QColor> panelColor() const;
+    void compareColors();
     void updateToolTip();
     /// The panel decides. A least width of the widget would count as its size also where the panel
     /// gives it less.
@@ -35,5 +40,8 @@ private:
     PanelDrawing m_drawing;
     QString m_description;
     xcb_window_t m_panel = XCB_WINDOW_NONE;
+    /// Would hardly be seen in the colour that the panel tells.
+    bool m_isUnreadable = false;
+    QTimer m_comparison;
     std::function<void(StatusIcon::Button)> m_clicked;
 };

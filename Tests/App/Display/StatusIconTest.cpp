@@ -2,6 +2,7 @@
 #include "Platform/Desktop/DesktopWindows.h"
 #include "Platform/Desktop/DockedIcon.h"
 #include "Platform/Desktop/DockTile.h"
+#include "Platform/Desktop/PanelWatcher.h"
 #include "Platform/Desktop/XDisplay.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/RecordingShell.h"
@@ -13,6 +14,7 @@
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
 #include <QProcess>
+#include <QScreen>
 #include <QTest>
 #include <QThread>
 
@@ -158,6 +160,34 @@ private Q_SLOTS:
             0);
         QTRY_VERIFY(icon() && icon()->width() > 3 * icon()->height());
         QTRY_VERIFY(!icon()->toolTip().contains("12%"));
+        panel.terminate();
+        panel.waitForFinished(patience);
+    }
+
+    void staysReadableWhenThePanelTellsAWrongColor()
+    {
+        QTRY_VERIFY(!dockedIcon());
+        QProcess panel;
+        startXfcesPanel(panel);
+        const auto isLight = [] {
+            const auto* icon = dockedIcon();
+            if (!icon || !icon->isVisible())
+                return false;
+            const auto picture = icon->screen()->grabWindow(icon->winId()).toImage();
+            constexpr QPoint insideTheDrawing(12, 7);
+            constexpr int middle = 128;
+            return qGray(picture.pixel(insideTheDrawing)) > middle;
+        };
+        QTRY_VERIFY(isLight());
+
+        const auto display = XDisplay::ofApplication();
+        constexpr std::array<quint32, 12> dark {};
+        xcb_change_property(display->connection(), XCB_PROP_MODE_REPLACE,
+            PanelWatcher::shared().dockingWindow(), display->atom("_NET_SYSTEM_TRAY_COLORS"),
+            XCB_ATOM_CARDINAL, 32, dark.size(), dark.data());
+        dockedIcon()->repaint();
+        QTRY_VERIFY(!isLight());
+        QTRY_VERIFY(isLight());
         panel.terminate();
         panel.waitForFinished(patience);
     }
