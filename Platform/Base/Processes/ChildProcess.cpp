@@ -9,9 +9,11 @@
 #include <cerrno>
 #include <csignal>
 #include <fcntl.h>
+#include <linux/close_range.h>
 #include <mutex>
 #include <spawn.h>
 #include <sys/wait.h>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -99,7 +101,11 @@ pid_t spawn(const ChildProcess::Options& options, const ChildOutput& output)
         const auto folder = pathBytes(*options.workingDirectory);
         check(posix_spawn_file_actions_addchdir_np(actions.get(), folder.constData()));
     }
-    check(posix_spawn_file_actions_addclosefrom_np(actions.get(), STDERR_FILENO + 1));
+    // The system closes them when the program begins. If the child did it before, this thread would
+    // wait with it for a disk that doesn't answer and holds one of them.
+    constexpr int first = STDERR_FILENO + 1;
+    if (close_range(first, ~0U, CLOSE_RANGE_CLOEXEC) != 0)
+        check(posix_spawn_file_actions_addclosefrom_np(actions.get(), first));
 
     const auto program = pathBytes(options.program);
     TextArray arguments;
