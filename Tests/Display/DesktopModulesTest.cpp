@@ -81,8 +81,7 @@ private Q_SLOTS:
         };
         QTRY_COMPARE(m_sandbox.run(call("info"))["activationPolicy"].text(), "regular");
         QCOMPARE(m_sandbox.result(call("kill")), "true");
-        QVERIFY(editor.waitForReadyRead());
-        QCOMPARE(editor.readAllStandardOutput(), "asked\n");
+        QTRY_COMPARE(editor.readAllStandardOutput(), "asked\n");
         QVERIFY(!editor.waitForFinished(200));
         editor.kill();
         editor.waitForFinished();
