@@ -157,8 +157,8 @@ private:
 
     void chooseCloudFolder()
     {
-        QVERIFY(clickAll({ "Settings", "Data", "Choose a folder…" }));
-        QVERIFY(activateWindow("Find Directory"));
+        QVERIFY(clickAll({ "Settings", "Data", "Choose Folder…" }));
+        QVERIFY(activateWindow("Choose Folder"));
         type(m_folder.filePath("cloud"));
         press({ "Return" });
         QVERIFY(sees(application, "Cloud folder connected"));

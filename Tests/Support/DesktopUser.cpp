@@ -41,24 +41,22 @@ QRect placeOnScreen(const Element& element)
 }
 
 /// The newest windows and menus come last, and controls behind their captions.
-std::optional<QRect> find(WindowElements& elements, const Element& parent, const QString& name)
+std::optional<Element> find(WindowElements& elements, const Element& parent, const QString& name)
 {
     constexpr int showing = 25;
     const auto children = elements.children(parent);
     for (auto child = children.rbegin(); child != children.rend(); ++child) {
         if (!(child->state >> showing & 1))
             continue;
-        if (const auto place = find(elements, child->element, name))
-            return place;
-        if (child->title == name) {
-            if (const auto place = placeOnScreen(child->element); !place.isEmpty())
-                return place;
-        }
+        if (const auto found = find(elements, child->element, name))
+            return found;
+        if (child->title == name && !placeOnScreen(child->element).isEmpty())
+            return child->element;
     }
     return std::nullopt;
 }
 
-std::optional<QRect> find(const QString& program, const QString& name)
+std::optional<Element> find(const QString& program, const QString& name)
 {
     const Element desktop { "org.a11y.atspi.Registry", "/org/a11y/atspi/accessible/root" };
     const auto elements = WindowElements::open();
@@ -66,13 +64,25 @@ std::optional<QRect> find(const QString& program, const QString& name)
         for (const auto& application : elements->children(desktop)) {
             if (application.title != program)
                 continue;
-            if (const auto place = find(*elements, application.element, name))
-                return place;
+            if (const auto found = find(*elements, application.element, name))
+                return found;
         }
     } catch (const AppError&) {
         // It has gone while it was read.
     }
     return std::nullopt;
+}
+
+/// Its place as soon as that stays the same: a new window may move once more.
+QRect settledPlace(const Element& element)
+{
+    auto place = placeOnScreen(element);
+    for (QRect before; place != before;) {
+        before = place;
+        QTest::qWait(100);
+        place = placeOnScreen(element);
+    }
+    return place;
 }
 
 }
@@ -97,12 +107,12 @@ bool DesktopUser::activateWindow(const QString& title)
 
 bool DesktopUser::click(const QString& program, const QString& name, Button button)
 {
-    std::optional<QRect> place;
-    if (!QTest::qWaitFor([&] { return (place = find(program, name)).has_value(); }, patience)) {
+    std::optional<Element> element;
+    if (!QTest::qWaitFor([&] { return (element = find(program, name)).has_value(); }, patience)) {
         qWarning() << program << "doesn't show" << name;
         return false;
     }
-    const auto point = place->center();
+    const auto point = settledPlace(*element).center();
     return run("xdotool",
         { "mousemove", QString::number(point.x()), QString::number(point.y()), "click",
             QString::number(int(button)) });
