@@ -15,7 +15,7 @@
 namespace {
 
 /// The processes of the engine below this one, each with its user.
-QStringList processes(const char* name)
+QStringList processes(const QString& name)
 {
     QProcess list;
     list.start("ps", { "-eo", "pid=,user=,args=" });
@@ -64,7 +64,7 @@ private Q_SLOTS:
         row("failed menu action", [](LuaPluginAPI& api) { api.closeAllProgresses(); });
         row("unloading", [](LuaPluginAPI& api) { api.engine().forbidOverrun(); });
         row("killed program", [](LuaPluginAPI&) {
-            for (const auto& process : processes("/web-panels"))
+            for (const auto& process : processes(Bundle::main().helperPrograms() + "/web-panels"))
                 kill(pid_t(process.trimmed().section(' ', 0, 0).toInt()), SIGKILL);
         });
     }
