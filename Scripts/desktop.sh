@@ -40,8 +40,14 @@ export XDG_CONFIG_HOME="$runtime/config" XDG_DATA_HOME="$runtime/data"
 export DBUS_SESSION_BUS_ADDRESS="unix:path=$runtime/bus"
 dbus-daemon --session --fork --address="$DBUS_SESSION_BUS_ADDRESS" 2>/dev/null
 
+# Openbox can crash when panels come and go. Without it no window would get the keys any more.
+window_manager() {
+    openbox --startup "cp /dev/null '$runtime/windows'" && return
+    while [ -e "$runtime/windows" ] && ! openbox; do sleep 0.1; done
+}
+
 # A window that opens while the window manager is starting might never appear.
-openbox --startup "cp /dev/null '$runtime/windows'" >/dev/null 2>&1 &
+window_manager >/dev/null 2>&1 &
 read -r _ <"$runtime/windows" || true
 
 # In the background, since a signal is heard only while the shell waits.
