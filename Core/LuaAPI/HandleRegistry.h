@@ -94,7 +94,7 @@ private:
     void log(const QString& words, const QString& id) const
     {
         if (!words.isEmpty())
-            Log::debug(m_names.logTag, ' ', words, id);
+            Log::debug(m_names.logTag, " ", words, id);
     }
 
     using Handles = std::map<QString, std::shared_ptr<Entry>>;
