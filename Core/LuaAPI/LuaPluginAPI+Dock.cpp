@@ -1,9 +1,9 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/UI/MainAppService.h"
+#include "Platform/Base/Values/RealText.h"
 
 #include <cmath>
-#include <QLocale>
 
 namespace {
 
@@ -24,7 +24,7 @@ std::optional<QString> badgeText(const Value& value)
     if (!number)
         return std::nullopt;
     if (!std::isfinite(*number) || *number != std::trunc(*number))
-        return QString::number(*number, 'g', QLocale::FloatingPointShortest);
+        return realText(*number);
     const auto whole = truncated(*number);
     return whole ? std::optional(QString::number(*whole)) : std::nullopt;
 }

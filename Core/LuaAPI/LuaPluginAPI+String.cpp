@@ -3,10 +3,10 @@
 #include "Core/LuaAPI/TextForm.h"
 #include "Core/LuaAPI/TextFunctions.h"
 #include "Platform/Base/Values/Characters.h"
+#include "Platform/Base/Values/RealText.h"
 
 #include <algorithm>
 #include <cmath>
-#include <QLocale>
 #include <QRegularExpression>
 
 namespace {
@@ -125,13 +125,7 @@ QString formatted(const Value& value, QChar kind)
     const auto number = value.number();
     if (kind == 'd' && number && std::abs(*number) < 9.2e18)
         return QString::number(value.integer().value_or(static_cast<qint64>(*number)));
-    if (kind == 'f' && number) {
-        const auto digits = QString::number(*number, 'g', QLocale::FloatingPointShortest);
-        const bool isWhole
-            = std::ranges::all_of(digits, [](QChar sign) { return sign.isDigit() || sign == '-'; });
-        return isWhole ? digits + ".0" : digits;
-    }
-    return textForm(value);
+    return kind == 'f' && number ? realText(*number) : textForm(value);
 }
 
 LuaResult format(LuaPluginAPI&, const LuaArguments& arguments)

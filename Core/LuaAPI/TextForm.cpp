@@ -2,8 +2,7 @@
 
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Values/Json.h"
-
-#include <QLocale>
+#include "Platform/Base/Values/RealText.h"
 
 QString textForm(const Value& value)
 {
@@ -11,8 +10,7 @@ QString textForm(const Value& value)
     case Value::Kind::Null: return QStringLiteral("<null>");
     case Value::Kind::Boolean: return QString::number(int(*value.boolean()));
     case Value::Kind::Integer: return QString::number(*value.integer());
-    case Value::Kind::Real:
-        return QString::number(*value.number(), 'g', QLocale::FloatingPointShortest);
+    case Value::Kind::Real: return realText(*value.number());
     case Value::Kind::Text: return *value.text();
     default: return Json::text(withTextKeys(value));
     }

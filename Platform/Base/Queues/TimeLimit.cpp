@@ -1,10 +1,8 @@
 #include "Platform/Base/Queues/TimeLimit.h"
 
-#include <QLocale>
+#include "Platform/Base/Values/RealText.h"
 
 QString TimeLimit::text(double seconds)
 {
-    const auto number = QString::number(seconds, 'g', QLocale::FloatingPointShortest);
-    const bool hasFraction = number.contains('.') || number.contains('e');
-    return "Process timed out after " + number + (hasFraction ? "s" : ".0s");
+    return "Process timed out after " + realText(seconds) + 's';
 }

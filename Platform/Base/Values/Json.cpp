@@ -1,6 +1,7 @@
 #include "Platform/Base/Values/Json.h"
 
 #include "Platform/Base/AppError.h"
+#include "Platform/Base/Values/RealText.h"
 #include "Platform/Base/Values/Utf8.h"
 
 #include <charconv>
@@ -267,11 +268,7 @@ private:
     {
         if (!std::isfinite(real))
             fail("a number that isn't finite");
-        const auto text = QString::number(real, 'g', QLocale::FloatingPointShortest);
-        m_text += text;
-        // It stays a real for the reader.
-        if (!text.contains('.') && !text.contains('e'))
-            m_text += QLatin1String(".0");
+        m_text += realText(real);
     }
 
     void writeText(const QString& text)

@@ -42,8 +42,8 @@ return { s.camelCase("hello world"), s.camelCase("helloWorld"), s.snakeCase("XML
 ---- templates
 local s = app.string
 return { s.format("%s has %d of %f %%", "%s", 41.9, 3), s.format("%s %s", "a"),
-    s.format("%d", 1e300), s.format("100%") }
---> ["%s has 41 of 3.0 %%","a %s","1e+300","100%"]
+    s.format("%d", 1e300), s.format("100%"), s.format("%f, %s, %f", 100000, 0.0005, 1e-7) }
+--> ["%s has 41 of 3.0 %%","a %s","1e+300","100%","100000.0, 0.0005, 1e-07"]
 
 ---- filling up
 local s = app.string
