@@ -153,26 +153,30 @@ LuaResult blend(LuaPluginAPI&, const LuaArguments& arguments)
     });
 }
 
-QString withLightness(const RgbColor& color, double lightness)
+/// In percent, like what is added to it. Many greys end halfway between two channel values, and
+/// there the sum of fractions would be rounded otherwise.
+double lightnessOf(const RgbColor& color) { return color.hsl().level * 100; }
+
+QString withLightness(const RgbColor& color, double percent)
 {
     auto changed = color.hsl();
-    changed.level = lightness;
+    changed.level = percent / 100;
     return RgbColor::fromHsl(changed).hex();
 }
 
 LuaResult lighten(LuaPluginAPI&, const LuaArguments& arguments)
 {
     return withHexColor(arguments, [&](const RgbColor& color) {
-        const double amount = arguments.number(1).value_or(10) / 100;
-        return withLightness(color, std::min(color.hsl().level + amount, 1.0));
+        const double amount = arguments.number(1).value_or(10);
+        return withLightness(color, std::min(lightnessOf(color) + amount, 100.0));
     });
 }
 
 LuaResult darken(LuaPluginAPI&, const LuaArguments& arguments)
 {
     return withHexColor(arguments, [&](const RgbColor& color) {
-        const double amount = arguments.number(1).value_or(10) / 100;
-        return withLightness(color, std::max(color.hsl().level - amount, 0.0));
+        const double amount = arguments.number(1).value_or(10);
+        return withLightness(color, std::max(lightnessOf(color) - amount, 0.0));
     });
 }
 

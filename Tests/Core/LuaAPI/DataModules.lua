@@ -183,8 +183,8 @@ return { c.hex(300, -5, 127.5), c.rgb("#ABC"), c.rgb("11223380"), c.parse("rgba(
 ---- hues
 local c = app.color
 return { c.hsl(255, 128, 0), c.hsv(0, 128, 255), c.fromHSL(360, 100, 50).hex, c.fromHSV(210, 100, 100).hex,
-    c.lighten("#336699"), c.darken("#000"), c.fromHSL(1e300, 0 / 0, 50).r }
---> [{"h":30,"l":50,"s":100},{"h":210,"s":100,"v":100},"#FF0000","#0080FF","#4080BF","#000000",0]
+    c.lighten("#336699"), c.darken("#000"), c.darken("#303030"), c.fromHSL(1e300, 0 / 0, 50).r }
+--> [{"h":30,"l":50,"s":100},{"h":210,"s":100,"v":100},"#FF0000","#0080FF","#4080BF","#000000","#171717",0]
 
 ---- names in paths
 local p = app.path
