@@ -76,10 +76,12 @@ QString format(double time, const LuaArguments& arguments)
     return UserCalendar().text(time, arguments.text(1).value_or(fullPattern));
 }
 
-QString iso(double time, const LuaArguments&)
+Value iso(double time, const LuaArguments&)
 {
-    return QDateTime::fromSecsSinceEpoch(static_cast<qint64>(std::floor(time)), Qt::UTC)
-        .toString(Qt::ISODate);
+    const auto text = QDateTime::fromSecsSinceEpoch(static_cast<qint64>(std::floor(time)), Qt::UTC)
+                          .toString(Qt::ISODate);
+    // The form has four digits for the year. Milliseconds taken for seconds need more.
+    return text.isEmpty() ? Value() : Value(text);
 }
 
 LuaResult parse(LuaPluginAPI&, const LuaArguments& arguments)
