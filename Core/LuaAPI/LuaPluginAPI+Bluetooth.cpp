@@ -40,8 +40,13 @@ public:
     {
         const auto subscription = m_changes.subscribe(handler);
         if (!m_observation) {
-            m_observation = BluetoothDevices::shared().observe(
-                [changes = m_changes](const Device& device) { changes.send(device); });
+            m_observation
+                = BluetoothDevices::shared().observe([changes = m_changes](const Device& device) {
+                      Log::debug("[BluetoothWatcherDelegate] Device ",
+                          device.isConnected ? "connected: " : "disconnected: ",
+                          device.name.value_or("Unknown"), " (", device.address, ")");
+                      changes.send(device);
+                  });
             Log::debug("[LuaPluginAPI+Bluetooth] Registered global connect notification");
         }
         return subscription;
