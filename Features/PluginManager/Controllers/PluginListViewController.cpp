@@ -158,6 +158,14 @@ void PluginListViewController::followControls()
     });
 }
 
+void PluginListViewController::selectPlugin(const QString& id)
+{
+    m_searchField->clear();
+    // The field itself waits for a pause in typing.
+    m_viewModel.searchKeywordInput.send({});
+    m_viewModel.selectPlugin(id);
+}
+
 void PluginListViewController::takeFocus()
 {
     if (m_stack->currentWidget() == m_table)

@@ -19,6 +19,8 @@ public:
 
     PluginListViewModel& viewModel() { return m_viewModel; }
     PluginTableView& table() const { return *m_table; }
+    /// Ends a search, which may hide it.
+    void selectPlugin(const QString& id);
     /// The list gets the keys, without any row its first button.
     void takeFocus();
 

@@ -125,7 +125,7 @@ void PluginManagerSplitViewController::selectPlugin(const QString& id)
     // Before that, nobody has loaded the list.
     view();
     m_sidebar.selectCategory(PluginDisplayCategory::Installed);
-    m_list.viewModel().selectPlugin(id);
+    m_list.selectPlugin(id);
 }
 
 void PluginManagerSplitViewController::pluginDidChange(const Notification& notification)
