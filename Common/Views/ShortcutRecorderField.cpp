@@ -118,7 +118,7 @@ void ShortcutRecorderField::handleKeyPress(const QKeyEvent& event)
         return;
     if (m_state == State::Recording) {
         record(event);
-    } else {
+    } else if (m_state == State::Idle) {
         m_wasStartedByMouse = false;
         startRecording();
     }

@@ -104,6 +104,8 @@ private Q_SLOTS:
         for (int count = 0; count < 3; ++count)
             QApplication::sendEvent(window, &repeated);
         QVERIFY(!m_hasQuit);
+        QTest::keyPress(window, Qt::Key_K);
+        QVERIFY(!m_field->isRecording());
         QTest::keyRelease(window, Qt::Key_Q, Qt::ControlModifier);
         QTest::keyClick(window, Qt::Key_Q, Qt::ControlModifier);
         QVERIFY(m_hasQuit);
