@@ -57,7 +57,7 @@ void MenuDesignerViewController::setupUI()
     m_hintBar = new TintedBackgroundView;
     m_hintBar->setFixedHeight(28);
     m_hintLabel = new Label({}, 12, QFont::Normal, SystemColor::SecondaryLabel);
-    m_hintLabel->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    m_hintLabel->setElided(true);
     auto* button = new QPushButton(localized("去开启"));
     button->setFlat(true);
     button->setFont(Appearance::font(11));
