@@ -133,7 +133,9 @@ void MenuDataSource::moveMenuItems(
         m_menuManager.updateOrders(orders);
         m_menuManager.save(newcomers);
     });
+    const auto moved = moving.size() == 1 ? "menu item '" + moving.first().title + '\''
+                                          : QString::number(moving.size()) + " menu items";
     if (isDone)
-        Log::info("[MenuDataSource] Moved ", titles(moving), " to parent=", placeName(parentId),
+        Log::info("[MenuDataSource] Moved ", moved, " to parent=", placeName(parentId),
             " at index=", first);
 }
