@@ -65,8 +65,8 @@ LuaResult hexDecode(const QString& text)
         const auto pair = text.sliced(place, 2);
         bool isByte = false;
         const auto byte = pair.toUInt(&isByte, 16);
-        // The conversion would also pass over blanks and "0x".
-        if (!isByte || pair.contains(' ') || pair.contains('\t'))
+        // The conversion would also pass over blanks and line breaks.
+        if (!isByte || pair.trimmed() != pair)
             return LuaResult::failure("Invalid hex string");
         bytes.append(char(byte));
     }
