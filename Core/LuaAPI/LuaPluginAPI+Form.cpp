@@ -15,8 +15,13 @@ struct OpenForm { };
 
 HandleRegistry<OpenForm>& openForms()
 {
-    static auto* registry = new HandleRegistry<OpenForm>(
-        { .type = "FormHandle", .idKey = idKey, .logTag = "[Dialog]", .plural = "forms" });
+    static auto* registry = new HandleRegistry<OpenForm>({ .type = "FormHandle",
+        .idKey = idKey,
+        .logTag = "[Dialog]",
+        .started = {},
+        .stopped = {},
+        .cleanedUp = {},
+        .plural = "forms" });
     return *registry;
 }
 
