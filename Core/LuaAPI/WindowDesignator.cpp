@@ -1,6 +1,6 @@
 #include "Core/LuaAPI/WindowDesignator.h"
 
-#include <limits>
+#include <QHash>
 
 namespace {
 
@@ -42,14 +42,15 @@ bool containsText(const QString& text, const QString& part)
 
 QList<ApplicationWindow> applicationWindows()
 {
-    const auto windows
-        = DesktopWindows::shared().allWindows().value_or(QList<DesktopWindows::Window>());
+    using Window = DesktopWindows::Window;
+    QHash<qint64, QList<Window>> windows;
+    for (const auto& window : DesktopWindows::shared().allWindows().value_or(QList<Window>())) {
+        if (window.kind == Window::Kind::Ordinary)
+            windows[DesktopApplications::processOf(window)].append(window);
+    }
     QList<ApplicationWindow> found;
     for (const auto& application : DesktopApplications::shared().running()) {
-        for (const auto& window : windows) {
-            if (window.process != application.process
-                || window.kind != DesktopWindows::Window::Kind::Ordinary)
-                continue;
+        for (const auto& window : windows.value(application.process)) {
             if (const auto facts = WindowControl::shared().facts(window))
                 found.append({ application, window, *facts });
         }

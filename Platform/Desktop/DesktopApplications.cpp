@@ -18,13 +18,6 @@ namespace {
 
 using Window = DesktopWindows::Window;
 
-/// Our web pages belong to this program, and to another process.
-qint64 processOf(const Window& window)
-{
-    return WebPanels::isProgram(ProcessFacts::executable(window.process)) ? getpid()
-                                                                          : window.process;
-}
-
 /// The bundle whose program the process runs. Small programs of a bundle lie elsewhere.
 std::optional<Bundle> bundleOf(qint64 process, const QString& executable)
 {
@@ -210,6 +203,12 @@ private:
     }
 };
 
+}
+
+qint64 DesktopApplications::processOf(const Window& window)
+{
+    return WebPanels::isProgram(ProcessFacts::executable(window.process)) ? getpid()
+                                                                          : window.process;
 }
 
 std::optional<DesktopApplication> DesktopApplications::withProcess(qint64 process)

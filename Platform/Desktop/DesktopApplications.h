@@ -1,11 +1,8 @@
 #pragma once
 
-#include "Platform/Base/Service.h"
+#include "Platform/Desktop/DesktopWindows.h"
 
-#include <optional>
 #include <QDateTime>
-#include <QList>
-#include <QString>
 
 /// A program that the user has running on the desktop.
 struct DesktopApplication {
@@ -44,6 +41,8 @@ public:
     std::optional<DesktopApplication> withProcess(qint64 process);
     /// Of several the first with windows: a script that started the program may still run.
     std::optional<DesktopApplication> withIdentifier(const QString& identifier);
+    /// That of the window's application. Our web pages run in another one.
+    static qint64 processOf(const DesktopWindows::Window& window);
 
     /// Asks it to end; it may ask its user first. False when it can't be asked.
     virtual bool quit(const DesktopApplication& application) = 0;

@@ -1,3 +1,4 @@
+#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Desktop/InputPoster.h"
@@ -12,6 +13,7 @@
 #include <csignal>
 #include <QApplication>
 #include <QCloseEvent>
+#include <QFile>
 #include <QProcess>
 #include <QRegularExpression>
 #include <QTimer>
@@ -423,6 +425,19 @@ private Q_SLOTS:
         QTRY_COMPARE(m_sandbox.result("return (app.window.focused() or {}).title"), "\"Fixed\"");
         QCOMPARE(m_sandbox.result("return select(2, app.window.resize('Fixed', 300, 300)).message"),
             "\"Failed to resize window: -25205\"");
+    }
+
+    void webPagesAreWindowsOfTheApplication()
+    {
+        if (!QFile::exists(Bundle::main().helperPrograms() + "/web-panels"))
+            QSKIP("This build has no web engine");
+        QCOMPARE(
+            m_sandbox.result("page, why = app.webview.open { title = 'Page' } return why"), "null");
+        QTRY_COMPARE(m_sandbox.result("return (app.window.focused() or {}).title"), "\"Page\"");
+        QCOMPARE(m_sandbox.result("app.window.setFrame('Page', 100, 50, 600, 400)"
+                                  " local w = app.window.list({ app = 'tevolta' })[1]"
+                                  " return { w.x, w.y, w.width, w.height, page:close() }"),
+            "[100,50,600,400,true]");
     }
 
     void elementsOfAnEditor()
