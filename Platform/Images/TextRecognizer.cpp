@@ -20,8 +20,9 @@ QStringList installedData()
 {
     Tesseract reader;
     std::vector<std::string> names;
-    if (reader.Init(nullptr, "eng", tesseract::OEM_LSTM_ONLY) == 0)
-        reader.GetAvailableLanguagesAsVector(&names);
+    // Afterwards it knows the folder, also when this language isn't there.
+    reader.Init(nullptr, "eng", tesseract::OEM_LSTM_ONLY);
+    reader.GetAvailableLanguagesAsVector(&names);
     QStringList data;
     for (const auto& name : names)
         data.append(QString::fromStdString(name));
