@@ -1,5 +1,6 @@
 #include "Features/PluginManager/Controllers/PluginSettingsWindow.h"
 
+#include "Core/Data/Notifications.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSettings.h"
@@ -11,12 +12,16 @@
 
 namespace {
 
-using Forms = QHash<QString, std::shared_ptr<FormDialogController>>;
+struct OpenForm {
+    std::shared_ptr<FormDialogController> dialog;
+    /// With the values that it showed first.
+    Value::List fields;
+};
 
 /// By plugin id.
-Forms& openForms()
+QHash<QString, OpenForm>& openForms()
 {
-    static auto* forms = new Forms;
+    static auto* forms = new QHash<QString, OpenForm>;
     return *forms;
 }
 
@@ -38,10 +43,10 @@ QString nameOf(const Value& field)
     return id ? *id : field["key"].text().value_or(QString());
 }
 
-Value::Dictionary storedSettings(const Plugin& plugin)
+Value::Dictionary storedSettings(const QString& pluginId)
 {
     try {
-        return plugin.settings().loadAll();
+        return PluginSettings(pluginId).loadAll();
     } catch (const AppError& error) {
         Log::warning("[PluginSettingsWindow] Failed to load current settings: ", error);
         return {};
@@ -57,8 +62,9 @@ Value::List declaredFields(const Value& config)
     return isUsable ? fields : Value::List();
 }
 
-Value::List fieldsWithValues(const Value& config, const Value::Dictionary& stored)
+Value::List fieldsWithValues(const Value& config, const QString& pluginId)
 {
+    const auto stored = storedSettings(pluginId);
     auto fields = declaredFields(config);
     for (auto& field : fields) {
         for (const auto& name : { nameOf(field), field["key"].text().value_or(QString()) }) {
@@ -70,6 +76,15 @@ Value::List fieldsWithValues(const Value& config, const Value::Dictionary& store
         }
     }
     return fields;
+}
+
+/// They would put the old values over those of a restored backup.
+void closeOutdatedForms(const Notification&)
+{
+    openForms().removeIf([](const auto& open) {
+        const auto config = PluginConfigCache::shared().localizedSettingsConfig(open.key());
+        return !config || fieldsWithValues(*config, open.key()) != open->fields;
+    });
 }
 
 void save(const Plugin& plugin, const Value::List& fields, const Value::Dictionary& values)
@@ -92,8 +107,8 @@ void save(const Plugin& plugin, const Value::List& fields, const Value::Dictiona
 void PluginSettingsWindow::show(const Plugin& plugin, QWidget* owner)
 {
     Log::info("[PluginSettingsWindow] Showing settings for plugin: ", plugin.id);
-    if (const auto open = openForms().value(plugin.id)) {
-        DesktopWindows::activate(open->panel());
+    if (const auto open = openForms().constFind(plugin.id); open != openForms().cend()) {
+        DesktopWindows::activate(open->dialog->panel());
         return;
     }
     const auto config = PluginConfigCache::shared().localizedSettingsConfig(plugin.id);
@@ -102,11 +117,13 @@ void PluginSettingsWindow::show(const Plugin& plugin, QWidget* owner)
         showError(owner, localized("无法加载插件设置配置"));
         return;
     }
-    const auto fields = fieldsWithValues(*config, storedSettings(plugin));
+    static const auto restores
+        = notificationStream(Notifications::settingDidRestore).bind(closeOutdatedForms);
+    const auto fields = fieldsWithValues(*config, plugin.id);
     const auto title
         = (*config)["title"].text().value_or(localized("%@ - 设置", plugin.localizedName()));
     const auto form = std::make_shared<FormDialogController>(title, fields);
-    openForms().insert(plugin.id, form);
+    openForms().insert(plugin.id, { form, fields });
     form->showNonBlocking(
         {},
         [plugin, fields, owner = QPointer(owner)](const Value::Dictionary& values) {
@@ -119,5 +136,8 @@ void PluginSettingsWindow::show(const Plugin& plugin, QWidget* owner)
                 showError(owner, localized("保存设置失败：%@", errorText(error)));
             }
         },
-        [id = plugin.id] { openForms().remove(id); });
+        [id = plugin.id] {
+            openForms().remove(id);
+            Log::info("[PluginSettingsWindow] User cancelled settings dialog");
+        });
 }

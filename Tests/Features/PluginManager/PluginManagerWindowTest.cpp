@@ -1,4 +1,5 @@
 #include "Core/Data/AppPaths.h"
+#include "Core/Data/Notifications.h"
 #include "Core/PluginHost/PackageManifest.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/PluginHost/PluginStoreService.h"
@@ -337,6 +338,24 @@ private Q_SLOTS:
         text->setText("new");
         form->accept();
         QTEST(Json::text(Json::parse(Files::contents(file))).toUtf8(), "saved");
+    }
+
+    void settingsFormGoesWithItsValues()
+    {
+        const InstalledPlugin installed("com.example.settings", {},
+            R"(, "settings": {"title": "Form", "fields": [{"type": "text", "label": "A",
+                "key": "a"}]})");
+        PluginConfigCache::shared().invalidateAll();
+        auto settings = installed.plugin.settings();
+        settings.setValue("old", "a");
+        PluginSettingsWindow::show(installed.plugin, nullptr);
+        // Only the menus were restored.
+        NotificationCenter::shared().post(Notifications::settingDidRestore);
+        QTest::qWait(0);
+        QVERIFY(UserActs::openDialog("Form"));
+        settings.setValue("restored", "a");
+        NotificationCenter::shared().post(Notifications::settingDidRestore);
+        QTRY_VERIFY(!UserActs::openDialog("Form"));
     }
 
     void consents()
