@@ -185,7 +185,7 @@ void PreferencesAdvancedViewController::allowUnsignedPluginsClicked(bool isOn)
             if (button == 1)
                 setAllowUnsignedPlugins(true);
             else
-                m_unsignedPlugins->setChecked(false);
+                loadSettings();
         });
 }
 

@@ -76,7 +76,7 @@ void PreferencesGeneralViewController::launchAtLoginClicked(bool isOn)
             if (button == 1)
                 setLaunchAtLogin(false);
             else
-                m_launchAtLogin->setChecked(true);
+                loadSettings();
         });
 }
 
@@ -101,7 +101,7 @@ void PreferencesGeneralViewController::statusBarIconClicked(bool isOn)
             if (button == 0)
                 setShowStatusBarIcon(false);
             else
-                m_statusBarIcon->setChecked(true);
+                loadSettings();
         });
 }
 
