@@ -77,11 +77,13 @@ bool UpdaterService::automaticallyChecksForUpdates() const
 void UpdaterService::setAutomaticallyChecksForUpdates(bool checks)
 {
     UserDefaults::standard().setValue(automaticChecksKey, checks);
-    scheduleNextCheck();
+    if (!m_isAtWork)
+        scheduleNextCheck();
 }
 
 void UpdaterService::scheduleNextCheck()
 {
+    m_isAtWork = false;
     m_nextCheck.dispose();
     if (!m_settings.isConfigured() || !automaticallyChecksForUpdates())
         return;
@@ -267,6 +269,7 @@ void UpdaterService::dismiss()
 
 int UpdaterService::beginWork()
 {
+    m_isAtWork = true;
     m_work.dispose();
     m_nextCheck.dispose();
     return ++m_workNumber;

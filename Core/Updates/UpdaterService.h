@@ -67,6 +67,8 @@ private:
     /// The check or download under way, as long as it can be called off.
     Disposable m_work;
     int m_workNumber = 0;
+    /// Until it plans the next check.
+    bool m_isAtWork = false;
     /// The last check brought no answer.
     bool m_hasFailed = false;
     std::optional<AppcastItem> m_offered;

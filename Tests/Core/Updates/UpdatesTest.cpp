@@ -194,6 +194,7 @@ private Q_SLOTS:
         UpdaterService updater(
             { server.url("/appcast"), m_key, std::chrono::hours(24), "2.1", "10" }, clock);
         updater.checkForUpdates();
+        updater.setAutomaticallyChecksForUpdates(true);
         clock.advance(std::chrono::hours(1));
         isDue.give(true);
         QTRY_COMPARE(alerts.asked().size(), 1);
