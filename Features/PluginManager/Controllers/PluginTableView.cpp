@@ -11,6 +11,7 @@
 #include <QFileInfo>
 #include <QHeaderView>
 #include <QMimeData>
+#include <ranges>
 
 namespace {
 
@@ -26,6 +27,7 @@ constexpr std::array<Widths, 3> limits { {
     { PluginTableModel::Author, 80, 50, 200 },
 } };
 constexpr int iconWidth = 32;
+constexpr int smallestName = 120;
 
 /// The first file alone counts.
 bool holdsPackage(const QMimeData& data)
@@ -98,6 +100,29 @@ void PluginTableView::limit(int column)
         if (width.column == column && size != allowed)
             header()->resizeSection(column, allowed);
     }
+    makeRoomForNames();
+}
+
+void PluginTableView::makeRoomForNames()
+{
+    // Its width isn't the real one before.
+    if (!isVisible())
+        return;
+    auto missing = iconWidth + smallestName - viewport()->width();
+    for (const auto& width : limits)
+        missing += header()->sectionSize(width.column);
+    for (const auto& width : limits | std::views::reverse) {
+        const auto size = header()->sectionSize(width.column);
+        const auto rest = std::clamp(size - missing, width.smallest, size);
+        header()->resizeSection(width.column, rest);
+        missing -= size - rest;
+    }
+}
+
+void PluginTableView::resizeEvent(QResizeEvent* event)
+{
+    QTreeView::resizeEvent(event);
+    makeRoomForNames();
 }
 
 void PluginTableView::keyPressEvent(QKeyEvent* event)

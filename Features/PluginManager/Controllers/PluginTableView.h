@@ -14,6 +14,7 @@ Q_SIGNALS:
     void packageDropped();
 
 protected:
+    void resizeEvent(QResizeEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
     void dragEnterEvent(QDragEnterEvent* event) override;
@@ -23,4 +24,6 @@ protected:
 private:
     void setupHeader();
     void limit(int column);
+    /// They get what the other columns leave.
+    void makeRoomForNames();
 };
