@@ -2,6 +2,7 @@
 
 #include <QLayout>
 #include <QMainWindow>
+#include <QScreen>
 #include <QVariantAnimation>
 
 namespace {
@@ -36,6 +37,16 @@ void finishAnimation(QWidget& window)
     if (auto* running
         = window.findChild<QVariantAnimation*>(animationName, Qt::FindDirectChildrenOnly))
         running->setCurrentTime(running->duration());
+}
+
+/// A window that grows beyond the lower edge of its screen moves up.
+QRect onScreen(const QWidget& window, QRect target)
+{
+    const auto free = window.screen()->availableGeometry();
+    const auto titleBar = window.geometry().top() - window.frameGeometry().top();
+    if (target.bottom() > free.bottom())
+        target.moveTop(std::max(free.top() + titleBar, free.bottom() + 1 - target.height()));
+    return target;
 }
 
 void setGeometry(QWidget& window, const QRect& target, bool animated)
@@ -86,7 +97,7 @@ void DynamicWindowSizeManager::resize(
     const auto old = window.geometry();
     const QPoint position(old.x() - qRound(before.x() * growth.width()),
         old.y() - qRound(before.y() * growth.height()));
-    setGeometry(window, QRect(position, old.size() + growth), animated);
+    setGeometry(window, onScreen(window, QRect(position, old.size() + growth)), animated);
 }
 
 void DynamicWindowSizeManager::resize(

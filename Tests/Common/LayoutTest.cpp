@@ -104,6 +104,8 @@ private Q_SLOTS:
         // The window begins at 200, 300 with 480 × 400.
         QTest::newRow("top left") << WindowAnchor::TopLeft << QSize(520, 500)
                                   << QRect(200, 300, 520, 500);
+        QTest::newRow("up from the edge of the screen")
+            << WindowAnchor::TopLeft << QSize(480, 600) << QRect(200, 200, 480, 600);
         QTest::newRow("top centre")
             << WindowAnchor::TopCenter << QSize(520, 500) << QRect(180, 300, 520, 500);
         QTest::newRow("centre") << WindowAnchor::Center << QSize(520, 500)
