@@ -95,7 +95,7 @@ void PluginManagerSplitViewController::installPlugin(const QString& path)
         MainQueue::post(self, [this, path, manifest] {
             // Without a readable manifest nobody has agreed to anything.
             const auto known = manifest.value_or(PackageManifest());
-            reviewPermissions(known, [this, path, known] {
+            reviewPermissions("Installation", known, [this, path, known] {
                 doInstallPlugin(path, known.permissions.value_or(QStringList()));
             });
         });
@@ -103,18 +103,18 @@ void PluginManagerSplitViewController::installPlugin(const QString& path)
 }
 
 void PluginManagerSplitViewController::reviewPermissions(
-    const PackageManifest& manifest, const std::function<void()>& install)
+    const char* logText, const PackageManifest& manifest, const std::function<void()>& install)
 {
     const auto level = PluginPermissionRegistry::highestLevel(manifest.permissions);
     if (level < PluginPermissionLevel::Sensitive)
         return install();
     reviewOf(manifest, level == PluginPermissionLevel::Dangerous)
-        .ask(view(), [install](int button) {
+        .ask(view(), [logText, install](int button) {
             if (button == 0)
                 install();
             else
-                Log::info("[PluginManagerSplitViewController] Installation cancelled by user "
-                          "(permissions)");
+                Log::info("[PluginManagerSplitViewController] ", logText,
+                    " cancelled by user (permissions)");
         });
 }
 
@@ -138,7 +138,8 @@ void PluginManagerSplitViewController::doInstallPlugin(
 void PluginManagerSplitViewController::installFromStore(const Item& item)
 {
     if (item->storeItem)
-        reviewPermissions({ item->localizedName(), item->storeItem->permissions },
+        reviewPermissions("Store installation",
+            { item->localizedName(), item->storeItem->permissions },
             [this, item] { doInstallFromStore(item); });
 }
 

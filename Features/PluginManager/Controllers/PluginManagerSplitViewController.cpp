@@ -143,6 +143,7 @@ void PluginManagerSplitViewController::pluginDidChange(const Notification& notif
         list.refreshDisplayItems();
     } else {
         list.loadAllPlugins();
+        Log::info("[PluginManagerSplitViewController] Refreshed via trigger");
     }
 }
 
@@ -157,6 +158,9 @@ void PluginManagerSplitViewController::checkForUpdatesInBackground()
             return;
         }
         self->m_list.viewModel().setAvailableUpdates(updates.value());
+        if (const auto count = updates.value().size(); count > 0)
+            Log::info(
+                "[PluginManagerSplitViewController] Background check found ", count, " updates");
     });
 }
 

@@ -56,7 +56,8 @@ private:
     void showInstallPanel();
     void installPlugin(const QString& path);
     /// Asks about sensitive permissions; without any it goes on at once.
-    void reviewPermissions(const PackageManifest& manifest, const std::function<void()>& install);
+    void reviewPermissions(
+        const char* logText, const PackageManifest& manifest, const std::function<void()>& install);
     void doInstallPlugin(const QString& path, const QStringList& agreedPermissions);
     void installFromStore(const Item& item);
     void doInstallFromStore(const Item& item);
