@@ -195,9 +195,9 @@ void PluginManagerSplitViewController::download(const QString& address, const QS
     const auto finish = [=, this](const std::exception_ptr& error) {
         hideProgressHUD();
         if (error)
-            showFailure("Download failed", localized("下载失败"), error);
-        else
-            completion(package.value());
+            return showFailure("Download failed", localized("下载失败"), error);
+        Log::debug("[PluginManagerSplitViewController] Download completed: ", name);
+        completion(package.value());
     };
     if (!package)
         return finish(package.error());
