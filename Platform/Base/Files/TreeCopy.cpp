@@ -8,9 +8,11 @@
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Log.h"
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <fcntl.h>
+#include <limits>
 #include <memory>
 #include <sys/stat.h>
 #include <vector>
@@ -119,31 +121,68 @@ private:
             source.fail(Access::Reading, EINVAL);
         const auto to
             = destination.open(O_WRONLY | O_CREAT | O_EXCL, Access::Writing, info.st_mode & 0777);
-        copyContents(source, from.number(), destination, to);
+        // The image of a disk may be far larger than what it holds.
+        constexpr int blockSize = 512;
+        if (info.st_blocks * blockSize < info.st_size)
+            copyAroundHoles(source, from.number(), destination, to);
+        copyBytes(source, from.number(), destination, to, std::numeric_limits<qint64>::max());
         finish(from.number(), to.number(), info);
     }
 
-    void copyContents(
+    /// Copies what stands between holes, which the new file then has, too.
+    void copyAroundHoles(
         const Place& source, int from, const Place& destination, const FileDescriptor& to) const
+    {
+        off_t position = 0;
+        const auto goTo = [&](off_t place) {
+            lseek(from, place, SEEK_SET);
+            lseek(to.number(), place, SEEK_SET);
+            if (place > position)
+                goOn(destination, place - position);
+            position = place;
+        };
+        while (true) {
+            const auto start = lseek(from, position, SEEK_DATA);
+            if (start < 0 && errno == ENXIO) {
+                const auto length = lseek(from, 0, SEEK_END);
+                const bool isLonger = length > position && ftruncate(to.number(), length) == 0;
+                return goTo(isLonger ? length : position);
+            }
+            const auto end = lseek(from, start, SEEK_HOLE);
+            if (start < 0 || end <= start)
+                return goTo(position);
+            goTo(start);
+            copyBytes(source, from, destination, to, end - start);
+            position = end;
+        }
+    }
+
+    /// From where both files stand, until that many are copied or the source ends.
+    void copyBytes(const Place& source, int from, const Place& destination,
+        const FileDescriptor& to, qint64 left) const
     {
         // Within one file system no byte passes through this process. What that can't do, the
         // loop below does, and it also finds the true reason of a failure.
-        constexpr size_t pieceLength = 1 << 24;
+        constexpr qint64 pieceLength = 1 << 24;
         ssize_t count;
-        while ((count = copy_file_range(from, nullptr, to.number(), nullptr, pieceLength, 0)) > 0)
-            goOn(destination, count);
-        constexpr size_t bufferSize = 1 << 20;
-        const auto buffer = std::make_unique_for_overwrite<char[]>(bufferSize);
-        while (true) {
-            count = read(from, buffer.get(), bufferSize);
-            if (count == 0)
-                return;
-            if (count < 0)
-                source.fail(Access::Reading);
-            if (!to.write(buffer.get(), size_t(count)))
-                destination.fail(Access::Writing);
+        while ((count = copy_file_range(
+                    from, nullptr, to.number(), nullptr, std::min(left, pieceLength), 0))
+            > 0) {
+            left -= count;
             goOn(destination, count);
         }
+        if (left == 0)
+            return;
+        constexpr qint64 bufferSize = 1 << 20;
+        const auto buffer = std::make_unique_for_overwrite<char[]>(bufferSize);
+        while ((count = read(from, buffer.get(), std::min(left, bufferSize))) > 0) {
+            if (!to.write(buffer.get(), size_t(count)))
+                destination.fail(Access::Writing);
+            left -= count;
+            goOn(destination, count);
+        }
+        if (count < 0)
+            source.fail(Access::Reading);
     }
 
     void copyLink(const Place& source, const Place& destination, const struct stat& info)

@@ -207,6 +207,33 @@ private Q_SLOTS:
         QCOMPARE(Files::list(elsewhere.path()), QStringList());
     }
 
+    /// The image of a disk is far larger than what it takes.
+    void holesStayHoles_data() { copiesAndMovesAFolder_data(); }
+    void holesStayHoles()
+    {
+        QFETCH(QString, destination);
+        TestContainer container;
+        const QTemporaryDir elsewhere(
+            destination.isEmpty() ? container.path("XXXXXX") : destination + "/XXXXXX");
+        constexpr qint64 gap = 64 << 20;
+        QFile image(container.path("image"));
+        QVERIFY(image.open(QIODevice::WriteOnly) && image.seek(gap) && image.write("data") == 4
+            && image.resize(3 * gap));
+        image.close();
+
+        qint64 copied = 0;
+        Files::copy(image.fileName(), elsewhere.filePath("copy"), [&](qint64 bytes) {
+            copied += bytes;
+            return true;
+        });
+        QCOMPARE(copied, 3 * gap);
+        QFile copy(elsewhere.filePath("copy"));
+        QCOMPARE(copy.size(), 3 * gap);
+        QVERIFY(Files::attributes(copy.fileName())->allocatedSize < gap);
+        QVERIFY(copy.open(QIODevice::ReadOnly) && copy.seek(gap));
+        QCOMPARE(copy.read(4), "data");
+    }
+
     void aCancelledCopyLeavesNothing_data()
     {
         QTest::addColumn<Transfer>("transfer");
