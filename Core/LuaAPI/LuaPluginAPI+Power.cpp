@@ -2,6 +2,7 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Platform/Base/Session/SystemInformation.h"
 #include "Platform/Desktop/PowerSupply.h"
+#include "Platform/Desktop/ThermalState.h"
 
 namespace {
 

@@ -1,13 +1,13 @@
 #include "Platform/Desktop/Backlight.h"
 
 #include "Platform/Base/AppError.h"
+#include "Platform/Base/Files/SystemText.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Desktop/LoginService.h"
 
 #include <algorithm>
 #include <cmath>
 #include <QDir>
-#include <QFile>
 
 Backlight::Backlight(QString folder)
     : m_folder(std::move(folder))
@@ -21,10 +21,8 @@ QStringList Backlight::devices() const
 
 std::optional<double> Backlight::number(const QString& device, const char* name) const
 {
-    QFile file(m_folder + '/' + device + '/' + name);
     bool isNumber = false;
-    const auto value
-        = file.open(QIODevice::ReadOnly) ? file.readAll().trimmed().toDouble(&isNumber) : 0;
+    const auto value = systemText(m_folder + '/' + device + '/' + name).toDouble(&isNumber);
     return isNumber ? std::optional(value) : std::nullopt;
 }
 

@@ -4,7 +4,6 @@
 #include "Platform/Base/Session/BusService.h"
 
 #include <cmath>
-#include <QDir>
 
 namespace {
 
@@ -138,13 +137,6 @@ private:
     Subject<bool> m_changes;
 };
 
-QString textOf(const QString& path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? QString::fromLatin1(file.readAll()).trimmed()
-                                          : QString();
-}
-
 }
 
 std::optional<double> PowerSupply::Battery::level() const
@@ -158,32 +150,4 @@ PowerSupply& PowerSupply::real()
 {
     static auto* supply = new DesktopPowerSupply;
     return *supply;
-}
-
-ThermalState thermalState(const QString& zones)
-{
-    auto state = ThermalState::Unknown;
-    for (const auto& name : QDir(zones).entryList({ "thermal_zone*" })) {
-        const auto zone = zones + '/' + name + '/';
-        bool isKnown = false;
-        const auto temperature = textOf(zone + "temp").toInt(&isKnown);
-        if (!isKnown)
-            continue;
-        state = std::max(state, ThermalState::Nominal);
-        for (int point = 0;; ++point) {
-            const auto prefix = zone + QStringLiteral("trip_point_%1_").arg(point);
-            const auto kind = textOf(prefix + "type");
-            if (kind.isEmpty())
-                break;
-            const auto limit = textOf(prefix + "temp").toInt();
-            // Unused points lie at or below the freezing point.
-            if (limit <= 0 || temperature < limit)
-                continue;
-            state = std::max(state,
-                kind == "active"        ? ThermalState::Fair
-                    : kind == "passive" ? ThermalState::Serious
-                                        : ThermalState::Critical);
-        }
-    }
-    return state;
 }

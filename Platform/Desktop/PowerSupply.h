@@ -36,7 +36,3 @@ public:
 
     static PowerSupply& real();
 };
-
-/// How much the heat slows the machine down.
-enum class ThermalState { Unknown, Nominal, Fair, Serious, Critical };
-ThermalState thermalState(const QString& zones = QStringLiteral("/sys/class/thermal"));

@@ -1,5 +1,8 @@
 #include "Platform/Base/Files/MountTable.h"
 
+#include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/SystemText.h"
+
 #include <algorithm>
 #include <QDir>
 #include <QFileInfo>
@@ -37,7 +40,7 @@ QString unescaped(const QByteArray& field)
         text += isNumber ? static_cast<char>(code) : field[i];
         i += isNumber ? 3 : 0;
     }
-    return QString::fromUtf8(text);
+    return pathText(text);
 }
 
 }
@@ -74,10 +77,8 @@ std::optional<bool> MountTable::isInternalDisk(const QString& number, const QStr
         = QDir(device + "/slaves").entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot);
     if (!carriers.isEmpty()) {
         return std::ranges::all_of(carriers, [&](const QFileInfo& carrier) {
-            QFile file(carrier.filePath() + "/dev");
-            const auto number
-                = file.open(QIODevice::ReadOnly) ? file.readAll().trimmed() : QByteArray();
-            return isInternalDisk(QString::fromUtf8(number), systemFolder).value_or(true);
+            return isInternalDisk(systemText(carrier.filePath() + "/dev"), systemFolder)
+                .value_or(true);
         });
     }
     const auto parts = device.split('/');

@@ -1,6 +1,7 @@
 #include "Platform/Base/Session/SystemInformation.h"
 
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/SystemText.h"
 #include "Platform/Base/SystemError.h"
 
 #include <pwd.h>
@@ -19,19 +20,6 @@
 namespace {
 
 constexpr auto descriptionFolder = "/sys/class/dmi/id";
-
-/// The whole text of a small system file.
-std::optional<QString> textOf(const QString& path)
-{
-    QFile file(path);
-    if (!file.open(QIODevice::ReadOnly))
-        return std::nullopt;
-    auto bytes = file.readAll();
-    // Texts from the firmware of small machines end with a null character.
-    while (bytes.endsWith('\0'))
-        bytes.chop(1);
-    return QString::fromUtf8(bytes).trimmed();
-}
 
 struct Account {
     QString name;
@@ -86,7 +74,7 @@ double SystemInformation::uptime()
 
 SystemInformation::Space SystemInformation::memory()
 {
-    const auto lines = textOf("/proc/meminfo").value_or(QString()).split('\n');
+    const auto lines = systemText("/proc/meminfo").split('\n');
     const auto bytes = [&](const QString& name) -> quint64 {
         for (const auto& line : lines) {
             if (line.startsWith(name + ':'))
@@ -107,21 +95,21 @@ SystemInformation::Space SystemInformation::disk(const QString& path)
 
 QString SystemInformation::deviceModel()
 {
-    const auto product = textOf(QLatin1String(descriptionFolder) + "/product_name");
-    return product ? *product : textOf("/proc/device-tree/model").value_or(QString());
+    const auto product = systemText(QLatin1String(descriptionFolder) + "/product_name");
+    return product.isEmpty() ? systemText("/proc/device-tree/model") : product;
 }
 
 bool SystemInformation::hasDescription() { return QFile::exists(descriptionFolder); }
 
 std::optional<QString> SystemInformation::serialNumber()
 {
-    const auto number = textOf(QLatin1String(descriptionFolder) + "/product_serial");
-    return number && !number->isEmpty() ? number : std::nullopt;
+    const auto number = systemText(QLatin1String(descriptionFolder) + "/product_serial");
+    return number.isEmpty() ? std::nullopt : std::optional(number);
 }
 
 std::optional<QString> SystemInformation::machineId()
 {
-    const auto digits = QByteArray::fromHex(textOf("/etc/machine-id").value_or("").toLatin1());
+    const auto digits = QByteArray::fromHex(systemText("/etc/machine-id").toLatin1());
     if (digits.size() != 16)
         return std::nullopt;
     return QUuid::fromRfc4122(digits).toString(QUuid::WithoutBraces).toUpper();
@@ -129,7 +117,7 @@ std::optional<QString> SystemInformation::machineId()
 
 std::optional<QString> SystemInformation::diskDevice(const QString& path)
 {
-    const auto device = QFile::decodeName(QStorageInfo(path).device());
+    const auto device = pathText(QStorageInfo(path).device());
     return device.startsWith("/dev/") ? std::optional(device) : std::nullopt;
 }
 

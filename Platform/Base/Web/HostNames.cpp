@@ -1,10 +1,10 @@
 #include "Platform/Base/Web/HostNames.h"
 
 #include "Platform/Base/AppError.h"
+#include "Platform/Base/Files/SystemText.h"
 
 #include <memory>
 #include <netdb.h>
-#include <QFile>
 
 QStringList HostNames::addresses(const QString& host)
 {
@@ -30,11 +30,8 @@ QStringList HostNames::addresses(const QString& host)
 
 QStringList HostNames::servers(const QString& configuration)
 {
-    QFile file(configuration);
-    if (!file.open(QIODevice::ReadOnly))
-        return {};
     QStringList servers;
-    for (const auto& line : QString::fromUtf8(file.readAll()).split('\n')) {
+    for (const auto& line : systemText(configuration).split('\n')) {
         const auto fields = line.simplified().split(' ');
         if (fields.first() == "nameserver" && fields.size() > 1)
             servers.append(fields[1]);

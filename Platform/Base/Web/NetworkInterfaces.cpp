@@ -1,6 +1,7 @@
 #include "Platform/Base/Web/NetworkInterfaces.h"
 
 #include "Platform/Base/Files/FileDescriptor.h"
+#include "Platform/Base/Files/SystemText.h"
 
 #include <ifaddrs.h>
 #include <memory>
@@ -15,12 +16,6 @@ namespace {
 
 constexpr auto interfacesFolder = "/sys/class/net";
 constexpr auto wirelessList = "/proc/net/wireless";
-
-QString textOf(const QString& path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()).trimmed() : QString();
-}
 
 QString folderOf(const QString& interface)
 {
@@ -93,7 +88,7 @@ NetworkKind NetworkInterfaces::kind(const QString& interface)
 
 NetworkKind NetworkInterfaces::kind(const QString& interface, const QString& folder)
 {
-    const auto description = textOf(folder + "/uevent");
+    const auto description = systemText(folder + "/uevent");
     const auto is = [&](const char* type) {
         return description.split('\n').contains(QLatin1String("DEVTYPE=") + type);
     };
@@ -106,7 +101,7 @@ NetworkKind NetworkInterfaces::kind(const QString& interface, const QString& fol
     if (is("wireguard") || QFile::exists(folder + "/tun_flags"))
         return NetworkKind::Vpn;
     // The numbers of the protocol that finds addresses.
-    switch (textOf(folder + "/type").toInt()) {
+    switch (systemText(folder + "/type").toInt()) {
     case 1: return NetworkKind::Ethernet;
     case 772: return NetworkKind::Loopback;
     case 512: return NetworkKind::Vpn;
@@ -117,7 +112,7 @@ NetworkKind NetworkInterfaces::kind(const QString& interface, const QString& fol
 std::optional<QString> NetworkInterfaces::hardwareAddress(const QString& interface)
 {
     constexpr auto length = 17;
-    const auto address = textOf(folderOf(interface.section(':', 0, 0)) + "/address");
+    const auto address = systemText(folderOf(interface.section(':', 0, 0)) + "/address");
     // The loopback has one of zeros, which means none.
     const bool isAddress = address.size() == length && kind(interface) != NetworkKind::Loopback;
     return isAddress ? std::optional(address) : std::nullopt;
@@ -144,7 +139,7 @@ std::optional<QString> NetworkInterfaces::wifiName()
 std::optional<int> NetworkInterfaces::wifiSignal()
 {
     const auto interface = firstWifi();
-    return interface ? wifiSignal(*interface, textOf(wirelessList)) : std::nullopt;
+    return interface ? wifiSignal(*interface, systemText(wirelessList)) : std::nullopt;
 }
 
 std::optional<int> NetworkInterfaces::wifiSignal(const QString& interface, const QString& list)
