@@ -4,6 +4,7 @@
 #include "Core/Data/IconLoader.h"
 #include "Core/Data/Leftovers.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
 
 #include <QCoreApplication>
@@ -52,9 +53,7 @@ QString MenuPictures::file(const QImage& picture)
         const auto unfinished = path + '.' + QString::number(QCoreApplication::applicationPid());
         const auto drawn = IconLoader::isSymbol(picture) ? inBlack(picture) : picture;
         if (!drawn.save(unfinished, "PNG")
-            || rename(
-                   QFile::encodeName(unfinished).constData(), QFile::encodeName(path).constData())
-                != 0) {
+            || rename(pathBytes(unfinished).constData(), pathBytes(path).constData()) != 0) {
             Log::error("[FinderSync] Can't write menu picture ", path);
             return {};
         }

@@ -1,10 +1,11 @@
 #include "Core/Analytics/CrashHandler.h"
 
+#include "Platform/Base/Files/PathBytes.h"
+
 #include <csignal>
 #include <cstring>
 #include <execinfo.h>
 #include <fcntl.h>
-#include <QFile>
 #include <unistd.h>
 
 namespace {
@@ -40,8 +41,7 @@ void writeReport(int signal)
 void installCrashHandler([[maybe_unused]] const QString& file, [[maybe_unused]] const QString& name)
 {
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-    crashFile
-        = open(QFile::encodeName(file).constData(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+    crashFile = open(pathBytes(file).constData(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
     std::strncpy(release, name.toUtf8().constData(), sizeof release - 1);
 
     // Its first call loads a library, which a crashed process can't.

@@ -6,6 +6,7 @@
 #include "Platform/Base/Files/Archive.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/InsideFolder.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/UniqueId.h"
 
@@ -19,10 +20,10 @@ namespace {
 /// The first link that leads out of the folder.
 std::optional<QString> linkToOutside(const QString& folder)
 {
-    const fs::path top(QFile::encodeName(folder).toStdString());
+    const fs::path top(pathBytes(folder).toStdString());
     for (const auto& item : fs::recursive_directory_iterator(top)) {
         if (item.is_symlink() && !isInside(item.path(), top))
-            return QFile::decodeName(item.path().lexically_relative(top).c_str());
+            return pathText(item.path().lexically_relative(top).c_str());
     }
     return std::nullopt;
 }

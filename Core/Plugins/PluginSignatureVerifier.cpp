@@ -5,6 +5,7 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/InsideFolder.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Base64.h"
@@ -15,7 +16,6 @@
 #include <algorithm>
 #include <filesystem>
 #include <QDir>
-#include <QFile>
 #include <QFileInfo>
 #include <sys/stat.h>
 
@@ -34,7 +34,7 @@ bool isExcluded(const fs::path& name)
     return name == ".DS_Store" || name == ".git" || name == "plugin.sig";
 }
 
-fs::path systemPath(const QString& path) { return QFile::encodeName(path).toStdString(); }
+fs::path systemPath(const QString& path) { return pathBytes(path).toStdString(); }
 
 /// Calls `visit(entry, relativePath)` for everything below the folder; linked folders aren't
 /// entered.
@@ -56,7 +56,7 @@ void walk(const QString& folder, fs::directory_options options, const Visit& vis
 std::optional<qint64> modificationTime(const QString& folder)
 {
     struct stat info;
-    if (stat(QFile::encodeName(folder).constData(), &info) != 0)
+    if (stat(pathBytes(folder).constData(), &info) != 0)
         return std::nullopt;
     return info.st_mtim.tv_sec * 1'000'000'000LL + info.st_mtim.tv_nsec;
 }
@@ -316,7 +316,7 @@ PluginSignatureVerifier::FileHashes PluginSignatureVerifier::computeFileHashes(
                 || !path.isValidUtf8())
                 return;
             try {
-                const auto file = QFile::decodeName(entry.path().c_str());
+                const auto file = pathText(entry.path().c_str());
                 hashes.insert(path, Digest::ofFile(file).toBase64());
             } catch (const FileError&) {
                 // A listed file that can't be read counts as missing.

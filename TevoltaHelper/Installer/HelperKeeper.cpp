@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/SystemFolders.h"
 #include "Platform/Base/SystemError.h"
 #include "TevoltaHelper/Protocol/HelperService.h"
@@ -9,7 +10,6 @@
 #include <csignal>
 #include <ctime>
 #include <fcntl.h>
-#include <QFile>
 #include <QFileInfo>
 #include <sys/prctl.h>
 #include <sys/wait.h>
@@ -24,8 +24,8 @@ FileDescriptor openLockFile()
 {
     const auto path = SystemFolders::runtime() + '/' + HelperService::name + ".lock";
     Files::makeFolder(SystemFolders::runtime());
-    FileDescriptor file(::open(
-        QFile::encodeName(path).constData(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
+    FileDescriptor file(
+        ::open(pathBytes(path).constData(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
     if (!file)
         throw SystemError();
     return file;
@@ -42,7 +42,7 @@ struct flock wholeFile()
 /// Lets go of what was inherited: whoever started the installation waits for the end of its output.
 void moveOutputToLog()
 {
-    const auto path = QFile::encodeName(HelperService::logPath());
+    const auto path = pathBytes(HelperService::logPath());
     const FileDescriptor log(
         ::open(path.constData(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0644));
     const FileDescriptor nothing(::open("/dev/null", O_RDWR | O_CLOEXEC));
@@ -53,7 +53,7 @@ void moveOutputToLog()
 
 pid_t startHelper(const sigset_t& originalMask)
 {
-    const auto program = QFile::encodeName(HelperService::installedPath());
+    const auto program = pathBytes(HelperService::installedPath());
     std::vector<QByteArray> environment { "LANG=C.UTF-8",
         "PATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin" };
     if (!SystemFolders::areGenuine())

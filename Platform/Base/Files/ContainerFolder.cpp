@@ -1,9 +1,9 @@
 #include "Platform/Base/Files/ContainerFolder.h"
 
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Values/Digest.h"
 
 #include <QDir>
-#include <QFile>
 #include <QFileInfo>
 #include <QStandardPaths>
 #include <sys/stat.h>
@@ -16,7 +16,7 @@ QString containerFolder()
             + "/group.net.brenlow.Tevolta.pro";
     path = QDir::cleanPath(QFileInfo(path).absoluteFilePath());
 
-    const auto name = QFile::encodeName(path);
+    const auto name = pathBytes(path);
     if (::mkdir(name.constData(), 0700) != 0 && errno == ENOENT) {
         QDir().mkpath(QFileInfo(path).path());
         ::mkdir(name.constData(), 0700);

@@ -1,6 +1,7 @@
 #include "Platform/Base/Files/MountedVolumes.h"
 
 #include "Platform/Base/Files/MountTable.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Queues/Rx.h"
 
 #include <QFile>
@@ -23,7 +24,7 @@ QList<Mount> mountedNow()
 std::optional<QString> diskNumber(const QString& source)
 {
     struct stat device;
-    if (!source.startsWith("/dev/") || stat(QFile::encodeName(source).constData(), &device) != 0
+    if (!source.startsWith("/dev/") || stat(pathBytes(source).constData(), &device) != 0
         || !S_ISBLK(device.st_mode))
         return std::nullopt;
     return QString("%1:%2").arg(major(device.st_rdev)).arg(minor(device.st_rdev));

@@ -1,5 +1,7 @@
 #include "Platform/Base/Files/RootOwned.h"
 
+#include "Platform/Base/Files/PathBytes.h"
+
 #include <QFileInfo>
 #include <sys/stat.h>
 
@@ -8,7 +10,7 @@ namespace {
 bool onlyRootChanges(const QString& path, bool isFolderAbove)
 {
     struct stat status;
-    if (::lstat(QFile::encodeName(path).constData(), &status) != 0 || status.st_uid != 0)
+    if (::lstat(pathBytes(path).constData(), &status) != 0 || status.st_uid != 0)
         return false;
     // In a sticky folder such as /tmp nobody can replace what belongs to root.
     return !(status.st_mode & (S_IWGRP | S_IWOTH)) || (isFolderAbove && (status.st_mode & S_ISVTX));

@@ -1,9 +1,10 @@
 #include "Platform/Base/Files/StandardFolders.h"
 
+#include "Platform/Base/Files/PathBytes.h"
+
 #include <array>
 #include <pwd.h>
 #include <QDir>
-#include <QFile>
 #include <QStandardPaths>
 
 namespace {
@@ -15,7 +16,7 @@ QString homeOf(const QString& user)
     passwd* found = nullptr;
     std::array<char, 16384> texts;
     getpwnam_r(user.toLocal8Bit().constData(), &record, texts.data(), texts.size(), &found);
-    return found ? QFile::decodeName(found->pw_dir) : QString();
+    return found ? pathText(found->pw_dir) : QString();
 }
 
 }

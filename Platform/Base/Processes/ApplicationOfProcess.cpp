@@ -1,8 +1,7 @@
 #include "Platform/Base/Processes/ApplicationOfProcess.h"
 
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
-
-#include <QFile>
 
 std::optional<DesktopEntry> applicationOfProcess(qint64 processId)
 {
@@ -11,5 +10,5 @@ std::optional<DesktopEntry> applicationOfProcess(qint64 processId)
     if (number.toLongLong() != processId)
         return std::nullopt;
     const auto file = ProcessFacts::variable(processId, "GIO_LAUNCHED_DESKTOP_FILE");
-    return file.isEmpty() ? std::nullopt : DesktopEntries::read(QFile::decodeName(file));
+    return file.isEmpty() ? std::nullopt : DesktopEntries::read(pathText(file));
 }

@@ -1,10 +1,10 @@
 #include "Platform/Base/Processes/MessageSocket.h"
 
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/SystemError.h"
 
 #include <algorithm>
 #include <cstring>
-#include <QFile>
 #include <QtEndian>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -29,7 +29,7 @@ FileDescriptor makeSocket()
 
 sockaddr_un address(const QString& path)
 {
-    const auto name = QFile::encodeName(path);
+    const auto name = pathBytes(path);
     sockaddr_un address {};
     address.sun_family = AF_UNIX;
     if (size_t(name.size()) >= sizeof address.sun_path)

@@ -1,5 +1,7 @@
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 
+#include "Platform/Base/Files/PathBytes.h"
+
 #include <mutex>
 #include <stdlib.h>
 #include <unistd.h>
@@ -18,8 +20,7 @@ QMap<QString, QString> ProcessEnvironment::all()
         const QByteArray text(*entry);
         const auto equals = text.indexOf('=');
         if (equals > 0)
-            variables.insert(QString::fromLocal8Bit(text.first(equals)),
-                QString::fromLocal8Bit(text.sliced(equals + 1)));
+            variables.insert(pathText(text.first(equals)), pathText(text.sliced(equals + 1)));
     }
     return variables;
 }
@@ -27,18 +28,18 @@ QMap<QString, QString> ProcessEnvironment::all()
 std::optional<QString> ProcessEnvironment::value(const QString& name)
 {
     std::scoped_lock lock(environmentMutex);
-    const char* value = getenv(name.toLocal8Bit().constData());
-    return value ? std::optional(QString::fromLocal8Bit(value)) : std::nullopt;
+    const char* value = getenv(textBytes(name).constData());
+    return value ? std::optional(pathText(value)) : std::nullopt;
 }
 
 bool ProcessEnvironment::setValue(const QString& name, const QString& value)
 {
     std::scoped_lock lock(environmentMutex);
-    return setenv(name.toLocal8Bit().constData(), value.toLocal8Bit().constData(), 1) == 0;
+    return setenv(textBytes(name).constData(), textBytes(value).constData(), 1) == 0;
 }
 
 void ProcessEnvironment::remove(const QString& name)
 {
     std::scoped_lock lock(environmentMutex);
-    unsetenv(name.toLocal8Bit().constData());
+    unsetenv(textBytes(name).constData());
 }

@@ -1,5 +1,6 @@
 #include "Platform/Base/Processes/ProcessFacts.h"
 
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Session/SystemInformation.h"
 
 #include <QDir>
@@ -44,7 +45,7 @@ QStringList ProcessFacts::commandLine(qint64 process)
         text.chop(1);
     QStringList words;
     for (const auto& word : text.split('\0'))
-        words.append(QString::fromLocal8Bit(word));
+        words.append(pathText(word));
     return words;
 }
 
@@ -53,7 +54,7 @@ QStringList ProcessFacts::libraries(qint64 process)
     QStringList files;
     for (const auto& line : readFile(process, "maps").split('\n')) {
         if (const auto start = line.indexOf('/'); start >= 0 && line.contains(".so"))
-            files.append(QString::fromLocal8Bit(line.mid(start)));
+            files.append(pathText(line.mid(start)));
     }
     files.removeDuplicates();
     return files;

@@ -2,10 +2,10 @@
 
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 
 #include <cerrno>
 #include <fcntl.h>
-#include <QFile>
 #include <spawn.h>
 #include <vector>
 
@@ -21,7 +21,7 @@ void startAfterThisProcess(const QString& program, const QStringList& arguments)
 
     QList<QByteArray> words { "/bin/sh", "-c", "read end; exec \"$0\" \"$@\" </dev/null" };
     for (const auto& word : QStringList(program) + arguments)
-        words.append(QFile::encodeName(word));
+        words.append(textBytes(word));
     std::vector<char*> pointers;
     for (auto& word : words)
         pointers.push_back(word.data());
