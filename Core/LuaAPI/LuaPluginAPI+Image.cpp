@@ -15,8 +15,8 @@ QString extension(const QString& path) { return QFileInfo(path).suffix().toLower
 
 bool isReadableFile(const QString& path)
 {
-    const QFileInfo file(path);
-    return file.isFile() && file.isReadable();
+    QFile file;
+    return PictureFile::open(path, file);
 }
 
 LuaResult loadFailure(const QString& path)

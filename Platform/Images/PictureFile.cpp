@@ -2,17 +2,15 @@
 
 #include "Platform/Base/Files/ExtendedAttributesCopy.h"
 #include "Platform/Base/Files/FileReplacement.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/RegularFile.h"
 
 #include <fcntl.h>
 #include <QColorSpace>
-#include <QFileInfo>
 #include <QImageReader>
 
 namespace {
-
-/// A pipe would make its reader wait for ever.
-bool isFile(const QString& path) { return QFileInfo(path).isFile(); }
 
 void prepare(QImageReader& reader)
 {
@@ -37,25 +35,37 @@ QImage read(QImageReader& reader)
     // What is drawn anew carries no profile, so the colours themselves have to be the usual ones.
     if (picture.colorSpace().isValid())
         picture.convertToColorSpace(QColorSpace::SRgb);
-    // A name such as "photo@2x.png" would halve every length in a drawing.
-    picture.setDevicePixelRatio(1);
     return picture;
 }
 
 }
 
+bool PictureFile::open(const QString& path, QFile& file)
+{
+    try {
+        return file.open(
+            openRegularFile(path).release(), QIODevice::ReadOnly, QFile::AutoCloseHandle);
+    } catch (const FileError&) {
+        return false;
+    }
+}
+
 QImage PictureFile::load(const QString& path)
 {
-    if (!isFile(path))
+    QFile file;
+    if (!open(path, file))
         return {};
-    QImageReader reader(path);
+    QImageReader reader(&file);
     prepare(reader);
     return read(reader);
 }
 
 QImage PictureFile::loadThumbnail(const QString& path, qint64 largestSide)
 {
-    QImageReader reader(path);
+    QFile file;
+    if (!open(path, file))
+        return {};
+    QImageReader reader(&file);
     prepare(reader);
     const auto fitting = [&](const QSize& size) {
         const int side = int(std::min<qint64>(largestSide, std::max(size.width(), size.height())));
@@ -75,13 +85,14 @@ QImage PictureFile::loadThumbnail(const QString& path, qint64 largestSide)
 
 std::optional<QSize> PictureFile::size(const QString& path)
 {
-    if (!isFile(path))
+    QFile file;
+    if (!open(path, file))
         return std::nullopt;
-    QImageReader reader(path);
+    QImageReader reader(&file);
     prepare(reader);
     auto size = reader.size();
     if (!size.isValid())
-        // Few formats tell it beforehand no more than by reading everything.
+        // Some formats tell it only to those who read everything.
         size = read(reader).size();
     else if (reader.transformation() & QImageIOHandler::TransformationRotate90)
         size.transpose();
@@ -92,7 +103,7 @@ void PictureFile::replace(const QString& path, const QByteArray& encoded)
 {
     FileReplacement replacement(path);
     replacement.write(encoded.constData(), encoded.size());
-    if (const FileDescriptor old(open(pathBytes(path).constData(), O_RDONLY | O_CLOEXEC)); old)
+    if (const FileDescriptor old(::open(pathBytes(path).constData(), O_RDONLY | O_CLOEXEC)); old)
         copyExtendedAttributes(old.number(), replacement.descriptor());
     replacement.finish();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <QFile>
 #include <QImage>
 #include <QSize>
 
@@ -8,6 +9,10 @@
 /// pages or frames the first.
 class PictureFile {
 public:
+    /// Opens it by the name that the system knows, which needn't be UTF-8 as Qt takes for granted.
+    /// False for what is no file: a pipe would make its reader wait for ever.
+    static bool open(const QString& path, QFile& file);
+
     /// In the usual colours with 32 bits a pixel. A null picture when it can't be read.
     static QImage load(const QString& path);
     /// The same, made smaller until no side has more pixels than this.

@@ -1,6 +1,7 @@
 #include "Platform/Images/PictureProperties.h"
 
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Images/PictureFile.h"
 
 #include <exiv2/exiv2.hpp>
 #include <leptonica/allheaders.h>
@@ -190,7 +191,10 @@ std::optional<QPair<double, double>> resolution(const Head& head, const QByteArr
 std::optional<Value> PictureProperties::read(const QString& path)
 {
     silenceLibraries();
-    QImageReader reader(path);
+    QFile file;
+    if (!PictureFile::open(path, file))
+        return {};
+    QImageReader reader(&file);
     reader.setDecideFormatFromContent(true);
     if (!reader.canRead())
         return {};

@@ -1,6 +1,5 @@
 #include "Platform/Base/Files/RegularFile.h"
 
-#include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
 
@@ -9,28 +8,39 @@
 #include <sys/stat.h>
 #include <vector>
 
-void readRegularFile(
-    const QString& path, const std::function<void(QByteArrayView)>& take, LastLink lastLink)
+namespace {
+
+[[noreturn]] void fail(const QString& path, int systemError)
 {
-    const auto fail = [&](int systemError) {
-        throw FileError::fromSystem(FileError::Access::Reading, systemError, path);
-    };
+    throw FileError::fromSystem(FileError::Access::Reading, systemError, path);
+}
+
+}
+
+FileDescriptor openRegularFile(const QString& path, LastLink lastLink)
+{
     // Without O_NONBLOCK, opening a named pipe waits for its writer.
     const int flags = lastLink == LastLink::Refuse ? O_NOFOLLOW : 0;
-    const FileDescriptor file(
+    FileDescriptor file(
         open(pathBytes(path).constData(), O_RDONLY | O_NONBLOCK | O_CLOEXEC | flags));
     struct stat info;
     if (!file || fstat(file.number(), &info) != 0)
-        fail(errno);
+        fail(path, errno);
     if (!S_ISREG(info.st_mode))
-        fail(S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
+        fail(path, S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
+    return file;
+}
 
+void readRegularFile(
+    const QString& path, const std::function<void(QByteArrayView)>& take, LastLink lastLink)
+{
+    const auto file = openRegularFile(path, lastLink);
     std::vector<char> piece(1 << 18);
     ssize_t count;
     while ((count = read(file.number(), piece.data(), piece.size())) > 0)
         take({ piece.data(), count });
     if (count < 0)
-        fail(errno);
+        fail(path, errno);
 }
 
 QByteArray regularFileContents(const QString& path, qint64 largest)
@@ -38,7 +48,7 @@ QByteArray regularFileContents(const QString& path, qint64 largest)
     QByteArray contents;
     readRegularFile(path, [&](QByteArrayView piece) {
         if (contents.size() + piece.size() > largest)
-            throw FileError::fromSystem(FileError::Access::Reading, EFBIG, path);
+            fail(path, EFBIG);
         contents.append(piece);
     });
     return contents;

@@ -8,8 +8,11 @@
 
 using LastLink = FolderReader::LastLink;
 
-/// Hands over what a file holds, piece by piece. Throws FileError, also for what is no regular
-/// file: a named pipe could hold the reader up, and a device might never end.
+/// Opens a file for reading. Throws FileError, also for what is no regular file: a named pipe could
+/// hold the reader up, and a device might never end.
+FileDescriptor openRegularFile(const QString& path, LastLink lastLink = LastLink::Follow);
+
+/// Hands over what such a file holds, piece by piece.
 void readRegularFile(const QString& path, const std::function<void(QByteArrayView)>& take,
     LastLink lastLink = LastLink::Follow);
 

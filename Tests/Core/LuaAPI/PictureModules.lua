@@ -51,6 +51,13 @@ return { app.image.size(photo), app.image.size(small), app.image.size(same), app
     app.image.exif(small).orientation or "upright" }
 --> [{"height":240,"width":160},{"height":60,"width":40},{"height":240,"width":160},{"height":10,"width":160},"upright"]
 
+---- a name that isn't UTF-8
+-- The byte E9, as texts hold it.
+local name = folder .. "caf\244\143\187\169.png"
+app.image.convert(folder .. "a.png", name)
+return { app.image.size(name), app.image.exif(name).pixelWidth }
+--> [{"height":20,"width":40},40]
+
 ---- details of a photo
 return app.image.exif(folder .. "portrait.jpg")
 --> {"colorModel":"RGB","depth":8,"dpiHeight":300,"dpiWidth":300,"exif":{"ExposureTime":0.008,"FNumber":2.8,"FocalLenIn35mmFilm":50,"ISOSpeedRatings":200,"SubsecTimeOriginal":"42","UserComment":"A tree"},"gps":{"Latitude":31.225,"LatitudeRef":"N","TimeStamp":"09:15:02"},"orientation":6,"pixelHeight":160,"pixelWidth":240,"tiff":{"DateTime":"2026:05:01 09:15:02","Make":"Tevolta","Model":"Sample Camera","Orientation":6,"ResolutionUnit":2,"XResolution":300,"YResolution":300}}
