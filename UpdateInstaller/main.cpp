@@ -5,6 +5,7 @@
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/ItemExchange.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Values/Digest.h"
 #include "Platform/Base/Values/UniqueId.h"
 #include "UpdateInstaller/RunningPrograms.h"
@@ -14,7 +15,6 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <QCoreApplication>
-#include <QFile>
 #include <QFileInfo>
 #include <sys/file.h>
 
@@ -56,8 +56,8 @@ private:
     /// Nothing while another installation holds it.
     static FileDescriptor lock(const QString& folder)
     {
-        FileDescriptor descriptor(open(QFile::encodeName(folder).constData(),
-            O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        FileDescriptor descriptor(
+            open(pathBytes(folder).constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
         return descriptor && flock(descriptor.number(), LOCK_EX | LOCK_NB) == 0
             ? std::move(descriptor)
             : FileDescriptor();
@@ -92,9 +92,7 @@ void requireSignature(const QString& archive, const QStringList& arguments, cons
 /// The unpacked bundle must be what was signed.
 void requireBundle(const Bundle& unpacked, const Bundle& running, const QString& build)
 {
-    const auto program
-        = unpacked.path() + "/Linux/" + unpacked.setting("CFBundleExecutable").value_or(QString());
-    const QFileInfo executable(program);
+    const QFileInfo executable(unpacked.program());
     if (unpacked.identifier() != running.identifier()
         || unpacked.setting("CFBundleVersion") != build || !executable.isFile()
         || executable.isSymLink() || !executable.isExecutable())
@@ -105,8 +103,7 @@ void requireBundle(const Bundle& unpacked, const Bundle& running, const QString&
 /// the root helper serves no copy that others can change.
 void setPermissions(const QString& folder)
 {
-    for (const auto& entry :
-        fs::recursive_directory_iterator(QFile::encodeName(folder).constData())) {
+    for (const auto& entry : fs::recursive_directory_iterator(pathBytes(folder).constData())) {
         if (entry.is_symlink())
             continue;
         const bool isOpen

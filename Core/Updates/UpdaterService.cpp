@@ -229,8 +229,7 @@ void UpdaterService::finishInstallation(const Outcome<bool>& isInstalled)
 {
     if (isInstalled && isInstalled.value()) {
         // What runs now is no longer the installed program, so it makes room at once.
-        startAfterThisProcess(Bundle::main().path() + "/Linux/"
-            + Bundle::main().setting("CFBundleExecutable").value_or("Tevolta_Pro"));
+        startAfterThisProcess(Bundle::main().program());
         QCoreApplication::quit();
         return;
     }

@@ -46,7 +46,23 @@ Bundle::Bundle(QString contents)
     }
 }
 
+std::optional<Bundle> Bundle::ofProgram(const QString& path)
+{
+    const auto folder = path.section('/', 0, -2);
+    if (!folder.endsWith(QLatin1String("/Contents/Linux")))
+        return std::nullopt;
+    const Bundle bundle(folder.section('/', 0, -2));
+    return bundle.identifier().isEmpty() ? std::nullopt : std::optional(bundle);
+}
+
 QString Bundle::identifier() const { return setting("CFBundleIdentifier").value_or(QString()); }
+
+QString Bundle::name() const { return setting("CFBundleName").value_or(QString()); }
+
+QString Bundle::program() const
+{
+    return m_path + "/Linux/" + setting("CFBundleExecutable").value_or(QString());
+}
 
 std::optional<Value> Bundle::info(const QString& key) const
 {

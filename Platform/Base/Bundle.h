@@ -12,9 +12,16 @@ public:
     /// `contents` is the folder that holds Info.plist.
     explicit Bundle(QString contents);
 
+    /// The one whose program lies at this path; small programs of a bundle lie elsewhere in it.
+    static std::optional<Bundle> ofProgram(const QString& path);
+
     /// The folder `Contents`.
     const QString& path() const { return m_path; }
     QString identifier() const;
+    /// As its users know it.
+    QString name() const;
+    /// The program that it is made for.
+    QString program() const;
     /// An entry of Info.plist.
     std::optional<Value> info(const QString& key) const;
     /// An entry of Info.plist that is a text which isn't empty.

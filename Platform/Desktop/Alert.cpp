@@ -80,7 +80,7 @@ public:
         , m_answer(m_dismissingButton.value_or(int(m_titles.size()) - 1))
     {
         setObjectName(Alert::windowName);
-        setWindowTitle(Bundle::main().setting("CFBundleName").value_or(QString()));
+        setWindowTitle(Bundle::main().name());
         if (!m_dismissingButton)
             setWindowFlags(Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint);
 

@@ -18,22 +18,9 @@ namespace {
 
 using Window = DesktopWindows::Window;
 
-/// The bundle whose program the process runs. Small programs of a bundle lie elsewhere.
-std::optional<Bundle> bundleOf(qint64 process, const QString& executable)
-{
-    // A program that lies in no bundle works with the one that it was told.
-    if (process == getpid())
-        return Bundle::main();
-    const auto folder = executable.section('/', 0, -2);
-    if (!folder.endsWith("/Contents/Linux"))
-        return std::nullopt;
-    const Bundle bundle(folder.section('/', 0, -2));
-    return bundle.identifier().isEmpty() ? std::nullopt : std::optional(bundle);
-}
-
 void describe(DesktopApplication& application, const Bundle& bundle)
 {
-    application.name = bundle.setting("CFBundleName").value_or(QString());
+    application.name = bundle.name();
     application.identifier = bundle.identifier();
     application.path = QFileInfo(bundle.path()).path();
 }
@@ -149,7 +136,9 @@ private:
         };
         if (WebPanels::isProgram(application.executable))
             return std::nullopt;
-        const auto bundle = bundleOf(process, application.executable);
+        // A program that lies in no bundle works with the one that it was told.
+        const auto bundle = process == getpid() ? std::optional(Bundle::main())
+                                                : Bundle::ofProgram(application.executable);
         if (bundle)
             ::describe(application, *bundle);
         else if (const auto entry = entryOf(process, windows))

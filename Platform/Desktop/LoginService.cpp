@@ -1,5 +1,7 @@
 #include "Platform/Desktop/LoginService.h"
 
+#include "Platform/Base/Bundle.h"
+
 #include <fcntl.h>
 #include <QDBusUnixFileDescriptor>
 
@@ -18,8 +20,8 @@ LoginService::LoginService()
 std::shared_ptr<FileDescriptor> LoginService::inhibit(
     const QString& what, const QString& reason, const QString& mode) const
 {
-    const auto answer
-        = call(managerPath, managerInterface, "Inhibit", { what, "Tevolta Pro", reason, mode });
+    const auto answer = call(
+        managerPath, managerInterface, "Inhibit", { what, Bundle::main().name(), reason, mode });
     const auto lock = answer.value(0).value<QDBusUnixFileDescriptor>();
     return std::make_shared<FileDescriptor>(fcntl(lock.fileDescriptor(), F_DUPFD_CLOEXEC, 0));
 }

@@ -1,6 +1,8 @@
 #include "Platform/Desktop/SoundPlayer.h"
 
+#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 
@@ -18,6 +20,12 @@ public:
     /// Null when it is none.
     static std::shared_ptr<Sound> open(const QString& path)
     {
+        try {
+            // The library would wait for the writer of a pipe.
+            openRegularFile(path);
+        } catch (const AppError&) {
+            return nullptr;
+        }
         auto sound = std::make_shared<Sound>();
         sound->m_file.reset(sf_open(pathBytes(path).constData(), SFM_READ, &sound->m_format));
         return sound->m_file && sound->m_format.frames > 0 ? sound : nullptr;
@@ -29,8 +37,9 @@ public:
         const pa_sample_spec format { PA_SAMPLE_S16NE, uint32_t(m_format.samplerate),
             uint8_t(m_format.channels) };
         int error = 0;
-        m_stream.reset(pa_simple_new(nullptr, "Tevolta Pro", PA_STREAM_PLAYBACK, nullptr, "Sound",
-            &format, nullptr, nullptr, &error));
+        const auto name = Bundle::main().name().toUtf8();
+        m_stream.reset(pa_simple_new(nullptr, name.constData(), PA_STREAM_PLAYBACK, nullptr,
+            "Sound", &format, nullptr, nullptr, &error));
         if (!m_stream)
             Log::debug("[SoundPlayer] No sound server: ", pa_strerror(error));
         return m_stream != nullptr;

@@ -1,6 +1,6 @@
 #include "Platform/Desktop/SoundServer.h"
 
-#include "Platform/Base/AppError.h"
+#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Queues/Answer.h"
 
 #include <pulse/pulseaudio.h>
@@ -83,7 +83,8 @@ struct SoundServer::Callbacks {
 
 SoundServer::SoundServer(std::function<void()> lost)
     : m_loop(pa_threaded_mainloop_new())
-    , m_context(pa_context_new(pa_threaded_mainloop_get_api(m_loop), "Tevolta Pro"))
+    , m_context(pa_context_new(
+          pa_threaded_mainloop_get_api(m_loop), Bundle::main().name().toUtf8().constData()))
     , m_lost(std::move(lost))
 {
     pa_context_set_state_callback(m_context, Callbacks::stateChanged, this);

@@ -3,9 +3,9 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Queues/Rx.h"
+#include "Platform/Base/Session/BusService.h"
 
 #include <QDBusConnection>
-#include <QDBusConnectionInterface>
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
 #include <QDBusServiceWatcher>
@@ -86,7 +86,7 @@ private:
             hints.insert("suppress-sound", true);
 
         auto call = method("Notify");
-        call << "Tevolta Pro" << m_numbers.value(notification.identifier) << m_icon
+        call << Bundle::main().name() << m_numbers.value(notification.identifier) << m_icon
              << notification.title << body << actions << hints << -1;
         if (!notification.identifier.isEmpty())
             m_waiting.insert(notification.identifier, {});
@@ -156,11 +156,7 @@ public:
 
     bool isAvailable() override
     {
-        const auto* bus = QDBusConnection::sessionBus().interface();
-        if (!bus)
-            return false;
-        const auto startable = bus->activatableServiceNames();
-        return bus->isServiceRegistered(service) || startable.value().contains(service);
+        return BusService(QDBusConnection::sessionBus(), service).isOffered();
     }
 
 private:

@@ -26,16 +26,13 @@ QString quoted(QString word)
 
 QByteArray entry()
 {
-    const auto& bundle = Bundle::main();
-    const auto program
-        = bundle.path() + "/Linux/" + bundle.setting("CFBundleExecutable").value_or(QString());
     return QStringLiteral("[Desktop Entry]\n"
                           "Type=Application\n"
                           "Name=%1\n"
                           "Exec=%2 %3\n"
                           "Terminal=false\n"
                           "NoDisplay=true\n")
-        .arg(bundle.setting("CFBundleName").value_or(QString()), quoted(program),
+        .arg(Bundle::main().name(), quoted(Bundle::main().program()),
             QLatin1String(LoginItem::launchArgument))
         .toUtf8();
 }

@@ -17,12 +17,8 @@ public:
         QList<qint64> found;
         const auto ownContainer = qgetenv(containerVariable);
         for (const auto process : ProcessFacts::ofThisUser()) {
-            // Small programs of a bundle lie elsewhere and don't count.
-            const auto folder = ProcessFacts::executable(process).section('/', 0, -2);
-            if (!folder.endsWith("/Contents/Linux"))
-                continue;
-            const Bundle bundle(folder.section('/', 0, -2));
-            if (bundle.identifier() == bundleIdentifier
+            const auto bundle = Bundle::ofProgram(ProcessFacts::executable(process));
+            if (bundle && bundle->identifier() == bundleIdentifier
                 && ProcessFacts::variable(process, containerVariable) == ownContainer)
                 found.append(process);
         }
@@ -31,10 +27,8 @@ public:
 
     void openInBackground(const QString& bundleFolder) override
     {
-        const Bundle bundle(bundleFolder + "/Contents");
-        const auto name = bundle.setting("CFBundleExecutable").value_or(QString());
         QProcess application;
-        application.setProgram(bundle.path() + "/Linux/" + name);
+        application.setProgram(Bundle(bundleFolder + "/Contents").program());
         application.setArguments({ backgroundArgument });
         application.setStandardInputFile(QProcess::nullDevice());
         application.setStandardOutputFile(QProcess::nullDevice());
