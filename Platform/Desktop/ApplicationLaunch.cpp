@@ -3,6 +3,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Processes/ChildProcess.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Desktop/DesktopApplications.h"
 #include "Platform/Desktop/LaunchNotice.h"
 #include "Platform/Desktop/WindowControl.h"
@@ -74,14 +75,7 @@ QList<Window> newWindows(const DesktopEntry& entry, const QSet<quint32>& known)
 bool waitForWindow(const DesktopEntry& entry, const QSet<quint32>& known)
 {
     constexpr auto longestStart = std::chrono::seconds(10);
-    constexpr auto pause = std::chrono::milliseconds(50);
-    const auto end = std::chrono::steady_clock::now() + longestStart;
-    while (std::chrono::steady_clock::now() < end) {
-        if (!newWindows(entry, known).isEmpty())
-            return true;
-        std::this_thread::sleep_for(pause);
-    }
-    return false;
+    return waitUntil(longestStart, [&] { return !newWindows(entry, known).isEmpty(); });
 }
 
 /// A new window often asks for the keys once more, which would also bring it back, and some
@@ -119,15 +113,11 @@ void keepBehind(const ApplicationLaunch& launch, const QSet<quint32>& known,
 void waitForKeys(const ApplicationLaunch& launch, const QSet<quint32>& known)
 {
     constexpr auto longest = std::chrono::seconds(2);
-    constexpr auto pause = std::chrono::milliseconds(50);
-    const auto end = std::chrono::steady_clock::now() + longest;
-    while (std::chrono::steady_clock::now() < end) {
+    waitUntil(longest, [&] {
         const auto active = DesktopWindows::shared().activeWindow();
-        if (std::ranges::any_of(newWindows(launch.application, known),
-                [&](const Window& window) { return window.id == active; }))
-            return;
-        std::this_thread::sleep_for(pause);
-    }
+        return std::ranges::any_of(newWindows(launch.application, known),
+            [&](const Window& window) { return window.id == active; });
+    });
 }
 
 /// For one that runs already; false when it has no window to bring to the front.

@@ -4,3 +4,5 @@
 
 /// The application that the desktop opens files of this MIME type with.
 std::optional<DesktopEntry> defaultApplication(const QString& mimeType);
+/// Its id alone, which is known at once. Empty when there is none.
+QString defaultApplicationId(const QString& mimeType);

@@ -4,45 +4,31 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ChildProcess.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
+#include "Platform/Base/Processes/ProcessHandle.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Base/Session/DesktopEntries.h"
+#include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Base/Session/SessionService.h"
 #include "Platform/Base/Values/KeyCodes.h"
+#include "Platform/Desktop/DefaultApplication.h"
 #include "Platform/Desktop/InputPoster.h"
 #include "Platform/Desktop/Workspace.h"
 
+#include <algorithm>
 #include <chrono>
 #include <csignal>
-#include <gio/gio.h>
 #include <QFileInfo>
 #include <QHash>
 #include <QSet>
 #include <QStandardPaths>
-#include <thread>
+#include <vector>
 
 using namespace std::chrono_literals;
 
 namespace {
 
-/// The id of the application that opens folders.
-QString folderApplication()
-{
-    const std::unique_ptr<GAppInfo, decltype(&g_object_unref)> application(
-        g_app_info_get_default_for_type("inode/directory", false), &g_object_unref);
-    return application ? QString::fromUtf8(g_app_info_get_id(application.get())) : QString();
-}
-
-/// Until the processes have ended, or for as long as that usually takes.
-void waitForEnd(const QSet<qint64>& processes)
-{
-    constexpr auto longestWait = 5s;
-    const auto end = std::chrono::steady_clock::now() + longestWait;
-    const auto isRunning = [](qint64 process) { return kill(pid_t(process), 0) == 0; };
-    while (std::ranges::any_of(processes, isRunning) && std::chrono::steady_clock::now() < end)
-        std::this_thread::sleep_for(50ms);
-}
+QString folderApplication() { return defaultApplicationId("inode/directory"); }
 
 class DesktopFileManager : public FileManagerProgram {
 public:
@@ -75,7 +61,7 @@ public:
 
     void restart(std::function<void()> ended) override
     {
-        QSet<qint64> processes;
+        QSet<qint64> numbers;
         auto id = folderApplication();
         for (const auto& window :
             DesktopWindows::shared().visibleWindows().value_or(QList<DesktopWindows::Window>())) {
@@ -84,17 +70,26 @@ public:
             if (id.isEmpty())
                 id = window.application;
             if (window.application == id)
-                processes.insert(window.process);
+                numbers.insert(window.process);
         }
         const auto entry = DesktopEntries::withId(id);
         if (!entry) {
             ended();
             return;
         }
-        GlobalQueue::post([entry = *entry, processes, ended = std::move(ended)] {
+        GlobalQueue::post([entry = *entry, numbers, ended = std::move(ended)] {
+            Processes processes;
+            for (const auto number : numbers) {
+                if (auto process = ProcessHandle::open(number))
+                    processes.push_back(std::move(process));
+            }
             quit(entry, processes);
-            waitForEnd(processes);
-            MainQueue::post([entry, ended, hadWindows = !processes.isEmpty()] {
+            constexpr auto longestEnd = 5s;
+            waitUntil(longestEnd, [&] {
+                return std::ranges::all_of(processes,
+                    [](const auto& process) { return ProcessHandle::hasEnded(process); });
+            });
+            MainQueue::post([entry, ended, hadWindows = !numbers.isEmpty()] {
                 if (hadWindows)
                     Workspace::shared().launchInFolder(
                         entry.path, standardFolder(StandardFolder::Home));
@@ -104,6 +99,8 @@ public:
     }
 
 private:
+    using Processes = std::vector<FileDescriptor>;
+
     bool isFileManager(const QString& application)
     {
         if (application.isEmpty())
@@ -117,7 +114,7 @@ private:
         return *known || application == folderApplication();
     }
 
-    static void quit(const DesktopEntry& entry, const QSet<qint64>& processes)
+    static void quit(const DesktopEntry& entry, const Processes& processes)
     {
         const auto program = QStandardPaths::findExecutable(entry.command({}).value(0));
         // They also end the part that goes on without windows.
@@ -134,8 +131,8 @@ private:
             }
             return;
         }
-        for (const auto process : processes)
-            kill(pid_t(process), SIGTERM);
+        for (const auto& process : processes)
+            ProcessHandle::signal(process, SIGTERM);
     }
 
     QHash<QString, bool> m_isFileManager;

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/WaitUntil.h"
 
 #include <algorithm>
 #include <atspi/atspi-constants.h>
@@ -14,7 +15,6 @@
 #include <QDBusPendingCall>
 #include <QDBusVariant>
 #include <QMap>
-#include <thread>
 
 namespace {
 
@@ -238,16 +238,13 @@ private:
 
 Facts BusElements::ofWindow(const WindowControl::Window& window, const WindowControl::Facts& facts)
 {
-    constexpr auto longestStart = std::chrono::seconds(1);
-    constexpr auto pause = std::chrono::milliseconds(50);
     // Programs need a moment when nobody has asked them before.
-    const auto end = std::chrono::steady_clock::now()
-        + (switchOnAccessibility() ? longestStart : std::chrono::seconds(0));
-    auto found = find(window, facts);
-    while (!found && std::chrono::steady_clock::now() < end) {
-        std::this_thread::sleep_for(pause);
+    const auto longestStart = std::chrono::seconds(switchOnAccessibility() ? 1 : 0);
+    std::optional<Facts> found;
+    waitUntil(longestStart, [&] {
         found = find(window, facts);
-    }
+        return found.has_value();
+    });
     return found.value_or(Facts { .role = "AXWindow", .title = facts.title });
 }
 

@@ -1,15 +1,14 @@
 #include "Platform/Base/Processes/PeerProcess.h"
 
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Processes/ProcessHandle.h"
 
-#include <poll.h>
-#include <QFile>
 #include <sys/stat.h>
 
 std::optional<FileIdentity> FileIdentity::of(const QString& path)
 {
     struct stat status;
-    if (::stat(QFile::encodeName(path).constData(), &status) != 0)
+    if (::stat(pathBytes(path).constData(), &status) != 0)
         return std::nullopt;
     return FileIdentity { status.st_dev, status.st_ino };
 }
@@ -40,8 +39,4 @@ PeerProcess::PeerProcess(
 {
 }
 
-bool PeerProcess::isRunning() const
-{
-    pollfd end { m_handle.number(), POLLIN, 0 };
-    return ::poll(&end, 1, 0) == 0;
-}
+bool PeerProcess::isRunning() const { return !ProcessHandle::hasEnded(m_handle); }

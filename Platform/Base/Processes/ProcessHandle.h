@@ -2,6 +2,9 @@
 
 #include "Platform/Base/Files/FileDescriptor.h"
 
+#include <cerrno>
+#include <chrono>
+#include <poll.h>
 #include <QtGlobal>
 
 // The header of Debian 12 is written for C alone.
@@ -19,6 +22,17 @@ inline FileDescriptor open(qint64 process) { return FileDescriptor(pidfd_open(pi
 inline bool signal(const FileDescriptor& process, int number)
 {
     return pidfd_send_signal(process.number(), number, nullptr, 0) == 0;
+}
+
+/// Has it ended, or does it within this time?
+inline bool hasEnded(const FileDescriptor& process, std::chrono::milliseconds patience = {})
+{
+    pollfd end { process.number(), POLLIN, 0 };
+    int count = 0;
+    do
+        count = poll(&end, 1, int(patience.count()));
+    while (count < 0 && errno == EINTR);
+    return count != 0;
 }
 
 }

@@ -6,7 +6,6 @@
 #include "Platform/Base/Session/SessionService.h"
 
 #include <csignal>
-#include <poll.h>
 #include <QDir>
 #include <QFileInfo>
 #include <QStandardPaths>
@@ -51,12 +50,6 @@ QString unescaped(const QString& value)
     return text;
 }
 
-QString program(const Bundle& extension)
-{
-    return extension.path() + "/Linux/"
-        + extension.setting("CFBundleExecutable").value_or(QString());
-}
-
 QString entry(const QString& contents, const QString& key)
 {
     for (const auto& line : contents.split('\n')) {
@@ -98,7 +91,7 @@ std::optional<ExtensionRegistry::Registration> ExtensionRegistry::registration(
 void ExtensionRegistry::add(const Bundle& extension)
 {
     const auto contents = QString("[D-BUS Service]\nName=%1\nExec=%2\nX-Extension=%3\n")
-                              .arg(extension.identifier(), escaped(shellWord(program(extension))),
+                              .arg(extension.identifier(), escaped(shellWord(extension.program())),
                                   escaped(QFileInfo(extension.path()).path()));
     Files::makeFolder(folder());
     Files::replaceContents(file(extension.identifier(), true), contents.toUtf8());
@@ -129,8 +122,7 @@ void ExtensionRegistry::endRunning(const QString& identifier)
     // An extension that hangs would keep the name and with it all later calls.
     for (const int signal : { SIGTERM, SIGKILL }) {
         ProcessHandle::signal(handle, signal);
-        pollfd end { handle.number(), POLLIN, 0 };
-        if (poll(&end, 1, 2000) > 0)
+        if (ProcessHandle::hasEnded(handle, std::chrono::seconds(2)))
             break;
     }
 }
@@ -142,7 +134,7 @@ void ExtensionRegistry::endOutdated(const Registration& registration)
         return;
     // The system adds " (deleted)" when the file was replaced.
     const auto running = QFile::symLinkTarget(QStringLiteral("/proc/%1/exe").arg(*process));
-    const QFileInfo registered(program(Bundle(registration.path + "/Contents")));
+    const QFileInfo registered(Bundle(registration.path + "/Contents").program());
     if (!running.isEmpty() && running != registered.canonicalFilePath())
         endRunning(registration.identifier);
 }

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <chrono>
+#include <thread>
+
+/// Asks again and again, for what nobody tells of, until the answer is yes. False when the time is
+/// over before. The question is asked at least once.
+template <class Question>
+bool waitUntil(std::chrono::milliseconds limit, Question&& isReached,
+    std::chrono::milliseconds pause = std::chrono::milliseconds(50))
+{
+    const auto end = std::chrono::steady_clock::now() + limit;
+    while (!isReached()) {
+        if (std::chrono::steady_clock::now() >= end)
+            return false;
+        std::this_thread::sleep_for(pause);
+    }
+    return true;
+}
