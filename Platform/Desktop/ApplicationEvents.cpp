@@ -77,8 +77,7 @@ private:
             xcb_poll_for_event(m_display->connection()) }) {
             const auto* change = reinterpret_cast<const xcb_property_notify_event_t*>(event.get());
             hasChanged = hasChanged
-                || ((event->response_type & 0x7f) == XCB_PROPERTY_NOTIFY
-                    && m_changes.contains(change->atom));
+                || (kindOf(*event) == XCB_PROPERTY_NOTIFY && m_changes.contains(change->atom));
         }
         return hasChanged;
     }
@@ -103,8 +102,7 @@ private:
     {
         std::vector<DesktopApplication> ended;
         std::erase_if(m_known, [&](const Known& known) {
-            pollfd process { known.process.number(), POLLIN, 0 };
-            const bool hasEnded = poll(&process, 1, 0) > 0;
+            const bool hasEnded = ProcessHandle::hasEnded(known.process);
             if (hasEnded)
                 ended.push_back(known.application);
             return hasEnded;

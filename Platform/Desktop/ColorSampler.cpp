@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/ColorSamplerWindow.h"
+#include "Platform/Desktop/XDisplay.h"
 
 #include <QCursor>
 #include <QGuiApplication>
@@ -75,8 +76,7 @@ public:
     Disposable show(Completion completion) override
     {
         const auto sampling = std::make_shared<Sampling>(completion);
-        // Under Wayland the X server knows only the windows that are its own.
-        if (!qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY") || !sampling->start()) {
+        if (!XDisplay::hasAllWindows() || !sampling->start()) {
             sampling->close();
             completion(std::nullopt);
             return {};

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Session/DesktopEntries.h"
+#include "Platform/Desktop/ScreenPlaces.h"
 #include "Platform/Desktop/WebPanels.h"
 #include "Platform/Desktop/XDisplay.h"
 
@@ -17,11 +18,6 @@
 
 namespace {
 
-bool isMinimized(const XDisplay& display, xcb_window_t window)
-{
-    return display.property(window, "_NET_WM_STATE").contains(display.atom("_NET_WM_STATE_HIDDEN"));
-}
-
 DesktopWindows::Window::Kind kindOf(const XDisplay& display, const QList<quint32>& types)
 {
     using Kind = DesktopWindows::Window::Kind;
@@ -32,9 +28,6 @@ DesktopWindows::Window::Kind kindOf(const XDisplay& display, const QList<quint32
         return Kind::Desktop;
     return is("_NET_WM_WINDOW_TYPE_DOCK") ? Kind::Panel : Kind::Other;
 }
-
-/// The user's own act, such as a click in a taskbar; a program's wish may only blink there.
-constexpr quint32 fromUser = 2;
 
 /// The questions about one window. All are sent before the first answer is read, since each
 /// waiting costs a way to the server and back.
@@ -124,14 +117,11 @@ private:
 
     std::optional<xcb_res_query_client_ids_cookie_t> askProcess() const
     {
-        auto* connection = m_display.connection();
-        // A server without the extension would close the connection.
-        const auto* extension = xcb_get_extension_data(connection, &xcb_res_id);
-        if (!extension || !extension->present)
+        if (!m_display.has(xcb_res_id))
             return std::nullopt;
         const xcb_res_client_id_spec_t question { m_window,
             XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID };
-        return xcb_res_query_client_ids(connection, 1, &question);
+        return xcb_res_query_client_ids(m_display.connection(), 1, &question);
     }
     std::optional<qint64> serverProcess() const
     {
@@ -216,24 +206,20 @@ public:
     void activate(WindowId window) override
     {
         if (const auto display = XDisplay::ofApplication())
-            display->request(window, "_NET_ACTIVE_WINDOW", { fromUser, XCB_CURRENT_TIME });
+            display->activate(window);
     }
 
     void close(WindowId window) override
     {
         if (const auto display = XDisplay::ofApplication())
-            display->request(window, "_NET_CLOSE_WINDOW", { XCB_CURRENT_TIME, fromUser });
+            display->request(window, "_NET_CLOSE_WINDOW", { XCB_CURRENT_TIME, XDisplay::fromUser });
     }
 
     bool isInVisibleArea(const QPoint& point) override
     {
-        const auto screens = QGuiApplication::screens();
-        const bool isOnScreen = std::ranges::any_of(screens, [&](const QScreen* screen) {
-            const auto geometry = screen->geometry();
-            return QRect(geometry.topLeft(), geometry.size() * screen->devicePixelRatio())
-                .contains(point);
-        });
-        if (!isOnScreen)
+        const auto screens = ScreenPlaces::all();
+        if (std::ranges::none_of(
+                screens, [&](const auto& screen) { return screen.pixels.contains(point); }))
             return false;
         const auto windows = visibleWindows().value_or(QList<Window>());
         const auto front = std::ranges::find_if(
@@ -307,7 +293,7 @@ void DesktopWindows::activate(QWidget& window)
     window.raise();
     window.activateWindow();
     if (const auto display = XDisplay::ofApplication())
-        display->request(window.winId(), "_NET_ACTIVE_WINDOW", { fromUser, XCB_CURRENT_TIME });
+        display->activate(xcb_window_t(window.winId()));
 }
 
 void DesktopWindows::activateCentered(QWidget& window)
@@ -341,7 +327,6 @@ QList<DesktopWindows::WindowId> DesktopWindows::minimizeOthers()
     const auto display = XDisplay::ofApplication();
     if (!display)
         return {};
-    constexpr quint32 iconicState = 3;
     QList<WindowId> minimized;
     for (const auto window : display->property(display->root(), "_NET_CLIENT_LIST")) {
         const auto process = display->property(window, "_NET_WM_PID");
@@ -351,9 +336,9 @@ QList<DesktopWindows::WindowId> DesktopWindows::minimizeOthers()
         // Panels and the desktop itself are windows too.
         const auto isOrdinary = kindOf(*display, display->property(window, "_NET_WM_WINDOW_TYPE"))
             == Window::Kind::Ordinary;
-        if (isOurs || !isOrdinary || isMinimized(*display, window))
+        if (isOurs || !isOrdinary || display->isMinimized(window))
             continue;
-        display->request(window, "WM_CHANGE_STATE", { iconicState });
+        display->minimize(window);
         minimized << window;
     }
     return minimized;
@@ -366,7 +351,7 @@ void DesktopWindows::restore(const QList<WindowId>& windows)
         return;
     const auto existing = display->property(display->root(), "_NET_CLIENT_LIST");
     for (const auto window : windows) {
-        if (existing.contains(window) && isMinimized(*display, window))
-            display->request(window, "_NET_ACTIVE_WINDOW", { fromUser, XCB_CURRENT_TIME });
+        if (existing.contains(window) && display->isMinimized(window))
+            display->activate(window);
     }
 }

@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/DesktopWindows.h"
+#include "Platform/Desktop/ScreenPlaces.h"
+#include "Platform/Desktop/XDisplay.h"
 
 #include <QGuiApplication>
 #include <QPixmap>
@@ -44,9 +46,7 @@ QScreen* screenOfActiveWindow()
     if (window == windows.end())
         return nullptr;
     for (auto* screen : QGuiApplication::screens()) {
-        const auto geometry = screen->geometry();
-        if (QRect(geometry.topLeft(), geometry.size() * screen->devicePixelRatio())
-                .contains(window->bounds.center()))
+        if (ScreenPlaces::of(*screen).pixels.contains(window->bounds.center()))
             return screen;
     }
     return nullptr;
@@ -87,8 +87,7 @@ public:
 
     QImage picture(std::optional<quint32> id, const QRect& part) override
     {
-        // There the X server knows only the windows that are its own.
-        if (!qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY"))
+        if (!XDisplay::hasAllWindows())
             return {};
         return MainQueue::sync([&]() -> QImage {
             for (auto* screen : QGuiApplication::screens()) {

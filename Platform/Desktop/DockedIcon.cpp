@@ -58,18 +58,9 @@ void DockedIcon::dock(xcb_window_t panel)
     setAttribute(Qt::WA_TranslucentBackground, depthOfPanel(*display, panel) == withTransparency);
 
     constexpr quint32 requestDock = 0;
-    xcb_client_message_event_t request = {};
-    request.response_type = XCB_CLIENT_MESSAGE;
-    request.format = 32;
-    request.window = panel;
-    request.type = display->atom("_NET_SYSTEM_TRAY_OPCODE");
-    request.data.data32[0] = XCB_CURRENT_TIME;
-    request.data.data32[1] = requestDock;
-    request.data.data32[2] = quint32(winId());
+    const auto window = quint32(winId());
     askForWidth();
-    xcb_send_event(display->connection(), false, panel, XCB_EVENT_MASK_NO_EVENT,
-        reinterpret_cast<const char*>(&request));
-    xcb_flush(display->connection());
+    display->tell(panel, "_NET_SYSTEM_TRAY_OPCODE", { XCB_CURRENT_TIME, requestDock, window });
 }
 
 void DockedIcon::setDrawing(const PanelDrawing& drawing)

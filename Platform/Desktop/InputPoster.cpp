@@ -18,7 +18,7 @@ public:
     bool post(const QList<Record>& records) override
     {
         std::scoped_lock lock(m_mutex);
-        if (!connect() || !hasTestExtension())
+        if (!connect() || !m_display->has(xcb_test_id))
             return false;
 
         m_pointer.reset();
@@ -68,12 +68,6 @@ private:
         if (!m_display || xcb_connection_has_error(m_display->connection()))
             m_display = XDisplay::open();
         return m_display.has_value();
-    }
-
-    bool hasTestExtension() const
-    {
-        const auto* extension = xcb_get_extension_data(m_display->connection(), &xcb_test_id);
-        return extension && extension->present;
     }
 
     struct Keys {

@@ -41,8 +41,7 @@ public:
     bool start()
     {
         auto* connection = m_control.connection();
-        const auto* extension = xcb_get_extension_data(connection, &xcb_record_id);
-        if (!extension || !extension->present)
+        if (!m_control.has(xcb_record_id))
             return false;
         const xcb_record_client_spec_t everybody = XCB_RECORD_CS_ALL_CLIENTS;
         xcb_record_range_t keys = {};
@@ -89,17 +88,14 @@ private:
     void hear(xcb_keycode_t key, quint32 state)
     {
         readChangedKeyboard();
-        for (const auto symbol : m_keyboard->symbols(key, state)) {
-            const auto code = KeyCodes::fromX11Key(symbol);
-            if (!code)
-                continue;
-            const Press press { *code, heldModifiers(state), bool(state & XCB_MOD_MASK_LOCK) };
-            MainQueue::post([self = shared_from_this(), press] {
-                if (!self->m_isStopped)
-                    self->m_handler(press);
-            });
+        const auto code = m_keyboard->named(key, state);
+        if (!code)
             return;
-        }
+        const Press press { *code, heldModifiers(state), bool(state & XCB_MOD_MASK_LOCK) };
+        MainQueue::post([self = shared_from_this(), press] {
+            if (!self->m_isStopped)
+                self->m_handler(press);
+        });
     }
 
     /// The server tells every connection when a key has got another meaning.
@@ -108,7 +104,7 @@ private:
         bool hasChanged = false;
         while (const OwnedReply<xcb_generic_event_t> event {
             xcb_poll_for_event(m_control.connection()) })
-            hasChanged = hasChanged || (event->response_type & 0x7f) == XCB_MAPPING_NOTIFY;
+            hasChanged = hasChanged || kindOf(*event) == XCB_MAPPING_NOTIFY;
         if (hasChanged)
             m_keyboard.emplace(m_control);
     }

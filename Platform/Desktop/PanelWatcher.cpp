@@ -59,19 +59,14 @@ xcb_window_t PanelWatcher::dockingWindow() const
     const auto display = XDisplay::ofApplication();
     if (!display || (isPlasma && m_asksForIcons))
         return XCB_WINDOW_NONE;
-    const OwnedReply<xcb_get_selection_owner_reply_t> reply(
-        xcb_get_selection_owner_reply(display->connection(),
-            xcb_get_selection_owner(display->connection(), display->atom(traySelection)), nullptr));
-    return reply ? reply->owner : xcb_window_t(XCB_WINDOW_NONE);
+    return display->selectionOwner(traySelection);
 }
 
 bool PanelWatcher::nativeEventFilter(const QByteArray& type, void* message, qintptr*)
 {
     if (type != "xcb_generic_event_t")
         return false;
-    constexpr auto sentByAProgram = 0x80;
-    const auto* event = static_cast<const xcb_generic_event_t*>(message);
-    switch (event->response_type & ~sentByAProgram) {
+    switch (kindOf(*static_cast<const xcb_generic_event_t*>(message))) {
     case XCB_CLIENT_MESSAGE: {
         // A new panel announces itself to the root window.
         const auto* announcement = static_cast<const xcb_client_message_event_t*>(message);

@@ -45,12 +45,7 @@ std::optional<QString> encodedPictureType(const QStringList& offered)
 bool hasClipboardOwner()
 {
     const auto display = XDisplay::ofApplication();
-    if (!display)
-        return false;
-    const auto cookie = xcb_get_selection_owner(display->connection(), display->atom("CLIPBOARD"));
-    const OwnedReply<xcb_get_selection_owner_reply_t> reply(
-        xcb_get_selection_owner_reply(display->connection(), cookie, nullptr));
-    return reply && reply->owner != XCB_NONE;
+    return display && display->selectionOwner("CLIPBOARD") != XCB_WINDOW_NONE;
 }
 
 class Clipboard : public Pasteboard {

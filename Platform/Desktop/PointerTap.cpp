@@ -73,8 +73,7 @@ private:
 
     void serve(const xcb_generic_event_t& event)
     {
-        constexpr auto sentByAProgram = 0x80;
-        if ((event.response_type & ~sentByAProgram) != XCB_BUTTON_PRESS)
+        if (kindOf(event) != XCB_BUTTON_PRESS)
             return;
         const auto& press = reinterpret_cast<const xcb_button_press_event_t&>(event);
         // Alt and Super with a button move and resize windows.

@@ -1,59 +1,34 @@
 #include "Platform/Desktop/PrivacyState.h"
 
-#include <memory>
+#include "Platform/Base/Session/BusService.h"
+#include "Platform/Desktop/XDisplay.h"
+
 #include <QCoreApplication>
-#include <QDBusArgument>
-#include <QDBusConnection>
 #include <QDBusConnectionInterface>
-#include <QDBusMetaType>
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
-#include <QDBusServiceWatcher>
-#include <xcb/xcb.h>
+#include <xcb/record.h>
+#include <xcb/xtest.h>
 
 namespace {
 
-using Interfaces = QMap<QString, QVariantMap>;
-using ManagedObjects = QMap<QDBusObjectPath, Interfaces>;
-
-const auto locationService = QStringLiteral("org.freedesktop.GeoClue2");
 const auto bluetoothService = QStringLiteral("org.bluez");
 const auto bluetoothAdapter = QStringLiteral("org.bluez.Adapter1");
 const auto objectManager = QStringLiteral("org.freedesktop.DBus.ObjectManager");
 
-struct Display {
-    bool isThere = false;
-    bool hasInputExtensions = false;
-};
-
-Display readDisplay()
+bool canReadAndSendInput()
 {
-    const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> connection(
-        xcb_connect(nullptr, nullptr), &xcb_disconnect);
-    if (xcb_connection_has_error(connection.get()))
-        return {};
-    const auto has = [&](const QByteArray& extension) {
-        const std::unique_ptr<xcb_query_extension_reply_t, decltype(&free)> reply(
-            xcb_query_extension_reply(connection.get(),
-                xcb_query_extension(connection.get(), extension.size(), extension.constData()),
-                nullptr),
-            &free);
-        return reply && reply->present;
-    };
-    return { true, has("XTEST") && has("RECORD") };
+    const auto display = XDisplay::open();
+    return display && display->has(xcb_test_id) && display->has(xcb_record_id)
+        && XDisplay::hasAllWindows();
 }
 
-LocationAuthorization readLocation(const QDBusConnection& bus)
+LocationAuthorization authorizationFor(const BusService& service)
 {
-    if (!bus.isConnected())
-        return LocationAuthorization::Restricted;
-    const auto* names = bus.interface();
-    const bool isOffered = names->isServiceRegistered(locationService)
-        || names->activatableServiceNames().value().contains(locationService);
-    return isOffered ? LocationAuthorization::Always : LocationAuthorization::Restricted;
+    return service.isOffered() ? LocationAuthorization::Always : LocationAuthorization::Restricted;
 }
 
-BluetoothState stateOf(const ManagedObjects& objects)
+BluetoothState stateOf(const BusService::Objects& objects)
 {
     auto state = BluetoothState::Unsupported;
     for (const auto& interfaces : objects) {
@@ -74,8 +49,6 @@ class DesktopPrivacyState : public QObject, public PrivacyState {
 public:
     DesktopPrivacyState()
     {
-        qDBusRegisterMetaType<Interfaces>();
-        qDBusRegisterMetaType<ManagedObjects>();
         // The first who asks may be a plugin, whose thread follows no signals.
         moveToThread(QCoreApplication::instance()->thread());
         if (!m_bus.isConnected())
@@ -103,7 +76,7 @@ public:
     RxStateProjection<BluetoothState> bluetooth() override { return m_bluetooth.projection(); }
 
 private Q_SLOTS:
-    void updateLocation() { m_location.setValue(readLocation(m_bus)); }
+    void updateLocation() { m_location.setValue(authorizationFor(m_locationService)); }
 
     void updateBluetooth()
     {
@@ -113,7 +86,7 @@ private Q_SLOTS:
         auto* watcher = new QDBusPendingCallWatcher(m_bus.asyncCall(question), this);
         connect(watcher, &QDBusPendingCallWatcher::finished, this, [this, watcher] {
             watcher->deleteLater();
-            const QDBusPendingReply<ManagedObjects> reply = *watcher;
+            const QDBusPendingReply<BusService::Objects> reply = *watcher;
             m_bluetooth.setValue(
                 reply.isError() ? BluetoothState::Unsupported : stateOf(reply.value()));
         });
@@ -121,12 +94,10 @@ private Q_SLOTS:
 
 private:
     QDBusConnection m_bus = QDBusConnection::systemBus();
-    const Display m_display = readDisplay();
-    // Under Wayland only some windows take part, so input counts as out of reach.
-    RxState<bool> m_accessibility { m_display.hasInputExtensions
-        && qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY") };
-    RxState<bool> m_screenRecording { m_display.isThere };
-    RxState<LocationAuthorization> m_location { readLocation(m_bus) };
+    const BusService m_locationService { m_bus, "org.freedesktop.GeoClue2" };
+    RxState<bool> m_accessibility { canReadAndSendInput() };
+    RxState<bool> m_screenRecording { XDisplay::open().has_value() };
+    RxState<LocationAuthorization> m_location { authorizationFor(m_locationService) };
     RxState<BluetoothState> m_bluetooth { BluetoothState::Unsupported };
 };
 

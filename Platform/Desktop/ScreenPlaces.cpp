@@ -47,11 +47,8 @@ private:
     {
         // Qt has the primary one first.
         QList<Screen> screens;
-        for (const auto* screen : QGuiApplication::screens()) {
-            const auto geometry = screen->geometry();
-            const auto scale = screen->devicePixelRatio();
-            screens.append({ QRect(geometry.topLeft(), geometry.size() * scale), scale });
-        }
+        for (const auto* screen : QGuiApplication::screens())
+            screens.append(ScreenPlaces::of(*screen));
         std::scoped_lock lock(m_mutex);
         m_screens = screens;
     }
@@ -82,6 +79,13 @@ QList<Screen> ScreenPlaces::all()
 {
     static const auto* screens = new KnownScreens;
     return screens->all();
+}
+
+Screen ScreenPlaces::of(const QScreen& screen)
+{
+    const auto geometry = screen.geometry();
+    const auto scale = screen.devicePixelRatio();
+    return { QRect(geometry.topLeft(), geometry.size() * scale), scale };
 }
 
 QPointF ScreenPlaces::scaled(const QPointF& pixel)

@@ -4,6 +4,8 @@
 #include <QPointF>
 #include <QRect>
 
+class QScreen;
+
 /// Where the screens lie, and how large a point of the user's scaled desktop is on each. From any
 /// thread, without waiting for the main one.
 class ScreenPlaces {
@@ -15,6 +17,7 @@ public:
     };
     /// The primary one first.
     static QList<Screen> all();
+    static Screen of(const QScreen& screen);
 
     /// From the server's pixels to scaled ones, counted from the top left of the primary screen.
     static QPointF scaled(const QPointF& pixel);

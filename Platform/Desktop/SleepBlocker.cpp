@@ -1,6 +1,7 @@
 #include "Platform/Desktop/SleepBlocker.h"
 
 #include "Platform/Base/AppError.h"
+#include "Platform/Base/Bundle.h"
 #include "Platform/Desktop/LoginService.h"
 #include "Platform/Desktop/XDisplay.h"
 
@@ -17,8 +18,8 @@ public:
         : m_service(QDBusConnection::sessionBus(), name)
         , m_path(std::move(path))
         , m_interface(name == "org.freedesktop.PowerManagement" ? name + ".Inhibit" : name)
-        , m_number(
-              m_service.call(m_path, m_interface, "Inhibit", { "Tevolta Pro", reason }).value(0))
+        , m_number(m_service.call(m_path, m_interface, "Inhibit", { Bundle::main().name(), reason })
+                       .value(0))
     {
     }
     ~DesktopInhibition() { m_service.send(m_path, m_interface, "UnInhibit", { m_number }); }
@@ -36,16 +37,13 @@ private:
 std::shared_ptr<void> suspendBlanking()
 {
     auto display = XDisplay::open();
-    if (!display)
-        return nullptr;
-    const auto* extension = xcb_get_extension_data(display->connection(), &xcb_screensaver_id);
-    if (!extension || !extension->present)
+    if (!display || !display->has(xcb_screensaver_id))
         return nullptr;
     // The server takes the request only from those who have told which version they speak.
     const OwnedReply<xcb_screensaver_query_version_reply_t> version(
         xcb_screensaver_query_version_reply(display->connection(),
             xcb_screensaver_query_version(display->connection(), 1, 1), nullptr));
-    const std::unique_ptr<xcb_generic_error_t, FreeReply> refusal(xcb_request_check(
+    const OwnedReply<xcb_generic_error_t> refusal(xcb_request_check(
         display->connection(), xcb_screensaver_suspend_checked(display->connection(), 1)));
     return version && !refusal ? std::make_shared<XDisplay>(std::move(*display)) : nullptr;
 }

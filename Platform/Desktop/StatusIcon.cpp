@@ -2,19 +2,11 @@
 
 #include "Platform/Desktop/DockedIcon.h"
 #include "Platform/Desktop/PanelWatcher.h"
-#include "Platform/Desktop/XDisplay.h"
+#include "Platform/Desktop/PointerPlace.h"
 
-#include <QCursor>
 #include <QSystemTrayIcon>
 
 namespace {
-
-QPoint pointerLocation()
-{
-    const auto display = XDisplay::ofApplication();
-    const auto pointer = display ? display->pointer() : nullptr;
-    return pointer ? QPoint(pointer->root_x, pointer->root_y) : QCursor::pos();
-}
 
 class PanelIcon : public QObject, public StatusIcon::Item {
 public:
@@ -103,7 +95,7 @@ private:
     void dock(xcb_window_t window)
     {
         m_docked = std::make_unique<DockedIcon>(
-            m_drawing, [this](StatusIcon::Button button) { m_clicked(button, pointerLocation()); });
+            m_drawing, [this](StatusIcon::Button button) { m_clicked(button, pointerPlace()); });
         m_docked->setDescription(m_toolTip);
         m_docked->dock(window);
     }
@@ -116,9 +108,9 @@ private:
         connect(m_notifier.get(), &QSystemTrayIcon::activated, this,
             [this](QSystemTrayIcon::ActivationReason reason) {
                 if (reason == QSystemTrayIcon::Trigger)
-                    m_clicked(StatusIcon::Button::Left, pointerLocation());
+                    m_clicked(StatusIcon::Button::Left, pointerPlace());
                 else if (reason == QSystemTrayIcon::Context)
-                    m_clicked(StatusIcon::Button::Right, pointerLocation());
+                    m_clicked(StatusIcon::Button::Right, pointerPlace());
             });
         m_notifier->show();
     }

@@ -194,8 +194,7 @@ private:
     /// Waits until the window in use has read all that was typed so far: its answer comes after.
     void waitForReader()
     {
-        auto* connection = m_display.connection();
-        xcb_flush(connection);
+        xcb_flush(m_display.connection());
         const auto window = m_display.property(m_display.root(), "_NET_ACTIVE_WINDOW").value(0);
         const auto ping = m_display.atom("_NET_WM_PING");
         const auto protocols = m_display.atom("WM_PROTOCOLS");
@@ -205,17 +204,7 @@ private:
             return;
         }
         hearAnswers(XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY);
-        xcb_client_message_event_t question = {};
-        question.response_type = XCB_CLIENT_MESSAGE;
-        question.format = 32;
-        question.window = window;
-        question.type = protocols;
-        question.data.data32[0] = ping;
-        question.data.data32[1] = ++m_pings;
-        question.data.data32[2] = window;
-        xcb_send_event(connection, false, window, XCB_EVENT_MASK_NO_EVENT,
-            reinterpret_cast<const char*>(&question));
-        xcb_flush(connection);
+        m_display.tell(window, "WM_PROTOCOLS", { ping, ++m_pings, window });
         waitForEvent([&](const xcb_client_message_event_t& event) {
             return event.type == protocols && event.data.data32[0] == ping
                 && event.data.data32[1] == m_pings && event.data.data32[2] == window;
@@ -236,7 +225,7 @@ private:
         const auto end = Clock::now() + TextTyping::longestReading;
         while (!xcb_connection_has_error(connection)) {
             while (const OwnedReply<xcb_generic_event_t> event { xcb_poll_for_event(connection) }) {
-                if ((event->response_type & 0x7f) == XCB_CLIENT_MESSAGE
+                if (kindOf(*event) == XCB_CLIENT_MESSAGE
                     && isWanted(*reinterpret_cast<xcb_client_message_event_t*>(event.get())))
                     return;
             }
@@ -274,9 +263,7 @@ bool TextTyping::type(const QString& text, const std::function<bool()>& goesOn)
             return true;
     }
     const auto display = XDisplay::open();
-    const auto* extension
-        = display ? xcb_get_extension_data(display->connection(), &xcb_test_id) : nullptr;
-    if (!extension || !extension->present)
+    if (!display || !display->has(xcb_test_id))
         return false;
     Typist typist(*display);
     const Characters characters(text);

@@ -1,32 +1,16 @@
 #include "Platform/Desktop/WindowControl.h"
 
+#include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Desktop/XDisplay.h"
 
 #include <chrono>
 #include <functional>
 #include <QMargins>
-#include <thread>
 
 namespace {
 
 using Window = DesktopWindows::Window;
 using std::chrono::milliseconds;
-
-/// The user's own act; a program's wish may be refused.
-constexpr quint32 fromUser = 2;
-
-/// Asks again and again, until the answer is yes or the time is over.
-bool waitUntil(milliseconds limit, const std::function<bool()>& isReached)
-{
-    constexpr auto pause = milliseconds(10);
-    const auto end = std::chrono::steady_clock::now() + limit;
-    while (!isReached()) {
-        if (std::chrono::steady_clock::now() > end)
-            return false;
-        std::this_thread::sleep_for(pause);
-    }
-    return true;
-}
 
 /// One window as the server knows it now.
 class ServerWindow {
@@ -75,7 +59,7 @@ public:
     {
         return m_display.property(m_id, "_NET_WM_STATE").contains(m_display.atom(state));
     }
-    bool isMinimized() const { return has("_NET_WM_STATE_HIDDEN"); }
+    bool isMinimized() const { return m_display.isMinimized(m_id); }
     bool isFullScreen() const { return has("_NET_WM_STATE_FULLSCREEN"); }
     bool isMaximized() const
     {
@@ -85,7 +69,8 @@ public:
     {
         constexpr quint32 remove = 0;
         m_display.request(m_id, "_NET_WM_STATE",
-            { remove, m_display.atom(first), second ? m_display.atom(second) : 0, fromUser });
+            { remove, m_display.atom(first), second ? m_display.atom(second) : 0,
+                XDisplay::fromUser });
     }
 
     bool allows(const char* action) const
@@ -172,9 +157,8 @@ public:
     Result minimize(const Window& window) override
     {
         return change(window, "_NET_WM_ACTION_MINIMIZE", [&](const XDisplay& display) {
-            constexpr quint32 iconicState = 3;
             const ServerWindow server(display, window.id);
-            display.request(window.id, "WM_CHANGE_STATE", { iconicState });
+            display.minimize(window.id);
             return waitUntil(longestWait, [&] { return server.isMinimized() || !server.exists(); });
         });
     }
@@ -264,7 +248,8 @@ private:
         const auto contents
             = size.value_or(QSize()).shrunkBy(frame).grownBy(shadow).expandedTo(QSize(1, 1));
         display.request(id, "_NET_MOVERESIZE_WINDOW",
-            { northWest | (position ? withPosition : 0) | (size ? withSize : 0) | fromUser << 12,
+            { northWest | (position ? withPosition : 0) | (size ? withSize : 0)
+                    | XDisplay::fromUser << 12,
                 quint32(corner.x()), quint32(corner.y()), quint32(contents.width()),
                 quint32(contents.height()) });
     }

@@ -27,6 +27,12 @@ XDisplay::XDisplay(std::shared_ptr<xcb_connection_t> connection)
 {
 }
 
+bool XDisplay::has(xcb_extension_t& extension) const
+{
+    const auto* description = xcb_get_extension_data(connection(), &extension);
+    return description && description->present;
+}
+
 xcb_atom_t XDisplay::atom(const QByteArray& name) const
 {
     // Atoms belong to the server and never change.
@@ -60,23 +66,57 @@ QList<quint32> XDisplay::property(xcb_window_t window, const QByteArray& name) c
     return { values, values + xcb_get_property_value_length(reply.get()) / 4 };
 }
 
+xcb_window_t XDisplay::selectionOwner(const QByteArray& name) const
+{
+    const OwnedReply<xcb_get_selection_owner_reply_t> reply(xcb_get_selection_owner_reply(
+        connection(), xcb_get_selection_owner(connection(), atom(name)), nullptr));
+    return reply ? reply->owner : xcb_window_t(XCB_WINDOW_NONE);
+}
+
 OwnedReply<xcb_query_pointer_reply_t> XDisplay::pointer() const
 {
     return OwnedReply<xcb_query_pointer_reply_t>(
         xcb_query_pointer_reply(connection(), xcb_query_pointer(connection(), root()), nullptr));
 }
 
+void XDisplay::activate(xcb_window_t window) const
+{
+    request(window, "_NET_ACTIVE_WINDOW", { fromUser, XCB_CURRENT_TIME });
+}
+
+bool XDisplay::isMinimized(xcb_window_t window) const
+{
+    return property(window, "_NET_WM_STATE").contains(atom("_NET_WM_STATE_HIDDEN"));
+}
+
+void XDisplay::minimize(xcb_window_t window) const
+{
+    constexpr quint32 iconicState = 3;
+    request(window, "WM_CHANGE_STATE", { iconicState });
+}
+
 void XDisplay::request(
     xcb_window_t window, const QByteArray& type, std::array<quint32, 5> data) const
 {
-    xcb_client_message_event_t event = {};
-    event.response_type = XCB_CLIENT_MESSAGE;
-    event.format = 32;
-    event.window = window;
-    event.type = atom(type);
-    std::copy(data.begin(), data.end(), event.data.data32);
-    xcb_send_event(connection(), false, m_root,
-        XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY,
-        reinterpret_cast<const char*>(&event));
+    // Requests to the window manager are messages to the root window.
+    send(m_root, XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY, window,
+        type, data);
+}
+
+void XDisplay::tell(xcb_window_t window, const QByteArray& type, std::array<quint32, 5> data) const
+{
+    send(window, XCB_EVENT_MASK_NO_EVENT, window, type, data);
+}
+
+void XDisplay::send(xcb_window_t receiver, quint32 events, xcb_window_t window,
+    const QByteArray& type, const std::array<quint32, 5>& data) const
+{
+    xcb_client_message_event_t message = {};
+    message.response_type = XCB_CLIENT_MESSAGE;
+    message.format = 32;
+    message.window = window;
+    message.type = atom(type);
+    std::copy(data.begin(), data.end(), message.data.data32);
+    xcb_send_event(connection(), false, receiver, events, reinterpret_cast<const char*>(&message));
     xcb_flush(connection());
 }

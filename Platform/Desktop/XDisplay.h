@@ -18,6 +18,9 @@ template <class Reply> using OwnedReply = std::unique_ptr<Reply, FreeReply>;
 /// the pointer tells.
 inline int keyboardLayout(quint32 keyState) { return keyState >> 13 & 3; }
 
+/// What has happened, whether the server tells it or another program.
+inline int kindOf(const xcb_generic_event_t& event) { return event.response_type & 0x7f; }
+
 /// A connection to the X server, and the display as the window manager shares it with all
 /// programs. From any thread.
 class XDisplay {
@@ -26,19 +29,37 @@ public:
     static std::optional<XDisplay> ofApplication();
     /// A connection of its own; nothing when there is no server.
     static std::optional<XDisplay> open();
+    /// Under Wayland the server knows only the windows that are its own.
+    static bool hasAllWindows() { return qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY"); }
 
     xcb_connection_t* connection() const { return m_connection.get(); }
     xcb_window_t root() const { return m_root; }
 
+    /// A server without the extension would close the connection at its first use.
+    bool has(xcb_extension_t& extension) const;
     xcb_atom_t atom(const QByteArray& name) const;
     QList<quint32> property(xcb_window_t window, const QByteArray& name) const;
+    /// The window that offers the selection; none when nobody does.
+    xcb_window_t selectionOwner(const QByteArray& name) const;
     /// Where the pointer is, and what is held meanwhile; null when the server has gone.
     OwnedReply<xcb_query_pointer_reply_t> pointer() const;
-    /// Requests to the window manager are messages to the root window.
+
+    /// Shows it in front of all others and gives it the keys.
+    void activate(xcb_window_t window) const;
+    bool isMinimized(xcb_window_t window) const;
+    void minimize(xcb_window_t window) const;
+
+    /// Asks the window manager for something that concerns the window.
     void request(xcb_window_t window, const QByteArray& type, std::array<quint32, 5> data) const;
+    /// Who asks: the user, as by a click in a taskbar. A program's own wish may only blink there.
+    static constexpr quint32 fromUser = 2;
+    /// Tells the program that the window belongs to.
+    void tell(xcb_window_t window, const QByteArray& type, std::array<quint32, 5> data) const;
 
 private:
     explicit XDisplay(std::shared_ptr<xcb_connection_t> connection);
+    void send(xcb_window_t receiver, quint32 events, xcb_window_t window, const QByteArray& type,
+        const std::array<quint32, 5>& data) const;
 
     std::shared_ptr<xcb_connection_t> m_connection;
     xcb_window_t m_root;

@@ -53,15 +53,16 @@ std::optional<XKeyboard::Press> XKeyboard::press(xcb_keysym_t symbol) const
     return isAlone ? std::optional(Press { *code, true }) : std::nullopt;
 }
 
-QList<xcb_keysym_t> XKeyboard::symbols(xcb_keycode_t key, quint32 keyState) const
+std::optional<KeyCodes::Code> XKeyboard::named(xcb_keycode_t key, quint32 keyState) const
 {
-    QList<xcb_keysym_t> symbols;
     for (const auto layout : { keyboardLayout(keyState), 0, 1 }) {
         // French keyboards, for one, write digits only with Shift.
-        for (int level = 0; level < levels; ++level)
-            symbols.append(symbol(key, layout * levels + level));
+        for (int level = 0; level < levels; ++level) {
+            if (const auto code = KeyCodes::fromX11Key(symbol(key, layout * levels + level)))
+                return code;
+        }
     }
-    return symbols;
+    return std::nullopt;
 }
 
 QList<xcb_keycode_t> XKeyboard::freeKeys() const
@@ -104,7 +105,8 @@ QList<xcb_keycode_t> XKeyboard::heldModifiers() const
 
 xcb_keysym_t XKeyboard::symbol(int code, int column) const
 {
-    if (!m_symbols || column >= m_symbols->keysyms_per_keycode)
+    const bool isKey = code >= m_firstCode && code <= m_lastCode;
+    if (!m_symbols || !isKey || column >= m_symbols->keysyms_per_keycode)
         return XCB_NO_SYMBOL;
     const auto* symbols = xcb_get_keyboard_mapping_keysyms(m_symbols.get());
     return symbols[(code - m_firstCode) * m_symbols->keysyms_per_keycode + column];

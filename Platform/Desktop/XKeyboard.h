@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Values/KeyCodes.h"
 #include "Platform/Desktop/XDisplay.h"
 
 /// The user's keyboard as it is at one moment.
@@ -17,9 +18,9 @@ public:
     std::optional<xcb_keycode_t> keyCode(xcb_keysym_t symbol) const;
     /// What writes this in the layout that is in use.
     std::optional<Press> press(xcb_keysym_t symbol) const;
-    /// What the key can write, the likeliest first: in the layout that the state of the keys names,
-    /// then in the others.
-    QList<xcb_keysym_t> symbols(xcb_keycode_t key, quint32 keyState) const;
+    /// The number by which shortcuts name the key, whatever is held with it. The layout that the
+    /// state of the keys tells comes before the others.
+    std::optional<KeyCodes::Code> named(xcb_keycode_t key, quint32 keyState) const;
     /// Keys that give nothing.
     QList<xcb_keycode_t> freeKeys() const;
     /// The keys of Shift, Ctrl, Alt and Super that are down.
