@@ -86,6 +86,9 @@ struct SerialQueue::State {
         const std::unique_ptr<std::shared_ptr<State>> owned(
             static_cast<std::shared_ptr<State>*>(state));
         (*owned)->thread = pthread_self();
+        constexpr qsizetype longestName = 15;
+        pthread_setname_np(
+            pthread_self(), (*owned)->label.toLatin1().right(longestName).constData());
         (*owned)->run();
         return nullptr;
     }
@@ -149,8 +152,6 @@ SerialQueue::~SerialQueue()
     }
     m_state->wakeUp.notify_one();
 }
-
-const QString& SerialQueue::label() const { return m_state->label; }
 
 Disposable SerialQueue::post(Task task)
 {

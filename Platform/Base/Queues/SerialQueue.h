@@ -15,13 +15,12 @@ class SerialQueue {
 public:
     using Task = std::function<void()>;
 
-    /// The thread's stack is as large as usual, or has that many bytes.
+    /// Debuggers show the end of the label. The thread's stack is as large as usual, or has that
+    /// many bytes.
     explicit SerialQueue(QString label, std::optional<size_t> stackSize = std::nullopt);
     ~SerialQueue();
     SerialQueue(const SerialQueue&) = delete;
     SerialQueue& operator=(const SerialQueue&) = delete;
-
-    const QString& label() const;
 
     /// The answer cancels the task, as long as it hasn't started.
     Disposable post(Task task);

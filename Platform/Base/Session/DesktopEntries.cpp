@@ -126,7 +126,6 @@ std::optional<DesktopEntry> readEntry(const QString& id, const QString& path)
     entry.categories = lines.value("Categories").split(';', Qt::SkipEmptyParts);
     entry.mimeTypes = lines.value("MimeType").split(';', Qt::SkipEmptyParts);
     entry.startupWMClass = unescaped(lines.value("StartupWMClass"));
-    entry.isTerminalProgram = lines.value("Terminal") == "true";
     entry.isHiddenInMenus = lines.value("NoDisplay") == "true";
 
     const auto needed = lines.value("TryExec");

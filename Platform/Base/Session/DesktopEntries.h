@@ -23,7 +23,6 @@ struct DesktopEntry {
     QStringList mimeTypes;
     /// What its windows call themselves, where that isn't the id.
     QString startupWMClass;
-    bool isTerminalProgram = false;
     /// Left out of menus, but good for opening files.
     bool isHiddenInMenus = false;
 
