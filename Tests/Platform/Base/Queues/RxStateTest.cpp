@@ -52,6 +52,18 @@ private Q_SLOTS:
         QCOMPARE(deliveries, 2);
     }
 
+    void aStreamIsWrittenIntoAState()
+    {
+        const Subject<int> numbers;
+        RxState<std::optional<int>> state;
+        const auto binding = bindTo(numbers.asObservable(), state.projection());
+        numbers.send(1);
+        QCOMPARE(state.value(), std::optional(1));
+        binding.dispose();
+        numbers.send(2);
+        QCOMPARE(state.value(), std::optional(1));
+    }
+
     void aSubscriberMayEndAnotherDuringADelivery()
     {
         RxState<int> state;
