@@ -1,5 +1,7 @@
 #include "Platform/Desktop/PlainText.h"
 
+#include "Platform/Base/Values/Characters.h"
+
 #include <algorithm>
 #include <QRegularExpression>
 #include <QTextDocument>
@@ -18,7 +20,11 @@ QString PlainText::toolTip(const QString& text)
 
 QString PlainText::shortened(const QString& text, qsizetype length)
 {
-    return text.size() > length ? text.left(length).trimmed() + u'…' : text;
+    if (text.size() <= length)
+        return text;
+    // What follows may belong to the last character, such as the skin tone of an emoji.
+    const Characters characters(text.left(length + 2));
+    return characters.slice(0, characters.numberAt(length)).trimmed() + u'…';
 }
 
 QString PlainText::name(const QString& text)

@@ -2,6 +2,7 @@
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/PlainText.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/Substitute.h"
 #include "Tests/Support/UserActs.h"
@@ -59,6 +60,19 @@ private Q_SLOTS:
             QCOMPARE(isStillOpen, answer < 0);
             QCOMPARE(given, answer < 0 ? int(buttons.size()) - 1 : answer);
         }
+    }
+
+    void shortenedTextsEndInAWholeCharacter()
+    {
+        const auto shortened = [](const char* text, qsizetype length) {
+            return PlainText::shortened(QString::fromUtf8(text), length);
+        };
+        QCOMPARE(shortened("ab", 2), "ab");
+        QCOMPARE(shortened("ab cd", 3), "ab…");
+        QCOMPARE(shortened("a👍", 2), "a…");
+        // Its skin tone is a sign of its own.
+        QCOMPARE(shortened("a👍🏽b", 3), "a…");
+        QCOMPARE(shortened("a👍🏽b", 5), "a👍🏽…");
     }
 
     void returnChangesNothingWhereSomethingWouldBeLost()
