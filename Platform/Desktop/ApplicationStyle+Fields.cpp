@@ -144,7 +144,8 @@ QRect ApplicationStyle::scrollBarRect(const QStyleOptionComplex& option, SubCont
     if (bar->maximum != bar->minimum) {
         const auto range = qint64(bar->maximum) - bar->minimum;
         handleLength = int(qint64(bar->pageStep) * length / (range + bar->pageStep));
-        handleLength = std::clamp(handleLength, std::min(28, length), length);
+        const auto shortest = pixelMetric(PM_ScrollBarSliderMin, &option, nullptr);
+        handleLength = std::clamp(handleLength, std::min(shortest, length), length);
     }
     const auto start = sliderPositionFromValue(
         bar->minimum, bar->maximum, bar->sliderPosition, length - handleLength, bar->upsideDown);
