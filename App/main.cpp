@@ -1,4 +1,5 @@
 #include "App/AppDelegate.h"
+#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/ContainerFolder.h"
 #include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Base/Processes/InstanceLock.h"
@@ -32,6 +33,8 @@ int runApplication(int argc, char** argv)
         return 0;
     }
 
+    // Taskbars show it for several windows, and find the desktop entry by it.
+    QCoreApplication::setApplicationName(Bundle::main().name());
     QApplication application(argc, argv);
     readNamesAsUtf8();
     application.setDesktopFileName("net.brenlow.Tevolta.pro");

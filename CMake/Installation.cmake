@@ -15,6 +15,7 @@ Comment[zh]=设计文件管理器的右键菜单
 Exec=\"@installationFolder@/Tevolta Pro.app/Contents/Linux/Tevolta_Pro\"
 Icon=@installationFolder@/Tevolta Pro.app/Contents/Resources/Images/AppIcon.svg
 Categories=Utility;
+StartupWMClass=Tevolta Pro
 ")
 install(FILES "${applicationEntry}" DESTINATION "/usr/local/share/applications")
 install(CODE "

@@ -49,8 +49,8 @@ int main(int argc, char** argv)
     // Both could switch the engine's sandbox off.
     qunsetenv("QTWEBENGINE_DISABLE_SANDBOX");
     qunsetenv("QTWEBENGINE_CHROMIUM_FLAGS");
-    // Desktops know the windows of the application by this name.
-    QCoreApplication::setApplicationName("Tevolta_Pro");
+    // Taskbars put these windows together with those of the application.
+    QCoreApplication::setApplicationName(Bundle::main().name());
     // A page that gets a native window of its own stays black.
     QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
     // Each start would describe the graphics card on the application's outputs.

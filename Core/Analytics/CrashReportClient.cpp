@@ -58,7 +58,8 @@ QString crashFile()
 {
     const auto folder = AppPaths::logsDirectory() + "/Crashes";
     Files::makeFolder(folder);
-    return folder + '/' + QCoreApplication::applicationName() + ".crash";
+    const auto program = QCoreApplication::applicationFilePath().section('/', -1);
+    return folder + '/' + program + ".crash";
 }
 
 }

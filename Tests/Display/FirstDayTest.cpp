@@ -20,7 +20,7 @@ using DesktopUser::type;
 
 namespace {
 
-const QString application = "Tevolta_Pro";
+const QString application = "Tevolta Pro";
 const QString fileManager = "thunar";
 
 /// What this account's session starts later gets the variable, too.
