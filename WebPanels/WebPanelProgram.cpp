@@ -4,7 +4,7 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/Cbor.h"
 #include "Platform/Desktop/DesktopWindows.h"
-#include "Platform/Desktop/WebPanels.h"
+#include "Platform/Desktop/WebPanelMessage.h"
 #include "WebPanels/WebPage.h"
 #include "WebPanels/WebPanelWindow.h"
 

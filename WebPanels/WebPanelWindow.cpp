@@ -1,7 +1,7 @@
 #include "WebPanels/WebPanelWindow.h"
 
 #include "Platform/Desktop/PlainText.h"
-#include "Platform/Desktop/WebPanels.h"
+#include "Platform/Desktop/WebPanelMessage.h"
 
 #include <algorithm>
 #include <cmath>

@@ -8,6 +8,7 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/SystemError.h"
 #include "Platform/Base/Values/Cbor.h"
+#include "Platform/Desktop/WebPanelMessage.h"
 
 #include <map>
 #include <QUrl>

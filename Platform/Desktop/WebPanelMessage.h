@@ -1,0 +1,28 @@
+#pragma once
+
+#include <QString>
+
+/// The messages between the application and the program with its web panels: dictionaries with
+/// these keys.
+namespace WebPanelMessage {
+
+inline const QString kind = QStringLiteral("kind");
+inline const QString panel = QStringLiteral("panel");
+inline const QString text = QStringLiteral("text");
+inline const QString script = QStringLiteral("script");
+inline const QString error = QStringLiteral("error");
+
+// To the panels.
+inline const QString open = QStringLiteral("open");
+inline const QString load = QStringLiteral("load");
+inline const QString show = QStringLiteral("show");
+inline const QString evaluate = QStringLiteral("evaluate");
+inline const QString close = QStringLiteral("close");
+
+// From them.
+inline const QString opened = QStringLiteral("opened");
+inline const QString loaded = QStringLiteral("loaded");
+inline const QString closed = QStringLiteral("closed");
+inline const QString result = QStringLiteral("result");
+
+}
