@@ -26,12 +26,17 @@ QDBusMessage question()
     return message;
 }
 
-/// The number lies in a variant, often within a second one.
-ColorScheme schemeIn(QVariant answer)
+/// A setting lies in a variant, often within a second one.
+QVariant settingIn(QVariant answer)
 {
     while (answer.canConvert<QDBusVariant>())
         answer = answer.value<QDBusVariant>().variant();
-    return answer.toUInt() == 1 ? ColorScheme::Dark : ColorScheme::Light;
+    return answer;
+}
+
+ColorScheme schemeIn(const QVariant& answer)
+{
+    return settingIn(answer).toUInt() == 1 ? ColorScheme::Dark : ColorScheme::Light;
 }
 
 std::optional<ColorScheme> schemeIn(const QDBusMessage& reply)
@@ -136,9 +141,8 @@ std::optional<QColor> DesktopColorScheme::accentColor()
     if (!portal.isOffered())
         return std::nullopt;
     try {
-        auto answer = portal.call(path, interface, "Read", { group, "accent-color" }).value(0);
-        while (answer.canConvert<QDBusVariant>())
-            answer = answer.value<QDBusVariant>().variant();
+        const auto answer
+            = settingIn(portal.call(path, interface, "Read", { group, "accent-color" }).value(0));
         if (!answer.canConvert<QDBusArgument>())
             return std::nullopt;
         double red = -1;
