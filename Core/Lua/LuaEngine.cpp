@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr quint64 memoryLimit = 256 * 1024 * 1024;
 constexpr int instructionLimit = 10'000'000;
 constexpr qsizetype longestMessage = 1023;
 // Callbacks of string.gsub and coroutines nest on the stack of the thread, and LuaJIT doesn't count
@@ -170,7 +169,7 @@ void* LuaEngine::luaEngineAlloc(void* engine, void* block, size_t oldSize, size_
         free(block);
         return nullptr;
     }
-    if (newSize > memoryLimit || others + newSize > memoryLimit)
+    if (newSize > mostLuaBytes || others + newSize > mostLuaBytes)
         return nullptr;
     void* resized = realloc(block, newSize);
     if (resized)

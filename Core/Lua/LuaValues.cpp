@@ -10,8 +10,6 @@
 namespace {
 
 constexpr int maximumCount = 1'000'000;
-// A table can hold one string many times, and each becomes a text of its own.
-constexpr qsizetype maximumTextSize = 256 * 1024 * 1024;
 
 // The metatable of type X is the global __XMT.
 constexpr std::array handleTypes { "FormHandle", "ProgressHandle", "ShellTask", "WebView",
@@ -59,8 +57,9 @@ private:
         const char* bytes = lua_tolstring(m_state, index, &size);
         const QByteArrayView view(bytes, qstrnlen(bytes, size));
         m_textSize += view.size();
-        if (m_textSize > maximumTextSize)
-            luaL_error(m_state, "value has more than %d bytes of text", int(maximumTextSize));
+        // A table can hold one string many times, and each becomes a text of its own.
+        if (m_textSize > mostLuaBytes)
+            luaL_error(m_state, "value has more than %d bytes of text", int(mostLuaBytes));
         if (!view.isValidUtf8())
             return {};
         return textFromUtf8(view);

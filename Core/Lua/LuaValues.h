@@ -18,6 +18,8 @@ Value luaFunctionMarker(qint64 reference);
 /// isn't UTF-8, or a table inside itself. A value too deep or too large raises an error.
 Value luaValueToObject(lua_State* state, int index, const LuaFunctionMarker& markFunction);
 
+/// The bytes that one plugin's Lua may take.
+inline constexpr qint64 mostLuaBytes = 256 * 1024 * 1024;
 /// Lua takes tables up to this many levels inside one another.
 inline constexpr size_t mostLuaLevels = 200;
 bool isTooDeepForLua(const Value& value);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/Lua/LuaValues.h"
 #include "Platform/Base/AppError.h"
 
 #include <QString>
@@ -18,10 +19,9 @@ public:
     void append(QStringView text) { append(text, 1); }
     void append(QStringView text, qsizetype count)
     {
-        constexpr qsizetype most = 256 << 20;
         if (count <= 0 || text.isEmpty())
             return;
-        if (count > (most - m_text.size()) / text.size())
+        if (count > (mostLuaBytes - m_text.size()) / text.size())
             throw AppError("LuaPluginAPI", 1, "Result is too long");
         if (count > 1)
             m_text.reserve(m_text.size() + count * text.size());

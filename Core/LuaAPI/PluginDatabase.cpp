@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/PluginDatabase.h"
 
+#include "Core/Lua/LuaValues.h"
 #include "Core/LuaAPI/TextForm.h"
 #include "Platform/Base/Log.h"
 
@@ -142,13 +143,12 @@ void PluginDatabase::execute(const QString& sql, const Value::List& values)
 
 Value::List PluginDatabase::query(const QString& sql, const Value::List& values)
 {
-    constexpr qint64 mostBytes = 256 << 20;
     Run run(m_database->getHandle(), sql, values);
     Value::List rows;
     qint64 size = 0;
     while (run.step()) {
         rows.append(run.row(size));
-        if (size > mostBytes)
+        if (size > mostLuaBytes)
             throw AppError("PluginDatabase", SQLITE_TOOBIG, "Query result is too large");
     }
     return rows;

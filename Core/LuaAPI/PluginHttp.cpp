@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/PluginHttp.h"
 
 #include "Core/Lua/LuaArguments.h"
+#include "Core/Lua/LuaValues.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/LuaAPI/TextForm.h"
 #include "Platform/Base/Files/Files.h"
@@ -77,9 +78,7 @@ std::chrono::milliseconds timeLimit(const Value& seconds, std::chrono::milliseco
 
 HttpRequest requestTo(const QString& url)
 {
-    return { .url = url,
-        .idleLimit = OperationTimeout::httpRequest,
-        .largestBody = PluginHttp::largestAnswer };
+    return { .url = url, .idleLimit = OperationTimeout::httpRequest, .largestBody = mostLuaBytes };
 }
 
 LuaResult failure(const HttpError& error, const QString& timeoutMessage)
@@ -214,7 +213,7 @@ LuaResult PluginHttp::upload(const QString& url, const Value& options)
     HttpRequest request { .url = url, .method = given.text("method").value_or("POST").toUpper() };
     request.body = formBody(boundary, given, *path, contents);
     request.idleLimit = timeLimit(given.value("timeout"), OperationTimeout::httpTransfer);
-    request.largestBody = largestAnswer;
+    request.largestBody = mostLuaBytes;
     request.headers.set("Content-Type", "multipart/form-data; boundary=" + QString(boundary));
     setHeaders(request, given.value("headers"));
     return send(request, "http.upload(" + url + ')', "Upload timed out");

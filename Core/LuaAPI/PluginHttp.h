@@ -6,9 +6,6 @@
 /// How plugins' values become web requests, and answers become their values.
 namespace PluginHttp {
 
-/// More than this doesn't fit into a plugin's memory.
-constexpr qint64 largestAnswer = 256 * 1024 * 1024;
-
 /// A table with `status`, `body` and `headers`. A body that isn't UTF-8 reads as empty.
 Value responseTable(const HttpResponse& response);
 

@@ -1,6 +1,6 @@
 #include "Core/LuaAPI/PropertyListFile.h"
 
-#include "Core/LuaAPI/TextFile.h"
+#include "Core/Lua/LuaValues.h"
 #include "Core/LuaAPI/TextForm.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/RegularFile.h"
@@ -48,7 +48,7 @@ Value withoutNulls(const Value& value)
 Value PropertyListFile::read() const
 {
     const auto bytes
-        = step("read", m_path, {}, [&] { return regularFileContents(m_path, TextFile::largest); });
+        = step("read", m_path, {}, [&] { return regularFileContents(m_path, mostLuaBytes); });
     const auto root = step(
         "parse", m_path, "Failed to parse plist: ", [&] { return PropertyList::parse(bytes); });
     if (root.kind() != Value::Kind::Dictionary) {

@@ -1,11 +1,12 @@
 #include "Core/LuaAPI/TextFile.h"
 
+#include "Core/Lua/LuaValues.h"
 #include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Values/Utf8.h"
 
 std::optional<QString> TextFile::read(const QString& path)
 {
-    const auto bytes = regularFileContents(path, largest);
+    const auto bytes = regularFileContents(path, mostLuaBytes);
     return bytes.isValidUtf8() ? std::optional(textFromUtf8(bytes)) : std::nullopt;
 }
 

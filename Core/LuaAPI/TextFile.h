@@ -6,9 +6,6 @@
 /// Text files as plugins read them.
 class TextFile {
 public:
-    /// More than any plugin's Lua can hold.
-    static constexpr qint64 largest = 256 << 20;
-
     /// Nothing when the bytes aren't UTF-8. Throws a FileError when the file can't be read, which
     /// goes also for devices, pipes and what no plugin could hold.
     static std::optional<QString> read(const QString& path);
