@@ -60,9 +60,7 @@ private:
         // A table can hold one string many times, and each becomes a text of its own.
         if (m_textSize > mostLuaBytes)
             luaL_error(m_state, "value has more than %d bytes of text", int(mostLuaBytes));
-        if (!view.isValidUtf8())
-            return {};
-        return textFromUtf8(view);
+        return Value::orNull(textIfUtf8(view));
     }
 
     Value function(int index) const

@@ -81,7 +81,7 @@ std::optional<QString> FinderTags::comment() const
         return std::nullopt;
     if (const auto text = parsed(*bytes).text())
         return text;
-    return bytes->isValidUtf8() ? std::optional(textFromUtf8(*bytes)) : std::nullopt;
+    return textIfUtf8(*bytes);
 }
 
 void FinderTags::setComment(const QString& comment)

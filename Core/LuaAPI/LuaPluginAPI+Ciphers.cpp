@@ -1,10 +1,10 @@
 #include "Core/LuaAPI/CipherFunctions.h"
-#include "Core/LuaAPI/TextForm.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/AesCipher.h"
 #include "Platform/Base/Values/Base64.h"
 #include "Platform/Base/Values/EcdsaKey.h"
 #include "Platform/Base/Values/RsaKey.h"
+#include "Platform/Base/Values/Utf8.h"
 
 namespace {
 
@@ -105,16 +105,16 @@ LuaResult CipherFunctions::aesDecrypt(LuaPluginAPI&, const LuaArguments& argumen
     const auto mode = modeOf(options);
     try {
         if (mode == AesMode::Authenticated)
-            return textOrNil(AesCipher::open(*data, key));
+            return textIfUtf8(AesCipher::open(*data, key));
         if (mode == AesMode::SingleBlocks)
-            return textOrNil(AesCipher::decrypt(AesCipher::Mode::SingleBlocks, *data, key));
+            return textIfUtf8(AesCipher::decrypt(AesCipher::Mode::SingleBlocks, *data, key));
         constexpr auto length = AesCipher::blockLength;
         if (const auto vector = options.text("iv"))
-            return textOrNil(
+            return textIfUtf8(
                 AesCipher::decrypt(AesCipher::Mode::Chained, *data, key, fitted(*vector, length)));
         if (data->size() <= length)
             return logged("Encrypted data too short", "AES decrypt: data too short");
-        return textOrNil(AesCipher::decrypt(
+        return textIfUtf8(AesCipher::decrypt(
             AesCipher::Mode::Chained, data->sliced(length), key, data->first(length)));
     } catch (const AppError& error) {
         if (mode == AesMode::Authenticated)
@@ -160,7 +160,7 @@ LuaResult CipherFunctions::rsaDecrypt(LuaPluginAPI&, const LuaArguments& argumen
     if (!key)
         return LuaResult::failure("Invalid private key PEM");
     return perform(
-        "RSA decrypt failed: ", [&] { return LuaResult(textOrNil(key->decrypt(*data))); });
+        "RSA decrypt failed: ", [&] { return LuaResult(textIfUtf8(key->decrypt(*data))); });
 }
 
 LuaResult CipherFunctions::rsaSign(LuaPluginAPI&, const LuaArguments& arguments)

@@ -2,6 +2,7 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/Utf8.h"
 #include "Platform/Desktop/Pasteboard.h"
 #include "Platform/Images/PictureEncoder.h"
 #include "Platform/Images/PictureFile.h"
@@ -78,7 +79,7 @@ QStringList filePaths(const QList<QUrl>& addresses)
 
 std::optional<QString> validText(const std::optional<QByteArray>& bytes)
 {
-    return bytes && bytes->isValidUtf8() ? std::optional(QString::fromUtf8(*bytes)) : std::nullopt;
+    return bytes ? textIfUtf8(*bytes) : std::nullopt;
 }
 
 LuaResult getText(LuaPluginAPI&, const LuaArguments&)

@@ -1,13 +1,13 @@
 #include "Core/LuaAPI/CipherFunctions.h"
 #include "Core/LuaAPI/HtmlText.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
-#include "Core/LuaAPI/TextForm.h"
 #include "Core/LuaAPI/TextFunctions.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Base64.h"
 #include "Platform/Base/Values/Digest.h"
 #include "Platform/Base/Values/PercentEncoding.h"
+#include "Platform/Base/Values/Utf8.h"
 
 #include <limits>
 
@@ -54,7 +54,7 @@ LuaHandler authenticationCode(Algorithm algorithm)
 LuaResult base64Decode(const QString& text)
 {
     const auto bytes = Base64::bytes(text);
-    return bytes ? LuaResult(textOrNil(*bytes)) : LuaResult::failure("Invalid base64 string");
+    return bytes ? LuaResult(textIfUtf8(*bytes)) : LuaResult::failure("Invalid base64 string");
 }
 
 LuaResult hexDecode(const QString& text)
@@ -70,7 +70,7 @@ LuaResult hexDecode(const QString& text)
             return LuaResult::failure("Invalid hex string");
         bytes.append(char(byte));
     }
-    return textOrNil(bytes);
+    return textIfUtf8(bytes);
 }
 
 QString base64UrlEncode(const QString& text)
@@ -83,9 +83,8 @@ LuaResult base64UrlDecode(QString text)
 {
     text.replace('-', '+').replace('_', '/');
     const auto bytes = Base64::bytes(text + QString((4 - text.size() % 4) % 4, '='));
-    if (!bytes || !bytes->isValidUtf8())
-        return LuaResult::failure("Invalid Base64-URL string");
-    return QString::fromUtf8(*bytes);
+    const auto decoded = bytes ? textIfUtf8(*bytes) : std::nullopt;
+    return decoded ? LuaResult(*decoded) : LuaResult::failure("Invalid Base64-URL string");
 }
 
 LuaResult pbkdf2(LuaPluginAPI&, const LuaArguments& arguments)

@@ -5,6 +5,7 @@
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/SystemError.h"
+#include "Platform/Base/Values/Utf8.h"
 
 #include <QRegularExpression>
 #include <sys/mman.h>
@@ -65,12 +66,11 @@ LuaResult run(LuaPluginAPI&, const LuaArguments& arguments)
         return LuaResult::failure("Failed to launch shortcuts: " + errorText(error));
     }
     const auto result = answer.wait();
-    const auto& text = result.exitCode == 0 ? result.output : result.errors;
-    const bool isText = text.isValidUtf8();
     if (result.exitCode == 0)
-        return isText ? QString::fromUtf8(text).trimmed() : QString();
-    return LuaResult::failure(isText
-            ? QString::fromUtf8(text).trimmed()
+        return textIfUtf8(result.output).value_or(QString()).trimmed();
+    const auto errors = textIfUtf8(result.errors);
+    return LuaResult::failure(errors
+            ? errors->trimmed()
             : "Shortcut failed with exit code " + QString::number(result.exitCode));
 }
 

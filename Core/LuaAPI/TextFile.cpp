@@ -6,8 +6,7 @@
 
 std::optional<QString> TextFile::read(const QString& path)
 {
-    const auto bytes = regularFileContents(path, mostLuaBytes);
-    return bytes.isValidUtf8() ? std::optional(textFromUtf8(bytes)) : std::nullopt;
+    return textIfUtf8(regularFileContents(path, mostLuaBytes));
 }
 
 std::optional<QString> TextFile::readData(const QString& path)

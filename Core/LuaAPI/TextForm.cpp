@@ -40,11 +40,6 @@ Value withLeaves(const Value& value, const std::function<Value(const Value& leaf
     return convert(value);
 }
 
-Value textOrNil(const QByteArray& bytes)
-{
-    return bytes.isValidUtf8() ? Value(QString::fromUtf8(bytes)) : Value();
-}
-
 Value withTextKeys(const Value& value)
 {
     if (const auto list = value.list()) {

@@ -14,9 +14,6 @@ QString textFormInWords(const Value& value);
 /// The same value with everything converted in it that is no table.
 Value withLeaves(const Value& value, const std::function<Value(const Value& leaf)>& convert);
 
-/// The bytes as text; null when they aren't UTF-8, which Lua's texts have to be.
-Value textOrNil(const QByteArray& bytes);
-
 /// The same table with the text of each key in its place, as JSON and property lists want it.
 /// Throws when two keys have one text, such as 1 and "1": one of their values would be lost.
 Value withTextKeys(const Value& value);

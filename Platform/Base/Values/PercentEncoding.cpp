@@ -1,5 +1,7 @@
 #include "Platform/Base/Values/PercentEncoding.h"
 
+#include "Platform/Base/Values/Utf8.h"
+
 #include <QRegularExpression>
 #include <QUrl>
 
@@ -13,6 +15,5 @@ std::optional<QString> PercentEncoding::decoded(const QString& text)
     static const QRegularExpression malformed("%(?![0-9A-Fa-f]{2})");
     if (text.contains(malformed))
         return std::nullopt;
-    const auto bytes = QByteArray::fromPercentEncoding(text.toUtf8());
-    return bytes.isValidUtf8() ? std::optional(QString::fromUtf8(bytes)) : std::nullopt;
+    return textIfUtf8(QByteArray::fromPercentEncoding(text.toUtf8()));
 }

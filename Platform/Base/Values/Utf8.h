@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <QByteArrayView>
 #include <QString>
 #include <QStringDecoder>
@@ -10,4 +11,10 @@ inline QString textFromUtf8(QByteArrayView bytes)
 {
     QStringDecoder decode(QStringDecoder::Utf8, QStringDecoder::Flag::ConvertInitialBom);
     return decode(bytes);
+}
+
+/// The same; nothing when they aren't UTF-8.
+inline std::optional<QString> textIfUtf8(QByteArrayView bytes)
+{
+    return bytes.isValidUtf8() ? std::optional(textFromUtf8(bytes)) : std::nullopt;
 }

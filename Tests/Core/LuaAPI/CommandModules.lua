@@ -34,8 +34,9 @@ return { c.hexDecode("414"), select(2, c.hexDecode("4g")).message, (select(2, c.
     c.hexDecode("ff") == nil, c.hexDecode("+a"),
     (select(2, c.base64Decode("YQ")).message), c.base64UrlDecode("YQ"), c.base64UrlDecode("YQ=="),
     c.base64UrlEncode("??>~"), c.urlEncode("a b&c=/?%"), c.urlDecode("a+%4") == nil,
-    c.htmlEncode("<a href='x'>&lt;"), c.htmlDecode("&amp;lt; &#65;&#x41;&#xD800;&AMP;&;&nosemi &&gt;") }
---> ["A","Invalid hex string","Invalid hex string",true,"\n","Invalid base64 string","a","a","Pz8-fg","a%20b&c=/?%25",true,"&lt;a href=&#39;x&#39;&gt;&amp;lt;","&lt; AA&#xD800;&AMP;&;&nosemi &>"]
+    c.htmlEncode("<a href='x'>&lt;"), c.htmlDecode("&amp;lt; &#65;&#x41;&#xD800;&AMP;&;&nosemi &&gt;"),
+    c.base64Decode(c.base64Encode("\239\187\191a")) == "\239\187\191a" }
+--> ["A","Invalid hex string","Invalid hex string",true,"\n","Invalid base64 string","a","a","Pz8-fg","a%20b&c=/?%25",true,"&lt;a href=&#39;x&#39;&gt;&amp;lt;","&lt; AA&#xD800;&AMP;&;&nosemi &>",true]
 
 ---- a long text with references
 return #app.crypto.htmlDecode(("&amp;"):rep(300000))
