@@ -3,8 +3,8 @@
 #include "Core/Lua/LuaValues.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Values/TruncatedNumber.h"
 
-#include <cmath>
 #include <luajit-2.1/lua.hpp>
 #include <QScopeGuard>
 
@@ -327,8 +327,7 @@ std::optional<QString> LuaEngine::getString(const QString& name) { return getGlo
 
 std::optional<qint64> LuaEngine::getInt(const QString& name)
 {
-    const auto number = getDouble(name);
-    return number ? Value(std::trunc(*number)).wholeNumber() : std::nullopt;
+    return truncatedNumber(Value::orNull(getDouble(name)));
 }
 
 std::optional<double> LuaEngine::getDouble(const QString& name)

@@ -1,32 +1,20 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Core/LuaAPI/TextForm.h"
 #include "Core/UI/MainAppService.h"
-#include "Platform/Base/Values/RealText.h"
-
-#include <cmath>
+#include "Platform/Base/Values/TruncatedNumber.h"
 
 namespace {
-
-/// Without its fraction; nothing for a number that no integer holds.
-std::optional<qint64> truncated(double number)
-{
-    constexpr double limit = 9223372036854775808.0;
-    return number >= -limit && number < limit ? std::optional(qint64(number)) : std::nullopt;
-}
 
 std::optional<QString> badgeText(const Value& value)
 {
     if (value.text())
         return value.text();
-    if (const auto integer = value.integer())
-        return QString::number(*integer);
+    if (const auto whole = value.wholeNumber())
+        return QString::number(*whole);
     const auto number = value.number();
-    if (!number)
-        return std::nullopt;
-    if (!std::isfinite(*number) || *number != std::trunc(*number))
-        return realText(*number);
-    const auto whole = truncated(*number);
-    return whole ? std::optional(QString::number(*whole)) : std::nullopt;
+    const bool isTooLarge = number && std::isfinite(*number) && !truncatedNumber(value);
+    return number && !isTooLarge ? std::optional(textForm(value)) : std::nullopt;
 }
 
 LuaResult setBadge(LuaPluginAPI&, const LuaArguments& arguments)
@@ -56,8 +44,7 @@ LuaResult bounce(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult cancelBounce(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto number = arguments.number(0);
-    const auto request = number ? truncated(*number) : std::nullopt;
+    const auto request = truncatedNumber(arguments.value(0));
     if (!request)
         return LuaResult::failure("Missing requestId argument (number)");
     MainAppService::shared().cancelDockBounce(*request);

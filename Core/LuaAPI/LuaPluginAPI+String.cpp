@@ -4,9 +4,9 @@
 #include "Core/LuaAPI/TextFunctions.h"
 #include "Platform/Base/Values/Characters.h"
 #include "Platform/Base/Values/RealText.h"
+#include "Platform/Base/Values/TruncatedNumber.h"
 
 #include <algorithm>
-#include <cmath>
 #include <QRegularExpression>
 
 namespace {
@@ -123,8 +123,8 @@ QString kebabCase(const QString& text) { return snakeCase(text).replace('_', '-'
 QString formatted(const Value& value, QChar kind)
 {
     const auto number = value.number();
-    if (kind == 'd' && number && std::abs(*number) < 9.2e18)
-        return QString::number(value.integer().value_or(static_cast<qint64>(*number)));
+    if (const auto whole = truncatedNumber(value); whole && kind == 'd')
+        return QString::number(*whole);
     return kind == 'f' && number ? realText(*number) : textForm(value);
 }
 

@@ -1,8 +1,8 @@
 #include "Core/LuaAPI/PropertyListKeyPath.h"
 
 #include "Platform/Base/AppError.h"
+#include "Platform/Base/Values/TruncatedNumber.h"
 
-#include <cmath>
 #include <limits>
 
 namespace {
@@ -13,15 +13,6 @@ constexpr qsizetype mostSteps = 512;
 [[noreturn]] void fail(const char* reason)
 {
     throw AppError("PropertyList", 1, QString::fromLatin1(reason));
-}
-
-/// Towards zero; what fits no integer lies out of bounds either way.
-qint64 truncated(double number)
-{
-    constexpr double limit = 9.2e18;
-    if (!(std::abs(number) < limit))
-        return number > 0 ? std::numeric_limits<qint64>::max() : 0;
-    return static_cast<qint64>(number);
 }
 
 }
@@ -37,10 +28,12 @@ std::optional<PropertyListKeyPath> PropertyListKeyPath::parse(const Value& keyPa
     if (!steps)
         return std::nullopt;
     for (const auto& step : *steps) {
-        if (step.text() || step.integer())
+        // What fits no integer lies out of bounds either way.
+        const auto outside = step.number() > 0 ? std::numeric_limits<qint64>::max() : 0;
+        if (step.text())
             path.m_steps.append(step);
-        else if (const auto number = step.number())
-            path.m_steps.append(truncated(*number));
+        else if (step.number())
+            path.m_steps.append(truncatedNumber(step).value_or(outside));
         else
             return std::nullopt;
     }
