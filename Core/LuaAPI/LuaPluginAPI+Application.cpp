@@ -1,3 +1,4 @@
+#include "Core/LuaAPI/ApplicationIdentity.h"
 #include "Core/LuaAPI/EventWatchers.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Platform/Base/Bundle.h"
@@ -36,12 +37,6 @@ EventWatchers& watchers()
 QString nameOf(const DesktopApplication& application)
 {
     return application.name.isEmpty() ? "Unknown" : application.name;
-}
-
-void insertKnown(Value& table, const char* key, const QString& text)
-{
-    if (!text.isEmpty())
-        table.insert(key, text);
 }
 
 /// Throws when the first argument names no application.
@@ -96,8 +91,7 @@ LuaResult list(LuaPluginAPI&, const LuaArguments&)
             { "isActive", application.isActive },
             { "isHidden", application.isHidden },
         });
-        insertKnown(table, "bundleId", application.identifier);
-        insertKnown(table, "path", application.path);
+        insertIdentity(table, application);
         tables.append(table);
     }
     return tables;
@@ -110,8 +104,7 @@ LuaResult frontmost(LuaPluginAPI&, const LuaArguments&)
             continue;
         auto table = Value::dictionary(
             { { "name", nameOf(application) }, { "pid", application.process } });
-        insertKnown(table, "bundleId", application.identifier);
-        insertKnown(table, "path", application.path);
+        insertIdentity(table, application);
         return table;
     }
     return nullptr;
@@ -259,8 +252,7 @@ LuaResult find(LuaPluginAPI&, const LuaArguments& arguments)
         if (!matches(application.name) && !matches(application.identifier))
             continue;
         auto table = Value::dictionary({ { "name", application.name }, { "isRunning", true } });
-        insertKnown(table, "bundleId", application.identifier);
-        insertKnown(table, "path", application.path);
+        insertIdentity(table, application);
         tables.append(table);
         found.append(application.identifier);
     }
@@ -293,7 +285,7 @@ LuaResult defaultApp(LuaPluginAPI&, const LuaArguments& arguments)
     return application ? Value(application->path) : Value();
 }
 
-Value tableOf(const QString& name, const DesktopApplication& application)
+Value describe(const QString& name, const DesktopApplication& application)
 {
     return Value::dictionary({
         { "type", name },
@@ -323,7 +315,7 @@ LuaResult watch(LuaPluginAPI& api, const LuaArguments& arguments)
                 if (event.kind != kind)
                     return;
                 watchers().deliver(
-                    address, { tableOf(name, event.application) }, [](const LuaError& error) {
+                    address, { describe(name, event.application) }, [](const LuaError& error) {
                         Log::error("[LuaPluginAPI+Application] Watch callback error: ", error);
                     });
             });

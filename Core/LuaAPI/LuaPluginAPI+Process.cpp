@@ -1,12 +1,13 @@
+#include "Core/LuaAPI/ApplicationIdentity.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Core/LuaAPI/TextForm.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Session/SystemInformation.h"
 #include "Platform/Base/Values/SecondsSince1970.h"
-#include "Platform/Desktop/DesktopApplications.h"
 
 #include <QCoreApplication>
 
@@ -34,13 +35,7 @@ QString activationPolicy(Kind kind)
     Q_UNREACHABLE();
 }
 
-void insertKnown(Value& table, const char* key, const QString& text)
-{
-    if (!text.isEmpty())
-        table.insert(key, text);
-}
-
-Value details(const DesktopApplication& application)
+Value describe(const DesktopApplication& application)
 {
     auto name = application.name.isEmpty() ? application.identifier : application.name;
     if (name.isEmpty())
@@ -52,9 +47,9 @@ Value details(const DesktopApplication& application)
         { "isHidden", application.isHidden },
         { "activationPolicy", activationPolicy(application.kind) },
     });
-    insertKnown(table, "bundleId", application.identifier);
-    insertKnown(table, "path", application.path);
-    insertKnown(table, "executable", application.executable);
+    insertIdentity(table, application);
+    if (!application.executable.isEmpty())
+        table.insert("executable", application.executable);
     return table;
 }
 
@@ -62,7 +57,7 @@ LuaResult list(LuaPluginAPI&, const LuaArguments&)
 {
     Value::List applications;
     for (const auto& application : running())
-        applications.append(details(application));
+        applications.append(describe(application));
     return applications;
 }
 
@@ -73,7 +68,7 @@ LuaResult info(LuaPluginAPI&, const LuaArguments& arguments)
         = process ? DesktopApplications::shared().withProcess(*process) : std::nullopt;
     if (!application)
         return nullptr;
-    auto table = details(*application);
+    auto table = describe(*application);
     table.insert("launchDate", secondsSince1970(application->launchDate));
     table.insert("isTerminated", false);
     table.insert("ownsMenuBar", application->isActive);
@@ -83,16 +78,12 @@ LuaResult info(LuaPluginAPI&, const LuaArguments& arguments)
 LuaResult current(LuaPluginAPI&, const LuaArguments&)
 {
     const auto process = QCoreApplication::applicationPid();
-    Value::Dictionary environment;
-    const auto variables = ProcessEnvironment::all();
-    for (auto entry = variables.begin(); entry != variables.end(); ++entry)
-        environment.insert(entry.key(), entry.value());
     return Value::dictionary({
         { "pid", process },
         { "name", ProcessFacts::executable(process).section('/', -1) },
         // Qt takes its own options out of its list.
         { "arguments", ProcessFacts::commandLine(process) },
-        { "environment", environment },
+        { "environment", textTable(ProcessEnvironment::all()) },
         { "hostName", SystemInformation::hostName() },
         { "userName", SystemInformation::userName() },
         { "systemUptime", SystemInformation::uptime() },
@@ -111,8 +102,7 @@ LuaResult find(LuaPluginAPI&, const LuaArguments& arguments)
             continue;
         auto table
             = Value::dictionary({ { "pid", application.process }, { "name", application.name } });
-        insertKnown(table, "bundleId", application.identifier);
-        insertKnown(table, "path", application.path);
+        insertIdentity(table, application);
         found.append(table);
     }
     return found;

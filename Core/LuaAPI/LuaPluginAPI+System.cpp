@@ -1,6 +1,7 @@
 #include "Core/Data/Preferences.h"
 #include "Core/LuaAPI/EventWatchers.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/TextForm.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Platform/Base/Files/MountedVolumes.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
@@ -41,15 +42,6 @@ LuaResult env(LuaPluginAPI&, const LuaArguments& arguments)
     if (!name)
         return LuaResult::failure("Missing name argument");
     return ProcessEnvironment::value(*name);
-}
-
-LuaResult envAll(LuaPluginAPI&, const LuaArguments&)
-{
-    Value::Dictionary table;
-    const auto variables = ProcessEnvironment::all();
-    for (auto entry = variables.begin(); entry != variables.end(); ++entry)
-        table.insert(entry.key(), entry.value());
-    return table;
 }
 
 LuaResult setEnv(LuaPluginAPI&, const LuaArguments& arguments)
@@ -214,7 +206,7 @@ const LuaAPIModule& systemModule()
             { .name = "userName", .handler = reads(System::userName) },
             { .name = "fullUserName", .handler = reads(System::fullUserName) },
             { .name = "env", .handler = env },
-            { .name = "envAll", .handler = envAll },
+            { .name = "envAll", .handler = reads([] { return textTable(ProcessEnvironment::all()); }) },
             { .name = "setEnv", .handler = setEnv, .failureValue = false },
             { .name = "arch", .handler = reads([] { return "x86_64"; }) },
             { .name = "cpuCount", .handler = reads(System::processorCount) },

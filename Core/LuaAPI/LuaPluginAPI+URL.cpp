@@ -17,14 +17,6 @@ std::optional<QMap<QString, QString>> queryItems(const LuaOptions& table)
     return items;
 }
 
-Value tableOf(const QMap<QString, QString>& items)
-{
-    Value::Dictionary table;
-    for (auto item = items.begin(); item != items.end(); ++item)
-        table.insert(item.key(), item.value());
-    return table;
-}
-
 LuaResult parse(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto text = arguments.text(0);
@@ -49,7 +41,7 @@ LuaResult parse(LuaPluginAPI&, const LuaArguments& arguments)
     insert("user", url->user);
     insert("password", url->password);
     if (url->queryItems)
-        table.insert("queryParams", tableOf(*url->queryItems));
+        table.insert("queryParams", textTable(*url->queryItems));
     return table;
 }
 
@@ -85,7 +77,7 @@ LuaResult decodeQuery(LuaPluginAPI&, const LuaArguments& arguments)
     if (query.startsWith('?'))
         query.remove(0, 1);
     const auto url = UrlComponents::parse('?' + query);
-    return tableOf(
+    return textTable(
         url ? url->queryItems.value_or(QMap<QString, QString>()) : QMap<QString, QString>());
 }
 

@@ -103,12 +103,9 @@ LuaResult send(HttpRequest request, const QString& operation, const QString& tim
 
 Value PluginHttp::responseTable(const HttpResponse& response)
 {
-    Value headers = Value::Dictionary();
-    for (auto header = response.headers.begin(); header != response.headers.end(); ++header)
-        headers.insert(header.key(), header.value());
     const auto body = response.body.isValidUtf8() ? QString::fromUtf8(response.body) : QString();
-    return Value::dictionary(
-        { { "status", response.status }, { "body", body }, { "headers", headers } });
+    return Value::dictionary({ { "status", response.status }, { "body", body },
+        { "headers", textTable(response.headers) } });
 }
 
 HttpRequest PluginHttp::getRequest(const QString& url, const Value& headers)

@@ -22,6 +22,14 @@ QString textFormInWords(const Value& value)
     return boolean ? (*boolean ? "true" : "false") : textForm(value);
 }
 
+Value textTable(const QMap<QString, QString>& texts)
+{
+    Value::Dictionary table;
+    for (auto entry = texts.begin(); entry != texts.end(); ++entry)
+        table.insert(entry.key(), entry.value());
+    return table;
+}
+
 Value withLeaves(const Value& value, const std::function<Value(const Value& leaf)>& convert)
 {
     if (const auto list = value.list()) {

@@ -11,6 +11,9 @@ QString textForm(const Value& value);
 /// The same, but booleans are the words "true" and "false".
 QString textFormInWords(const Value& value);
 
+/// A table of texts.
+Value textTable(const QMap<QString, QString>& texts);
+
 /// The same value with everything converted in it that is no table.
 Value withLeaves(const Value& value, const std::function<Value(const Value& leaf)>& convert);
 
