@@ -11,17 +11,7 @@ LuaResult EventWatchers::start(LuaPluginAPI& api, const LuaFunction& callback, c
     return add(address, std::move(watcher));
 }
 
-LuaAPIFunc EventWatchers::stopAllWatchers()
-{
-    return {
-        .name = "stopAllWatchers",
-        .since = "1.1.0",
-        .handler = [this](LuaPluginAPI& api, const LuaArguments&) -> LuaResult {
-            stopAll(api.number());
-            return true;
-        },
-    };
-}
+LuaAPIFunc EventWatchers::stopAllWatchers() { return stopAllFunction("stopAllWatchers", "1.1.0"); }
 
 LuaAPIFunc EventWatchers::listWatchers()
 {

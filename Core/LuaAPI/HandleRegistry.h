@@ -62,6 +62,10 @@ public:
 
     /// For the module's set-up: metatable, hidden function, clean-up.
     void install(LuaPluginAPI& api);
+    /// The clean-up alone.
+    void installCleanup(LuaPluginAPI& api);
+    /// A row of the module's table: the function that stops all handles of the plugin.
+    LuaAPIFunc stopAllFunction(const QString& name, const QString& since = QStringLiteral("1.0.0"));
 
     bool isFull(const LuaPluginAPI& api) const;
     LuaResult limitFailure() const { return LuaResult::failure(m_names.limitMessage); }
@@ -122,7 +126,25 @@ template <class Entry> void HandleRegistry<Entry>::install(LuaPluginAPI& api)
         },
         .failureValue = false,
     } });
+    installCleanup(api);
+}
+
+template <class Entry> void HandleRegistry<Entry>::installCleanup(LuaPluginAPI& api)
+{
     api.addCleanupHandler([this, plugin = api.number()] { stopAll(plugin); });
+}
+
+template <class Entry>
+LuaAPIFunc HandleRegistry<Entry>::stopAllFunction(const QString& name, const QString& since)
+{
+    return {
+        .name = name,
+        .since = since,
+        .handler = [this](LuaPluginAPI& api, const LuaArguments&) -> LuaResult {
+            stopAll(api.number());
+            return true;
+        },
+    };
 }
 
 template <class Entry> bool HandleRegistry<Entry>::isFull(const LuaPluginAPI& api) const

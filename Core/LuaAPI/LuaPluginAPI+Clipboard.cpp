@@ -318,12 +318,6 @@ LuaResult unwatch(LuaPluginAPI& api, const LuaArguments& arguments)
     return true;
 }
 
-LuaResult unwatchAll(LuaPluginAPI& api, const LuaArguments&)
-{
-    clipboardWatchers().stopAll(api.number());
-    return true;
-}
-
 LuaResult watchers(LuaPluginAPI& api, const LuaArguments&)
 {
     return clipboardWatchers().list(api, [](const QString& id, const ClipboardWatcher&) {
@@ -358,14 +352,10 @@ const LuaAPIModule& clipboardModule()
             { .name = "getContents", .handler = getContents },
             { .name = "watch", .handler = watch },
             { .name = "unwatch", .handler = unwatch, .failureValue = false },
-            { .name = "unwatchAll", .handler = unwatchAll },
+            clipboardWatchers().stopAllFunction("unwatchAll"),
             { .name = "watchers", .handler = watchers },
         },
-        .setup =
-            [](LuaPluginAPI& api) {
-                api.addCleanupHandler(
-                    [plugin = api.number()] { clipboardWatchers().stopAll(plugin); });
-            },
+        .setup = [](LuaPluginAPI& api) { clipboardWatchers().installCleanup(api); },
     };
     return module;
 }

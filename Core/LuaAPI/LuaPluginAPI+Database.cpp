@@ -237,7 +237,7 @@ void setup(LuaPluginAPI& api)
             close = function(self) return __db_close(self.__db_handle) end,
         } }
     )lua");
-    api.addCleanupHandler([plugin = api.number()] { databases().stopAll(plugin); });
+    databases().installCleanup(api);
 }
 
 }

@@ -90,12 +90,6 @@ LuaResult bind(LuaPluginAPI& api, const LuaArguments& arguments)
     return hotkeys().add(address, hotkey);
 }
 
-LuaResult unbindAll(LuaPluginAPI& api, const LuaArguments&)
-{
-    hotkeys().stopAll(api.number());
-    return true;
-}
-
 LuaResult list(LuaPluginAPI& api, const LuaArguments&)
 {
     return hotkeys().list(api, [](const QString& id, const Hotkey& hotkey) {
@@ -163,7 +157,7 @@ const LuaAPIModule& hotkeyModule()
         .permission = "hotkey",
         .functions = {
             { .name = "bind", .handler = bind },
-            { .name = "unbindAll", .handler = unbindAll },
+            hotkeys().stopAllFunction("unbindAll"),
             { .name = "list", .handler = list },
         },
         .setup = setup,

@@ -84,12 +84,6 @@ LuaResult unobserve(LuaPluginAPI& api, const LuaArguments& arguments)
     return true;
 }
 
-LuaResult unobserveAll(LuaPluginAPI& api, const LuaArguments&)
-{
-    observers().stopAll(api.number());
-    return true;
-}
-
 LuaResult post(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto name = arguments.text(0);
@@ -120,12 +114,10 @@ const LuaAPIModule& notificationObserveModule()
         .functions = {
             { .name = "observe", .handler = observe },
             { .name = "unobserve", .handler = unobserve, .failureValue = false },
-            { .name = "unobserveAll", .handler = unobserveAll },
+            observers().stopAllFunction("unobserveAll"),
             { .name = "post", .handler = post, .failureValue = false },
         },
-        .setup = [](LuaPluginAPI& api) {
-            api.addCleanupHandler([plugin = api.number()] { observers().stopAll(plugin); });
-        },
+        .setup = [](LuaPluginAPI& api) { observers().installCleanup(api); },
     };
     return module;
 }

@@ -120,12 +120,6 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
             }));
 }
 
-LuaResult deleteAll(LuaPluginAPI& api, const LuaArguments&)
-{
-    statusBarEntries().stopAll(api.number());
-    return true;
-}
-
 LuaResult list(LuaPluginAPI& api, const LuaArguments&)
 {
     return statusBarEntries().list(api, [](const QString& id, const StatusBarEntry& entry) {
@@ -225,7 +219,7 @@ const LuaAPIModule& statusBarModule()
         .permission = "statusbar",
         .functions = {
             { .name = "create", .handler = create },
-            { .name = "deleteAll", .handler = deleteAll },
+            statusBarEntries().stopAllFunction("deleteAll"),
             { .name = "list", .handler = list },
         },
         .setup = setup,

@@ -89,12 +89,6 @@ LuaHandler create(const Kind& kind)
     };
 }
 
-LuaResult stopAll(LuaPluginAPI& api, const LuaArguments&)
-{
-    timers().stopAll(api.number());
-    return true;
-}
-
 LuaResult list(LuaPluginAPI& api, const LuaArguments&)
 {
     return timers().list(api, [](const QString& id, const PluginTimer& timer) {
@@ -127,7 +121,7 @@ const LuaAPIModule& timerModule()
                     .least = 0.1,
                     .tooShort = "Interval must be at least 0.1 seconds",
                     .created = " Created repeating timer %1 interval=%2s" }) },
-            { .name = "stopAll", .handler = stopAll },
+            timers().stopAllFunction("stopAll"),
             { .name = "list", .handler = list },
         },
         .setup = [](LuaPluginAPI& api) { timers().install(api); },

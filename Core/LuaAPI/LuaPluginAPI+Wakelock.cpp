@@ -66,12 +66,6 @@ LuaResult preventSleep(LuaPluginAPI& api, const LuaArguments& arguments)
     return handle;
 }
 
-LuaResult releaseAll(LuaPluginAPI& api, const LuaArguments&)
-{
-    wakelocks().stopAll(api.number());
-    return true;
-}
-
 LuaResult list(LuaPluginAPI& api, const LuaArguments&)
 {
     return wakelocks().list(api, [](const QString& id, const Wakelock& wakelock) {
@@ -93,7 +87,7 @@ const LuaAPIModule& wakelockModule()
         .permission = "wakelock",
         .functions = {
             { .name = "preventSleep", .handler = preventSleep },
-            { .name = "releaseAll", .handler = releaseAll },
+            wakelocks().stopAllFunction("releaseAll"),
             { .name = "list", .handler = list },
         },
         .setup = [](LuaPluginAPI& api) { wakelocks().install(api); },

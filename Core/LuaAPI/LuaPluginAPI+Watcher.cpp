@@ -72,12 +72,6 @@ LuaResult watch(LuaPluginAPI& api, const LuaArguments& arguments)
     return watchers().add(address, watcher);
 }
 
-LuaResult stopAll(LuaPluginAPI& api, const LuaArguments&)
-{
-    watchers().stopAll(api.number());
-    return true;
-}
-
 LuaResult list(LuaPluginAPI& api, const LuaArguments&)
 {
     return watchers().list(api, [](const QString& id, const PathWatcher& watcher) {
@@ -94,7 +88,7 @@ const LuaAPIModule& watcherModule()
         .permission = "watcher",
         .functions = {
             { .name = "watch", .handler = watch },
-            { .name = "stopAll", .handler = stopAll },
+            watchers().stopAllFunction("stopAll"),
             { .name = "list", .handler = list },
         },
         .setup = [](LuaPluginAPI& api) { watchers().install(api); },

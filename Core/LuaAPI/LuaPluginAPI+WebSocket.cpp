@@ -98,12 +98,6 @@ LuaResult connect(LuaPluginAPI& api, const LuaArguments& arguments)
     return handle;
 }
 
-LuaResult closeAll(LuaPluginAPI& api, const LuaArguments&)
-{
-    sockets().stopAll(api.number());
-    return true;
-}
-
 LuaResult list(LuaPluginAPI& api, const LuaArguments&)
 {
     return sockets().list(api, [](const QString& id, const PluginSocket& socket) {
@@ -188,7 +182,7 @@ void setup(LuaPluginAPI& api)
             url = function(self) return __ws_url(self.__ws_id) end,
         } }
     )lua");
-    api.addCleanupHandler([plugin = api.number()] { sockets().stopAll(plugin); });
+    sockets().installCleanup(api);
 }
 
 }
@@ -200,7 +194,7 @@ const LuaAPIModule& webSocketModule()
         .permission = "websocket",
         .functions = {
             { .name = "connect", .handler = connect },
-            { .name = "closeAll", .handler = closeAll },
+            sockets().stopAllFunction("closeAll"),
             { .name = "list", .handler = list },
         },
         .setup = setup,

@@ -82,12 +82,6 @@ LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
     return handle;
 }
 
-LuaResult closeAll(LuaPluginAPI& api, const LuaArguments&)
-{
-    openWebViews().stopAll(api.number());
-    return true;
-}
-
 /// The id of one of the plugin's own windows; throws when it has none of this id.
 QString ownWebView(const LuaPluginAPI& api, const QString& id)
 {
@@ -170,7 +164,7 @@ const LuaAPIModule& webViewModule()
         .permission = "webview",
         .functions = {
             { .name = "open", .handler = open },
-            { .name = "closeAll", .handler = closeAll },
+            openWebViews().stopAllFunction("closeAll"),
         },
         .setup = setup,
     };

@@ -229,9 +229,7 @@ const LuaAPIModule& windowElementModule()
             { .name = "value", .since = "1.3.0", .handler = value },
             { .name = "setValue", .since = "1.3.0", .handler = setValue, .failureValue = false },
         },
-        .setup = [](LuaPluginAPI& api) {
-            api.addCleanupHandler([plugin = api.number()] { elements().stopAll(plugin); });
-        },
+        .setup = [](LuaPluginAPI& api) { elements().installCleanup(api); },
     };
     return module;
 }
