@@ -12,6 +12,12 @@ using Type = FileAttributes::Type;
 /// A function of one path.
 template <class Work> LuaHandler ofPath(Work work) { return ofText("Missing path argument", work); }
 
+/// The same, but of the path's names alone, without a look at the disk.
+template <class Work> LuaHandler ofPathText(Work work)
+{
+    return ofPath([work](const QString& path) { return std::invoke(work, PathText(path)); });
+}
+
 /// A function of a path and a second text, which the failure names.
 template <class Work> LuaHandler ofPathAnd(const QString& second, Work work)
 {
@@ -63,12 +69,6 @@ LuaResult hasExtension(LuaPluginAPI&, const LuaArguments& arguments)
     return wanted ? extension.toLower() == withoutDot(*wanted).toLower() : !extension.isEmpty();
 }
 
-PathText withName(const PathText& path, const QString& name)
-{
-    const auto extension = path.extension();
-    return path.parent().appended(extension.isEmpty() ? name : name + '.' + extension);
-}
-
 }
 
 const LuaAPIModule& pathModule()
@@ -76,19 +76,16 @@ const LuaAPIModule& pathModule()
     static const LuaAPIModule module {
         .path = "app.path",
         .functions = {
-            { .name = "basename",
-                .handler = ofPath([](const QString& path) { return PathText(path).basename(); }) },
-            { .name = "name",
-                .handler = ofPath([](const QString& path) { return PathText(path).name(); }) },
-            { .name = "extension",
-                .handler = ofPath([](const QString& path) { return PathText(path).extension(); }) },
-            { .name = "dirname", .handler = ofPath([](const QString& path) {
-                 return PathText(path).parent().text();
-             }) },
+            { .name = "basename", .handler = ofPathText(&PathText::basename) },
+            { .name = "name", .handler = ofPathText(&PathText::name) },
+            { .name = "extension", .handler = ofPathText(&PathText::extension) },
+            { .name = "dirname",
+                .handler
+                = ofPathText([](const PathText& path) { return path.parent().text(); }) },
             { .name = "join", .handler = join },
-            { .name = "normalize", .handler = ofPath([](const QString& path) {
-                 return PathText(path).normalized().text();
-             }) },
+            { .name = "normalize",
+                .handler
+                = ofPathText([](const PathText& path) { return path.normalized().text(); }) },
             { .name = "expandTilde", .handler = ofPath(expandingTilde) },
             { .name = "absolute", .handler = ofPath([](const QString& path) {
                  return PathText(expandingTilde(path)).normalized().text();
@@ -118,7 +115,7 @@ const LuaAPIModule& pathModule()
                 }) },
             { .name = "withName",
                 .handler = ofPathAnd("name", [](const PathText& path, const QString& name) {
-                    return withName(path, name).text();
+                    return path.withName(name).text();
                 }) },
             { .name = "withBasename",
                 .handler = ofPathAnd("basename", [](const PathText& path, const QString& basename) {
@@ -148,15 +145,14 @@ const LuaAPIModule& pathModule()
             { .name = "movies", .handler = folder(StandardFolder::Videos) },
             { .name = "music", .handler = folder(StandardFolder::Music) },
             { .name = "pictures", .handler = folder(StandardFolder::Pictures) },
-            { .name = "components",
-                .handler = ofPath([](const QString& path) { return PathText(path).components(); }) },
-            { .name = "split", .handler = ofPath([](const QString& path) {
-                 return Value::dictionary({ { "dirname", PathText(path).parent().text() },
-                     { "basename", PathText(path).basename() } });
+            { .name = "components", .handler = ofPathText(&PathText::components) },
+            { .name = "split", .handler = ofPathText([](const PathText& path) {
+                 return Value::dictionary(
+                     { { "dirname", path.parent().text() }, { "basename", path.basename() } });
              }) },
-            { .name = "splitext", .handler = ofPath([](const QString& path) {
-                 return Value::dictionary({ { "name", PathText(path).name() },
-                     { "extension", PathText(path).extension() } });
+            { .name = "splitext", .handler = ofPathText([](const PathText& path) {
+                 return Value::dictionary(
+                     { { "name", path.name() }, { "extension", path.extension() } });
              }) },
         },
     };

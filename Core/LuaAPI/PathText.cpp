@@ -3,6 +3,15 @@
 #include <algorithm>
 #include <QDir>
 
+namespace {
+
+QString joined(const QString& name, const QString& extension)
+{
+    return extension.isEmpty() ? name : name + '.' + extension;
+}
+
+}
+
 PathText::PathText(const QString& path)
     : m_names((path.startsWith('/') ? path : QDir::currentPath() + '/' + path)
                   .split('/', Qt::SkipEmptyParts))
@@ -37,11 +46,14 @@ PathText PathText::appended(const QString& names) const
     return path;
 }
 
+PathText PathText::withName(const QString& name) const
+{
+    return parent().appended(joined(name, extension()));
+}
+
 PathText PathText::withExtension(const QString& extension) const
 {
-    if (m_names.isEmpty())
-        return *this;
-    return parent().appended(extension.isEmpty() ? name() : name() + '.' + extension);
+    return m_names.isEmpty() ? *this : parent().appended(joined(name(), extension));
 }
 
 PathText PathText::normalized() const
