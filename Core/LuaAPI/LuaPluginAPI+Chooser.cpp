@@ -1,3 +1,4 @@
+#include "Core/LuaAPI/ChosenItems.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/UI/MainAppService.h"
@@ -18,14 +19,7 @@ LuaResult show(LuaPluginAPI&, const LuaArguments& arguments)
         = MainAppService::shared().showChooser(options.text("title").value_or(QString()),
             options.text("placeholder").value_or(localized("搜索...")), *items, isMultiple,
             options.number("width").value_or(usualWidth));
-    if (!positions)
-        return Value();
-    if (!isMultiple)
-        return items->value(positions->first());
-    Value::List chosen;
-    for (const auto position : *positions)
-        chosen.append(items->value(position));
-    return chosen;
+    return chosenItems(*items, positions, isMultiple);
 }
 
 }

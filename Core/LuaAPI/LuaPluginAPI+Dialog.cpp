@@ -1,3 +1,4 @@
+#include "Core/LuaAPI/ChosenItems.h"
 #include "Core/LuaAPI/FormModule.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/UI/MainAppService.h"
@@ -79,14 +80,7 @@ LuaResult choose(LuaPluginAPI&, const LuaArguments& arguments)
         options.text("title").value_or(localized("选择")),
         options.text("message").value_or(QString()), titles, isMultiple,
         options.integer("defaultIndex").value_or(0));
-    if (!positions)
-        return Value();
-    if (!isMultiple)
-        return items.value(positions->first());
-    Value::List chosenItems;
-    for (const auto position : *positions)
-        chosenItems.append(items.value(position));
-    return chosenItems;
+    return chosenItems(items, positions, isMultiple);
 }
 
 }
