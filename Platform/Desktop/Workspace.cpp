@@ -51,8 +51,9 @@ class FileList {
 public:
     explicit FileList(const QStringList& paths)
     {
-        for (const auto& path : paths)
-            m_list = g_list_append(m_list, g_file_new_for_path(pathBytes(path).constData()));
+        // From the back: to append, GLib walks through the whole list.
+        for (auto path = paths.rbegin(); path != paths.rend(); ++path)
+            m_list = g_list_prepend(m_list, g_file_new_for_path(pathBytes(*path).constData()));
     }
     ~FileList() { g_list_free_full(m_list, g_object_unref); }
     FileList(const FileList&) = delete;
