@@ -12,6 +12,8 @@
 #include "Core/Logging/PluginLogger.h"
 #include "Core/Logging/ScriptLogger.h"
 #include "Core/Lua/LuaError.h"
+#include "Core/PluginHost/PluginLoadError.h"
+#include "Core/Plugins/Plugin.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/StandardFolders.h"
@@ -159,6 +161,12 @@ void MenuActionExecutor::showErrorDialog(const std::exception_ptr& error,
         alert.detail = localized("插件 %@ 缺少 \"%@\" 权限声明，无法执行。请联系插件开发者更新 "
                                  "plugin.json 中的 permissions 字段。",
             luaError->pluginId, luaError->detail);
+    }
+    if (const auto loadError = errorAs<PluginLoadError>(error)) {
+        const auto plugin = Plugin::installed(loadError->pluginId);
+        alert.message = localized(
+            "无法加载插件「%@」", plugin ? plugin->localizedName() : loadError->pluginId);
+        alert.detail = loadError->explanation();
     }
     if (output && !output->isEmpty())
         attachOutputView(alert, *output, localized("… 输出已截断，点击「查看日志」查看完整内容"));

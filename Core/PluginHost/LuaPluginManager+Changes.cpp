@@ -4,6 +4,7 @@
 #include "Core/PluginHost/PluginEnvironment.h"
 #include "Core/PluginHost/PluginHostLimits.h"
 #include "Core/PluginHost/PluginLoad.h"
+#include "Core/PluginHost/PluginLoadError.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Platform/Base/Log.h"
@@ -72,7 +73,8 @@ void LuaPluginManager::unloadPluginEnvironment(const QString& pluginId)
         }
     }
     if (running) {
-        running->isLoaded.give(false);
+        running->outcome.give(
+            Outcome<void>::failure(PluginLoadError(pluginId, PluginLoadError::Changed)));
         if (loading)
             loading->engine().forbidOverrun();
         if (!running->hasEnded.wait(PluginHostLimits::lifecycle))
@@ -205,7 +207,7 @@ void LuaPluginManager::endRunningLoads()
     for (const auto& [id, load] : running) {
         const auto rest = std::chrono::duration_cast<std::chrono::milliseconds>(
             limit - std::chrono::steady_clock::now());
-        load->isLoaded.wait(std::max(rest, std::chrono::milliseconds(0)));
+        load->outcome.wait(std::max(rest, std::chrono::milliseconds(0)));
     }
 }
 

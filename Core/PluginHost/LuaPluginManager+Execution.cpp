@@ -1,6 +1,6 @@
-#include "Core/Lua/LuaError.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginEnvironment.h"
+#include "Core/PluginHost/PluginLoadError.h"
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginConsentQuestion.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
@@ -25,13 +25,14 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
     const std::optional<QString>& targetedURL, const QStringList& selectedURLs,
     const QString& privilege)
 {
+    const auto load = Outcome<void>::of([&] { loadWhenMissing(pluginId); });
     const auto loadedEnvironment = [&] {
         // The news of an installation load the plugin anew, also when a click was quicker.
         if (const auto loaded = settledEnvironment(pluginId))
             return loaded;
-        throw LuaError::executionFailed("Plugin environment not found: " + pluginId);
+        load.value();
+        throw PluginLoadError(pluginId, PluginLoadError::Changed);
     };
-    ensurePluginLoaded(pluginId);
     const auto refused = preflightConsent(*loadedEnvironment());
     // The plugin may have been reloaded or removed while the user was thinking.
     const auto loaded = loadedEnvironment();

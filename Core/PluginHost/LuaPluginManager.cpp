@@ -8,6 +8,7 @@
 #include "Core/PluginHost/PluginEnvironment.h"
 #include "Core/PluginHost/PluginHostLimits.h"
 #include "Core/PluginHost/PluginLoad.h"
+#include "Core/PluginHost/PluginLoadError.h"
 #include "Core/PluginHost/PluginScript.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Log.h"
@@ -89,9 +90,9 @@ std::shared_ptr<PluginEnvironment> LuaPluginManager::settledEnvironment(
 {
     std::unique_lock lock(m_stateLock);
     for (auto load = m_loads.find(pluginId); load != m_loads.end(); load = m_loads.find(pluginId)) {
-        const auto isLoaded = load->second->isLoaded;
+        const auto outcome = load->second->outcome;
         lock.unlock();
-        if (!isLoaded.wait(PluginHostLimits::load))
+        if (!outcome.wait(PluginHostLimits::load))
             return nullptr;
         lock.lock();
     }
@@ -99,23 +100,21 @@ std::shared_ptr<PluginEnvironment> LuaPluginManager::settledEnvironment(
     return live == m_pluginEnvironments.end() ? nullptr : live->second;
 }
 
-std::optional<LuaPluginManager::Refusal> LuaPluginManager::refusal(
-    const Plugin& plugin, const PluginMetadata& metadata) const
+void LuaPluginManager::check(const Plugin& plugin, const PluginMetadata& metadata) const
 {
     if (!mainScriptPath(plugin.installPath, metadata)) {
         Log::error("[LuaPluginManager] Main script not found for plugin ", plugin.id, ": ",
             plugin.installPath, "/", metadata.mainScript());
         PluginLogger::shared().problem(
             plugin.id, "Main script not found: " + metadata.mainScript());
-        return Refusal::Incomplete;
+        throw PluginLoadError(plugin.id, PluginLoadError::MainScriptMissing, metadata.mainScript());
     }
     if (!PluginSignatureVerifier::shared().canLoadPlugin(plugin.installPath)) {
         Log::error(
             "[LuaPluginManager] Plugin ", plugin.id, " signature verification failed, skipping");
         PluginLogger::shared().problem(plugin.id, "Signature verification failed");
-        return Refusal::Signature;
+        throw PluginLoadError(plugin.id, PluginLoadError::SignatureInvalid);
     }
-    return std::nullopt;
 }
 
 void LuaPluginManager::loadEnabledPlugins()
@@ -141,16 +140,19 @@ void LuaPluginManager::loadEnabledPlugins()
         }
         if (metadata->type == "resident")
             residentIds.insert(plugin.id);
-        if (const auto reason = refusal(plugin, *metadata))
-            skipped += reason == Refusal::Signature;
-        else
+        try {
+            check(plugin, *metadata);
             candidates.emplace_back(plugin, *metadata);
+        } catch (const PluginLoadError& error) {
+            skipped += error.cause == PluginLoadError::SignatureInvalid;
+        }
     }
 
     std::atomic<int> loaded = 0;
     forEachSideBySide(std::move(candidates), [&](const auto& candidate) {
-        const auto& [plugin, metadata] = candidate;
-        if (!load(plugin, metadata, Existing::Kept))
+        const auto& plugin = candidate.first;
+        const auto& metadata = candidate.second;
+        if (!Outcome<void>::of([&] { load(plugin, metadata, Existing::Kept); }))
             return;
         ++loaded;
         Log::debug("[LuaPluginManager] Loaded plugin: ", plugin.id, " (", metadata.name, " v",
@@ -170,21 +172,22 @@ void LuaPluginManager::loadEnabledPlugins()
 bool LuaPluginManager::loadPluginEnvironment(
     const Plugin& plugin, const std::optional<PluginMetadata>& metadata)
 {
-    return checkAndLoad(plugin, metadata, Existing::Replaced);
+    return bool(Outcome<void>::of([&] { checkAndLoad(plugin, metadata, Existing::Replaced); }));
 }
 
-bool LuaPluginManager::checkAndLoad(
+void LuaPluginManager::checkAndLoad(
     const Plugin& plugin, const std::optional<PluginMetadata>& given, Existing existing)
 {
     const auto metadata = given ? given : plugin.metadata();
     if (!metadata) {
         Log::error("[LuaPluginManager] Failed to load metadata for ", plugin.id);
-        return false;
+        throw PluginLoadError(plugin.id, PluginLoadError::ManifestUnusable);
     }
-    return !refusal(plugin, *metadata) && load(plugin, *metadata, existing);
+    check(plugin, *metadata);
+    load(plugin, *metadata, existing);
 }
 
-bool LuaPluginManager::load(const Plugin& plugin, const PluginMetadata& metadata, Existing existing)
+void LuaPluginManager::load(const Plugin& plugin, const PluginMetadata& metadata, Existing existing)
 {
     if (metadata.minEngineVersion
         && VersionComparator::compare(*metadata.minEngineVersion, engineVersion()) > 0) {
@@ -192,7 +195,7 @@ bool LuaPluginManager::load(const Plugin& plugin, const PluginMetadata& metadata
             *metadata.minEngineVersion, ", current is ", engineVersion());
         PluginLogger::shared().problem(plugin.id,
             "Requires engine " + *metadata.minEngineVersion + ", current is " + engineVersion());
-        return false;
+        throw PluginLoadError(plugin.id, PluginLoadError::EngineTooOld);
     }
 
     std::shared_ptr<Load> load;
@@ -205,7 +208,7 @@ bool LuaPluginManager::load(const Plugin& plugin, const PluginMetadata& metadata
         } else {
             const auto live = m_pluginEnvironments.find(plugin.id);
             if (live != m_pluginEnvironments.end() && existing == Existing::Kept)
-                return true;
+                return;
             if (live != m_pluginEnvironments.end()) {
                 replaced = live->second;
                 m_pluginEnvironments.erase(live);
@@ -220,18 +223,18 @@ bool LuaPluginManager::load(const Plugin& plugin, const PluginMetadata& metadata
     if (isMine)
         runLoad(load);
 
-    const auto isLoaded = load->isLoaded.wait(PluginHostLimits::load);
-    if (!isLoaded)
+    const auto outcome = load->outcome.wait(PluginHostLimits::load);
+    if (!outcome) {
         Log::error("[LuaPluginManager] loadPluginEnvironment timed out for plugin ", plugin.id);
-    if (!isLoaded.value_or(false))
-        return false;
+        throw PluginLoadError(plugin.id, PluginLoadError::TookTooLong);
+    }
+    outcome->value();
 
     // The first one to hear of it queues `onLoad`, before anybody's own work for the plugin.
     std::scoped_lock lock(m_stateLock);
     const auto live = m_pluginEnvironments.find(plugin.id);
     if (!std::exchange(load->hasPostedOnLoad, true) && live != m_pluginEnvironments.end())
         live->second->postOnLoad();
-    return true;
 }
 
 void LuaPluginManager::runLoad(const std::shared_ptr<Load>& load)
@@ -246,6 +249,7 @@ void LuaPluginManager::runLoad(const std::shared_ptr<Load>& load)
         stateLock.unlock();
 
         std::shared_ptr<PluginEnvironment> loaded;
+        Outcome<void> outcome;
         try {
             if (isWanted)
                 loaded = PluginEnvironment::load(api, plugin, load->metadata);
@@ -253,6 +257,8 @@ void LuaPluginManager::runLoad(const std::shared_ptr<Load>& load)
             Log::error("[LuaPluginManager] Failed to load plugin ", plugin.id, " (v",
                 plugin.version, ", script: ", load->metadata.mainScript(), "): ", error);
             PluginLogger::shared().problem(plugin.id, "Loading failed: " + errorText(error));
+            outcome = Outcome<void>::failure(
+                PluginLoadError(plugin.id, PluginLoadError::ScriptFailed, errorText(error)));
         }
 
         bool isStored = false;
@@ -268,20 +274,27 @@ void LuaPluginManager::runLoad(const std::shared_ptr<Load>& load)
         }
         if (loaded && !isStored)
             loaded->api().runCleanupHandlers();
-        load->isLoaded.give(isStored);
+        // Whoever has made the load void answers for it.
+        if (isStored || !outcome)
+            load->outcome.give(outcome);
         load->hasEnded.give(true);
     });
 }
 
 bool LuaPluginManager::ensurePluginLoaded(const QString& pluginId)
 {
+    return bool(Outcome<void>::of([&] { loadWhenMissing(pluginId); }));
+}
+
+void LuaPluginManager::loadWhenMissing(const QString& pluginId)
+{
     if (hasEnvironment(pluginId))
-        return true;
+        return;
     const auto plugin = Plugin::installed(pluginId);
     if (!plugin) {
         Log::error("[LuaPluginManager] Plugin not found in database: ", pluginId);
-        return false;
+        throw PluginLoadError(pluginId, PluginLoadError::NotInstalled);
     }
     Log::info("[LuaPluginManager] On-demand loading plugin: ", pluginId);
-    return checkAndLoad(*plugin, std::nullopt, Existing::Kept);
+    checkAndLoad(*plugin, std::nullopt, Existing::Kept);
 }

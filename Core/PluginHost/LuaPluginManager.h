@@ -81,16 +81,20 @@ private:
         QString method;
         QStringList arguments;
     };
-    enum class Refusal { Incomplete, Signature };
 
     std::shared_ptr<PluginEnvironment> environment(const QString& pluginId) const;
     /// The same, but waits for a load that is under way.
     std::shared_ptr<PluginEnvironment> settledEnvironment(const QString& pluginId) const;
-    /// Looks at the files before any of them runs, and logs what is wrong with them.
-    std::optional<Refusal> refusal(const Plugin& plugin, const PluginMetadata& metadata) const;
-    bool load(const Plugin& plugin, const PluginMetadata& metadata, Existing existing);
-    bool checkAndLoad(
+
+    // These throw a PluginLoadError. What is wrong with a plugin is in the log by then.
+
+    /// Looks at the files before any of them runs.
+    void check(const Plugin& plugin, const PluginMetadata& metadata) const;
+    void load(const Plugin& plugin, const PluginMetadata& metadata, Existing existing);
+    void checkAndLoad(
         const Plugin& plugin, const std::optional<PluginMetadata>& metadata, Existing existing);
+    void loadWhenMissing(const QString& pluginId);
+
     void runLoad(const std::shared_ptr<Load>& load);
 
     void applyChange(const QString& action, const QString& pluginId);

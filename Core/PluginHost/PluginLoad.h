@@ -3,11 +3,12 @@
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/Queues/Outcome.h"
 
 struct LuaPluginManager::Load {
     Plugin plugin;
     PluginMetadata metadata;
-    Answer<bool> isLoaded {};
+    Answer<Outcome<void>> outcome {};
     Answer<bool> hasEnded {};
     // Guarded by the manager's lock.
     bool isVoid = false;

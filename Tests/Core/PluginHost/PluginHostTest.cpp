@@ -1,11 +1,11 @@
 #include "Core/Data/Notifications.h"
 #include "Core/Data/PreferencesManager.h"
 #include "Core/Logging/PluginLogger.h"
-#include "Core/Lua/LuaError.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginBootstrap.h"
 #include "Core/PluginHost/PluginHostLimits.h"
+#include "Core/PluginHost/PluginLoadError.h"
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Files.h"
@@ -45,6 +45,14 @@ class PluginHostTest : public QObject {
         }
     }
 
+    /// Why it isn't loaded, as its user reads it.
+    static QString explanation(LuaPluginManager& host, const QString& id)
+    {
+        const auto outcome = Outcome<Value>::of([&] { return run(host, id); });
+        const auto error = errorAs<PluginLoadError>(outcome.error());
+        return error ? error->explanation() : QString();
+    }
+
 private Q_SLOTS:
     void initTestCase() { PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true); }
 
@@ -73,19 +81,21 @@ private Q_SLOTS:
     {
         QTest::addColumn<QString>("fault");
         QTest::addColumn<bool>("allowsUnsigned");
-        QTest::addColumn<bool>("runs");
-        QTest::newRow("unsigned") << "" << false << false;
-        QTest::newRow("unsigned, allowed") << "" << true << true;
-        QTest::newRow("no main script") << "missing" << true << false;
-        QTest::newRow("main script outside") << "outside" << true << false;
-        QTest::newRow("engine too old") << "engine" << true << false;
+        QTest::addColumn<QString>("reason");
+        QTest::newRow("unsigned") << "" << false << "它的签名无效。";
+        QTest::newRow("unsigned, allowed") << "" << true << "";
+        QTest::newRow("no main script") << "missing" << true << "它的脚本「main.lua」不存在。";
+        QTest::newRow("main script outside")
+            << "outside" << true << "它的脚本「../outside.lua」不存在。";
+        QTest::newRow("engine too old") << "engine" << true << "它需要更新版本的 Tevolta Pro。";
     }
 
     void refusedCodeNeverRuns()
     {
         QFETCH(QString, fault);
         QFETCH(bool, allowsUnsigned);
-        QFETCH(bool, runs);
+        QFETCH(QString, reason);
+        const bool runs = reason.isEmpty();
         InstalledPlugin plugin("test.refused", {},
             fault == "outside"      ? R"(, "main": "../outside.lua")"
                 : fault == "engine" ? R"(, "minEngineVersion": "1.3.1")"
@@ -107,6 +117,7 @@ private Q_SLOTS:
             });
             QCOMPARE(host.hasEnvironment(plugin.plugin.id), runs);
             QCOMPARE(plugin.notes().contains("run"), runs);
+            QCOMPARE(explanation(host, plugin.plugin.id), reason);
         }
         PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);
     }
@@ -357,7 +368,7 @@ private Q_SLOTS:
         const InstalledPlugin other(
             "test.failing", "self:registerHandler('go', function() error('no luck') end)");
         LuaPluginManager host;
-        QVERIFY(!failure(host, "test.broken").isEmpty());
+        QVERIFY(explanation(host, "test.broken").contains("no start"));
         QVERIFY(PluginLogger::shared().readLog("test.broken").contains("no start"));
         QVERIFY(!failure(host, "test.failing").isEmpty());
         QVERIFY(PluginLogger::shared().readLog("test.failing").contains("no luck"));
