@@ -2,13 +2,12 @@
 #include "Features/Preferences/CloudStorage.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Tests/Support/Background.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <cstdio>
 #include <QApplication>
 #include <QElapsedTimer>
-#include <QEventLoop>
 #include <QProcess>
 
 namespace {
@@ -27,18 +26,13 @@ void fill(const QString& folder)
 
 QString backUp()
 {
-    QString failure;
-    QEventLoop events;
-    GlobalQueue::post([&] {
+    return inBackground([] {
+        const Answer<QString> failure;
         CloudStorage::shared().backup(
             CloudStorage::Upload::Awaited, [](const QString&) {},
-            [&](const Outcome<void>& outcome) {
-                failure = outcome ? "" : outcome.errorText();
-                events.quit();
-            });
+            [failure](const Outcome<void>& outcome) { failure.give(outcome.errorText()); });
+        return failure.wait();
     });
-    events.exec();
-    return failure;
 }
 
 }

@@ -67,11 +67,9 @@ QString PluginSandbox::result(const QString& code)
 
 void PluginSandbox::waitForCoroutines()
 {
-    QEventLoop events;
-    m_queue->post([&] {
-        m_api->threadScheduler().whenIdle([&] { MainQueue::post([&] { events.quit(); }); });
-    });
-    events.exec();
+    const Answer<bool> end;
+    onQueue([&] { m_api->threadScheduler().whenIdle([end] { end.give(true); }); });
+    inBackground([end] { end.wait(); });
 }
 
 void PluginSandbox::unload()

@@ -1,9 +1,7 @@
 #pragma once
 
 #include "Core/LuaAPI/LuaPluginAPI.h"
-#include "Platform/Base/Queues/MainQueue.h"
-
-#include <QEventLoop>
+#include "Tests/Support/Background.h"
 
 /// A plugin in the real engine, with the whole API and a queue of its own. Its data lies in the
 /// container of the process.
@@ -29,7 +27,10 @@ public:
     /// Waits until no coroutine of `app.thread` is going to do anything more.
     void waitForCoroutines();
     /// Does work on the plugin's queue, while the main thread goes on with its events.
-    template <class Work> auto onQueue(Work work) -> std::invoke_result_t<Work>;
+    template <class Work> auto onQueue(Work work)
+    {
+        return inBackground(std::move(work), [this](auto task) { m_queue->post(std::move(task)); });
+    }
 
     /// Lets go of the plugin and waits until everything of it has ended.
     void unload();
@@ -41,16 +42,3 @@ private:
 
 /// One line of JSON, in which every key is a text.
 QString lineOfJson(const Value& value);
-
-template <class Work> auto PluginSandbox::onQueue(Work work) -> std::invoke_result_t<Work>
-{
-    using Result = std::invoke_result_t<Work>;
-    const Answer<Outcome<Result>> answer;
-    QEventLoop events;
-    m_queue->post([&] {
-        answer.give(Outcome<Result>::of(work));
-        MainQueue::post([&] { events.quit(); });
-    });
-    events.exec();
-    return answer.wait().value();
-}
