@@ -9,6 +9,7 @@
 #include "Platform/Base/Queues/Outcome.h"
 #include "Tests/Support/HaltedProcess.h"
 #include "Tests/Support/PluginSource.h"
+#include "Tests/Support/StoredRows.h"
 
 #include <QDirIterator>
 #include <QTemporaryDir>
@@ -78,20 +79,12 @@ class InterruptedChangesTest : public QObject {
             ConfigurationReplacement::settleInterrupted();
             plugins.syncWithFilesystem();
             QStringList state;
-            AppDatabase::shared().read([&](SQLite::Database& database) {
-                for (const auto* query : { "SELECT id, version, enabled FROM plugins",
-                         "SELECT title FROM menu_templates WHERE plugin_id IS NOT NULL ORDER BY 1",
-                         "SELECT title, enabled, parent_menu_id IS NULL, template_id IN"
-                         " (SELECT id FROM menu_templates) FROM menu_items"
-                         " WHERE plugin_id IS NOT NULL ORDER BY 1" }) {
-                    SQLite::Statement row(database, query);
-                    while (row.executeStep()) {
-                        for (int column = 0; column < row.getColumnCount(); ++column)
-                            state.append(QString::fromStdString(row.getColumn(column).getString()));
-                    }
-                    state.append("|");
-                }
-            });
+            for (const auto* query : { "SELECT id, version, enabled FROM plugins",
+                     "SELECT title FROM menu_templates WHERE plugin_id IS NOT NULL ORDER BY 1",
+                     "SELECT title, enabled, parent_menu_id IS NULL, template_id IN"
+                     " (SELECT id FROM menu_templates) FROM menu_items"
+                     " WHERE plugin_id IS NOT NULL ORDER BY 1" })
+                state += storedRows(query) + QStringList("|");
             for (const QString folder : { "Plugins", "PluginData", "Resources" }) {
                 QDirIterator files(container() + '/' + folder,
                     QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot,

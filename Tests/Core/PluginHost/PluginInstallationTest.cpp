@@ -12,6 +12,7 @@
 #include "Tests/Support/Failure.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSource.h"
+#include "Tests/Support/StoredRows.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QDirIterator>
@@ -60,17 +61,8 @@ class PluginInstallationTest : public QObject {
     QStringList everything() const
     {
         QStringList lines;
-        AppDatabase::shared().read([&](SQLite::Database& database) {
-            for (const auto* table : { "plugins", "menu_templates", "menu_items" }) {
-                SQLite::Statement row(database, std::string("SELECT * FROM ") + table);
-                while (row.executeStep()) {
-                    QString line = table;
-                    for (int column = 0; column < row.getColumnCount(); ++column)
-                        line += '|' + QString::fromStdString(row.getColumn(column).getString());
-                    lines.append(line);
-                }
-            }
-        });
+        for (const QString table : { "plugins", "menu_templates", "menu_items" })
+            lines += storedRows("SELECT '" + table + "', * FROM " + table);
         for (const QString folder : { "Plugins", "PluginData", "tmp" }) {
             QDirIterator files(m_container.path(folder),
                 QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,

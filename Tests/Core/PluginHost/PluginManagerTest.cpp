@@ -13,6 +13,7 @@
 #include "Tests/Support/ManualClock.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSource.h"
+#include "Tests/Support/StoredRows.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QTest>
@@ -64,21 +65,6 @@ class PluginManagerTest : public QObject {
         return m_container.path("Plugins/" + name);
     }
 
-    /// The rows of a query, their values joined by spaces.
-    static QStringList rows(const char* query)
-    {
-        return AppDatabase::shared().read([&](SQLite::Database& database) {
-            SQLite::Statement row(database, query);
-            QStringList rows;
-            while (row.executeStep()) {
-                QStringList values;
-                for (int column = 0; column < row.getColumnCount(); ++column)
-                    values.append(QString::fromStdString(row.getColumn(column).getString()));
-                rows.append(values.join(' '));
-            }
-            return rows;
-        });
-    }
     static void execute(const char* statement)
     {
         AppDatabase::shared().write([&](SQLite::Database& database) { database.exec(statement); });
@@ -234,7 +220,7 @@ private Q_SLOTS:
               " ifnull(sound_name, '-'), show_in_context_menu, show_in_status_bar, category,"
               " sort_order FROM menu_templates WHERE plugin_id IS NOT NULL ORDER BY sort_order";
         const QString defaults = " 1 none - 0 0 0 1 none - 0 0 0 none 0 0 - 1 0 plugins ";
-        QCOMPARE(rows(query),
+        QCOMPARE(storedRows(query),
             QStringList({
                 R"(all 标题 none d 1 k sf_symbol star 0 extension ["a","b"] 1 1 2 0 regex ["c"])"
                 " 3 4 1 notification 1 1 s 0 1 plugins 0",
@@ -242,14 +228,14 @@ private Q_SLOTS:
                 "builtin B - 0 - builtin Star" + defaults + '2',
                 "file F - 0 - plugin icons/star.png" + defaults + '3',
             }));
-        QCOMPARE(rows("SELECT plugin_menu_id, menu_location FROM menu_items"
-                      " WHERE plugin_id IS NOT NULL ORDER BY id"),
+        QCOMPARE(storedRows("SELECT plugin_menu_id, menu_location FROM menu_items"
+                            " WHERE plugin_id IS NOT NULL ORDER BY id"),
             QStringList({ "all status_bar", "wrong context", "builtin context", "file context" }));
 
         source.set("type", "resident");
         inBackground([&] { m_plugins.updatePlugin(toolId, source.folder()); });
-        QCOMPARE(rows("SELECT show_in_context_menu, show_in_status_bar FROM menu_templates"
-                      " WHERE plugin_id IS NOT NULL"),
+        QCOMPARE(storedRows("SELECT show_in_context_menu, show_in_status_bar FROM menu_templates"
+                            " WHERE plugin_id IS NOT NULL"),
             QStringList("0 1"));
     }
 
@@ -269,15 +255,15 @@ private Q_SLOTS:
         observation.disposedBy(end);
 
         QVERIFY(!m_plugins.togglePlugin(toolId));
-        QCOMPARE(rows(states), QStringList("0 0"));
+        QCOMPARE(storedRows(states), QStringList("0 0"));
         QVERIFY(m_plugins.getInstalledPlugins(true).isEmpty());
         QVERIFY(m_plugins.togglePlugin(toolId));
-        QCOMPARE(rows(states), QStringList("1 1"));
+        QCOMPARE(storedRows(states), QStringList("1 1"));
         m_plugins.disablePlugin(toolId);
-        QCOMPARE(rows(states), QStringList("0 0"));
+        QCOMPARE(storedRows(states), QStringList("0 0"));
         m_plugins.enablePlugin("com.example.missing");
         m_plugins.setPluginEnabled(toolId, true);
-        QCOMPARE(rows(states), QStringList("1 1"));
+        QCOMPARE(storedRows(states), QStringList("1 1"));
         QCOMPARE(actions, QStringList({ "disable", "enable", "disable", "enable", "enable" }));
         QVERIFY_THROWS_EXCEPTION(AppError, m_plugins.togglePlugin("com.example.missing"));
     }
@@ -302,20 +288,20 @@ private Q_SLOTS:
         Files::replaceContents(place() + "/plugin.json", "{");
         QVERIFY_THROWS_EXCEPTION(AppError, m_plugins.repairPluginMenuTemplates(toolId));
         m_plugins.reloadAllPluginTemplates();
-        QCOMPARE(rows(items), QStringList("Go 0 0 1"));
+        QCOMPARE(storedRows(items), QStringList("Go 0 0 1"));
 
         changeManifest("version", "1.0.1");
         m_plugins.repairPluginMenuTemplates(toolId);
-        QCOMPARE(rows(items), QStringList("Go 0 1 1"));
-        QCOMPARE(rows(version), QStringList("1.0.0 0"));
+        QCOMPARE(storedRows(items), QStringList("Go 0 1 1"));
+        QCOMPARE(storedRows(version), QStringList("1.0.0 0"));
         m_plugins.reloadAllPluginTemplates();
-        QCOMPARE(rows(version), QStringList("1.0.1 1"));
+        QCOMPARE(storedRows(version), QStringList("1.0.1 1"));
 
         changeManifest("id", "com.example.foreign");
         changeManifest("version", "1.0.2");
         m_plugins.reloadAllPluginTemplates();
-        QCOMPARE(rows(templates), QStringList("com.example.tool Go"));
-        QCOMPARE(rows(version), QStringList("1.0.1 1"));
+        QCOMPARE(storedRows(templates), QStringList("com.example.tool Go"));
+        QCOMPARE(storedRows(version), QStringList("1.0.1 1"));
     }
 
     void asksTheStoreOnceAnHour()
