@@ -4,28 +4,15 @@
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/MenuManager.h"
 #include "Tests/Support/TestContainer.h"
+#include "Tests/Support/Timing.h"
 
-#include <algorithm>
-#include <cstdio>
 #include <QCoreApplication>
-#include <QElapsedTimer>
 
 namespace {
 
-constexpr int rounds = 200;
-
 void measure(const char* name, const std::function<void()>& work)
 {
-    QList<double> times;
-    for (int round = 0; round < rounds; ++round) {
-        QElapsedTimer timer;
-        timer.start();
-        work();
-        times.append(timer.nsecsElapsed() / 1e6);
-    }
-    std::sort(times.begin(), times.end());
-    std::printf("%-34s median %6.2f ms   slowest %6.2f ms   limit 20 ms\n", name, times[rounds / 2],
-        times.last());
+    measureRounds(name, 200, [&](int) { work(); });
 }
 
 }

@@ -10,11 +10,11 @@
 #include "Platform/Desktop/Appearance.h"
 #include "Tests/Support/ManualClock.h"
 #include "Tests/Support/TestContainer.h"
+#include "Tests/Support/Timing.h"
 
 #include <cstdio>
 #include <QApplication>
 #include <QDragMoveEvent>
-#include <QElapsedTimer>
 #include <QLineEdit>
 #include <QMimeData>
 #include <QTest>
@@ -22,25 +22,16 @@
 
 namespace {
 
-constexpr int rounds = 20;
-
 /// `prepare` isn't measured.
 void measure(
     const char* name, QWidget& window, const std::function<void(int round)>& work,
     const std::function<void()>& prepare = [] {})
 {
-    QList<double> times;
-    for (int round = 0; round < rounds; ++round) {
-        prepare();
-        QElapsedTimer timer;
-        timer.start();
+    const auto workAndDraw = [&](int round) {
         work(round);
         window.grab();
-        times.append(timer.nsecsElapsed() / 1e6);
-    }
-    std::ranges::sort(times);
-    std::printf(
-        "  %-30s median %7.1f ms   slowest %7.1f ms\n", name, times[rounds / 2], times.last());
+    };
+    measureRounds(name, 20, workAndDraw, prepare);
 }
 
 void measureEditor()

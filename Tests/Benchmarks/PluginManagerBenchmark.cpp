@@ -9,11 +9,10 @@
 #include "Tests/Support/StoreServer.h"
 #include "Tests/Support/Substitute.h"
 #include "Tests/Support/TestContainer.h"
+#include "Tests/Support/Timing.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <QApplication>
-#include <QElapsedTimer>
 #include <QScrollBar>
 #include <QTest>
 
@@ -21,22 +20,12 @@ namespace {
 
 constexpr int pluginCount = 200;
 constexpr int listingCount = 20;
-constexpr int rounds = 20;
 
 using Plugins = std::vector<std::unique_ptr<InstalledPlugin>>;
 
 void measure(const char* name, const std::function<void(int round)>& work)
 {
-    QList<double> times;
-    for (int round = 0; round < rounds; ++round) {
-        QElapsedTimer timer;
-        timer.start();
-        work(round);
-        times.append(double(timer.nsecsElapsed()) / 1e6);
-    }
-    std::ranges::sort(times);
-    std::printf(
-        "  %-18s median %7.2f ms   slowest %7.2f ms\n", name, times[rounds / 2], times.last());
+    measureRounds(name, 20, work);
 }
 
 Plugins installPlugins()
