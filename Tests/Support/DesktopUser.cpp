@@ -87,12 +87,21 @@ QRect settledPlace(const Element& element)
 
 }
 
-void DesktopUser::press(const QStringList& keys)
+QString DesktopUser::xdotool(const QStringList& arguments)
 {
-    run("xdotool", QStringList { "key", "--delay", "100" } + keys);
+    QProcess process;
+    process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+    process.start("xdotool", arguments);
+    process.waitForFinished(patience);
+    return QString::fromUtf8(process.readAllStandardOutput()).trimmed();
 }
 
-void DesktopUser::type(const QString& text) { run("xdotool", { "type", text }); }
+void DesktopUser::press(const QStringList& keys)
+{
+    xdotool(QStringList { "key", "--delay", "100" } + keys);
+}
+
+void DesktopUser::type(const QString& text) { xdotool({ "type", text }); }
 
 bool DesktopUser::activateWindow(const QString& title)
 {

@@ -8,6 +8,8 @@
 /// keyboard. Whatever needs a window waits for it, and is false when it doesn't come.
 namespace DesktopUser {
 
+/// Lets xdotool act, and answers what it prints.
+QString xdotool(const QStringList& arguments);
 /// Presses keys one after the other, in xdotool's words.
 void press(const QStringList& keys);
 void type(const QString& text);

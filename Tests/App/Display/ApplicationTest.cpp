@@ -7,6 +7,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Base/Session/UserDefaults.h"
+#include "Tests/Support/DesktopUser.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSource.h"
 #include "Tests/Support/TestContainer.h"
@@ -15,16 +16,9 @@
 #include <QProcess>
 #include <QTest>
 
-namespace {
+using DesktopUser::xdotool;
 
-/// What xdotool answers.
-QString xdotool(const QStringList& arguments)
-{
-    QProcess process;
-    process.start("xdotool", arguments);
-    process.waitForFinished(patience);
-    return QString::fromUtf8(process.readAllStandardOutput().trimmed());
-}
+namespace {
 
 /// A start of the real program in the test's container.
 class Program {

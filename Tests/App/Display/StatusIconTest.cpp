@@ -4,6 +4,7 @@
 #include "Platform/Desktop/DockTile.h"
 #include "Platform/Desktop/PanelWatcher.h"
 #include "Platform/Desktop/XDisplay.h"
+#include "Tests/Support/DesktopUser.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/RecordingShell.h"
 #include "Tests/Support/ScriptedDesktop.h"
@@ -17,6 +18,8 @@
 #include <QScreen>
 #include <QTest>
 #include <QThread>
+
+using DesktopUser::xdotool;
 
 /// The part of a panel that asks programs for their icons.
 class SmallPanel : public QObject {
@@ -213,13 +216,6 @@ private:
         return nullptr;
     }
 
-    static QByteArray xdotool(const QStringList& arguments)
-    {
-        QProcess process;
-        process.start("xdotool", arguments);
-        process.waitForFinished(patience);
-        return process.readAllStandardOutput();
-    }
     static bool isOnScreen()
     {
         const auto window = QString::number(dockedIcon()->winId());
