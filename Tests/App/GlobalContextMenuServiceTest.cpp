@@ -5,6 +5,9 @@
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedDesktop.h"
+#include "Tests/Support/ScriptedMenus.h"
+#include "Tests/Support/ScriptedPasteboard.h"
+#include "Tests/Support/ScriptedPrivacy.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QDir>
@@ -141,7 +144,7 @@ private Q_SLOTS:
         session.service.updateSettings(true, true, Position::Top);
         QVERIFY(!session.service.setup());
         session.desktop.canStart = true;
-        session.privacy.isGranted.setValue(false);
+        session.privacy.isAccessible.setValue(false);
         QVERIFY(!session.service.setup());
     }
 

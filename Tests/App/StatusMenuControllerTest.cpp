@@ -10,6 +10,7 @@
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
+#include "Tests/Support/ScriptedMenus.h"
 #include "Tests/Support/StatementCounter.h"
 #include "Tests/Support/TestContainer.h"
 

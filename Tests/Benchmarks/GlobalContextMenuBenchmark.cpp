@@ -1,6 +1,9 @@
 #include "App/Menus/GlobalContextMenuService.h"
 #include "App/Menus/StatusMenuController.h"
 #include "Tests/Support/ScriptedDesktop.h"
+#include "Tests/Support/ScriptedMenus.h"
+#include "Tests/Support/ScriptedPasteboard.h"
+#include "Tests/Support/ScriptedPrivacy.h"
 #include "Tests/Support/StatementCounter.h"
 #include "Tests/Support/TestContainer.h"
 

@@ -7,6 +7,9 @@
 #include "Platform/Images/Pictures.h"
 #include "Platform/Images/Symbols.h"
 #include "Tests/Support/ScriptedDesktop.h"
+#include "Tests/Support/ScriptedMenus.h"
+#include "Tests/Support/ScriptedPasteboard.h"
+#include "Tests/Support/ScriptedPrivacy.h"
 
 #include <QApplication>
 #include <QPainter>

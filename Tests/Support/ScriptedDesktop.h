@@ -1,64 +1,17 @@
 #pragma once
 
-#include "Core/UI/MenuView.h"
-#include "Platform/Base/Queues/Rx.h"
 #include "Platform/Desktop/DesktopWindows.h"
 #include "Platform/Desktop/FileManagerProgram.h"
 #include "Platform/Desktop/InputPoster.h"
 #include "Platform/Desktop/Pasteboard.h"
 #include "Platform/Desktop/PointerTap.h"
-#include "Platform/Desktop/PrivacyState.h"
 #include "Platform/Desktop/StatusIcon.h"
 #include "Tests/Support/Substitute.h"
 
 #include <chrono>
 #include <QHash>
+#include <QIcon>
 #include <QStringList>
-
-/// A clipboard in memory, which other programs can change too.
-class ScriptedPasteboard : public Pasteboard {
-public:
-    void setByAnotherProgram(const QList<Content>& contents);
-
-    std::optional<QStringList> types() const override;
-    std::optional<QString> text() const override;
-    std::optional<QImage> image() const override { return m_data.image; }
-    QList<Content> contents() const override { return m_data.contents; }
-    std::optional<QByteArray> data(const QString& type) const override;
-    void setText(const QString& text) override;
-    void setContents(const QList<Content>& contents) override;
-    void setCutFiles(const QStringList& paths) override;
-    bool isOurs() const override { return m_isOurs; }
-    qint64 changeCount() const override { return m_changeCount; }
-    Disposable observeChanges(std::function<void(bool isOurs)> changed) override;
-    Snapshot snapshot() const override { return m_data; }
-    void restore(const Snapshot& snapshot) override { change(snapshot, true); }
-
-private:
-    void change(const Snapshot& data, bool isOurs);
-
-    Snapshot m_data;
-    bool m_isOurs = false;
-    qint64 m_changeCount = 0;
-    Subject<bool> m_changes;
-    Substitute<Pasteboard> m_substitute { *this };
-};
-
-/// A desktop that allows everything, until the test says otherwise.
-class GrantedPrivacy : public PrivacyState {
-public:
-    RxState<bool> isGranted { true };
-
-    RxStateProjection<bool> accessibility() override { return isGranted.projection(); }
-    RxStateProjection<bool> screenRecording() override { return isGranted.projection(); }
-    RxStateProjection<LocationAuthorization> location() override { return m_location.projection(); }
-    RxStateProjection<BluetoothState> bluetooth() override { return m_bluetooth.projection(); }
-
-private:
-    RxState<LocationAuthorization> m_location { LocationAuthorization::Always };
-    RxState<BluetoothState> m_bluetooth { BluetoothState::PoweredOn };
-    Substitute<PrivacyState> m_substitute { *this };
-};
 
 /// A desktop that a test lays out: it says which windows there are and what is selected in them,
 /// clicks, and reads what came of it. Stands in for all services of windows and input.
@@ -137,35 +90,3 @@ private:
     Substitute<FileManagerProgram> m_fileManager { *this };
     Substitute<StatusIcon> m_icons { *this };
 };
-
-/// Keeps the menus that would open, and chooses for the user.
-class ScriptedMenus : public MenuView {
-public:
-    /// The entry to choose from each menu or its submenus; nothing closes it, as does one that is
-    /// disabled.
-    QString choice;
-    /// Runs while a menu is open.
-    std::function<void()> whileOpen;
-    QList<Menu> shown;
-    QList<QPoint> points;
-
-    std::optional<MenuEntry> popUp(const Menu& menu, const QPoint& point) override;
-
-private:
-    Substitute<MenuView> m_substitute { *this };
-};
-
-/// Opens real menus. Without `whileOpen` they close again at once, else it has to see to that.
-class ObservedMenus : public MenuView {
-public:
-    std::function<void()> whileOpen;
-    QList<Menu> shown;
-
-    std::optional<MenuEntry> popUp(const Menu& menu, const QPoint& point) override;
-
-private:
-    Substitute<MenuView> m_substitute { *this };
-};
-
-/// The titles of a menu, with "-" for separators; entries of submenus follow in brackets.
-QStringList titles(const Menu& menu);

@@ -19,3 +19,14 @@ public:
 private:
     Substitute<PrivacyState> m_substitute { *this };
 };
+
+/// The same, allowing everything at first.
+class GrantedPrivacy : public ScriptedPrivacy {
+public:
+    GrantedPrivacy()
+    {
+        isRecorded.setValue(true);
+        place.setValue(LocationAuthorization::Always);
+        radio.setValue(BluetoothState::PoweredOn);
+    }
+};

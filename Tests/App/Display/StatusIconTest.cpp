@@ -7,7 +7,7 @@
 #include "Tests/Support/DesktopUser.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/RecordingShell.h"
-#include "Tests/Support/ScriptedDesktop.h"
+#include "Tests/Support/ScriptedMenus.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QApplication>

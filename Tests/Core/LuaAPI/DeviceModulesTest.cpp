@@ -14,7 +14,7 @@
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
-#include "Tests/Support/ScriptedDesktop.h"
+#include "Tests/Support/ScriptedPrivacy.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <csignal>

@@ -5,6 +5,7 @@
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/ScriptedDesktop.h"
+#include "Tests/Support/ScriptedMenus.h"
 #include "Tests/Support/TestContainer.h"
 #include "Tests/Support/UserActs.h"
 

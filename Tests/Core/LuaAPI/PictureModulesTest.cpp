@@ -3,7 +3,7 @@
 #include "Platform/Images/QRCode.h"
 #include "Tests/Support/LuaCases.h"
 #include "Tests/Support/PluginSandbox.h"
-#include "Tests/Support/ScriptedDesktop.h"
+#include "Tests/Support/ScriptedPrivacy.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QImage>
@@ -155,8 +155,7 @@ private Q_SLOTS:
 
     void theScreenIsOnlyReadWithTheRight()
     {
-        GrantedPrivacy privacy;
-        privacy.isGranted.setValue(false);
+        const ScriptedPrivacy privacy;
         const PicturedDisplay display;
         QCOMPARE(m_sandbox->result("return select(2, app.ocr.recognizeFromScreen()).message"),
             "\"Failed to capture screen\"");

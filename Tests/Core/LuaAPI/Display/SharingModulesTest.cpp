@@ -1,8 +1,8 @@
 #include "Platform/Base/Files/Files.h"
 #include "Tests/Support/LuaCases.h"
 #include "Tests/Support/PluginSandbox.h"
-#include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
+#include "Tests/Support/ScriptedMenus.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QTest>
