@@ -59,7 +59,11 @@ GList* fileItems(ThunarxMenuProvider*, GtkWidget* window, GList* files)
 
 GList* folderItems(ThunarxMenuProvider*, GtkWidget* window, ThunarxFileInfo* folder)
 {
-    return isLookingForShortcut() ? nullptr : itemsFor(Selection::ofFolder(folder), window);
+    // A window that isn't on the screen yet asks for buttons of its tool bar. It takes none of
+    // ours, and would open later.
+    if (isLookingForShortcut() || !gtk_widget_get_mapped(window))
+        return nullptr;
+    return itemsFor(Selection::ofFolder(folder), window);
 }
 
 void initializeInterface(gpointer interface, gpointer)

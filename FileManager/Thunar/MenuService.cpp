@@ -26,6 +26,13 @@ GVariant* selectionList(const Selection& selection)
 
 }
 
+void MenuService::start()
+{
+    if (const auto bus = sessionBus())
+        g_dbus_connection_call(bus.get(), serviceName, objectPath, "org.freedesktop.DBus.Peer",
+            "Ping", nullptr, nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
+}
+
 std::vector<MenuRow> MenuService::menu(const Selection& selection)
 {
     const auto bus = sessionBus();

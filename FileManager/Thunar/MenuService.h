@@ -19,6 +19,8 @@ struct MenuRow {
 /// The extension's object on the session's bus, which decides what the menu holds.
 namespace MenuService {
 
+/// Has the extension started, without waiting for it: its start takes longer than a menu may.
+void start();
 /// The menu for this selection; empty also when the answer takes too long.
 std::vector<MenuRow> menu(const Selection& selection);
 /// Says that an entry was chosen, without waiting for an answer.

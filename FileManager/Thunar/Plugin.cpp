@@ -1,4 +1,5 @@
 #include "FileManager/Thunar/MenuProvider.h"
+#include "FileManager/Thunar/MenuService.h"
 
 // The three functions that Thunar looks for in a library.
 
@@ -15,6 +16,7 @@ G_MODULE_EXPORT void thunar_extension_initialize(ThunarxProviderPlugin* plugin)
     // An open menu still calls into this library after Thunar has let go of it.
     thunarx_provider_plugin_set_resident(plugin, TRUE);
     s_types[0] = registerMenuProvider(plugin);
+    MenuService::start();
 }
 
 G_MODULE_EXPORT void thunar_extension_shutdown() { }
