@@ -23,6 +23,12 @@ void InspectorViewController::commitPendingEdits()
     m_viewModel.flushPendingEdits();
 }
 
+void InspectorViewController::editTitle()
+{
+    if (auto* inspector = qobject_cast<BaseInspectorView*>(m_currentInspector))
+        inspector->editTitle();
+}
+
 void InspectorViewController::viewDidLoad()
 {
     auto* layout = new QVBoxLayout(view());

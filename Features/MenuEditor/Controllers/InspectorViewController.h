@@ -14,6 +14,7 @@ public:
     InspectorContainerViewModel& viewModel() { return m_viewModel; }
     void showMenuItem(const std::optional<MenuItem>& item);
     void commitPendingEdits() override;
+    void editTitle();
 
 protected:
     void viewDidLoad() override;

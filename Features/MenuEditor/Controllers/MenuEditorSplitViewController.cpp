@@ -100,6 +100,12 @@ void MenuEditorSplitViewController::followDesigner()
     auto& designer = m_designer.viewModel();
     designer.itemSelected.subscribe([this](const auto& item) { show(item); })
         .disposedBy(m_disposeBag);
+    designer.nameWanted
+        .subscribe([this](auto) {
+            // The form is on its way.
+            MainQueue::post(QPointer<const QObject>(this), [this] { m_inspector.editTitle(); });
+        })
+        .disposedBy(m_disposeBag);
     designer.clearInspectorForDeletion.subscribe([this](auto) { clearInspector(); })
         .disposedBy(m_disposeBag);
     designer.restoreDefaultsConfirmation.subscribe([this](auto) { confirmRestoreDefaults(); })

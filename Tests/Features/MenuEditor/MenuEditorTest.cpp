@@ -19,6 +19,7 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QStackedWidget>
+#include <QTabBar>
 #include <QTest>
 
 using namespace std::chrono_literals;
@@ -164,6 +165,24 @@ private Q_SLOTS:
         QCOMPARE(withoutTimes(editor.tree().allMenuItems()), withoutTimes(before));
         editor.repeat(EditCommand::Redo);
         QCOMPARE(withoutTimes(editor.tree().allMenuItems()), withoutTimes(after));
+    }
+
+    void newItemsGetTheirNameAtOnce()
+    {
+        Editor editor;
+        editor.controller.designer().designerView().createMenuItem(ActionType::script);
+        auto* title = editor.field("自定义脚本");
+        QVERIFY(title);
+        QTRY_COMPARE(title->selectedText(), "自定义脚本");
+        const auto* view = editor.controller.view();
+        QCOMPARE(view->focusWidget(), title);
+
+        // Not the first field of another tab.
+        auto* tabs = editor.controller.inspector().view()->findChild<QTabBar*>();
+        tabs->setCurrentIndex(1);
+        QCOMPARE(view->focusWidget(), tabs);
+        tabs->setCurrentIndex(0);
+        editor.repeat(EditCommand::Undo);
     }
 
     /// The form was made before, and must not bring back the old state or place.

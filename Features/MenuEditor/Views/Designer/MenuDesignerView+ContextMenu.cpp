@@ -100,6 +100,8 @@ void MenuDesignerView::createMenuItem(const QString& actionType)
         return;
     showPlaced({ *stored }, parent);
     m_outline->scrollTo(m_outline->currentIndex());
+    if (!stored->isSeparator())
+        m_viewModel.nameWanted.send({});
     Log::info("[MenuDesignerView] Created menu item of type '", actionType, "': ", item.title);
 }
 

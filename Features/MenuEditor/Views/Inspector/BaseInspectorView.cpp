@@ -129,8 +129,23 @@ void BaseInspectorView::showRememberedTab()
     // Only now, since the tabs also report what the program selects.
     connect(m_tabs, &QTabBar::currentChanged, this, [this](int index) {
         rememberedTab() = m_tabs->tabText(index);
+        // Else the keys would go on in the first field of the new page, which nobody has chosen.
+        if (m_pages->isAncestorOf(window()->focusWidget()))
+            m_tabs->setFocus();
         m_pages->setCurrentIndex(index);
     });
+}
+
+void BaseInspectorView::editTitle()
+{
+    {
+        // The user hasn't chosen this tab.
+        const QSignalBlocker blocker(m_tabs);
+        m_tabs->setCurrentIndex(0);
+    }
+    m_pages->setCurrentIndex(0);
+    m_title->setFocus();
+    m_title->selectAll();
 }
 
 void BaseInspectorView::addGeneralRows(InspectorPage& page)
@@ -146,7 +161,7 @@ void BaseInspectorView::addGeneralRows(InspectorPage& page)
 
 QWidget* BaseInspectorView::makeTitleField()
 {
-    auto* field = makeTextField(localized("菜单标题"));
+    auto* field = m_title = makeTextField(localized("菜单标题"));
     // Shown once: what is being typed may itself have a translation.
     field->setText(localizedTitle(m_viewModel->formData.value()));
     connect(field, &QLineEdit::textEdited, this, [this](const QString& typed) {

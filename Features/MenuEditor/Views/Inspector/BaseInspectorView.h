@@ -9,6 +9,10 @@ class SegmentedControl;
 /// The form of a menu item: its tabs, and the rows that look the same for both menus.
 class BaseInspectorView : public BaseView {
     Q_OBJECT
+public:
+    /// Lets the next keys replace the title.
+    void editTitle();
+
 protected:
     BaseInspectorView(std::shared_ptr<InspectorViewModel> viewModel, QWidget* parent);
 
@@ -46,6 +50,7 @@ private:
     const std::shared_ptr<InspectorViewModel> m_viewModel;
     SegmentedControl* m_tabs;
     QStackedWidget* m_pages;
+    QLineEdit* m_title = nullptr;
     IconView* m_iconPreview = nullptr;
     QPushButton* m_iconButton = nullptr;
 };
