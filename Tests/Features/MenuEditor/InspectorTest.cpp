@@ -415,6 +415,8 @@ private Q_SLOTS:
         QTest::addColumn<QString>("patterns");
         QTest::newRow("extension") << MatchType::extension << " .JPG "
                                    << "[\"png\",\"jpg\"]";
+        QTest::newRow("several extensions") << MatchType::extension << "jpg，.gif"
+                                            << "[\"png\",\"jpg\",\"gif\"]";
         QTest::newRow("there already") << MatchType::extension << "PNG"
                                        << "[\"png\"]";
         QTest::newRow("expression") << MatchType::regex << " ^IMG_ "

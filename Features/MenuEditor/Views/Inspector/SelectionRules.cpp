@@ -16,6 +16,7 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPushButton>
+#include <QRegularExpression>
 
 namespace {
 
@@ -278,7 +279,7 @@ void SelectionRules::askForPattern(const QString& text)
         return field;
     };
     Alert { .message = isExtension ? localized("添加扩展名") : localized("添加正则表达式"),
-        .detail = isExtension ? localized("一次填一个扩展名。带不带点、大小写都可以。")
+        .detail = isExtension ? localized("多个扩展名用逗号隔开。带不带点、大小写都可以。")
                               : m_fields.expressionDetail,
         .buttons = { localized("添加"), localized("取消") },
         .accessory = makeField }
@@ -292,7 +293,15 @@ void SelectionRules::addPattern(const QString& text)
 {
     if (text.trimmed().isEmpty())
         return;
-    if (matchType() == MatchType::extension || isValidPattern(text)) {
+    if (matchType() == MatchType::extension) {
+        // Chinese keyboards have commas of their own.
+        static const QRegularExpression separators(
+            QStringLiteral("[,;\\x{ff0c}\\x{ff1b}\\x{3001}\\s]+"));
+        for (const auto& extension : text.split(separators, Qt::SkipEmptyParts))
+            (*m_viewModel.*m_fields.add)(extension);
+        return;
+    }
+    if (isValidPattern(text)) {
         (*m_viewModel.*m_fields.add)(text);
         return;
     }
