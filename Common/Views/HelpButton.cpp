@@ -11,6 +11,20 @@ namespace {
 constexpr auto textWidth = 236;
 constexpr auto inset = 12;
 
+/// Often covers the field that it explains, so a click on it closes it, too.
+class Popover : public QFrame {
+public:
+    explicit Popover(QWidget* parent)
+        : QFrame(parent, Qt::Popup | Qt::FramelessWindowHint)
+    {
+        setAttribute(Qt::WA_DeleteOnClose);
+        setFrameStyle(StyledPanel);
+    }
+
+protected:
+    void mouseReleaseEvent(QMouseEvent*) override { close(); }
+};
+
 /// Below the button, but within the screen.
 QPoint popoverPosition(const QWidget& button, const QSize& size)
 {
@@ -44,9 +58,7 @@ void HelpButton::showHelp()
     if (m_popover)
         m_popover->close();
 
-    auto* popover = new QFrame(this, Qt::Popup | Qt::FramelessWindowHint);
-    popover->setAttribute(Qt::WA_DeleteOnClose);
-    popover->setFrameStyle(QFrame::StyledPanel);
+    auto* popover = new Popover(this);
     auto* text = new Label(m_message, 12);
     text->setWordWrap(true);
     text->setFixedSize(textWidth, text->heightForWidth(textWidth));
