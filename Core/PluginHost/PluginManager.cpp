@@ -7,6 +7,18 @@
 #include "Core/PluginHost/PluginStoreService.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Queues/Clock.h"
+#include "Platform/Base/Values/UniqueId.h"
+
+namespace {
+
+/// Tells this process's notifications from those of others.
+const QString& processName()
+{
+    static const auto name = uniqueId();
+    return name;
+}
+
+}
 
 PluginManager& PluginManager::shared()
 {
@@ -24,6 +36,13 @@ PluginManager::PluginManager(AppDatabase& database, LuaPluginManager& host,
     , m_menus(database)
     , m_updates(*this, store, clock)
 {
+    const auto passOn = [](const Notification& notification) {
+        if (!notification.sender.isEmpty() && notification.sender != processName())
+            NotificationCenter::shared().post(notification.name, notification.info);
+    };
+    DistributedNotificationCenter::shared()
+        .observe(Notifications::pluginDidChanged, passOn)
+        .disposedBy(m_disposeBag);
 }
 
 FileLock PluginManager::lock() { return FileLock(AppPaths::pluginsDirectory() + ".lock"); }
@@ -38,7 +57,8 @@ void PluginManager::postPluginChanged(const QString& action, const std::optional
     Value info = Value::dictionary({ { PluginNotification::actionKey, action } });
     if (pluginId)
         info.insert(PluginNotification::pluginIdKey, *pluginId);
-    DistributedNotificationCenter::shared().post(Notifications::pluginDidChanged, info);
+    DistributedNotificationCenter::shared().post(
+        Notifications::pluginDidChanged, info, processName());
     NotificationCenter::shared().post(Notifications::pluginDidChanged, info);
 }
 

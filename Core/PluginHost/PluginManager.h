@@ -7,6 +7,7 @@
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginMetadata.h"
 #include "Platform/Base/Files/FileLock.h"
+#include "Platform/Base/Queues/Rx.h"
 
 #include <QMap>
 
@@ -80,7 +81,8 @@ public:
     static void removeDataOfUninstalled(const QString& id);
 
     static AppError makeError(const QString& message);
-    /// Tells every process, then the observers inside this one before it returns.
+    /// Tells every process, then the observers inside this one before it returns. Those in other
+    /// processes hear of it from the manager there.
     static void postPluginChanged(
         const QString& action, const std::optional<QString>& pluginId = std::nullopt);
 
@@ -133,4 +135,5 @@ private:
     PluginSignatureVerifier& m_verifier;
     MenuManager m_menus;
     PluginUpdateChecker m_updates;
+    DisposeBag m_disposeBag;
 };

@@ -268,6 +268,25 @@ private Q_SLOTS:
         QVERIFY_THROWS_EXCEPTION(AppError, m_plugins.togglePlugin("com.example.missing"));
     }
 
+    /// The windows listen only inside their process.
+    void passesOnWhatOtherProcessesChange()
+    {
+        QStringList actions;
+        const auto observation = NotificationCenter::shared().observe(
+            Notifications::pluginDidChanged, [&](const Notification& notification) {
+                actions.append(*notification.info[PluginNotification::actionKey].text());
+            });
+        DisposeBag end;
+        observation.disposedBy(end);
+
+        PluginManager::postPluginChanged(PluginNotification::sync);
+        DistributedNotificationCenter::shared().post(Notifications::pluginDidChanged,
+            Value::dictionary({ { PluginNotification::actionKey, PluginNotification::install } }),
+            "another process");
+        QTRY_VERIFY(actions.contains(PluginNotification::install));
+        QCOMPARE(actions.count(PluginNotification::sync), 1);
+    }
+
     void repairsAndReloadsTheMenus()
     {
         PluginSource source;
