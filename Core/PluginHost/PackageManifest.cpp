@@ -1,6 +1,7 @@
 #include "Core/PluginHost/PackageManifest.h"
 
 #include "Core/Data/AppPaths.h"
+#include "Core/PluginHost/PluginPackage.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/TemporaryItem.h"
 #include "Platform/Base/Files/Files.h"
@@ -68,8 +69,8 @@ std::optional<PackageManifest> readArchive(const QString& archive)
 std::optional<PackageManifest> PackageManifest::read(const QString& package)
 {
     try {
-        const bool isArchive = package.endsWith(".vkx") || package.endsWith(".zip");
-        return isArchive && !Files::isFolder(package) ? readArchive(package) : readFolder(package);
+        return PluginPackage::isArchive(package) && !Files::isFolder(package) ? readArchive(package)
+                                                                              : readFolder(package);
     } catch (const AppError&) {
         return std::nullopt;
     }

@@ -43,10 +43,15 @@ PluginPackage::PluginPackage(const QString& path, const QString& invalidFormat)
         throw PluginManager::makeError("Source path does not exist: " + path);
     if (Files::isFolder(path))
         m_folder = QFileInfo(path).canonicalFilePath();
-    else if (path.endsWith(".vkx") || path.endsWith(".zip"))
+    else if (isArchive(path))
         unzipPlugin(path);
     else
         throw PluginManager::makeError(invalidFormat);
+}
+
+bool PluginPackage::isArchive(const QString& path)
+{
+    return path.endsWith(".vkx", Qt::CaseInsensitive) || path.endsWith(".zip", Qt::CaseInsensitive);
 }
 
 void PluginPackage::unzipPlugin(const QString& archive)

@@ -14,6 +14,9 @@ public:
     PluginPackage(const PluginPackage&) = delete;
     PluginPackage& operator=(const PluginPackage&) = delete;
 
+    /// By its name alone.
+    static bool isArchive(const QString& path);
+
     /// Far more than real plugins need. A test can lower it.
     inline static ArchiveLimits limits { .bytes = 1'000'000'000, .entries = 100'000 };
 

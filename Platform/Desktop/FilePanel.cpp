@@ -29,6 +29,9 @@ QStringList namePatterns(const QStringList& extensions)
         if (!type.isDefault())
             patterns << type.globPatterns();
     }
+    // Counts as a zip, but is packed in ways that most programs can't read.
+    if (!extensions.contains("zipx"))
+        patterns.removeAll("*.zipx");
     patterns.removeDuplicates();
     return patterns;
 }

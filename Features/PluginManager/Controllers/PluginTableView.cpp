@@ -1,6 +1,7 @@
 #include "Features/PluginManager/Controllers/PluginTableView.h"
 
 #include "Common/Views/MenuShortcut.h"
+#include "Core/PluginHost/PluginPackage.h"
 #include "Features/PluginManager/Controllers/PluginCellDelegate.h"
 #include "Features/PluginManager/Controllers/PluginTableModel.h"
 #include "Platform/Base/Files/Files.h"
@@ -8,7 +9,6 @@
 #include "Platform/Desktop/Appearance.h"
 
 #include <QContextMenuEvent>
-#include <QFileInfo>
 #include <QHeaderView>
 #include <QMimeData>
 #include <ranges>
@@ -36,8 +36,7 @@ bool holdsPackage(const QMimeData& data)
     if (urls.isEmpty() || !urls.first().isLocalFile())
         return false;
     const auto path = urls.first().toLocalFile();
-    const auto suffix = QFileInfo(path).suffix().toLower();
-    return suffix == "vkx" || suffix == "zip"
+    return PluginPackage::isArchive(path)
         || (Files::isFolder(path) && Files::exists(path + "/plugin.json"));
 }
 

@@ -51,7 +51,7 @@ private Q_SLOTS:
 
     void initTestCase()
     {
-        for (const auto* name : { "photo.jpeg", "notes.txt" })
+        for (const auto* name : { "photo.jpeg", "notes.txt", "packed.zipx" })
             QVERIFY(QFile(m_folder.filePath(name)).open(QIODevice::WriteOnly));
         for (const auto* name : { "a", "b" })
             QVERIFY(QDir(m_folder.path()).mkdir(name));
@@ -68,6 +68,8 @@ private Q_SLOTS:
             << FilePanel::Kind::OpenFile << "photo.jpeg" << QStringList { "photo.jpeg" } << false;
         QTest::newRow("a name that the list hides")
             << FilePanel::Kind::OpenFile << "notes.txt" << QStringList() << true;
+        QTest::newRow("packed as few programs can read it")
+            << FilePanel::Kind::OpenFile << "packed.zipx" << QStringList() << true;
         QTest::newRow("a new file gets its ending")
             << FilePanel::Kind::SaveFile << "new" << QStringList { "new.jpg" } << false;
         QTest::newRow("cancelled") << FilePanel::Kind::SaveFile << "" << QStringList() << false;
@@ -81,8 +83,9 @@ private Q_SLOTS:
 
         const Answer<QStringList> answer;
         GlobalQueue::post([=, folder = m_folder.path()] {
-            answer.give(FilePanel { .kind = kind, .directory = folder, .allowedTypes = { "jpg" } }
-                            .choose());
+            const QStringList types { "jpg", "zip" };
+            answer.give(
+                FilePanel { .kind = kind, .directory = folder, .allowedTypes = types }.choose());
         });
         QTRY_VERIFY(openWindow<QFileDialog>());
         auto* panel = openWindow<QFileDialog>();
