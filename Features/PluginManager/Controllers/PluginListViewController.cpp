@@ -240,6 +240,7 @@ void PluginListViewController::updateStateView()
     const bool isEmpty = m_model->rowCount() == 0;
     const bool isSearching = !m_searchField->text().trimmed().isEmpty();
     const bool isInstalled = m_viewModel.currentCategory() == PluginDisplayCategory::Installed;
+    const bool isUpdatable = m_viewModel.currentCategory() == PluginDisplayCategory::Updatable;
     const bool hasFailed = isEmpty && !isInstalled && state.kind == StoreLoadingState::Error;
     if (hasFailed)
         showState("exclamationmark.triangle", localized("无法加载插件商店"), state.message, true);
@@ -247,6 +248,8 @@ void PluginListViewController::updateStateView()
         showState("magnifyingglass", localized("没有匹配的插件"), localized("试试其它关键词"));
     else if (isEmpty && isInstalled && !isSearching && m_viewModel.hasLoaded())
         showState("puzzlepiece.extension", localized("没有安装插件"), {});
+    else if (isEmpty && isUpdatable && !isSearching && m_viewModel.hasLoaded())
+        showState("puzzlepiece.extension", localized("没有可更新的插件"), {});
     else
         m_stack->setCurrentIndex(0);
 }

@@ -177,6 +177,8 @@ void PluginManagerSplitViewController::doInstallFromStore(const Item& item)
                         plugin.value().id);
                     m_list.viewModel().updatePluginInstallationState(
                         plugin.value().id, plugin.value());
+                    // The button that was pressed is gone, and the next one uninstalls.
+                    m_list.takeFocus();
                 }
             });
     };

@@ -54,6 +54,7 @@ void PluginManagerSplitViewController::updatePluginFromStore(const PluginUpdateI
                 Log::info("[PluginManagerSplitViewController] Plugin updated: ", plugin.value().id,
                     " to ", plugin.value().version);
                 m_list.viewModel().updatePluginInstallationState(plugin.value().id, plugin.value());
+                m_list.takeFocus();
             });
     };
     download(update.downloadURL, update.pluginId + '_' + update.latestVersion + ".vkx",

@@ -178,8 +178,11 @@ private Q_SLOTS:
         offer(source);
         window.model().retryStoreLoad();
         QTRY_VERIFY(window.model().displayItem(toolId)->storeItem->permissions->size() == 1);
-        QVERIFY(window.choose("安装"));
+        auto* install = window.shown<QPushButton>("安装");
+        install->setFocus();
+        install->click();
         QTRY_COMPARE(window.rows(), QStringList("Tool 已启用"));
+        QTRY_COMPARE(window.controller.view()->focusWidget(), &window.table());
         QVERIFY(window.shown<QCheckBox>("启用")->isChecked());
 
         source.set("version", "1.1.0");
@@ -191,6 +194,8 @@ private Q_SLOTS:
         QTRY_COMPARE(window.rows(), QStringList("Tool 已启用"));
         QTRY_VERIFY(window.shown<QLabel>("1.1.0"));
         QCOMPARE(alerts.asked().size(), 1);
+        window.model().categorySelected.send(PluginDisplayCategory::Updatable);
+        QVERIFY(window.shown<QLabel>("没有可更新的插件"));
     }
 
     void tellsWhyTheListIsEmpty()
