@@ -151,7 +151,9 @@ private Q_SLOTS:
         };
         const auto undo = [] { return run("com.example.photodates", "undo", {}).integer(); };
 
-        QCOMPARE(rename(photos), 3);
+        const auto letter = file("letter.pdf", "");
+        QCOMPARE(rename(QStringList(letter) + photos), 3);
+        QVERIFY(Files::exists(letter));
         for (const auto* name : { "2024-07-14 18.03 A-B.jpg", "2024-07-14 18.03 A-B 2.jpg",
                  "2025-12-24 20.45 A-B.jpg" })
             QVERIFY2(Files::exists(m_files.filePath(name)), name);

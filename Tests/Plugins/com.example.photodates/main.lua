@@ -1,6 +1,16 @@
 local PhotoDates = Plugin:extend()
 
 local text = app.i18n.t
+local photoTypes = { jpg = true, jpeg = true, heic = true, tif = true, tiff = true, png = true }
+
+-- The menu also appears when other files are selected beside the photos.
+local function photosAmong(paths)
+    local photos = {}
+    for _, path in ipairs(paths) do
+        if photoTypes[app.path.extension(path):lower()] then photos[#photos + 1] = path end
+    end
+    return photos
+end
 
 -- When the photo was taken; without that, when the file was changed.
 local function dateOf(photo)
@@ -30,7 +40,7 @@ function PhotoDates:init()
 end
 
 function PhotoDates:rename(context)
-    local photos = context.selectedFiles
+    local photos = photosAmong(context.selectedFiles)
     local answer = app.dialog.form {
         title = _PLUGIN_METADATA.name,
         fields = {
