@@ -1,3 +1,4 @@
+#include "Common/Views/HelpButton.h"
 #include "Common/Views/SegmentedControl.h"
 #include "Common/Views/ShortcutRecorderField.h"
 #include "Core/Data/AppDatabase.h"
@@ -443,6 +444,18 @@ private Q_SLOTS:
         click("移除")(inspector);
         QCOMPARE(stored("file_match_patterns"),
             patterns.contains(',') ? '[' + patterns.section(',', 1) : QString("[]"));
+    }
+
+    /// An explanation covers the field below it.
+    void explanationsCloseWithAClick()
+    {
+        HelpButton button("Why");
+        button.show();
+        button.click();
+        auto* explanation = QApplication::activePopupWidget();
+        QVERIFY(explanation);
+        QTest::mouseClick(explanation, Qt::LeftButton);
+        QVERIFY(!QApplication::activePopupWidget());
     }
 
     void brokenExpressionComesBack()
