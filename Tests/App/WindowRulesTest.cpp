@@ -205,6 +205,16 @@ private Q_SLOTS:
         QCOMPARE(commits, 1);
     }
 
+    void escapeClosesTheSettings()
+    {
+        PreferencesWindowController settings;
+        auto& window = settings.window();
+        window.show();
+        QVERIFY(QTest::qWaitForWindowActive(&window, patience));
+        QTest::keyClick(&window, Qt::Key_Escape);
+        QVERIFY(!window.isVisible());
+    }
+
     void tabVisitsTheToolBarBeforeTheEditor()
     {
         MainWindowController controller;
