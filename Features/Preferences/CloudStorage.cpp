@@ -74,13 +74,16 @@ void putInPlace(const QString& newBackup, const QString& folder)
 }
 
 /// The part of the cloud folder that belongs to this program.
+QString containerIn(const QString& root) { return root + "/iCloud.net.brenlow.Tevolta.pro"; }
+
+/// The same, ready for use.
 QString containerFolderInCloud()
 {
     const auto root = CloudFolder::shared().path();
     // Never made here: it would lie below the empty place of a disk that isn't connected.
     if (root.isEmpty() || !Files::isFolder(root))
         throw CloudStorageError(CloudStorageError::ContainerNotFound);
-    const auto folder = root + "/iCloud.net.brenlow.Tevolta.pro";
+    const auto folder = containerIn(root);
     try {
         Files::makeFolder(folder, 0700);
         Files::makeFolder(folder + "/Documents", 0700);
@@ -213,13 +216,26 @@ void CloudStorage::setLastBackupAt(const std::optional<QDateTime>& date)
     UserDefaults::standard().setValue(lastBackupKey, date ? Value(*date) : Value());
 }
 
+bool CloudStorage::holdsOthersBackup() const
+{
+    const auto database = containerIn(CloudFolder::shared().path()) + "/Documents/"
+        + nameOf(AppDatabase::defaultDatabaseURL());
+    return !lastBackupAt() && Files::exists(database);
+}
+
+bool CloudStorage::isAutoBackupDue() const
+{
+    const auto last = lastBackupAt();
+    if (!last)
+        return !holdsOthersBackup();
+    return last->secsTo(QDateTime::currentDateTime()) >= secondsBetweenAutoBackups;
+}
+
 void CloudStorage::autoBackupIfNeeded(AutoBackup when)
 {
     if (!autoBackupEnabled() || !isAvailable())
         return;
-    const auto last = lastBackupAt();
-    if (when == AutoBackup::WhenDue && last
-        && last->secsTo(QDateTime::currentDateTime()) < secondsBetweenAutoBackups)
+    if (when == AutoBackup::WhenDue && !isAutoBackupDue())
         return;
     if (m_autoBackupInFlight.exchange(true))
         return;

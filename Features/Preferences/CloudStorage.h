@@ -26,9 +26,13 @@ public:
     bool isAvailable() const;
     bool autoBackupEnabled() const;
     void setAutoBackupEnabled(bool enabled);
-    /// Of the last successful one.
+    /// Of the last successful one from here to this folder.
     std::optional<QDateTime> lastBackupAt() const;
     void setLastBackupAt(const std::optional<QDateTime>& date);
+
+    /// Is there a backup, but none from here? It may be all that is left of another computer's
+    /// menus. Looks at the disk.
+    bool holdsOthersBackup() const;
 
     /// Backs up in the background when the user wants that, once a day.
     void autoBackupIfNeeded(AutoBackup when);
@@ -39,6 +43,7 @@ public:
     void restore(const Progress& progress, const Completion& completion);
 
 private:
+    bool isAutoBackupDue() const;
     void run(CloudStorageError::Reason failure, const Progress& progress,
         const Completion& completion,
         const std::function<void(const QString& folder, const CloudTransfer& transfer)>& work);

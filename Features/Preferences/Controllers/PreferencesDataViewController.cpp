@@ -84,8 +84,9 @@ void PreferencesDataViewController::chooseFolder()
         .directory = CloudFolder::shared().path(),
     }
         .choose(view(), [this](const QStringList& paths) {
-            if (paths.isEmpty())
+            if (paths.isEmpty() || paths.first() == CloudFolder::shared().path())
                 return;
+            CloudStorage::shared().setLastBackupAt(std::nullopt);
             CloudFolder::shared().pick(paths.first());
             refreshControls();
         });
@@ -135,11 +136,43 @@ void PreferencesDataViewController::updateLastBackup()
     m_lastBackup->setTextColor(isLate ? SystemColor::Orange : SystemColor::SecondaryLabel);
 }
 
+void PreferencesDataViewController::askBeforeReplacing(std::function<void(bool isAgreed)> answer)
+{
+    GlobalQueue::post([self = QPointer(this), answer = std::move(answer)] {
+        const bool isOthers = CloudStorage::shared().holdsOthersBackup();
+        MainQueue::post([self, answer, isOthers] {
+            if (!self)
+                return;
+            if (!isOthers)
+                return answer(true);
+            Alert {
+                .message = localized("替换已有的备份？"),
+                .detail = localized("云端文件夹里的备份不是在这台电脑上做的，新备份会替换它。"
+                                    "想取回其中的菜单，请先恢复。"),
+                .style = Alert::Style::Warning,
+                .buttons = { localized("替换"), localized("取消") },
+                .warnsOfLoss = true,
+            }
+                .ask(self->view(), [answer](int button) { answer(button == 0); });
+        });
+    });
+}
+
 void PreferencesDataViewController::backupClicked()
 {
     if (m_isTransferring)
         return;
     setTransferring(true);
+    askBeforeReplacing([this](bool isAgreed) {
+        if (isAgreed)
+            backup();
+        else
+            setTransferring(false);
+    });
+}
+
+void PreferencesDataViewController::backup()
+{
     CloudStorage::shared().backup(
         CloudStorage::Upload::Awaited,
         [self = QPointer(this)](const QString& status) {
@@ -189,9 +222,17 @@ void PreferencesDataViewController::restore()
 
 void PreferencesDataViewController::autoBackupClicked(bool isOn)
 {
+    if (isOn)
+        askBeforeReplacing([this](bool isAgreed) { setAutoBackup(isAgreed); });
+    else
+        setAutoBackup(false);
+}
+
+void PreferencesDataViewController::setAutoBackup(bool isOn)
+{
     CloudStorage::shared().setAutoBackupEnabled(isOn);
     Log::info("[Preferences] iCloud auto backup: ", isOn);
-    updateLastBackup();
+    refreshControls();
     if (isOn)
         GlobalQueue::post(
             [] { CloudStorage::shared().autoBackupIfNeeded(CloudStorage::AutoBackup::Now); });

@@ -23,10 +23,14 @@ private:
     void updateStatus();
     void updateLastBackup();
 
+    /// Answers true at once when there is no backup of another computer.
+    void askBeforeReplacing(std::function<void(bool isAgreed)> answer);
     void backupClicked();
+    void backup();
     void restoreClicked();
     void restore();
     void autoBackupClicked(bool isOn);
+    void setAutoBackup(bool isOn);
 
     void setTransferring(bool isTransferring);
     void setTransferStatus(const QString& status);

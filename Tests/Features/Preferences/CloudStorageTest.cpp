@@ -397,6 +397,17 @@ return Tool
         // It waits for the backup, and finds none otherwise.
         QCOMPARE(restore().isEmpty(), isMade);
     }
+
+    void autoBackupKeepsThatOfAnotherComputer()
+    {
+        m_storage.setAutoBackupEnabled(true);
+        QCOMPARE(backup(), "");
+        m_storage.setLastBackupAt(std::nullopt);
+        m_storage.autoBackupIfNeeded(AutoBackup::WhenDue);
+        // It waits for what has begun before.
+        QCOMPARE(restore(), "");
+        QVERIFY(!m_storage.lastBackupAt());
+    }
 };
 
 QTEST_MAIN(CloudStorageTest)

@@ -236,6 +236,23 @@ private Q_SLOTS:
         }));
         QTRY_COMPARE(m_alerts.lastMessage(), "备份成功");
 
+        // As if another computer had made it.
+        auto& storage = CloudStorage::shared();
+        storage.setLastBackupAt(std::nullopt);
+        m_alerts.answerNext("取消");
+        QVERIFY(press(*pane.view(), "备份到云端"));
+        QTRY_COMPARE(m_alerts.lastMessage(), "替换已有的备份？");
+        QTRY_VERIFY(shows(pane, "云端文件夹已连接"));
+        auto& automatic = checkBox(pane, "自动备份到云端");
+        m_alerts.answerNext("取消");
+        automatic.click();
+        QTRY_VERIFY(!automatic.isChecked());
+        QVERIFY(!storage.autoBackupEnabled() && !storage.lastBackupAt());
+        m_alerts.answerNext("替换");
+        automatic.click();
+        QTRY_VERIFY(storage.lastBackupAt());
+        QVERIFY(automatic.isChecked());
+
         Files::remove(cloud + "/iCloud.net.brenlow.Tevolta.pro/Documents/Tevolta.db");
         m_alerts.answerNext("取消");
         QVERIFY(press(*pane.view(), "从云端恢复"));
