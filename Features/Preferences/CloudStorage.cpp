@@ -228,7 +228,8 @@ bool CloudStorage::isAutoBackupDue() const
     const auto last = lastBackupAt();
     if (!last)
         return !holdsOthersBackup();
-    return last->secsTo(QDateTime::currentDateTime()) >= secondsBetweenAutoBackups;
+    // One from the future was made before the clock was set back, perhaps by years.
+    return std::abs(last->secsTo(QDateTime::currentDateTime())) >= secondsBetweenAutoBackups;
 }
 
 void CloudStorage::autoBackupIfNeeded(AutoBackup when)

@@ -381,7 +381,7 @@ return Tool
         QTest::newRow("off") << false << 90000 << true << false;
         QTest::newRow("due") << true << 86400 << false << true;
         QTest::newRow("not yet") << true << 86390 << false << false;
-        QTest::newRow("in the future") << true << -90000 << false << false;
+        QTest::newRow("before the clock was set back") << true << -90000 << false << true;
         QTest::newRow("at once") << true << 10 << true << true;
     }
     void autoBackup()
