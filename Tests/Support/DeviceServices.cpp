@@ -1,13 +1,14 @@
 #include "Tests/Support/DeviceServices.h"
 
 #include "Platform/Base/AppError.h"
+#include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Base/Session/BusService.h"
 
-#include <chrono>
 #include <QFile>
 #include <QProcess>
 #include <QStandardPaths>
-#include <thread>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -28,14 +29,10 @@ QString loudspeaker(const QString& name)
     return QString("module-null-sink sink_name=%1 sink_properties=device.description=%1").arg(name);
 }
 
-void waitUntil(const char* what, const std::function<bool()>& isTrue)
+void await(const char* what, const std::function<bool()>& isTrue)
 {
-    for (int attempt = 0; attempt < 3000; ++attempt) {
-        if (isTrue())
-            return;
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    qFatal("Doesn't start: %s", what);
+    if (!waitUntil(30s, isTrue, 10ms))
+        qFatal("Doesn't start: %s", what);
 }
 
 }
@@ -46,7 +43,7 @@ DeviceServices::DeviceServices()
     qputenv("DBUS_SYSTEM_BUS_ADDRESS", "unix:path=" + QFile::encodeName(socket));
     startProcess(
         "/usr/bin/dbus-daemon", { "--session", "--nofork", "--address=unix:path=" + socket });
-    waitUntil("the system bus", [&] { return QFile::exists(socket); });
+    await("the system bus", [&] { return QFile::exists(socket); });
     for (const auto* service : { "org.freedesktop.UPower", "org.freedesktop.login1", "org.bluez",
              "org.freedesktop.GeoClue2" })
         start(service);
@@ -85,11 +82,11 @@ void DeviceServices::start(const QString& service)
         "/usr/bin/python3", { "-m", "dbusmock", "--system", "--template", templateOf(service) });
     m_services.emplace_back(service, &process);
     const BusService bus(QDBusConnection::systemBus(), service);
-    waitUntil(qPrintable(service), [&] { return bus.isOffered(); });
+    await(qPrintable(service), [&] { return bus.isOffered(); });
     if (service != "org.bluez")
         return;
     // The name is taken a moment before the template is in place.
-    waitUntil("hci0", [&] {
+    await("hci0", [&] {
         try {
             bus.call("/", "org.bluez.Mock", "AddAdapter", { "hci0", "computer" });
             return true;
@@ -110,7 +107,7 @@ void DeviceServices::restart(const QString& service)
     }
     // The bus may notice its end a moment later.
     const BusService bus(QDBusConnection::systemBus(), service);
-    waitUntil("its own end", [&] { return !bus.isOffered(); });
+    await("its own end", [&] { return !bus.isOffered(); });
     start(service);
 }
 
@@ -123,5 +120,5 @@ void DeviceServices::startSoundServer()
             loudspeaker("left"), "-L", loudspeaker("right"), "-L",
             "module-null-source source_name=microphone", "-L",
             "module-native-protocol-unix auth-anonymous=1 socket=" + socket });
-    waitUntil("the sound server", [&] { return QFile::exists(socket); });
+    await("the sound server", [&] { return QFile::exists(socket); });
 }

@@ -1,5 +1,7 @@
 #include "Tests/Support/HttpServer.h"
 
+#include "Platform/Base/Queues/WaitUntil.h"
+
 #include <array>
 #include <future>
 #include <netinet/in.h>
@@ -105,9 +107,8 @@ HttpServer::Answer HttpServer::handle(const Request& request)
 
 void HttpServer::wait(std::chrono::milliseconds time) const
 {
-    const auto end = std::chrono::steady_clock::now() + time;
-    while (!m_isEnding && std::chrono::steady_clock::now() < end)
-        std::this_thread::sleep_for(10ms);
+    const auto isEnding = [this] { return m_isEnding.load(); };
+    waitUntil(time, isEnding, 10ms);
 }
 
 bool HttpServer::send(int connection, const QByteArray& bytes, std::chrono::milliseconds duration)
