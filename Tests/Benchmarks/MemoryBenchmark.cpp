@@ -15,12 +15,12 @@
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/InstalledPlugin.h"
+#include "Tests/Support/Processes.h"
 #include "Tevolta_Plugin/FileManagerObject.h"
 
 #include <cstdio>
 #include <malloc.h>
 #include <QApplication>
-#include <QFile>
 
 namespace {
 
@@ -28,14 +28,7 @@ namespace {
 qint64 ownKilobytes()
 {
     malloc_trim(0);
-    QFile file("/proc/self/smaps_rollup");
-    if (!file.open(QIODevice::ReadOnly))
-        return 0;
-    for (const auto& line : file.readAll().split('\n')) {
-        if (line.startsWith("Private_Dirty:"))
-            return line.simplified().split(' ').at(1).toLongLong();
-    }
-    return 0;
+    return kilobytesOf(getpid(), "Private_Dirty");
 }
 
 void handleEvents()

@@ -3,9 +3,11 @@
 //
 //     Scripts/desktop.sh build/release/tests/StartBenchmark keepassxc
 
+#include "Tests/Support/DesktopUser.h"
+#include "Tests/Support/Processes.h"
+
 #include <QCoreApplication>
 #include <QElapsedTimer>
-#include <QFile>
 #include <QProcess>
 #include <QTemporaryDir>
 #include <QTextStream>
@@ -15,24 +17,9 @@ namespace {
 
 bool hasVisibleWindow(qint64 processId)
 {
-    QProcess search;
-    search.start("xdotool",
-        { "search", "--all", "--onlyvisible", "--pid", QString::number(processId), "--name", "." });
-    search.waitForFinished();
-    return !search.readAllStandardOutput().trimmed().isEmpty();
-}
-
-/// What the process takes of the machine's memory; shared pages count by their share.
-double megabytes(qint64 processId)
-{
-    QFile file(QStringLiteral("/proc/%1/smaps_rollup").arg(processId));
-    if (!file.open(QIODevice::ReadOnly))
-        return 0;
-    for (const auto& line : file.readAll().split('\n')) {
-        if (line.startsWith("Pss:"))
-            return line.simplified().split(' ').at(1).toDouble() / 1024;
-    }
-    return 0;
+    const QStringList search { "search", "--all", "--onlyvisible", "--pid",
+        QString::number(processId), "--name", "." };
+    return !DesktopUser::xdotool(search).isEmpty();
 }
 
 struct Measurement {
@@ -64,7 +51,7 @@ std::optional<Measurement> measure(const QString& program)
     }
     const auto seconds = timer.elapsed() / 1000.0;
     QThread::sleep(3);
-    const Measurement measurement { seconds, megabytes(process.processId()) };
+    const Measurement measurement { seconds, kilobytesOf(process.processId(), "Pss") / 1024.0 };
     process.terminate();
     process.waitForFinished();
     return measurement;

@@ -1,11 +1,24 @@
 #pragma once
 
-#include <QFile>
+#include "Platform/Base/Files/SystemText.h"
+
+#include <QStringList>
 
 /// Has this process ended? A zombie whose parent doesn't ask for it has, too.
 inline bool hasEnded(qint64 process)
 {
-    QFile status(QStringLiteral("/proc/%1/stat").arg(process));
-    const auto line = status.open(QIODevice::ReadOnly) ? status.readAll() : QByteArray();
-    return line.isEmpty() || line.contains(") Z ");
+    const auto status = systemText(QStringLiteral("/proc/%1/stat").arg(process));
+    return status.isEmpty() || status.contains(") Z ");
+}
+
+/// What the process takes of the machine's memory, counted as the system's `kind`: "Pss" has the
+/// pages that it shares by their share.
+inline qint64 kilobytesOf(qint64 process, const QString& kind)
+{
+    const auto sizes = systemText(QStringLiteral("/proc/%1/smaps_rollup").arg(process));
+    for (const auto& line : sizes.split('\n')) {
+        if (line.startsWith(kind + ':'))
+            return line.simplified().split(' ').at(1).toLongLong();
+    }
+    return 0;
 }
