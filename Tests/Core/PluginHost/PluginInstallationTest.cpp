@@ -192,9 +192,13 @@ return Tool
             [](PluginSource&) { return "/nowhere"; });
         row("another kind of file", "Invalid plugin format (expected .vkx, .zip, or directory)",
             [](PluginSource& source) {
-                Files::move(source.packed(), source.path("a.ZIP"));
-                return source.path("a.ZIP");
+                Files::move(source.packed(), source.path("a.tar"));
+                return source.path("a.tar");
             });
+        row("archive in capital letters", "", [](PluginSource& source) {
+            Files::move(source.packed(), source.path("A.ZIP"));
+            return source.path("A.ZIP");
+        });
         row("folder named like an archive", "", [](PluginSource& source) {
             Files::move(source.folder(), source.path("a.zip"));
             return source.path("a.zip");
