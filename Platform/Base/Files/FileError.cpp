@@ -53,7 +53,7 @@ QString FileError::text() const
     case WriteNoPermission: return localized("没有修改「%@」的权限。", name);
     case WriteFileExists: return localized("「%@」已经存在。", name);
     case WriteOutOfSpace: return localized("磁盘空间不足，无法写入「%@」。", name);
-    case WriteVolumeReadOnly: return localized("「%@」所在的磁盘是只读的。", name);
+    case WriteVolumeReadOnly: return localized("磁盘是只读的，无法写入「%@」。", name);
     case ReadUnknown: return localized("无法读取「%@」：%@", name, strerror(systemError));
     case WriteUnknown:
         if (systemError == EOPNOTSUPP)
