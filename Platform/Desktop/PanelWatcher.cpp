@@ -73,7 +73,7 @@ bool PanelWatcher::nativeEventFilter(const QByteArray& type, void* message, qint
         const auto display = XDisplay::ofApplication();
         if (display && announcement->type == display->atom("MANAGER")
             && announcement->data.data32[1] == display->atom(traySelection))
-            Q_EMIT changed();
+            Q_EMIT started();
         break;
     }
     case XCB_REPARENT_NOTIFY: {

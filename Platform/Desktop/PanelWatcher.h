@@ -21,6 +21,9 @@ public:
 
 Q_SIGNALS:
     void changed();
+    /// A panel that takes windows in is there. Its own window may have the number of an earlier
+    /// one.
+    void started();
     /// A panel has taken the window in.
     void docked(quint32 window);
     /// The window has lost the panel around it.

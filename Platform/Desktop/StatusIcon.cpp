@@ -17,6 +17,12 @@ public:
     {
         auto& panel = PanelWatcher::shared();
         connect(&panel, &PanelWatcher::changed, this, &PanelIcon::appear);
+        connect(&panel, &PanelWatcher::started, this, [this] {
+            // It may still be waiting for a panel that has ended.
+            if (m_docked && !m_docked->isVisible())
+                m_docked.reset();
+            appear();
+        });
         connect(&panel, &PanelWatcher::docked, this, [this](quint32 window) {
             if (m_docked && m_docked->internalWinId() == window)
                 m_docked->show();

@@ -77,6 +77,49 @@ private:
     std::atomic<bool> m_hasIcon = false;
 };
 
+/// The part of a panel that takes windows in. It ends before it has done so.
+class DyingPanel {
+public:
+    DyingPanel()
+    {
+        const auto connection = m_display.connection();
+        xcb_create_window(connection, XCB_COPY_FROM_PARENT, m_window, m_display.root(), 0, 0, 1, 1,
+            0, XCB_WINDOW_CLASS_INPUT_ONLY, XCB_COPY_FROM_PARENT, 0, nullptr);
+        xcb_set_selection_owner(connection, m_window, m_selection, XCB_CURRENT_TIME);
+    }
+
+    void announce() const
+    {
+        xcb_client_message_event_t message = {};
+        message.response_type = XCB_CLIENT_MESSAGE;
+        message.format = 32;
+        message.window = m_display.root();
+        message.type = m_display.atom("MANAGER");
+        message.data.data32[1] = m_selection;
+        message.data.data32[2] = m_window;
+        xcb_send_event(m_display.connection(), false, m_display.root(),
+            XCB_EVENT_MASK_STRUCTURE_NOTIFY, reinterpret_cast<const char*>(&message));
+        xcb_flush(m_display.connection());
+    }
+
+    /// Has an icon asked for a place since the last time?
+    bool isAsked() const
+    {
+        constexpr auto kind = 0x7f;
+        while (const OwnedReply<xcb_generic_event_t> event {
+            xcb_poll_for_event(m_display.connection()) }) {
+            if ((event->response_type & kind) == XCB_CLIENT_MESSAGE)
+                return true;
+        }
+        return false;
+    }
+
+private:
+    const XDisplay m_display = *XDisplay::open();
+    const xcb_window_t m_window = xcb_generate_id(m_display.connection());
+    const xcb_atom_t m_selection = m_display.atom("_NET_SYSTEM_TRAY_S0");
+};
+
 /// The icon in panels that start after the program.
 class StatusIconTest : public QObject {
     Q_OBJECT
@@ -101,6 +144,16 @@ private Q_SLOTS:
         QTRY_COMPARE(m_menus.shown.size(), 1);
         QVERIFY(hasAnswerWhileOpen);
         m_menus.whileOpen = {};
+    }
+
+    void asksThePanelAfterADeadOne()
+    {
+        const DyingPanel panel;
+        panel.announce();
+        QTRY_VERIFY(panel.isAsked());
+        // The next one often gets the same numbers from the server.
+        panel.announce();
+        QTRY_VERIFY(panel.isAsked());
     }
 
     void showsItselfInXfcesPanel()
