@@ -26,6 +26,9 @@ std::optional<QKeyCombination> shortcut(const MenuEntry& entry)
 
 QString titleText(QString title, const QFont& font)
 {
+    // A whole file would take seconds to measure, and no letter is narrower than a pixel.
+    if (title.size() > 2 * widestTitle)
+        title = title.left(widestTitle) + title.right(widestTitle);
     // A tab begins the column of the shortcuts.
     for (const auto character : { '\t', '\n', '\r' })
         title.replace(character, ' ');

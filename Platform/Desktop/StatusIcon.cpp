@@ -2,6 +2,7 @@
 
 #include "Platform/Desktop/DockedIcon.h"
 #include "Platform/Desktop/PanelWatcher.h"
+#include "Platform/Desktop/PlainText.h"
 #include "Platform/Desktop/PointerPlace.h"
 
 #include <QSystemTrayIcon>
@@ -46,7 +47,9 @@ public:
 
     void setTitle(const QString& title) override
     {
-        m_drawing.title = title;
+        // Measuring a whole file would take seconds.
+        constexpr qsizetype longestTitle = 1000;
+        m_drawing.title = PlainText::shortened(title, longestTitle).replace(u'\n', u' ');
         updateDrawing();
     }
 
