@@ -160,11 +160,8 @@ void WebPage::javaScriptAlert(const QUrl&, const QString& message)
     // One at a time, or a page could cover the screen with them.
     if (std::exchange(m_isMessageOpen, true))
         return;
-    Alert { .message = message }.ask(
-        QWebEngineView::forPage(this), [this, life = std::weak_ptr(m_life)](int) {
-            if (!life.expired())
-                m_isMessageOpen = false;
-        });
+    m_messages.setGeometry(QWebEngineView::forPage(this)->geometry());
+    Alert { .message = message }.ask(&m_messages, [this](int) { m_isMessageOpen = false; });
 }
 
 bool WebPage::javaScriptConfirm(const QUrl&, const QString& question)

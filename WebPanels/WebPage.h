@@ -6,6 +6,7 @@
 #include <functional>
 #include <QTimer>
 #include <QWebEnginePage>
+#include <QWidget>
 
 /// A page that runs scripts one after the other, each when its load has ended.
 class WebPage : public QWebEnginePage {
@@ -60,6 +61,9 @@ private:
     std::deque<Script> m_scripts;
     bool m_isRunning = false;
     bool m_isMessageOpen = false;
+    /// Owns the open one in place of the page's window, which one after the other would keep from
+    /// being closed.
+    QWidget m_messages;
     QString m_mark;
     QString m_error;
     std::shared_ptr<bool> m_life = std::make_shared<bool>();

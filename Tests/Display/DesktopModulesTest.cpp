@@ -1,6 +1,7 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
+#include "Platform/Desktop/DesktopWindows.h"
 #include "Platform/Desktop/InputPoster.h"
 #include "Platform/Desktop/TextTyping.h"
 #include "Tests/Support/LuaCases.h"
@@ -74,6 +75,24 @@ class DesktopModulesTest : public QObject {
     Q_OBJECT
 
 private Q_SLOTS:
+    void aPageFullOfMessagesCanBeClosed()
+    {
+        if (!QFile::exists(Bundle::main().helperPrograms() + "/web-panels"))
+            QSKIP("This build has no web engine");
+        const auto find = [](const QString& title) {
+            return runProcessSync(
+                "/usr/bin/xdotool", { "search", "--onlyvisible", "--name", '^' + title + '$' })
+                .output.value_or(QString())
+                .trimmed()
+                .toUInt();
+        };
+        m_sandbox.run("app.webview.open { title = 'Page', html = '<script>for (;;) alert(1)"
+                      "</script>', onClose = function() isClosed = true end }");
+        QTRY_VERIFY(find("Tevolta Pro"));
+        DesktopWindows::shared().close(find("Page"));
+        QTRY_COMPARE(m_sandbox.result("return isClosed"), "true");
+    }
+
     void anEditorMayAskBeforeItEnds()
     {
         QProcess editor;
