@@ -1,5 +1,6 @@
 // Prints how much memory the program takes for good when the same things happen again and again. A
-// few bytes each time are caches and logs; what grows with every round is a leak.
+// few bytes each time are caches and logs; what grows with every round is a leak. Of these things
+// only those are measured that are named as arguments, if any.
 
 #include "App/MainWindowController.h"
 #include "Core/Data/MenuManager.h"
@@ -7,11 +8,15 @@
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Core/UI/ChooserPanel.h"
 #include "Core/UI/FormDialogController.h"
+#include "Core/Updates/UpdaterService.h"
+#include "Core/Updates/UpdateWindow.h"
 #include "Features/MenuEditor/Controllers/OnboardingGuide.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/FilePanel.h"
+#include "Platform/Desktop/WebPanels.h"
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/InstalledPlugin.h"
@@ -21,6 +26,8 @@
 #include <cstdio>
 #include <malloc.h>
 #include <QApplication>
+#include <QFileDialog>
+#include <QPixmapCache>
 
 namespace {
 
@@ -39,11 +46,16 @@ void handleEvents()
 
 void measure(const char* name, int rounds, const std::function<void()>& work)
 {
+    const auto wanted = QCoreApplication::arguments().mid(1);
+    if (!wanted.isEmpty() && !wanted.contains(QLatin1String(name)))
+        return;
     const auto runAll = [&] {
         for (int round = 0; round < rounds; ++round) {
             work();
             handleEvents();
         }
+        // Its size has a limit of its own.
+        QPixmapCache::clear();
         return std::pair(ownKilobytes(), qint64(mallinfo2().uordblks));
     };
     // The first rounds fill caches.
@@ -89,6 +101,14 @@ void measurePlugins()
         [] { inBackground([] { LuaPluginManager::shared().reloadAllPlugins(); }); });
 }
 
+template <class Window> void closeAll()
+{
+    for (auto* widget : QApplication::topLevelWidgets()) {
+        if (auto* window = dynamic_cast<Window*>(widget))
+            window->close();
+    }
+}
+
 void measureWindows()
 {
     UserDefaults::standard().setValue(OnboardingGuide::hasShownKey, true);
@@ -131,6 +151,35 @@ void measureWindows()
         list.show();
         handleEvents();
     });
+    measure("file panel", 200, [] {
+        FilePanel { .directory = "/usr/bin" }.choose(nullptr, [](const QStringList&) {});
+        handleEvents();
+        closeAll<QFileDialog>();
+    });
+    UpdaterService updater({ .appcastURL = "http://127.0.0.1:9", .key = "key", .interval = {} });
+    measure("update window", 200, [&] {
+        updater.checkForUpdates();
+        handleEvents();
+        closeAll<UpdateWindow>();
+        // The check may have failed by now.
+        closeAll<QDialog>();
+    });
+}
+
+/// The program with the pages runs all the while.
+void measureWebPanels()
+{
+    const auto open = [] {
+        QEventLoop events;
+        auto panel = WebPanels::shared().open({ .html = "<p>Page" },
+            { .opened = [] {},
+                .loaded = [&] { events.quit(); },
+                .closed = [&] { events.quit(); } });
+        events.exec();
+        return panel;
+    };
+    const auto first = open();
+    measure("web page", 200, open);
 }
 
 }
@@ -149,5 +198,6 @@ int main(int argumentCount, char** arguments)
     }
     measurePlugins();
     measureWindows();
+    measureWebPanels();
     return 0;
 }
