@@ -1,6 +1,7 @@
 #include "Core/Data/FactoryMenus.h"
 
 #include "Core/Data/FactoryTemplates.h"
+#include "Core/Data/Preferences.h"
 #include "Core/Data/Sql.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
@@ -134,8 +135,11 @@ void FactoryMenus::buildOnFirstUse(
     if (database.execAndGet("PRAGMA user_version").getInt() != 0)
         return;
     SQLite::Transaction transaction(database, SQLite::TransactionBehavior::IMMEDIATE);
-    if (database.execAndGet("SELECT count(*) FROM menu_items").getInt() == 0)
+    if (database.execAndGet("SELECT count(*) FROM menu_items").getInt() == 0) {
         build(database, openWithAvailable);
+        Sql::execute(database, "INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)",
+            Preferences::hasNoBackup.key, Preference<bool>::stored(true));
+    }
     database.exec("PRAGMA user_version = 1");
     transaction.commit();
 }

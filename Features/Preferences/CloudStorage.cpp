@@ -5,6 +5,7 @@
 #include "Core/Data/IconLoader.h"
 #include "Core/Data/Leftovers.h"
 #include "Core/Data/Notifications.h"
+#include "Core/Data/Preferences.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
@@ -220,16 +221,17 @@ bool CloudStorage::holdsOthersBackup() const
 {
     const auto database = containerIn(CloudFolder::shared().path()) + "/Documents/"
         + nameOf(AppDatabase::defaultDatabaseURL());
-    return !lastBackupAt() && Files::exists(database);
+    return (!lastBackupAt() || Preferences::hasNoBackup.value()) && Files::exists(database);
 }
 
 bool CloudStorage::isAutoBackupDue() const
 {
+    if (holdsOthersBackup())
+        return false;
     const auto last = lastBackupAt();
-    if (!last)
-        return !holdsOthersBackup();
     // One from the future was made before the clock was set back, perhaps by years.
-    return std::abs(last->secsTo(QDateTime::currentDateTime())) >= secondsBetweenAutoBackups;
+    return !last
+        || std::abs(last->secsTo(QDateTime::currentDateTime())) >= secondsBetweenAutoBackups;
 }
 
 void CloudStorage::autoBackupIfNeeded(AutoBackup when)
@@ -309,6 +311,8 @@ void CloudStorage::makeBackup(
     Files::makeSingleFolder(staging.path);
     const auto databaseName = nameOf(AppDatabase::defaultDatabaseURL());
     const auto snapshot = staging.path + '/' + databaseName;
+    if (Preferences::hasNoBackup.value())
+        Preferences::hasNoBackup.setValue(false);
     AppDatabase::shared().writeSnapshot(snapshot);
 
     QStringList names;

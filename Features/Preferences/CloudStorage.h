@@ -30,8 +30,8 @@ public:
     std::optional<QDateTime> lastBackupAt() const;
     void setLastBackupAt(const std::optional<QDateTime>& date);
 
-    /// Is there a backup, but none from here? It may be all that is left of another computer's
-    /// menus. Looks at the disk.
+    /// Is there a backup, but none of these menus? It may be all that is left of those of another
+    /// computer, or of a lost database. Looks at the disk.
     bool holdsOthersBackup() const;
 
     /// Backs up in the background when the user wants that, once a day.

@@ -147,8 +147,8 @@ void PreferencesDataViewController::askBeforeReplacing(std::function<void(bool i
                 return answer(true);
             Alert {
                 .message = localized("替换已有的备份？"),
-                .detail = localized("云端文件夹里的备份不是在这台电脑上做的，新备份会替换它。"
-                                    "想取回其中的菜单，请先恢复。"),
+                .detail = localized("云端文件夹里已有另一套菜单的备份，新备份会替换它。"
+                                    "想取回那些菜单，请先恢复。"),
                 .style = Alert::Style::Warning,
                 .buttons = { localized("替换"), localized("取消") },
                 .warnsOfLoss = true,

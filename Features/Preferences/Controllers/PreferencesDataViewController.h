@@ -23,7 +23,7 @@ private:
     void updateStatus();
     void updateLastBackup();
 
-    /// Answers true at once when there is no backup of another computer.
+    /// Answers true at once when there is no backup of other menus.
     void askBeforeReplacing(std::function<void(bool isAgreed)> answer);
     void backupClicked();
     void backup();

@@ -142,7 +142,7 @@ private Q_SLOTS:
         Files::move(container.path("log"), file + "-wal");
 
         AppDatabase database(file, seedFile, nothingInstalled);
-        QCOMPARE(answer(database, "SELECT count(*) FROM preferences"), "0");
+        QCOMPARE(answer(database, "SELECT count(*) FROM preferences WHERE key = 'earlier'"), "0");
         QCOMPARE(answer(database, "PRAGMA integrity_check"), "ok");
         QCOMPARE(answer(database, "SELECT count(*) FROM pragma_table_info('menu_items')"), "48");
         QCOMPARE(
@@ -420,7 +420,8 @@ private Q_SLOTS:
         database.open();
         QCOMPARE(
             answer(database,
-                "SELECT group_concat(value) FROM (SELECT value FROM preferences ORDER BY key)"),
+                "SELECT group_concat(value) FROM (SELECT value FROM preferences "
+                "WHERE key IN ('extension', 'name') ORDER BY key)"),
             "1,later");
         QCOMPARE(answer(database, "PRAGMA integrity_check"), "ok");
     }

@@ -398,15 +398,30 @@ return Tool
         QCOMPARE(restore().isEmpty(), isMade);
     }
 
-    void autoBackupKeepsThatOfAnotherComputer()
+    void autoBackupKeepsThatOfOtherMenus_data()
     {
+        QTest::addColumn<bool>("isLost");
+        QTest::newRow("of another computer") << false;
+        QTest::newRow("of a database that was lost") << true;
+    }
+    void autoBackupKeepsThatOfOtherMenus()
+    {
+        QFETCH(bool, isLost);
         m_storage.setAutoBackupEnabled(true);
         QCOMPARE(backup(), "");
-        m_storage.setLastBackupAt(std::nullopt);
+        std::optional<QDateTime> last;
+        if (isLost) {
+            last = QDateTime::currentDateTime().addDays(-2);
+            AppDatabase::shared().close();
+            Files::remove(AppDatabase::defaultDatabaseURL());
+            AppDatabase::shared().open();
+            NotificationCenter::shared().post(Notifications::settingDidRestore);
+        }
+        m_storage.setLastBackupAt(last);
         m_storage.autoBackupIfNeeded(AutoBackup::WhenDue);
         // It waits for what has begun before.
         QCOMPARE(restore(), "");
-        QVERIFY(!m_storage.lastBackupAt());
+        QCOMPARE(m_storage.lastBackupAt(), last);
     }
 };
 
