@@ -453,10 +453,12 @@ private Q_SLOTS:
         QCOMPARE(
             m_sandbox.result("page, why = app.webview.open { title = 'Page' } return why"), "null");
         QTRY_COMPARE(m_sandbox.result("return (app.window.focused() or {}).title"), "\"Page\"");
-        QCOMPARE(m_sandbox.result("app.window.setFrame('Page', 100, 50, 600, 400)"
-                                  " local w = app.window.list({ app = 'tevolta' })[1]"
-                                  " return { w.x, w.y, w.width, w.height, page:close() }"),
-            "[100,50,600,400,true]");
+        QTRY_COMPARE(
+            m_sandbox.result("return app.window.setFrame('Page', 100, 50, 600, 400)"), "true");
+        QTRY_COMPARE(m_sandbox.result("local w = app.window.list({ app = 'tevolta' })[1] or {}"
+                                      " return { w.x, w.y, w.width, w.height }"),
+            "[100,50,600,400]");
+        QCOMPARE(m_sandbox.result("return page:close()"), "true");
     }
 
     void elementsOfAnEditor()
