@@ -254,7 +254,10 @@ void MenuEditorSplitViewController::settingDidRestore()
 void MenuEditorSplitViewController::pluginDidChange(const Notification& notification)
 {
     const auto action = actionName(notification);
-    if (action != PluginNotification::enable && action != PluginNotification::disable) {
+    if (action == PluginNotification::enable || action == PluginNotification::disable) {
+        if (const auto id = notification.info[PluginNotification::pluginIdKey].text())
+            m_dataSource->pluginWasSwitched(*id, action == PluginNotification::enable);
+    } else {
         m_dataSource->resetUndoHistory();
         reloadMenuTemplates();
     }

@@ -17,13 +17,30 @@ bool MenuDataSource::performWrite(const QString& actionName, const std::function
         return false;
     }
     loadAllMenus();
-    m_undoManager.registerUndo(localized(actionName),
-        [this, snapshot, actionName] { return restore(snapshot, actionName); });
+    m_undoManager.registerUndo(
+        localized(actionName), [this, snapshot, firstSwitch = m_pluginSwitches.size(), actionName] {
+            return restore(snapshot, firstSwitch, actionName);
+        });
     return true;
 }
 
-bool MenuDataSource::restore(const Rows& snapshot, const QString& actionName)
+void MenuDataSource::pluginWasSwitched(const QString& pluginId, bool isEnabled)
 {
+    m_pluginSwitches.append({ pluginId, isEnabled });
+}
+
+bool MenuDataSource::restore(Rows snapshot, qsizetype firstSwitch, const QString& actionName)
+{
+    for (const auto& [pluginId, isEnabled] : m_pluginSwitches.sliced(firstSwitch)) {
+        for (auto& row : snapshot) {
+            if (row->pluginId != pluginId || row->enabled == isEnabled)
+                continue;
+            auto item = *row;
+            item.enabled = isEnabled;
+            row = std::make_shared<const MenuItem>(std::move(item));
+        }
+    }
+
     const auto* activity = m_undoManager.isRedoing() ? "Redo" : "Undo";
     // Rows that another process has changed would be missed, and ids inserted twice.
     loadAllMenus();
@@ -99,6 +116,7 @@ std::optional<MenuItem> MenuDataSource::resetMenuItem(const MenuItem& item)
 void MenuDataSource::resetUndoHistory()
 {
     m_undoManager.removeAllActions();
+    m_pluginSwitches.clear();
     Log::debug("[MenuDataSource:", m_location, "] Undo history cleared");
 }
 

@@ -68,6 +68,9 @@ public:
     /// Sets it back to its template and answers it; nothing when that failed.
     std::optional<MenuItem> resetMenuItem(const MenuItem& item);
 
+    /// A plugin was switched on or off, and its items with it: going back to a state before that
+    /// leaves them as the plugin is.
+    void pluginWasSwitched(const QString& pluginId, bool isEnabled);
     UndoManager& undoManager() { return m_undoManager; }
     void resetUndoHistory();
     /// Hears of each change that couldn't be stored, with its name as a key for `localized()`.
@@ -88,7 +91,8 @@ private:
     QSet<qint64> subtree(const QList<MenuItem>& items) const;
 
     bool performWrite(const QString& actionName, const std::function<void()>& body);
-    bool restore(const Rows& snapshot, const QString& actionName);
+    /// With the plugins as those switches that followed the snapshot have left them.
+    bool restore(Rows snapshot, qsizetype firstSwitch, const QString& actionName);
 
     const QString m_location;
     MenuManager& m_menuManager;
@@ -102,5 +106,7 @@ private:
     SubmenuMap m_filteredSubmenuMap;
 
     UndoManager m_undoManager;
+    /// Pairs of plugin and new state, in their order.
+    QList<std::pair<QString, bool>> m_pluginSwitches;
     WriteFailureHandler m_writeFailureHandler;
 };

@@ -301,6 +301,41 @@ private Q_SLOTS:
         QVERIFY(editor.row(editor.outline(), "Mine").isValid());
     }
 
+    /// Though the state before the edit was another.
+    void undoLeavesPluginsSwitchedOnOrOff()
+    {
+        const QString pluginId = "com.example.count";
+        Editor editor;
+        QList<MenuItem> items;
+        for (const auto* title : { "Kept", "Removed" }) {
+            MenuItem item(title, ActionType::plugin);
+            item.pluginId = pluginId;
+            items << *editor.tree().addMenuItem(item);
+        }
+        const auto switchPlugin = [&](bool isOn) {
+            AppDatabase::shared().write([&](SQLite::Database& database) {
+                MenuManager::setPluginMenuItemsEnabled(database, pluginId, isOn);
+            });
+            const auto& action = isOn ? PluginNotification::enable : PluginNotification::disable;
+            NotificationCenter::shared().post(Notifications::pluginDidChanged,
+                Value::dictionary({ { PluginNotification::actionKey, action },
+                    { PluginNotification::pluginIdKey, pluginId } }));
+        };
+        const auto isOn
+            = [&](int index) { return editor.tree().menuItem(*items[index].id)->enabled; };
+
+        switchPlugin(false);
+        QTest::qWait(0);
+        editor.tree().removeMenuItem(items[1]);
+        switchPlugin(true);
+        editor.controller.performEditCommand(EditCommand::Undo);
+        QVERIFY(isOn(0) && isOn(1));
+
+        switchPlugin(false);
+        editor.controller.performEditCommand(EditCommand::Redo);
+        QVERIFY(!isOn(0));
+    }
+
     void hintLeadsToThePreferences()
     {
         RecordingShell shell;
