@@ -126,7 +126,8 @@ int runCommand(int argumentCount, char** arguments)
         qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
     if (qEnvironmentVariableIsEmpty("DISPLAY") && qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
-    const QApplication application(argumentCount, arguments);
+    // Never destroyed: an installed plugin may still be at work here while the program ends.
+    auto& application = *new QApplication(argumentCount, arguments);
     Appearance::shared().install();
 
     QCommandLineParser parser;
