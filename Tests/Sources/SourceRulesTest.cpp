@@ -137,7 +137,7 @@ QStringList constantsOf(const QString& space, const QString& header)
     static const QRegularExpression constant(
         "^inline const [\\w<>]+ (\\w+)", QRegularExpression::MultilineOption);
     const auto text = QString::fromUtf8(Files::contents(sourceRoot().filePath(header)));
-    const auto contents = text.section("\nnamespace " + space + " {", 1).section("\n}", 0, 0);
+    const auto contents = text.section("\nnamespace " + space + " {", 1).section("\n}\n", 0, 0);
     QStringList names;
     for (const auto& match : constant.globalMatch(contents))
         names.append(match.captured(1));
@@ -203,7 +203,8 @@ private Q_SLOTS:
         QString others;
         for (const auto& [folder, allowed] : layers) {
             for (const auto& source : sourcesBelow(folder))
-                (source.path.startsWith("Features/Preferences") ? panes : others) += source.text;
+                (source.path.startsWith("Features/Preferences/Controllers/") ? panes : others)
+                    += source.text;
         }
         const auto preferences = constantsOf("Preferences", "Core/Data/Preferences.h");
         QVERIFY(!preferences.isEmpty());
@@ -211,6 +212,9 @@ private Q_SLOTS:
             const auto preference = "Preferences::" + name;
             QVERIFY2((panes + others).contains(preference + ".setValue("),
                 qPrintable("Nothing sets " + preference));
+            QVERIFY2(!panes.contains(preference + ".setValue(")
+                    || panes.contains(preference + ".value("),
+                qPrintable("The control doesn't show what is stored in " + preference));
             QVERIFY2(others.contains(preference + ".value("),
                 qPrintable("Nothing outside its pane follows " + preference));
         }
