@@ -2,6 +2,7 @@
 
 #include "Common/Views/SearchField.h"
 #include "Core/UI/ChooserList.h"
+#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Appearance.h"
 #include "Platform/Desktop/PlainText.h"
@@ -103,7 +104,7 @@ ChooserPanel::ChooserPanel(const QString& title, const QString& placeholder,
     , m_items(new ChooserList(items, this))
     , m_list(new RowsView)
 {
-    setWindowTitle(PlainText::windowTitle(title));
+    setWindowTitle(title.isEmpty() ? Bundle::main().name() : PlainText::windowTitle(title));
     m_searchField->setMinimumHeight(28);
     m_searchField->installEventFilter(this);
 

@@ -209,7 +209,7 @@ private Q_SLOTS:
         QFETCH(QString, options);
         QFETCH(std::function<void(QLineEdit&, QListView&)>, act);
         QFETCH(QString, button);
-        whenOpen("", [&](QDialog& panel) {
+        whenOpen("Tevolta Pro", [&](QDialog& panel) {
             act(*panel.findChild<QLineEdit*>(), *panel.findChild<QListView*>());
             if (!button.isEmpty())
                 press(panel, button);
