@@ -59,7 +59,14 @@ PluginMetadata PluginMetadata::fromManifest(const Value& manifest)
 
 PluginMetadata PluginMetadata::loadFromFile(const QString& path)
 {
-    const auto metadata = fromManifest(Json::parse(Files::contents(path)));
+    const auto contents = Files::contents(path);
+    Value manifest;
+    try {
+        manifest = Json::parse(contents);
+    } catch (const AppError& error) {
+        throw AppError(error.domain(), error.code(), "plugin.json: " + error.text());
+    }
+    const auto metadata = fromManifest(manifest);
     if (metadata.manifestVersion > supportedManifestVersion)
         throw PluginMetadataError::unsupportedManifestVersion(
             metadata.id, *metadata.manifestVersion);

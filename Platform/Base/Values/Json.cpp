@@ -4,6 +4,7 @@
 #include "Platform/Base/Values/RealText.h"
 #include "Platform/Base/Values/Utf8.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 
@@ -36,8 +37,8 @@ private:
     [[noreturn]] void fail(const char* reason) const
     {
         throw AppError("Json", 1,
-            QStringLiteral("Invalid JSON at byte %1: %2")
-                .arg(m_position - m_begin)
+            QStringLiteral("Invalid JSON in line %1: %2")
+                .arg(std::count(m_begin, m_position, '\n') + 1)
                 .arg(QLatin1String(reason)));
     }
 

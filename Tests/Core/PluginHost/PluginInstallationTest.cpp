@@ -248,6 +248,11 @@ return Tool
                 PluginPackage::limits.entries = 2;
                 return source.packed();
             });
+        row("manifest with a comma too many",
+            "plugin.json: Invalid JSON in line 3: a key must be a text", [](PluginSource& source) {
+                source.write("plugin.json", "{\n  \"id\": \"com.tool\",\n}");
+                return source.folder();
+            });
         row("no main script", "Missing main script: src/a.lua", withManifest("main", "src/a.lua"));
         row("main script outside", "Missing main script: ../b.lua", [](PluginSource& source) {
             source.write("../b.lua", "return {}");
