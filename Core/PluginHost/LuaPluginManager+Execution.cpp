@@ -6,21 +6,6 @@
 #include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Platform/Base/Log.h"
 
-namespace {
-
-/// A closed module ends the handler with an error that names the permission.
-[[noreturn]] void throwForUser(const std::exception_ptr& error, const QString& pluginId)
-{
-    const auto luaError = errorAs<LuaError>(error);
-    const QString prefix = LuaPluginAPI::permissionDeniedPrefix;
-    if (luaError && luaError->reason == LuaError::ExecutionFailed
-        && luaError->detail.startsWith(prefix))
-        throw LuaError::permissionDenied(pluginId, luaError->detail.mid(prefix.size()));
-    std::rethrow_exception(error);
-}
-
-}
-
 Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& menuId,
     const std::optional<QString>& targetedURL, const QStringList& selectedURLs,
     const QString& privilege)
@@ -45,10 +30,8 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
         loaded->api().closeAllProgresses();
         throw LuaError::executionFailed("Plugin execution timed out");
     }
-    if (!*outcome) {
+    if (!*outcome)
         loaded->api().closeAllProgresses();
-        throwForUser(outcome->error(), pluginId);
-    }
     return outcome->value();
 }
 

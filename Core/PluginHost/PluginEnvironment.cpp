@@ -3,6 +3,7 @@
 #include "Core/Data/MenuTemplate.h"
 #include "Core/Data/MenuTemplateManager.h"
 #include "Core/Logging/PluginLogger.h"
+#include "Core/Lua/LuaError.h"
 #include "Core/PluginHost/PluginBootstrap.h"
 #include "Core/PluginHost/PluginHostLimits.h"
 #include "Core/Plugins/PluginLocalization.h"
@@ -10,6 +11,23 @@
 #include "Core/UI/MainAppService.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+
+namespace {
+
+/// Runs code of the plugin. A closed module ends it with an error that only marks the permission.
+template <class Work> auto runScript(const QString& pluginId, Work work)
+{
+    try {
+        return work();
+    } catch (const LuaError& error) {
+        const QString prefix = LuaPluginAPI::permissionDeniedPrefix;
+        if (error.reason != LuaError::ExecutionFailed || !error.detail.startsWith(prefix))
+            throw;
+        throw LuaError::permissionDenied(pluginId, error.detail.sliced(prefix.size()));
+    }
+}
+
+}
 
 PluginEnvironment::PluginEnvironment(Plugin plugin, std::shared_ptr<LuaPluginAPI> api)
     : m_plugin(std::move(plugin))
@@ -42,7 +60,7 @@ std::shared_ptr<PluginEnvironment> PluginEnvironment::load(
         .mainScript = plugin.installPath + '/' + metadata.mainScript(),
     };
     try {
-        bootstrap.run(api->engine());
+        runScript(plugin.id, [&] { bootstrap.run(api->engine()); });
     } catch (...) {
         // The main script may have started timers and the like before it failed.
         api->runCleanupHandlers();
@@ -87,7 +105,8 @@ void PluginEnvironment::postOnLoad()
         if (!environment.hasMethod("onLoad"))
             return;
         try {
-            environment.m_api->engine().execute("return _PluginInstance:onLoad()");
+            runScript(id,
+                [&] { environment.m_api->engine().execute("return _PluginInstance:onLoad()"); });
             Log::debug("[LuaPluginManager] Plugin ", id, " onLoad() called");
         } catch (const AppError& error) {
             Log::error("[LuaPluginManager] Plugin ", id, " onLoad() failed: ", error);
@@ -108,7 +127,7 @@ void PluginEnvironment::callLifecycleAndWait(const QString& method, const QStrin
             Value::List values { method };
             for (const auto& argument : arguments)
                 values.append(argument);
-            environment.m_api->engine().call("__callLifecycle", values);
+            runScript(id, [&] { environment.m_api->engine().call("__callLifecycle", values); });
             Log::info("[LuaPluginManager] Plugin ", id, " ", method, "() called");
         } catch (const AppError& error) {
             Log::error("[LuaPluginManager] Plugin ", id, " ", method, "() failed: ", error);
@@ -202,8 +221,10 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
         api.setContext(selection.files, selection.currentDirectory);
         api.addSessionDeniedPermissions(refusedPermissions);
         api.setPrivilege(privilege);
-        const auto result
-            = Outcome<Value>::of([&] { return api.engine().call("__callHandler", { menuId }); });
+        const auto result = Outcome<Value>::of([&] {
+            return runScript(environment.m_plugin.id,
+                [&] { return api.engine().call("__callHandler", { menuId }); });
+        });
         // Timers and other callbacks that come later have no part in it.
         api.setPrivilege("normal");
         if (result) {

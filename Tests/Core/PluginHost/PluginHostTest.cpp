@@ -367,7 +367,10 @@ private Q_SLOTS:
         const InstalledPlugin plugin("test.broken", "error('no start')");
         const InstalledPlugin other(
             "test.failing", "self:registerHandler('go', function() error('no luck') end)");
+        const InstalledPlugin closed("test.closed", "app.shell.execute('true')");
         LuaPluginManager host;
+        QCOMPARE(explanation(host, "test.closed"),
+            "它的脚本出错了：Plugin 'test.closed' missing permission: shell");
         QVERIFY(explanation(host, "test.broken").contains("no start"));
         QVERIFY(PluginLogger::shared().readLog("test.broken").contains("no start"));
         QVERIFY(!failure(host, "test.failing").isEmpty());
