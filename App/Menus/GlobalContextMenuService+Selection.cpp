@@ -9,6 +9,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QPointer>
 
 namespace {
 
@@ -23,6 +24,25 @@ void GlobalContextMenuService::showMenu(const QPoint& point, MenuTrigger trigger
         "), trigger: ", trigger == MenuTrigger::RightClick ? "rightClick" : "middleClick");
     m_lastMouseLocation = point;
 
+    const auto target = ClickedPlace(point).target();
+    if (!target) {
+        copySelection(point, trigger);
+        return;
+    }
+    FileManagerProgram::shared().selectFileAt(*target, point, selectionTime,
+        [self = QPointer(this), point, trigger](std::optional<bool> isSelected) {
+            if (!self)
+                return;
+            // What is selected now is not what was clicked.
+            if (isSelected == false)
+                self->giveBack(trigger);
+            else
+                self->copySelection(point, trigger);
+        });
+}
+
+void GlobalContextMenuService::copySelection(const QPoint& point, MenuTrigger trigger)
+{
     // The loan before would take the new answer for a late one of its own.
     m_clipboardLoan.reset();
     m_clipboardLoan = std::make_unique<ClipboardLoan>();
@@ -45,10 +65,7 @@ void GlobalContextMenuService::showMenuForCopiedPaths(const QPoint& point, MenuT
         " files, currentDir: ", currentDirectory.value_or("nil"));
     if (!currentDirectory) {
         Log::info("[GlobalContextMenu] No currentDirectory available, not showing menu");
-        m_isMenuShowing = false;
-        // Nothing is selected: the click belongs to the folder's own menu.
-        if (trigger == MenuTrigger::RightClick)
-            showSystemContextMenu();
+        giveBack(trigger);
         return;
     }
 
@@ -62,6 +79,13 @@ void GlobalContextMenuService::showMenuForCopiedPaths(const QPoint& point, MenuT
     if (chosen && chosen->action)
         chosen->action(*chosen);
     m_cachedMenuContext.reset();
+}
+
+void GlobalContextMenuService::giveBack(MenuTrigger trigger)
+{
+    m_isMenuShowing = false;
+    if (trigger == MenuTrigger::RightClick)
+        showSystemContextMenu();
 }
 
 GlobalContextMenuService::FinderContext GlobalContextMenuService::finderContext(

@@ -31,6 +31,8 @@ public:
 
     /// The file manager's time to copy its selection; a test on a busy machine gives it more.
     inline static std::chrono::milliseconds copyTime { 150 };
+    /// Its time to select what was clicked. It needs a few milliseconds unless it is busy.
+    inline static std::chrono::milliseconds selectionTime { 100 };
 
     static GlobalContextMenuService& shared();
 
@@ -61,7 +63,10 @@ private:
         std::optional<QString> currentDirectory;
     };
     void showMenu(const QPoint& point, MenuTrigger trigger);
+    void copySelection(const QPoint& point, MenuTrigger trigger);
     void showMenuForCopiedPaths(const QPoint& point, MenuTrigger trigger);
+    /// The click belongs to the folder's own menu.
+    void giveBack(MenuTrigger trigger);
     static FinderContext finderContext(const QStringList& copiedPaths, const QPoint& point);
 
     // The menu: GlobalContextMenuService+Menu.cpp

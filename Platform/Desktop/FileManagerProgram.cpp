@@ -18,6 +18,10 @@
 #include <algorithm>
 #include <chrono>
 #include <csignal>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusPendingCallWatcher>
+#include <QDBusPendingReply>
 #include <QFileInfo>
 #include <QHash>
 #include <QSet>
@@ -36,6 +40,31 @@ public:
     {
         return window.kind != DesktopWindows::Window::Kind::Desktop
             && isFileManager(window.application);
+    }
+
+    /// Our library in Thunar does it.
+    void selectFileAt(DesktopWindows::WindowId window, const QPoint& point,
+        std::chrono::milliseconds longestAnswer,
+        std::function<void(std::optional<bool>)> answer) override
+    {
+        const auto bus = QDBusConnection::sessionBus();
+        // Without a connection no watcher would ever hear anything.
+        if (!bus.isConnected()) {
+            answer(std::nullopt);
+            return;
+        }
+        auto question = QDBusMessage::createMethodCall("org.xfce.FileManager",
+            "/net/brenlow/Tevolta/pro/Thunar", "net.brenlow.Tevolta.pro.Thunar", "SelectFileAt");
+        question.setAutoStartService(false);
+        question.setArguments({ window, point.x(), point.y() });
+        auto* watcher
+            = new QDBusPendingCallWatcher(bus.asyncCall(question, int(longestAnswer.count())));
+        QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher,
+            [watcher, answer = std::move(answer)] {
+                watcher->deleteLater();
+                const QDBusPendingReply<bool> reply = *watcher;
+                answer(reply.isError() ? std::nullopt : std::optional(reply.value()));
+            });
     }
 
     bool copySelection() override

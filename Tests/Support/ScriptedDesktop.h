@@ -76,6 +76,11 @@ public:
     bool post(const QList<InputPoster::Record>& records) override;
     bool isHeld(int) override { return false; }
     bool owns(const Window& window) override;
+    void selectFileAt(WindowId, const QPoint&, std::chrono::milliseconds,
+        std::function<void(std::optional<bool>)> answer) override
+    {
+        answer(std::nullopt);
+    }
     bool copySelection() override;
     bool lacks(const QString&) override { return isOutdated; }
     void restart(std::function<void()> ended) override;

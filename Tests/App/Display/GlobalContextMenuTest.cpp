@@ -14,6 +14,7 @@
 #include <QMenu>
 #include <QProcess>
 #include <QTest>
+#include <unistd.h>
 
 using namespace std::chrono_literals;
 
@@ -83,6 +84,7 @@ private Q_SLOTS:
         act({ "windowmove", "--sync", m_window, "100", "100" });
         // Nobody answers in time on a machine that runs many tests.
         GlobalContextMenuService::copyTime = 2s;
+        GlobalContextMenuService::selectionTime = 10s;
         takeClicks(10s);
     }
 
@@ -118,15 +120,18 @@ private Q_SLOTS:
     void leadsToThunarsOwnMenu_data()
     {
         QTest::addColumn<bool>("withSelection");
+        QTest::addColumn<bool>("onFile");
         QTest::addColumn<QStringList>("click");
-        QTest::newRow("chosen from our menu") << true << shortClick;
-        QTest::newRow("nothing is selected") << false << shortClick;
-        QTest::newRow("the button is held long") << false << longClick;
+        QTest::newRow("chosen from our menu") << true << true << shortClick;
+        QTest::newRow("beside the selected files") << true << false << shortClick;
+        QTest::newRow("nothing is selected") << false << false << shortClick;
+        QTest::newRow("the button is held long") << false << false << longClick;
     }
 
     void leadsToThunarsOwnMenu()
     {
         QFETCH(bool, withSelection);
+        QFETCH(bool, onFile);
         QFETCH(QStringList, click);
         if (withSelection)
             selectAll();
@@ -135,9 +140,34 @@ private Q_SLOTS:
         m_menus.whileOpen = [] { choose("系统右键菜单"); };
         // Its menus are windows, too, and the one before may still be closing.
         QTRY_COMPARE(thunarWindows().size(), 1);
-        act(pointAtFolder() + click);
+        act((onFile ? pointAt(m_firstIcon) : pointAtFolder()) + click);
         QTRY_COMPARE(thunarWindows().size(), 2);
-        QCOMPARE(m_menus.shown.size(), withSelection ? 1 : 0);
+        QCOMPARE(m_menus.shown.size(), onFile ? 1 : 0);
+    }
+
+    void isForTheFileThatWasClicked_data()
+    {
+        QTest::addColumn<QString>("viewKey");
+        QTest::addColumn<QPoint>("first");
+        QTest::addColumn<QPoint>("second");
+        QTest::newRow("list") << "ctrl+2" << QPoint(230, 107) << QPoint(230, 135);
+        QTest::newRow("icons") << "ctrl+1" << m_firstIcon << m_firstIcon + QPoint(73, 0);
+    }
+
+    void isForTheFileThatWasClicked()
+    {
+        QFETCH(QString, viewKey);
+        QFETCH(QPoint, first);
+        QFETCH(QPoint, second);
+        QTRY_COMPARE(thunarWindows().size(), 1);
+        act({ "windowactivate", "--sync", m_window, "key", "--delay", "100", "Escape", viewKey,
+            "ctrl+a" });
+        act(pointAt(first) + QStringList { "click", "1", "key", "ctrl+c" });
+        QTRY_VERIFY(cutFiles().endsWith("/a%20b.txt"));
+        m_menus.whileOpen = [] { act({ "key", "Escape" }); };
+        act(pointAt(second) + shortClick);
+        QTRY_COMPARE(m_menus.shown.size(), 1);
+        QCOMPARE(m_menus.shown.first().entries.first().title, "已选：c.txt");
     }
 
     /// There the copy command takes the path in the field.
@@ -256,7 +286,15 @@ private:
         return { "mousemove", "--window", m_window, "500", "300" };
     }
 
-    void rightClick() const { act(pointAtFolder() + shortClick); }
+    QStringList pointAt(const QPoint& file) const
+    {
+        // Above the files Thunar warns root.
+        const int top = geteuid() == 0 ? 34 : 0;
+        return { "mousemove", "--window", m_window, QString::number(file.x()),
+            QString::number(file.y() + top) };
+    }
+
+    void rightClick() const { act(pointAt(m_firstIcon) + shortClick); }
 
     void takeClicks(std::chrono::milliseconds longestAnswer)
     {
@@ -270,6 +308,7 @@ private:
     const QString m_files = m_folder.filePath("files");
     const QString m_elsewhere = m_folder.filePath("elsewhere");
     const QString m_output = m_folder.filePath("output");
+    const QPoint m_firstIcon { 211, 108 };
     ObservedMenus m_menus;
     QProcess m_thunar;
     QString m_window;
