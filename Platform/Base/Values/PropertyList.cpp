@@ -217,8 +217,9 @@ Value read(plist_t node)
         int32_t seconds = 0;
         int32_t microseconds = 0;
         plist_get_date_val(node, &seconds, &microseconds);
+        // The fraction was cut off from a real and may be a little too small.
         return QDateTime::fromMSecsSinceEpoch(
-            (seconds + secondsTo2001) * 1000 + microseconds / 1000, Qt::UTC);
+            (seconds + secondsTo2001) * 1000 + (microseconds + 500) / 1000, Qt::UTC);
     }
     case PLIST_DATA: {
         uint64_t length = 0;

@@ -64,6 +64,15 @@ private Q_SLOTS:
         }
     }
 
+    void datesKeepTheirMilliseconds()
+    {
+        for (qint64 milliseconds = 1798049159000; milliseconds < 1798049160000; ++milliseconds) {
+            const Value date = QDateTime::fromMSecsSinceEpoch(milliseconds, Qt::UTC);
+            QCOMPARE(
+                PropertyList::parse(PropertyList::bytes(date, PropertyList::Form::Binary)), date);
+        }
+    }
+
     void escapesAddresses_data()
     {
         QTest::addColumn<QString>("text");
