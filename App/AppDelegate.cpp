@@ -79,7 +79,10 @@ void AppDelegate::applicationDidFinishLaunching()
             return;
         Alert {
             .message = localized("数据库错误"),
-            .detail = reason,
+            .detail = reason + "\n\n"
+                + localized("菜单和设置保存在「%@」。如果该文件已损坏，请先把它移到别处，再重新打开程序。"
+                            "程序会从默认菜单开始，之后可以在「设置 → 数据」恢复备份。",
+                    AppDatabase::defaultDatabaseURL()),
             .style = Alert::Style::Critical,
             .buttons = { localized("退出") }
         }.ask();
