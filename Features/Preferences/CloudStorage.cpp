@@ -264,8 +264,12 @@ void CloudStorage::backup(Upload upload, const Progress& progress, const Complet
 void CloudStorage::restore(const Progress& progress, const Completion& completion)
 {
     run(CloudStorageError::RestoreFailed, progress, completion,
-        [](const QString& folder, const CloudTransfer& transfer) {
-            restoreFrom(folder + "/Documents", transfer);
+        [this](const QString& folder, const CloudTransfer& transfer) {
+            const auto documents = folder + "/Documents";
+            restoreFrom(documents, transfer);
+            // The backup is now one of these menus, and the next may replace it.
+            const QFileInfo database(documents + '/' + nameOf(AppDatabase::defaultDatabaseURL()));
+            setLastBackupAt(database.lastModified());
         });
 }
 

@@ -26,7 +26,7 @@ public:
     bool isAvailable() const;
     bool autoBackupEnabled() const;
     void setAutoBackupEnabled(bool enabled);
-    /// Of the last successful one from here to this folder.
+    /// Of the last successful one from here to this folder, or of the one that was restored since.
     std::optional<QDateTime> lastBackupAt() const;
     void setLastBackupAt(const std::optional<QDateTime>& date);
 

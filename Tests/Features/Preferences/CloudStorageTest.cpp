@@ -203,7 +203,11 @@ return Tool
             Notifications::settingDidRestore, [&](const auto&) {
                 heard.append(PreferencesManager::shared().getString("mark").value_or("none"));
             });
+        // As if another computer had made it.
+        m_storage.setLastBackupAt(std::nullopt);
+        QVERIFY(m_storage.holdsOthersBackup());
         QCOMPARE(restore(), "");
+        QVERIFY(!m_storage.holdsOthersBackup());
         QTRY_COMPARE(heard, QStringList("old"));
         observation.dispose();
         QCOMPARE(marks(), all("old"));
@@ -419,8 +423,9 @@ return Tool
         }
         m_storage.setLastBackupAt(last);
         m_storage.autoBackupIfNeeded(AutoBackup::WhenDue);
-        // It waits for what has begun before.
-        QCOMPARE(restore(), "");
+        // Without a database it fails, but waits for what has begun before.
+        Files::remove(documents() + "/Tevolta.db");
+        QVERIFY(!restore().isEmpty());
         QCOMPARE(m_storage.lastBackupAt(), last);
     }
 };
