@@ -18,6 +18,9 @@ namespace {
 
 using Window = DesktopWindows::Window;
 
+/// Each look asks for all windows.
+constexpr auto betweenLooks = std::chrono::milliseconds(50);
+
 std::optional<DesktopApplication> running(const DesktopEntry& entry)
 {
     return DesktopApplications::shared().withIdentifier(entry.shortId());
@@ -75,7 +78,8 @@ QList<Window> newWindows(const DesktopEntry& entry, const QSet<quint32>& known)
 bool waitForWindow(const DesktopEntry& entry, const QSet<quint32>& known)
 {
     constexpr auto longestStart = std::chrono::seconds(10);
-    return waitUntil(longestStart, [&] { return !newWindows(entry, known).isEmpty(); });
+    return waitUntil(
+        longestStart, [&] { return !newWindows(entry, known).isEmpty(); }, betweenLooks);
 }
 
 /// A new window often asks for the keys once more, which would also bring it back, and some
@@ -113,11 +117,14 @@ void keepBehind(const ApplicationLaunch& launch, const QSet<quint32>& known,
 void waitForKeys(const ApplicationLaunch& launch, const QSet<quint32>& known)
 {
     constexpr auto longest = std::chrono::seconds(2);
-    waitUntil(longest, [&] {
-        const auto active = DesktopWindows::shared().activeWindow();
-        return std::ranges::any_of(newWindows(launch.application, known),
-            [&](const Window& window) { return window.id == active; });
-    });
+    waitUntil(
+        longest,
+        [&] {
+            const auto active = DesktopWindows::shared().activeWindow();
+            return std::ranges::any_of(newWindows(launch.application, known),
+                [&](const Window& window) { return window.id == active; });
+        },
+        betweenLooks);
 }
 
 /// For one that runs already; false when it has no window to bring to the front.

@@ -241,10 +241,14 @@ Facts BusElements::ofWindow(const WindowControl::Window& window, const WindowCon
     // Programs need a moment when nobody has asked them before.
     const auto longestStart = std::chrono::seconds(switchOnAccessibility() ? 1 : 0);
     std::optional<Facts> found;
-    waitUntil(longestStart, [&] {
-        found = find(window, facts);
-        return found.has_value();
-    });
+    constexpr auto pause = std::chrono::milliseconds(50);
+    waitUntil(
+        longestStart,
+        [&] {
+            found = find(window, facts);
+            return found.has_value();
+        },
+        pause);
     return found.value_or(Facts { .role = "AXWindow", .title = facts.title });
 }
 

@@ -31,7 +31,7 @@ QString loudspeaker(const QString& name)
 
 void await(const char* what, const std::function<bool()>& isTrue)
 {
-    if (!waitUntil(30s, isTrue, 10ms))
+    if (!waitUntil(30s, isTrue))
         qFatal("Doesn't start: %s", what);
 }
 

@@ -108,7 +108,7 @@ HttpServer::Answer HttpServer::handle(const Request& request)
 void HttpServer::wait(std::chrono::milliseconds time) const
 {
     const auto isEnding = [this] { return m_isEnding.load(); };
-    waitUntil(time, isEnding, 10ms);
+    waitUntil(time, isEnding);
 }
 
 bool HttpServer::send(int connection, const QByteArray& bytes, std::chrono::milliseconds duration)

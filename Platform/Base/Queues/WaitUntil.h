@@ -7,7 +7,7 @@
 /// over before. The question is asked at least once.
 template <class Question>
 bool waitUntil(std::chrono::milliseconds limit, Question&& isReached,
-    std::chrono::milliseconds pause = std::chrono::milliseconds(50))
+    std::chrono::milliseconds pause = std::chrono::milliseconds(10))
 {
     const auto end = std::chrono::steady_clock::now() + limit;
     while (!isReached()) {
