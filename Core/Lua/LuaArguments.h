@@ -1,7 +1,9 @@
 #pragma once
 
 #include "Core/Lua/LuaFunction.h"
+#include "Platform/Base/AppError.h"
 
+#include <tuple>
 #include <vector>
 
 class LuaOptions;
@@ -65,7 +67,43 @@ public:
     const Value& value(const qsizetype& index) const override;
     const Value::List& values() const { return m_values; }
 
+    /// The first arguments, of these types: `const auto [path, size] = arguments.all<QString,
+    /// double>("Missing path or size argument")`. Throws the complaint unless each is there.
+    template <class... Types> std::tuple<Types...> all(const QString& complaint) const
+    {
+        const auto found = [this]<size_t... indexes>(std::index_sequence<indexes...>) {
+            return std::tuple(read<Types>(indexes)...);
+        }(std::index_sequence_for<Types...>());
+        return std::apply(
+            [&](const auto&... each) -> std::tuple<Types...> {
+                if (!(each && ...))
+                    throw AppError("LuaPluginAPI", 0, complaint);
+                return { *each... };
+            },
+            found);
+    }
+
 private:
+    template <class T> std::optional<T> read(qsizetype index) const
+    {
+        if constexpr (std::same_as<T, QString>)
+            return text(index);
+        else if constexpr (std::same_as<T, double>)
+            return number(index);
+        else if constexpr (std::same_as<T, qint64>)
+            return integer(index);
+        else if constexpr (std::same_as<T, bool>)
+            return boolean(index);
+        else if constexpr (std::same_as<T, QStringList>)
+            return texts(index);
+        else if constexpr (std::same_as<T, Value::List>)
+            return list(index);
+        else if constexpr (std::same_as<T, Value::Dictionary>)
+            return table(index);
+        else
+            return function(index);
+    }
+
     Value::List m_values;
 };
 

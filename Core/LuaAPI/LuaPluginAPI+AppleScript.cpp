@@ -7,22 +7,18 @@ namespace {
 
 LuaResult execute(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto source = arguments.text(0);
-    if (!source)
-        return LuaResult::failure("Missing script parameter");
+    const auto [source] = arguments.all<QString>("Missing script parameter");
     Log::info("[LuaPluginAPI+AppleScript] Plugin '", api.pluginId(), "' executing AppleScript (",
-        source->size(), " chars)");
-    return AppleScript::run(*source);
+        source.size(), " chars)");
+    return AppleScript::run(source);
 }
 
 LuaResult executeFile(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing path parameter");
+    const auto [path] = arguments.all<QString>("Missing path parameter");
     Log::info("[LuaPluginAPI+AppleScript] Plugin '", api.pluginId(),
-        "' executing AppleScript file: ", *path);
-    return AppleScript::runFile(*path);
+        "' executing AppleScript file: ", path);
+    return AppleScript::runFile(path);
 }
 
 }

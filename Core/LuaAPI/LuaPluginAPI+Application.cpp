@@ -197,16 +197,14 @@ LuaResult launch(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult open(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto target = arguments.text(0);
-    if (!target)
-        return LuaResult::failure("Missing path argument");
+    const auto [target] = arguments.all<QString>("Missing path argument");
     const auto isAddress = std::ranges::any_of(std::array { "http://", "https://", "file://" },
-        [&](const char* beginning) { return target->startsWith(beginning); });
-    if (isAddress && !QUrl(*target, QUrl::StrictMode).isValid())
-        return LuaResult::failure("Invalid URL: " + *target);
+        [&](const char* beginning) { return target.startsWith(beginning); });
+    if (isAddress && !QUrl(target, QUrl::StrictMode).isValid())
+        return LuaResult::failure("Invalid URL: " + target);
     auto& workspace = Workspace::shared();
-    if (!(isAddress ? workspace.openURL(*target) : workspace.open(expandingTilde(*target))))
-        return LuaResult::failure("Failed to open: " + *target);
+    if (!(isAddress ? workspace.openURL(target) : workspace.open(expandingTilde(target))))
+        return LuaResult::failure("Failed to open: " + target);
     return true;
 }
 
@@ -238,11 +236,9 @@ struct Control {
 
 LuaResult find(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto wanted = arguments.text(0);
-    if (!wanted)
-        return LuaResult::failure("Missing name argument");
+    const auto [wanted] = arguments.all<QString>("Missing name argument");
     const auto matches = [&](const QString& text) {
-        return !wanted->isEmpty() && text.contains(*wanted, Qt::CaseInsensitive);
+        return !wanted.isEmpty() && text.contains(wanted, Qt::CaseInsensitive);
     };
     Value::List tables;
     QStringList found;
@@ -297,21 +293,19 @@ Value describe(const QString& name, const DesktopApplication& application)
 
 LuaResult watch(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto name = arguments.text(0);
-    if (!name)
-        return LuaResult::failure("Missing event argument (launch, terminate, activate)");
+    const auto [name]
+        = arguments.all<QString>("Missing event argument (launch, terminate, activate)");
     const auto* event
-        = std::ranges::find_if(eventNames, [&](const auto& entry) { return *name == entry.first; });
+        = std::ranges::find_if(eventNames, [&](const auto& entry) { return name == entry.first; });
     if (event == eventNames.end()) {
         return LuaResult::failure(
-            "Invalid event: " + *name + ". Must be launch, terminate, or activate");
+            "Invalid event: " + name + ". Must be launch, terminate, or activate");
     }
     const auto callback = watcherCallback(arguments);
-    return watchers().start(api, callback, *name, [&](const HandleAddress& address) {
-        Log::debug(
-            "[LuaPluginAPI+Application] Started watcher ", address.id, " for event: ", *name);
+    return watchers().start(api, callback, name, [&](const HandleAddress& address) {
+        Log::debug("[LuaPluginAPI+Application] Started watcher ", address.id, " for event: ", name);
         return ApplicationEvent::observe(
-            [address, name = *name, kind = event->second](const ApplicationEvent& event) {
+            [address, name = name, kind = event->second](const ApplicationEvent& event) {
                 if (event.kind != kind)
                     return;
                 watchers().deliver(

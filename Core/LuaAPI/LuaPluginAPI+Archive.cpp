@@ -31,19 +31,17 @@ template <class Work> auto logged(const char* complaint, Work work)
 
 LuaResult extract(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto archive = arguments.text(0);
-    const auto folder = arguments.text(1);
-    if (!archive || !folder)
-        return LuaResult::failure("Missing archivePath or destPath argument");
-    if (!Files::exists(*archive))
-        return LuaResult::failure("Archive file not found: " + *archive);
-    makeDestination(*folder);
+    const auto [archive, folder]
+        = arguments.all<QString, QString>("Missing archivePath or destPath argument");
+    if (!Files::exists(archive))
+        return LuaResult::failure("Archive file not found: " + archive);
+    makeDestination(folder);
     const auto password = arguments.text(2).value_or(QString());
     logged("Extract failed: ", [&] {
-        Archive::extract(*archive, *folder, password, Archive::Owners::Caller, {},
+        Archive::extract(archive, folder, password, Archive::Owners::Caller, {},
             { .time = TimeLimit(OperationTimeout::archiveOperation) });
     });
-    Log::debug("[Archive] Extracted: ", *archive, " -> ", *folder);
+    Log::debug("[Archive] Extracted: ", archive, " -> ", folder);
     return true;
 }
 
@@ -69,19 +67,17 @@ LuaResult compress(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult list(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto archive = arguments.text(0);
-    if (!archive)
-        return LuaResult::failure("Missing archivePath argument");
-    if (!Files::exists(*archive))
-        return LuaResult::failure("Archive file not found: " + *archive);
+    const auto [archive] = arguments.all<QString>("Missing archivePath argument");
+    if (!Files::exists(archive))
+        return LuaResult::failure("Archive file not found: " + archive);
     const auto names = logged("List failed: ", [&] {
-        auto names = Archive::list(*archive, arguments.text(1).value_or(QString()), {},
+        auto names = Archive::list(archive, arguments.text(1).value_or(QString()), {},
             TimeLimit(OperationTimeout::archiveList));
         if (names.isEmpty())
             throw ArchiveError("Unknown error");
         return names;
     });
-    Log::debug("[Archive] Listed ", names.size(), " files in: ", *archive);
+    Log::debug("[Archive] Listed ", names.size(), " files in: ", archive);
     return names;
 }
 

@@ -92,24 +92,20 @@ QStringList soundFiles(const QString& name)
 
 LuaResult playSound(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto name = arguments.text(0);
-    if (!name)
-        return LuaResult::failure("Missing sound name");
-    for (const auto& file : soundFiles(*name)) {
+    const auto [name] = arguments.all<QString>("Missing sound name");
+    for (const auto& file : soundFiles(name)) {
         if (SoundPlayer::shared().playAudibly(file))
             return true;
     }
-    return LuaResult::failure("Sound '" + *name + "' not found or failed to play");
+    return LuaResult::failure("Sound '" + name + "' not found or failed to play");
 }
 
 LuaResult playFile(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing file path");
-    if (!Files::exists(*path))
-        return LuaResult::failure("File not found: " + *path);
-    if (!SoundPlayer::shared().playAudibly(*path))
+    const auto [path] = arguments.all<QString>("Missing file path");
+    if (!Files::exists(path))
+        return LuaResult::failure("File not found: " + path);
+    if (!SoundPlayer::shared().playAudibly(path))
         return LuaResult::failure("Failed to play audio file");
     return true;
 }

@@ -102,19 +102,18 @@ LuaResult connectedDevices(LuaPluginAPI&, const LuaArguments&)
 
 LuaResult watch(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto event = arguments.text(0);
-    if (!event)
-        return LuaResult::failure("Missing event argument (deviceConnected, deviceDisconnected)");
+    const auto [event]
+        = arguments.all<QString>("Missing event argument (deviceConnected, deviceDisconnected)");
     if (event != "deviceConnected" && event != "deviceDisconnected") {
         return LuaResult::failure(
-            "Invalid event: " + *event + ". Must be deviceConnected or deviceDisconnected");
+            "Invalid event: " + event + ". Must be deviceConnected or deviceDisconnected");
     }
     const auto callback = watcherCallback(arguments);
     const auto hold = SharedObservation::shared().hold();
-    return watchers().start(api, callback, *event, [&](const HandleAddress& address) {
-        Log::debug("[LuaPluginAPI+Bluetooth] Started watcher ", address.id, " for event: ", *event);
+    return watchers().start(api, callback, event, [&](const HandleAddress& address) {
+        Log::debug("[LuaPluginAPI+Bluetooth] Started watcher ", address.id, " for event: ", event);
         return SharedObservation::shared().subscribe(
-            [callback, event = *event, isConnection = event == "deviceConnected"](
+            [callback, event = event, isConnection = event == "deviceConnected"](
                 const Device& device) {
                 if (device.isConnected != isConnection)
                     return;

@@ -56,18 +56,14 @@ std::optional<QString> generated(const Value& data, const LuaOptions& options)
 
 LuaResult parse(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto text = arguments.text(0);
-    if (!text)
-        return LuaResult::failure("Missing text argument");
-    return parsed(*text, arguments.options(1));
+    const auto [text] = arguments.all<QString>("Missing text argument");
+    return parsed(text, arguments.options(1));
 }
 
 LuaResult parseFile(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing path argument");
-    const auto text = TextFile::readData(*path);
+    const auto [path] = arguments.all<QString>("Missing path argument");
+    const auto text = TextFile::readData(path);
     if (!text)
         return LuaResult::failure("Failed to decode file as UTF-8");
     return parsed(*text, arguments.options(1));

@@ -89,10 +89,8 @@ LuaResult getText(LuaPluginAPI&, const LuaArguments&)
 
 LuaResult setText(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto text = arguments.text(0);
-    if (!text)
-        return LuaResult::failure("Missing text argument");
-    return put({ { textContent(*text) }, {} });
+    const auto [text] = arguments.all<QString>("Missing text argument");
+    return put({ { textContent(text) }, {} });
 }
 
 LuaResult getFiles(LuaPluginAPI&, const LuaArguments&)
@@ -109,12 +107,10 @@ LuaResult getFiles(LuaPluginAPI&, const LuaArguments&)
 
 LuaResult setFiles(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto paths = arguments.texts(0);
-    if (!paths)
-        return LuaResult::failure("Missing files argument");
-    const bool isWritten = put({ Pasteboard::copiedFiles(*paths), {} });
+    const auto [paths] = arguments.all<QStringList>("Missing files argument");
+    const bool isWritten = put({ Pasteboard::copiedFiles(paths), {} });
     if (isWritten)
-        Log::debug("[LuaPluginAPI] Copied ", paths->size(), " file(s) to pasteboard");
+        Log::debug("[LuaPluginAPI] Copied ", paths.size(), " file(s) to pasteboard");
     else
         Log::error("[LuaPluginAPI] Failed to copy files to pasteboard");
     return isWritten;
@@ -155,29 +151,25 @@ QImage copiedPicture()
 
 LuaResult getImage(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing savePath argument");
+    const auto [path] = arguments.all<QString>("Missing savePath argument");
     const auto picture = copiedPicture();
     if (picture.isNull())
         return LuaResult::failure("No image in pasteboard");
-    const QFileInfo file(*path);
+    const QFileInfo file(path);
     const auto encoded = PictureEncoder::encode(picture, file.suffix());
     if (encoded.isEmpty())
         return LuaResult::failure("Failed to encode image");
     Files::makeFolder(file.path());
-    PictureFile::replace(*path, encoded);
+    PictureFile::replace(path, encoded);
     return true;
 }
 
 LuaResult setImage(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing imagePath argument");
+    const auto [path] = arguments.all<QString>("Missing imagePath argument");
     Pasteboard::Snapshot contents;
-    if (!addPicture(contents, *path))
-        return LuaResult::failure("Failed to load image: " + *path);
+    if (!addPicture(contents, path))
+        return LuaResult::failure("Failed to load image: " + path);
     return trueOr(put(contents), "Failed to write image to pasteboard");
 }
 
@@ -201,10 +193,8 @@ LuaResult getHTML(LuaPluginAPI&, const LuaArguments&)
 
 LuaResult setHTML(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto html = arguments.text(0);
-    if (!html)
-        return LuaResult::failure("Missing html argument");
-    return trueOr(put({ { htmlContent(*html) }, {} }), "Failed to write HTML to pasteboard");
+    const auto [html] = arguments.all<QString>("Missing html argument");
+    return trueOr(put({ { htmlContent(html) }, {} }), "Failed to write HTML to pasteboard");
 }
 
 LuaResult getRTF(LuaPluginAPI&, const LuaArguments&)
@@ -214,10 +204,8 @@ LuaResult getRTF(LuaPluginAPI&, const LuaArguments&)
 
 LuaResult setRTF(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto rtf = arguments.text(0);
-    if (!rtf)
-        return LuaResult::failure("Missing rtf argument");
-    return trueOr(put({ rtfContents(*rtf), {} }), "Failed to write RTF to pasteboard");
+    const auto [rtf] = arguments.all<QString>("Missing rtf argument");
+    return trueOr(put({ rtfContents(rtf), {} }), "Failed to write RTF to pasteboard");
 }
 
 /// An item without fitting data adds nothing.
@@ -310,11 +298,9 @@ LuaResult watch(LuaPluginAPI& api, const LuaArguments& arguments)
 
 LuaResult unwatch(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto id = arguments.text(0);
-    if (!id)
-        return LuaResult::failure("Missing watcher id argument");
-    if (!clipboardWatchers().stop(api.number(), *id))
-        return LuaResult::failure("Watcher not found: " + *id);
+    const auto [id] = arguments.all<QString>("Missing watcher id argument");
+    if (!clipboardWatchers().stop(api.number(), id))
+        return LuaResult::failure("Watcher not found: " + id);
     return true;
 }
 

@@ -70,12 +70,10 @@ LuaResult missingChannels() { return LuaResult::failure("Missing r, g, b argumen
 
 LuaResult parse(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto text = arguments.text(0);
-    if (!text)
-        return LuaResult::failure("Missing color string argument");
-    const auto color = RgbColor::fromText(*text);
+    const auto [text] = arguments.all<QString>("Missing color string argument");
+    const auto color = RgbColor::fromText(text);
     return color ? LuaResult(fullColor(*color))
-                 : LuaResult::failure("Invalid color format: " + *text);
+                 : LuaResult::failure("Invalid color format: " + text);
 }
 
 LuaResult hex(LuaPluginAPI&, const LuaArguments& arguments)

@@ -89,17 +89,13 @@ LuaResult base64UrlDecode(QString text)
 
 LuaResult pbkdf2(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto password = arguments.text(0);
-    const auto salt = arguments.text(1);
-    const auto rounds = arguments.integer(2);
-    const auto length = arguments.integer(3);
-    if (!password || !salt || !rounds || !length)
-        return LuaResult::failure("Usage: pbkdf2(password, salt, iterations, keyLength)");
+    const auto [password, salt, rounds, length] = arguments.all<QString, QString, qint64, qint64>(
+        "Usage: pbkdf2(password, salt, iterations, keyLength)");
     constexpr qint64 mostRounds = std::numeric_limits<quint32>::max();
-    if (*rounds < 1 || *rounds > mostRounds || *length < 1 || *length > 1024)
+    if (rounds < 1 || rounds > mostRounds || length < 1 || length > 1024)
         return LuaResult::failure("Invalid iterations or keyLength");
     return hex(
-        Digest::keyOfPassword(password->toUtf8(), salt->toUtf8(), quint32(*rounds), int(*length)));
+        Digest::keyOfPassword(password.toUtf8(), salt.toUtf8(), quint32(rounds), int(length)));
 }
 
 }

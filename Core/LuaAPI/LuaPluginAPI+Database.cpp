@@ -41,10 +41,8 @@ std::shared_ptr<PluginDatabase> databaseOf(const LuaPluginAPI& api, const LuaArg
 
 LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing path argument");
-    const auto fullPath = expandingTilde(*path);
+    const auto [path] = arguments.all<QString>("Missing path argument");
+    const auto fullPath = expandingTilde(path);
     Log::info("[LuaPluginAPI+Database] Plugin '",
         api.pluginId().isEmpty() ? "unknown" : api.pluginId(), "' opening database: ", fullPath);
     const auto shouldEnd = [engine = api.engine().weak_from_this()] {
@@ -55,10 +53,10 @@ LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
         const auto database = std::make_shared<PluginDatabase>(fullPath, shouldEnd);
         const auto handle = nextHandle(api.number());
         databases().add({ api.number(), QString::number(handle), api.queue() }, database);
-        Log::debug("[LuaPluginAPI] Database opened: ", *path, ", handle: ", handle);
+        Log::debug("[LuaPluginAPI] Database opened: ", path, ", handle: ", handle);
         return Value::dictionary({ { "__db_handle", handle }, { "__type", "Database" } });
     } catch (const AppError& error) {
-        Log::error("[LuaPluginAPI] Failed to open database: ", *path, ", error: ", error.code());
+        Log::error("[LuaPluginAPI] Failed to open database: ", path, ", error: ", error.code());
         return LuaResult::failure(
             "Failed to open database: SQLite error " + QString::number(error.code()));
     }
@@ -89,22 +87,19 @@ template <class Work>
 LuaResult perform(
     LuaPluginAPI& api, const LuaArguments& arguments, const char* prepareFailure, Work&& work)
 {
-    const auto handle = arguments.integer(0);
-    const auto sql = arguments.text(1);
-    if (!handle || !sql)
-        return LuaResult::failure("Invalid arguments");
+    const auto [handle, sql] = arguments.all<qint64, QString>("Invalid arguments");
     const auto database = databaseOf(api, arguments);
     if (!database)
-        return unknownHandle(*handle);
+        return unknownHandle(handle);
     try {
-        return work(*database, *sql, valuesOf(arguments));
+        return work(*database, sql, valuesOf(arguments));
     } catch (const PluginDatabaseError& error) {
         if (error.step == PluginDatabaseError::Binding)
             return LuaResult::failure("Failed to bind parameters");
         const bool isPreparing = error.step == PluginDatabaseError::Preparing;
         Log::error("[LuaPluginAPI] ",
             isPreparing ? "SQL prepare failed: " : "SQL execution failed: ", error,
-            ", SQL length: ", sql->size());
+            ", SQL length: ", sql.size());
         return LuaResult::failure((isPreparing ? prepareFailure : "SQL error: ") + error.text());
     }
 }
@@ -203,11 +198,9 @@ LuaResult columns(LuaPluginAPI& api, const LuaArguments& arguments)
 
 LuaResult close(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto handle = arguments.integer(0);
-    if (!handle)
-        return LuaResult::failure("Invalid arguments");
-    return databases().stop(api.number(), QString::number(*handle)) ? LuaResult(true)
-                                                                    : unknownHandle(*handle);
+    const auto [handle] = arguments.all<qint64>("Invalid arguments");
+    return databases().stop(api.number(), QString::number(handle)) ? LuaResult(true)
+                                                                   : unknownHandle(handle);
 }
 
 void setup(LuaPluginAPI& api)

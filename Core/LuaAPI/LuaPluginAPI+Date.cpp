@@ -86,37 +86,30 @@ Value iso(double time, const LuaArguments&)
 
 LuaResult parse(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto text = arguments.text(0);
-    if (!text)
-        return LuaResult::failure("Missing dateString argument");
+    const auto [text] = arguments.all<QString>("Missing dateString argument");
     const auto pattern = arguments.text(1).value_or(fullPattern);
-    const auto time = UserCalendar().parse(*text, pattern);
+    const auto time = UserCalendar().parse(text, pattern);
     return time
         ? LuaResult(*time)
-        : LuaResult::failure("Failed to parse date '" + *text + "' with pattern '" + pattern + "'");
+        : LuaResult::failure("Failed to parse date '" + text + "' with pattern '" + pattern + "'");
 }
 
 LuaResult add(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto time = arguments.number(0);
-    const auto count = arguments.integer(1);
-    const auto unitName = arguments.text(2);
-    if (!time || !count || !unitName)
-        return LuaResult::failure("Missing timestamp, value or unit argument");
-    const auto* row = unitNamed(*unitName);
-    if (!row || !UserCalendar::canHold(*time))
+    const auto [time, count, unitName]
+        = arguments.all<double, qint64, QString>("Missing timestamp, value or unit argument");
+    const auto* row = unitNamed(unitName);
+    if (!row || !UserCalendar::canHold(time))
         return Value();
-    return UserCalendar().adding(*time, *count, row->unit);
+    return UserCalendar().adding(time, count, row->unit);
 }
 
 LuaResult diff(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto first = arguments.number(0);
-    const auto second = arguments.number(1);
-    if (!first || !second)
-        return LuaResult::failure("Missing timestamp1 or timestamp2 argument");
+    const auto [first, second]
+        = arguments.all<double, double>("Missing timestamp1 or timestamp2 argument");
     const auto* row = unitNamed(arguments.text(2).value_or("seconds"));
-    return (*second - *first) / (row ? row->seconds : 1);
+    return (second - first) / (row ? row->seconds : 1);
 }
 
 /// Calls the work with a time and the unit around it; where there is none, the answer is nil.
@@ -182,10 +175,8 @@ bool isToday(double time)
 
 LuaResult isLeapYear(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto year = arguments.integer(0);
-    if (!year)
-        return LuaResult::failure("Missing year argument");
-    return (*year % 4 == 0 && *year % 100 != 0) || *year % 400 == 0;
+    const auto [year] = arguments.all<qint64>("Missing year argument");
+    return (year % 4 == 0 && year % 100 != 0) || year % 400 == 0;
 }
 
 }

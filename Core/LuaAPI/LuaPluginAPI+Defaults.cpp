@@ -30,11 +30,8 @@ UserDefaults opened(const QString& domain)
 
 LuaResult read(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto domain = arguments.text(0);
-    const auto key = arguments.text(1);
-    if (!domain || !key)
-        return LuaResult::failure("Missing domain or key argument");
-    return forLua(opened(*domain).value(*key).value_or(Value()));
+    const auto [domain, key] = arguments.all<QString, QString>("Missing domain or key argument");
+    return forLua(opened(domain).value(key).value_or(Value()));
 }
 
 LuaResult write(LuaPluginAPI&, const LuaArguments& arguments)
@@ -49,20 +46,15 @@ LuaResult write(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult remove(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto domain = arguments.text(0);
-    const auto key = arguments.text(1);
-    if (!domain || !key)
-        return LuaResult::failure("Missing domain or key argument");
-    opened(*domain).store(*key, Value());
+    const auto [domain, key] = arguments.all<QString, QString>("Missing domain or key argument");
+    opened(domain).store(key, Value());
     return true;
 }
 
 LuaResult readAll(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto domain = arguments.text(0);
-    if (!domain)
-        return LuaResult::failure("Missing domain argument");
-    return forLua(opened(*domain).entries());
+    const auto [domain] = arguments.all<QString>("Missing domain argument");
+    return forLua(opened(domain).entries());
 }
 
 }

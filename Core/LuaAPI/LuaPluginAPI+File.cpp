@@ -25,20 +25,15 @@ template <class Work> LuaResult changeFiles(const QString& complaint, Work work)
 template <class Work>
 LuaResult changeOne(const LuaArguments& arguments, const QString& complaint, Work work)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Invalid arguments");
-    return changeFiles(complaint, [&] { work(*path); });
+    const auto [path] = arguments.all<QString>("Invalid arguments");
+    return changeFiles(complaint, [&] { work(path); });
 }
 
 template <class Work>
 LuaResult changeTwo(const LuaArguments& arguments, const QString& complaint, Work work)
 {
-    const auto first = arguments.text(0);
-    const auto second = arguments.text(1);
-    if (!first || !second)
-        return LuaResult::failure("Invalid arguments");
-    return changeFiles(complaint, [&] { work(*first, *second); });
+    const auto [first, second] = arguments.all<QString, QString>("Invalid arguments");
+    return changeFiles(complaint, [&] { work(first, second); });
 }
 
 /// Asks for something about a file; all failures are one nil, told only to the log.

@@ -12,14 +12,12 @@ LuaResult notFound(const QString& path) { return LuaResult::failure("File not fo
 
 LuaResult open(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing path argument");
-    if (!Files::exists(*path))
-        return notFound(*path);
-    if (!Workspace::shared().open(*path))
-        return LuaResult::failure("Failed to open: " + *path);
-    Log::debug("[LuaPluginAPI] File opened: ", *path);
+    const auto [path] = arguments.all<QString>("Missing path argument");
+    if (!Files::exists(path))
+        return notFound(path);
+    if (!Workspace::shared().open(path))
+        return LuaResult::failure("Failed to open: " + path);
+    Log::debug("[LuaPluginAPI] File opened: ", path);
     return true;
 }
 
@@ -31,30 +29,25 @@ std::optional<QString> applicationOf(const QString& name)
 
 LuaResult openWith(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    const auto name = arguments.text(1);
-    if (!path || !name)
-        return LuaResult::failure("Missing path or appName argument");
-    if (!Files::exists(*path))
-        return notFound(*path);
-    const auto application = applicationOf(*name);
+    const auto [path, name] = arguments.all<QString, QString>("Missing path or appName argument");
+    if (!Files::exists(path))
+        return notFound(path);
+    const auto application = applicationOf(name);
     if (!application)
-        return LuaResult::failure("Application not found: " + *name);
-    Workspace::shared().openWith({ *path }, *application);
-    Log::debug("[LuaPluginAPI] File opened with ", *name, ": ", *path);
+        return LuaResult::failure("Application not found: " + name);
+    Workspace::shared().openWith({ path }, *application);
+    Log::debug("[LuaPluginAPI] File opened with ", name, ": ", path);
     return true;
 }
 
 LuaResult select(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing path argument");
-    if (!Files::exists(*path))
-        return notFound(*path);
+    const auto [path] = arguments.all<QString>("Missing path argument");
+    if (!Files::exists(path))
+        return notFound(path);
     // The file manager's answer needs an event loop.
-    MainQueue::post([path = *path] { Workspace::shared().reveal({ path }); });
-    Log::debug("[LuaPluginAPI] File selected in Finder: ", *path);
+    MainQueue::post([path = path] { Workspace::shared().reveal({ path }); });
+    Log::debug("[LuaPluginAPI] File selected in Finder: ", path);
     return true;
 }
 

@@ -18,12 +18,10 @@ LuaResult requestOrPerform(
 
 LuaResult get(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto url = arguments.text(0);
-    if (!url)
-        return LuaResult::failure("Missing URL argument");
+    const auto [url] = arguments.all<QString>("Missing URL argument");
     const auto& headers = arguments.value(1);
-    return requestOrPerform(api, "http.get", { { "url", *url }, { "headers", headers } },
-        [&] { return PluginHttp::get(*url, headers); });
+    return requestOrPerform(api, "http.get", { { "url", url }, { "headers", headers } },
+        [&] { return PluginHttp::get(url, headers); });
 }
 
 LuaResult post(LuaPluginAPI& api, const LuaArguments& arguments)
@@ -49,14 +47,11 @@ LuaResult request(LuaPluginAPI& api, const LuaArguments& arguments)
 
 LuaResult download(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto url = arguments.text(0);
-    const auto path = arguments.text(1);
-    if (!url || !path)
-        return LuaResult::failure("Missing URL or savePath argument");
+    const auto [url, path] = arguments.all<QString, QString>("Missing URL or savePath argument");
     const auto& headers = arguments.value(2);
     return requestOrPerform(api, "http.download",
-        { { "url", *url }, { "savePath", *path }, { "headers", headers } },
-        [&] { return PluginHttp::download(*url, *path, headers); });
+        { { "url", url }, { "savePath", path }, { "headers", headers } },
+        [&] { return PluginHttp::download(url, path, headers); });
 }
 
 LuaResult upload(LuaPluginAPI& api, const LuaArguments& arguments)

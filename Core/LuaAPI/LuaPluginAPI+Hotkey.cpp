@@ -104,15 +104,13 @@ LuaResult list(LuaPluginAPI& api, const LuaArguments&)
 
 LuaResult setEnabled(LuaPluginAPI& api, const LuaArguments& arguments, bool isEnabled)
 {
-    const auto id = arguments.text(0);
-    if (!id)
-        return LuaResult::failure("Invalid arguments");
-    const auto hotkey = hotkeys().find(api.number(), *id);
+    const auto [id] = arguments.all<QString>("Invalid arguments");
+    const auto hotkey = hotkeys().find(api.number(), id);
     if (!hotkey)
-        return LuaResult::failure("Hotkey not found: " + *id);
+        return LuaResult::failure("Hotkey not found: " + id);
     hotkey->isEnabled = isEnabled;
-    if (!MainAppService::shared().setGlobalHotkeyEnabled(*id, isEnabled))
-        return LuaResult::failure("Hotkey not found: " + *id);
+    if (!MainAppService::shared().setGlobalHotkeyEnabled(id, isEnabled))
+        return LuaResult::failure("Hotkey not found: " + id);
     return true;
 }
 

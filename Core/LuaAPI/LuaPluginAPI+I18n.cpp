@@ -14,17 +14,15 @@ std::optional<QString> defaultText(const LuaArguments& arguments)
 
 LuaResult t(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto key = arguments.text(0);
-    if (!key)
-        return LuaResult::failure("Missing key argument");
+    const auto [key] = arguments.all<QString>("Missing key argument");
     if (!api.localization()) {
         Log::debug("[LuaPluginAPI] No localization loaded, returning key or default");
-        return defaultText(arguments).value_or(*key);
+        return defaultText(arguments).value_or(key);
     }
     QStringList values;
     for (const auto& value : arguments.list(1).value_or(Value::List()))
         values.append(textForm(value));
-    return api.localization()->translate(*key, values, defaultText(arguments));
+    return api.localization()->translate(key, values, defaultText(arguments));
 }
 
 LuaResult locale(LuaPluginAPI& api, const LuaArguments&)
@@ -34,10 +32,8 @@ LuaResult locale(LuaPluginAPI& api, const LuaArguments&)
 
 LuaResult has(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto key = arguments.text(0);
-    if (!key)
-        return LuaResult::failure("Missing key argument");
-    return api.localization() && api.localization()->hasTranslation(*key);
+    const auto [key] = arguments.all<QString>("Missing key argument");
+    return api.localization() && api.localization()->hasTranslation(key);
 }
 
 LuaResult locales(LuaPluginAPI& api, const LuaArguments&)

@@ -57,101 +57,78 @@ template <class Draw> LuaResult redraw(const QString& source, const QString& tar
 
 LuaResult size(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing path argument");
-    const auto size = PictureFile::size(*path);
+    const auto [path] = arguments.all<QString>("Missing path argument");
+    const auto size = PictureFile::size(path);
     if (!size) {
-        Log::error("[LuaPluginAPI] Failed to load image: ", *path);
-        return loadFailure(*path);
+        Log::error("[LuaPluginAPI] Failed to load image: ", path);
+        return loadFailure(path);
     }
     return Value::dictionary({ { "width", size->width() }, { "height", size->height() } });
 }
 
 LuaResult format(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing path argument");
+    const auto [path] = arguments.all<QString>("Missing path argument");
     static const QMap<QString, QString> names { { "jpg", "jpeg" }, { "tif", "tiff" },
         { "heif", "heic" } };
-    const auto name = extension(*path);
+    const auto name = extension(path);
     return names.value(name, name);
 }
 
 LuaResult convert(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto source = arguments.text(0);
-    const auto target = arguments.text(1);
-    if (!source || !target)
-        return LuaResult::failure("Missing srcPath or destPath argument");
-    const auto picture = PictureFile::load(*source);
+    const auto [source, target]
+        = arguments.all<QString, QString>("Missing srcPath or destPath argument");
+    const auto picture = PictureFile::load(source);
     if (picture.isNull()) {
-        Log::error("[LuaPluginAPI] Failed to load image: ", *source);
-        return loadFailure(*source);
+        Log::error("[LuaPluginAPI] Failed to load image: ", source);
+        return loadFailure(source);
     }
-    return save(picture, *target, arguments.text(2).value_or(extension(*target)));
+    return save(picture, target, arguments.text(2).value_or(extension(target)));
 }
 
 LuaResult resize(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto source = arguments.text(0);
-    const auto target = arguments.text(1);
-    const auto width = arguments.number(2);
-    const auto height = arguments.number(3);
-    if (!source || !target || !width || !height)
-        return LuaResult::failure("Missing srcPath, destPath, width or height argument");
-    return redraw(*source, *target,
-        [&](const QImage& picture) { return PictureDrawing::resized(picture, *width, *height); });
+    const auto [source, target, width, height] = arguments.all<QString, QString, double, double>(
+        "Missing srcPath, destPath, width or height argument");
+    return redraw(source, target,
+        [&](const QImage& picture) { return PictureDrawing::resized(picture, width, height); });
 }
 
 LuaResult scale(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto source = arguments.text(0);
-    const auto target = arguments.text(1);
-    const auto factor = arguments.number(2);
-    if (!source || !target || !factor)
-        return LuaResult::failure("Missing srcPath, destPath or factor argument");
-    return redraw(*source, *target, [&](const QImage& picture) {
+    const auto [source, target, factor]
+        = arguments.all<QString, QString, double>("Missing srcPath, destPath or factor argument");
+    return redraw(source, target, [&](const QImage& picture) {
         return PictureDrawing::resized(
-            picture, picture.width() * *factor, picture.height() * *factor);
+            picture, picture.width() * factor, picture.height() * factor);
     });
 }
 
 LuaResult rotate(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto source = arguments.text(0);
-    const auto target = arguments.text(1);
-    const auto degrees = arguments.number(2);
-    if (!source || !target || !degrees)
-        return LuaResult::failure("Missing srcPath, destPath or degrees argument");
-    return redraw(*source, *target,
-        [&](const QImage& picture) { return PictureDrawing::rotated(picture, *degrees); });
+    const auto [source, target, degrees]
+        = arguments.all<QString, QString, double>("Missing srcPath, destPath or degrees argument");
+    return redraw(source, target,
+        [&](const QImage& picture) { return PictureDrawing::rotated(picture, degrees); });
 }
 
 LuaResult crop(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto source = arguments.text(0);
-    const auto target = arguments.text(1);
-    const auto x = arguments.number(2);
-    const auto y = arguments.number(3);
-    const auto width = arguments.number(4);
-    const auto height = arguments.number(5);
-    if (!source || !target || !x || !y || !width || !height)
-        return LuaResult::failure("Missing srcPath, destPath or rect arguments");
-    return redraw(*source, *target, [&](const QImage& picture) {
-        return PictureDrawing::cropped(picture, { *x, *y, *width, *height });
+    const auto [source, target, x, y, width, height]
+        = arguments.all<QString, QString, double, double, double, double>(
+            "Missing srcPath, destPath or rect arguments");
+    return redraw(source, target, [&](const QImage& picture) {
+        return PictureDrawing::cropped(picture, { x, y, width, height });
     });
 }
 
 LuaResult exif(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing path argument");
-    if (!isReadableFile(*path))
-        return LuaResult::failure("Failed to open image: " + *path);
-    if (const auto properties = PictureProperties::read(*path))
+    const auto [path] = arguments.all<QString>("Missing path argument");
+    if (!isReadableFile(path))
+        return LuaResult::failure("Failed to open image: " + path);
+    if (const auto properties = PictureProperties::read(path))
         return *properties;
     return LuaResult::failure("Failed to read image properties");
 }
@@ -208,59 +185,48 @@ PictureDrawing::Label label(const QString& text, const LuaOptions& options)
 
 LuaResult watermark(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto source = arguments.text(0);
-    const auto target = arguments.text(1);
-    const auto text = arguments.text(2);
-    if (!source || !target || !text)
-        return LuaResult::failure("Missing srcPath, destPath or text argument");
-    return redraw(*source, *target, [&](const QImage& picture) {
-        return PictureDrawing::labelled(picture, label(*text, arguments.options(3)));
+    const auto [source, target, text]
+        = arguments.all<QString, QString, QString>("Missing srcPath, destPath or text argument");
+    return redraw(source, target, [&](const QImage& picture) {
+        return PictureDrawing::labelled(picture, label(text, arguments.options(3)));
     });
 }
 
 LuaResult flip(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto source = arguments.text(0);
-    const auto target = arguments.text(1);
-    const auto direction = arguments.text(2);
-    if (!source || !target || !direction)
-        return LuaResult::failure("Missing srcPath, destPath or direction argument");
-    const auto picture = PictureFile::load(*source);
+    const auto [source, target, direction] = arguments.all<QString, QString, QString>(
+        "Missing srcPath, destPath or direction argument");
+    const auto picture = PictureFile::load(source);
     if (picture.isNull())
-        return loadFailure(*source);
-    const bool isHorizontal = direction->toLower() == "horizontal";
-    if (!isHorizontal && direction->toLower() != "vertical")
+        return loadFailure(source);
+    const bool isHorizontal = direction.toLower() == "horizontal";
+    if (!isHorizontal && direction.toLower() != "vertical")
         return LuaResult::failure(
-            "Invalid direction: '" + *direction + "'. Use 'horizontal' or 'vertical'");
-    return save(picture.mirrored(isHorizontal, !isHorizontal), *target, extension(*target));
+            "Invalid direction: '" + direction + "'. Use 'horizontal' or 'vertical'");
+    return save(picture.mirrored(isHorizontal, !isHorizontal), target, extension(target));
 }
 
 LuaResult grayscale(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto source = arguments.text(0);
-    const auto target = arguments.text(1);
-    if (!source || !target)
-        return LuaResult::failure("Missing srcPath or destPath argument");
-    return redraw(*source, *target, PictureDrawing::grayscale);
+    const auto [source, target]
+        = arguments.all<QString, QString>("Missing srcPath or destPath argument");
+    return redraw(source, target, PictureDrawing::grayscale);
 }
 
 LuaResult composite(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto basePath = arguments.text(0);
-    const auto overlayPath = arguments.text(1);
-    const auto target = arguments.text(2);
-    if (!basePath || !overlayPath || !target)
-        return LuaResult::failure("Missing basePath, overlayPath or destPath argument");
-    const auto base = PictureFile::load(*basePath);
+    const auto [basePath, overlayPath, target] = arguments.all<QString, QString, QString>(
+        "Missing basePath, overlayPath or destPath argument");
+    const auto base = PictureFile::load(basePath);
     if (base.isNull())
-        return LuaResult::failure("Failed to load base image: " + *basePath);
-    const auto overlay = PictureFile::load(*overlayPath);
+        return LuaResult::failure("Failed to load base image: " + basePath);
+    const auto overlay = PictureFile::load(overlayPath);
     if (overlay.isNull())
-        return LuaResult::failure("Failed to load overlay image: " + *overlayPath);
+        return LuaResult::failure("Failed to load overlay image: " + overlayPath);
     const auto options = arguments.options(3);
     const QPointF place(options.number("x").value_or(0), options.number("y").value_or(0));
-    return save(PictureDrawing::composed(base, overlay, place, opacity(options, 1)), *target,
-        extension(*target));
+    return save(PictureDrawing::composed(base, overlay, place, opacity(options, 1)), target,
+        extension(target));
 }
 
 }

@@ -53,16 +53,14 @@ LuaResult stringify(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult readFile(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing path argument");
+    const auto [path] = arguments.all<QString>("Missing path argument");
     std::optional<QString> text;
     try {
-        text = TextFile::readData(*path);
+        text = TextFile::readData(path);
     } catch (const FileError& error) {
-        Log::error("[LuaPluginAPI] Failed to read file ", *path, ": ", error);
+        Log::error("[LuaPluginAPI] Failed to read file ", path, ": ", error);
     }
-    return text ? parsed(*text) : LuaResult::failure("Failed to read file: " + *path);
+    return text ? parsed(*text) : LuaResult::failure("Failed to read file: " + path);
 }
 
 LuaResult writeFile(LuaPluginAPI&, const LuaArguments& arguments)

@@ -6,29 +6,23 @@ namespace {
 
 LuaResult type(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto text = arguments.text(0);
-    if (!text)
-        return LuaResult::failure("Missing text argument");
-    InputSimulation::type(*text, [&] { return !api.engine().isOverrunForbidden(); });
+    const auto [text] = arguments.all<QString>("Missing text argument");
+    InputSimulation::type(text, [&] { return !api.engine().isOverrunForbidden(); });
     return true;
 }
 
 LuaResult pressKey(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto key = arguments.text(0);
-    if (!key)
-        return LuaResult::failure("Missing key argument");
-    InputSimulation::pressKey(*key, arguments.texts(1).value_or(QStringList()));
+    const auto [key] = arguments.all<QString>("Missing key argument");
+    InputSimulation::pressKey(key, arguments.texts(1).value_or(QStringList()));
     return true;
 }
 
 LuaResult hotkey(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto modifiers = arguments.texts(0);
-    const auto key = arguments.text(1);
-    if (!modifiers || !key)
-        return LuaResult::failure("Missing modifiers or key argument");
-    InputSimulation::pressKey(*key, *modifiers);
+    const auto [modifiers, key]
+        = arguments.all<QStringList, QString>("Missing modifiers or key argument");
+    InputSimulation::pressKey(key, modifiers);
     return true;
 }
 

@@ -27,31 +27,25 @@ template <class Work> LuaResult perform(const QString& task, const QString& key,
 
 LuaResult set(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto key = arguments.text(0);
-    const auto value = arguments.text(1);
-    if (!key || !value)
-        return LuaResult::failure("Usage: app.keychain.set(key, value)");
-    return perform("set", *key, [&] {
-        SecretStore::shared().set(service(api), *key, *value);
+    const auto [key, value]
+        = arguments.all<QString, QString>("Usage: app.keychain.set(key, value)");
+    return perform("set", key, [&] {
+        SecretStore::shared().set(service(api), key, value);
         return true;
     });
 }
 
 LuaResult get(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto key = arguments.text(0);
-    if (!key)
-        return LuaResult::failure("Usage: app.keychain.get(key)");
-    return perform("get", *key, [&] { return SecretStore::shared().get(service(api), *key); });
+    const auto [key] = arguments.all<QString>("Usage: app.keychain.get(key)");
+    return perform("get", key, [&] { return SecretStore::shared().get(service(api), key); });
 }
 
 LuaResult remove(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto key = arguments.text(0);
-    if (!key)
-        return LuaResult::failure("Usage: app.keychain.delete(key)");
-    return perform("delete", *key, [&] {
-        SecretStore::shared().remove(service(api), *key);
+    const auto [key] = arguments.all<QString>("Usage: app.keychain.delete(key)");
+    return perform("delete", key, [&] {
+        SecretStore::shared().remove(service(api), key);
         return true;
     });
 }

@@ -82,28 +82,24 @@ LuaResult findPlace(const std::function<Disposable(Geocoder::Completion)>& ask,
 
 LuaResult geocode(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto address = arguments.text(0);
-    if (!address)
-        return LuaResult::failure("Missing address argument");
-    return findPlace([&](auto completion) { return Geocoder().find(*address, completion); },
+    const auto [address] = arguments.all<QString>("Missing address argument");
+    return findPlace([&](auto completion) { return Geocoder().find(address, completion); },
         "location.geocode", "Geocode request timed out");
 }
 
 LuaResult reverseGeocode(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto latitude = arguments.number(0);
-    const auto longitude = arguments.number(1);
-    if (!latitude || !longitude)
-        return LuaResult::failure("Usage: app.location.reverseGeocode(latitude, longitude)");
+    const auto [latitude, longitude]
+        = arguments.all<double, double>("Usage: app.location.reverseGeocode(latitude, longitude)");
     const auto place = findPlace(
-        [&](auto completion) { return Geocoder().find(*latitude, *longitude, completion); },
+        [&](auto completion) { return Geocoder().find(latitude, longitude, completion); },
         "location.reverseGeocode", "Reverse geocode request timed out");
     if (place.isFailure())
         return place;
     // The place that was found lies beside the one that was asked for.
     auto table = place.results().first();
-    table.insert("latitude", *latitude);
-    table.insert("longitude", *longitude);
+    table.insert("latitude", latitude);
+    table.insert("longitude", longitude);
     return table;
 }
 

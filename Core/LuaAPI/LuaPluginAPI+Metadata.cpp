@@ -12,12 +12,10 @@ constexpr qint64 usualLimit = 100;
 
 LuaResult get(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing path argument");
-    if (!Files::isTaken(*path))
-        return LuaResult::failure("Failed to create MDItem for path: " + *path);
-    const FileMetadata file(*path);
+    const auto [path] = arguments.all<QString>("Missing path argument");
+    if (!Files::isTaken(path))
+        return LuaResult::failure("Failed to create MDItem for path: " + path);
+    const FileMetadata file(path);
     const auto wanted = arguments.texts(1).value_or(QStringList());
     Value::Dictionary details;
     for (const auto& name : wanted.isEmpty() ? FileMetadata::names() : wanted) {
@@ -74,14 +72,12 @@ void searchFolder(const QString& folder, const MetadataQuery& query, bool staysO
 
 LuaResult search(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto text = arguments.text(0);
-    if (!text)
-        return LuaResult::failure("Missing query argument");
+    const auto [text] = arguments.all<QString>("Missing query argument");
     std::optional<MetadataQuery> query;
     try {
-        query.emplace(*text);
+        query.emplace(text);
     } catch (const AppError& error) {
-        Log::error("[LuaPluginAPI] Can't search for ", *text, ": ", error);
+        Log::error("[LuaPluginAPI] Can't search for ", text, ": ", error);
         return LuaResult::failure("Failed to create MDQuery");
     }
     const auto scope = arguments.text(1).value_or("kMDQueryScopeHome");

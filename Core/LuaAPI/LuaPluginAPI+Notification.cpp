@@ -26,13 +26,11 @@ HandleRegistry<NotificationObserver>& observers()
 
 LuaResult show(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto title = arguments.text(0);
-    const auto message = arguments.text(1);
-    if (!title || !message)
-        return LuaResult::failure("Missing title or message argument");
-    Log::info("[LuaPluginAPI] showNotification: ", *title);
+    const auto [title, message]
+        = arguments.all<QString, QString>("Missing title or message argument");
+    Log::info("[LuaPluginAPI] showNotification: ", title);
     UserNotificationCenter::shared().post(
-        { .title = *title, .body = *message }, [](const Outcome<void>& outcome) {
+        { .title = title, .body = message }, [](const Outcome<void>& outcome) {
             if (!outcome)
                 Log::error(
                     "[LuaPluginAPI] Failed to show notification (direct): ", outcome.errorText());
@@ -42,9 +40,7 @@ LuaResult show(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult observe(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto name = arguments.text(0);
-    if (!name)
-        return LuaResult::failure("Missing notification name");
+    const auto [name] = arguments.all<QString>("Missing notification name");
     if (arguments.count() < 2)
         return LuaResult::failure("Missing callback function");
     if (observers().isFull(api))
@@ -57,8 +53,8 @@ LuaResult observe(LuaPluginAPI& api, const LuaArguments& arguments)
     // The function itself goes onto the plugin's queue, so that what was sent before `unobserve`
     // still arrives.
     DistributedNotificationCenter::shared()
-        .observe(*name,
-            [name = *name, callback = *callback](const Notification& notification) {
+        .observe(name,
+            [name = name, callback = *callback](const Notification& notification) {
                 Value::List values { name };
                 if (hasTextKeysOnly(notification.info))
                     values.append(notification.info);
@@ -69,28 +65,24 @@ LuaResult observe(LuaPluginAPI& api, const LuaArguments& arguments)
         .disposedBy(observer->observation);
     const auto id = uniqueId();
     observers().add({ api.number(), id, api.queue() }, observer);
-    Log::debug("[Notification] Observing '", *name, "' with id: ", id);
+    Log::debug("[Notification] Observing '", name, "' with id: ", id);
     return id;
 }
 
 LuaResult unobserve(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto id = arguments.text(0);
-    if (!id)
-        return LuaResult::failure("Missing observer id");
-    if (!observers().stop(api.number(), *id))
-        return LuaResult::failure("Observer not found: " + *id);
-    Log::debug("[Notification] Removed observer: ", *id);
+    const auto [id] = arguments.all<QString>("Missing observer id");
+    if (!observers().stop(api.number(), id))
+        return LuaResult::failure("Observer not found: " + id);
+    Log::debug("[Notification] Removed observer: ", id);
     return true;
 }
 
 LuaResult post(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto name = arguments.text(0);
-    if (!name)
-        return LuaResult::failure("Missing notification name");
-    DistributedNotificationCenter::shared().post(*name, arguments.options(1).asValue());
-    Log::debug("[Notification] Posted: ", *name);
+    const auto [name] = arguments.all<QString>("Missing notification name");
+    DistributedNotificationCenter::shared().post(name, arguments.options(1).asValue());
+    Log::debug("[Notification] Posted: ", name);
     return true;
 }
 

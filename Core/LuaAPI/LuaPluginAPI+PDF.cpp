@@ -63,10 +63,8 @@ QString outputPath(const QString& folder, const QString& input, const QString& p
 
 LuaResult info(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing path argument");
-    const auto document = load(*path);
+    const auto [path] = arguments.all<QString>("Missing path argument");
+    const auto document = load(path);
     Value info = Value::dictionary({ { "pageCount", document.pageCount() } });
     for (const auto* name : { "Title", "Author", "Subject", "Creator" }) {
         if (const auto text = document.attribute(name))
@@ -79,10 +77,8 @@ LuaResult info(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult getText(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing path argument");
-    const auto document = load(*path);
+    const auto [path] = arguments.all<QString>("Missing path argument");
+    const auto document = load(path);
     const int count = document.pageCount();
     const auto page = arguments.integer(1);
     if (!page) {
@@ -98,18 +94,16 @@ LuaResult getText(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult merge(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto paths = arguments.texts(0);
-    const auto output = arguments.text(1);
-    if (!paths || !output)
-        return LuaResult::failure("Missing paths array or outputPath argument");
-    if (paths->size() < 2)
+    const auto [paths, output]
+        = arguments.all<QStringList, QString>("Missing paths array or outputPath argument");
+    if (paths.size() < 2)
         return LuaResult::failure("Need at least 2 PDF files to merge");
     PdfBuilder builder;
-    for (const auto& path : *paths)
+    for (const auto& path : paths)
         builder.add(load(path));
-    write(*output, bytesOf(builder, "Failed to serialize merged PDF"),
-        "Failed to write merged PDF: ");
-    Log::debug("[PDF] Merged ", paths->size(), " files -> ", *output);
+    write(
+        output, bytesOf(builder, "Failed to serialize merged PDF"), "Failed to write merged PDF: ");
+    Log::debug("[PDF] Merged ", paths.size(), " files -> ", output);
     return true;
 }
 
@@ -122,12 +116,10 @@ void writePart(const PdfDocument& document, const QList<int>& pages, const QStri
 
 LuaResult split(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    const auto folder = arguments.text(1);
-    if (!path || !folder)
-        return LuaResult::failure("Missing path or outputDir argument");
-    const auto document = load(*path);
-    makeOutputFolder(*folder);
+    const auto [path, folder]
+        = arguments.all<QString, QString>("Missing path or outputDir argument");
+    const auto document = load(path);
+    makeOutputFolder(folder);
     if (const auto range = arguments.text(2)) {
         const PageSelection selection(*range, document.pageCount());
         if (selection.groups().isEmpty())
@@ -135,32 +127,29 @@ LuaResult split(LuaPluginAPI&, const LuaArguments& arguments)
         int number = 0;
         for (const auto& pages : selection.groups())
             writePart(document, pages,
-                outputPath(*folder, *path, QStringLiteral("_part%1.pdf").arg(++number)));
+                outputPath(folder, path, QStringLiteral("_part%1.pdf").arg(++number)));
     } else {
         for (int page = 1; page <= document.pageCount(); ++page)
             writePart(document, { page },
-                outputPath(*folder, *path, QStringLiteral("_page%1.pdf").arg(page)));
+                outputPath(folder, path, QStringLiteral("_page%1.pdf").arg(page)));
     }
-    Log::debug("[PDF] Split ", *path, " -> ", *folder);
+    Log::debug("[PDF] Split ", path, " -> ", folder);
     return true;
 }
 
 LuaResult extractPages(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    const auto output = arguments.text(1);
-    const auto wanted = arguments.text(2);
-    if (!path || !output || !wanted)
-        return LuaResult::failure("Missing path, outputPath or pages argument");
-    const auto document = load(*path);
-    const auto pages = PageSelection(*wanted, document.pageCount()).pages();
+    const auto [path, output, wanted]
+        = arguments.all<QString, QString, QString>("Missing path, outputPath or pages argument");
+    const auto document = load(path);
+    const auto pages = PageSelection(wanted, document.pageCount()).pages();
     if (pages.isEmpty())
-        return LuaResult::failure("Invalid page specification: " + *wanted);
+        return LuaResult::failure("Invalid page specification: " + wanted);
     PdfBuilder builder;
     builder.add(document, pages);
-    write(*output, bytesOf(builder, "Failed to serialize extracted PDF"),
+    write(output, bytesOf(builder, "Failed to serialize extracted PDF"),
         "Failed to write extracted PDF: ");
-    Log::debug("[PDF] Extracted pages ", *wanted, " from ", *path, " -> ", *output);
+    Log::debug("[PDF] Extracted pages ", wanted, " from ", path, " -> ", output);
     return true;
 }
 
@@ -173,15 +162,13 @@ QString encoderFor(const QString& format)
 
 LuaResult toImages(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    const auto folder = arguments.text(1);
-    if (!path || !folder)
-        return LuaResult::failure("Missing path or outputDir argument");
-    const auto document = load(*path);
+    const auto [path, folder]
+        = arguments.all<QString, QString>("Missing path or outputDir argument");
+    const auto document = load(path);
     const auto options = arguments.options(2);
     const auto format = options.text("format").value_or("png");
     const auto dotsPerInch = options.number("dpi").value_or(usualDotsPerInch);
-    makeOutputFolder(*folder);
+    makeOutputFolder(folder);
 
     const auto wanted = options.text("pages");
     const auto allPages = "1-" + QString::number(document.pageCount());
@@ -197,10 +184,10 @@ LuaResult toImages(LuaPluginAPI&, const LuaArguments& arguments)
         const auto bytes = PictureEncoder::encode(picture, encoderFor(format));
         if (bytes.isEmpty())
             return LuaResult::failure("Failed to encode image for page " + number);
-        write(outputPath(*folder, *path, "_page" + number + '.' + format), bytes,
+        write(outputPath(folder, path, "_page" + number + '.' + format), bytes,
             "Failed to write image: ");
     }
-    Log::debug("[PDF] Converted ", pages.size(), " pages to images: ", *path, " -> ", *folder);
+    Log::debug("[PDF] Converted ", pages.size(), " pages to images: ", path, " -> ", folder);
     return true;
 }
 

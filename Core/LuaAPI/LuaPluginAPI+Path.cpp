@@ -61,10 +61,8 @@ LuaResult join(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult hasExtension(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing path argument");
-    const auto extension = PathText(*path).extension();
+    const auto [path] = arguments.all<QString>("Missing path argument");
+    const auto extension = PathText(path).extension();
     const auto wanted = arguments.text(1);
     return wanted ? extension.toLower() == withoutDot(*wanted).toLower() : !extension.isEmpty();
 }

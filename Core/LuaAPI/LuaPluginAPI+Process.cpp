@@ -154,28 +154,26 @@ LuaResult pidOf(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult kill(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto process = arguments.integer(0);
-    if (!process)
-        return LuaResult::failure("Missing pid parameter");
+    const auto [process] = arguments.all<qint64>("Missing pid parameter");
     auto& applications = DesktopApplications::shared();
-    const auto application = applications.withProcess(*process);
+    const auto application = applications.withProcess(process);
     if (!application) {
-        Log::error("[LuaPluginAPI] Process not found: ", *process);
+        Log::error("[LuaPluginAPI] Process not found: ", process);
         return LuaResult::failure("Process not found");
     }
     if (isProtected(*application)) {
-        Log::error("[LuaPluginAPI] Cannot kill self process (pid: ", *process, ")");
+        Log::error("[LuaPluginAPI] Cannot kill self process (pid: ", process, ")");
         return LuaResult::failure("Cannot terminate Tevolta itself");
     }
     if (applications.quit(*application)) {
-        Log::debug("[LuaPluginAPI] Process terminated: ", *process);
+        Log::debug("[LuaPluginAPI] Process terminated: ", process);
         return true;
     }
     if (applications.forceQuit(*application)) {
-        Log::debug("[LuaPluginAPI] Process force terminated: ", *process);
+        Log::debug("[LuaPluginAPI] Process force terminated: ", process);
         return true;
     }
-    Log::error("[LuaPluginAPI] Failed to terminate process: ", *process);
+    Log::error("[LuaPluginAPI] Failed to terminate process: ", process);
     return LuaResult::failure("Failed to terminate process");
 }
 

@@ -6,19 +6,15 @@ namespace {
 
 LuaResult read(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing path argument");
-    return PropertyListFile::forLua(PropertyListFile(*path).read());
+    const auto [path] = arguments.all<QString>("Missing path argument");
+    return PropertyListFile::forLua(PropertyListFile(path).read());
 }
 
 LuaResult write(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    const auto data = arguments.table(1);
-    if (!path || !data)
-        return LuaResult::failure("Missing path or data argument");
-    PropertyListFile(*path).write(*data);
+    const auto [path, data]
+        = arguments.all<QString, Value::Dictionary>("Missing path or data argument");
+    PropertyListFile(path).write(data);
     return true;
 }
 

@@ -89,11 +89,9 @@ LuaResult brightness(LuaPluginAPI&, const LuaArguments&) { return Backlight().br
 
 LuaResult setBrightness(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto level = arguments.number(0);
-    if (!level)
-        return LuaResult::failure("Missing brightness value (0.0-1.0)");
+    const auto [level] = arguments.all<double>("Missing brightness value (0.0-1.0)");
     // What isn't a number counts as 1.
-    const auto brightness = *level < 1 ? std::max(*level, 0.0) : 1.0;
+    const auto brightness = level < 1 ? std::max(level, 0.0) : 1.0;
     if (!Backlight().setBrightness(brightness))
         return LuaResult::failure("Failed to set brightness");
     return true;
@@ -126,20 +124,18 @@ LuaResult accentColor(LuaPluginAPI&, const LuaArguments&)
 
 LuaResult capture(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing save path argument");
+    const auto [path] = arguments.all<QString>("Missing save path argument");
     const auto displayId = arguments.options(1).integer("displayId");
     const bool isPossible
         = !displayId || (*displayId >= 0 && *displayId <= std::numeric_limits<quint32>::max());
     const auto picture = isPossible ? Displays::shared().picture(displayId) : QImage();
     if (picture.isNull())
         return LuaResult::failure("Failed to capture screen");
-    const auto bytes = PictureEncoder::encode(picture, QFileInfo(*path).suffix());
+    const auto bytes = PictureEncoder::encode(picture, QFileInfo(path).suffix());
     if (bytes.isEmpty())
         return LuaResult::failure("Failed to encode image");
     try {
-        Files::writeContents(*path, bytes);
+        Files::writeContents(path, bytes);
         return true;
     } catch (const AppError& error) {
         return LuaResult::failure("Failed to write file: " + error.text());
@@ -195,16 +191,15 @@ Disposable observeDisplays(const HandleAddress& address)
 
 LuaResult watch(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto event = arguments.text(0);
-    if (!event)
-        return LuaResult::failure("Missing event argument (darkModeChanged, displayChanged)");
+    const auto [event]
+        = arguments.all<QString>("Missing event argument (darkModeChanged, displayChanged)");
     if (event != darkModeChanged && event != displayChanged) {
         return LuaResult::failure(
-            "Invalid event: " + *event + ". Must be darkModeChanged or displayChanged");
+            "Invalid event: " + event + ". Must be darkModeChanged or displayChanged");
     }
     const auto callback = watcherCallback(arguments);
-    return watchers().start(api, callback, *event, [&](const HandleAddress& address) {
-        Log::debug("[LuaPluginAPI+Screen] Started watcher ", address.id, " for event: ", *event);
+    return watchers().start(api, callback, event, [&](const HandleAddress& address) {
+        Log::debug("[LuaPluginAPI+Screen] Started watcher ", address.id, " for event: ", event);
         return event == darkModeChanged ? observeDarkMode(address) : observeDisplays(address);
     });
 }

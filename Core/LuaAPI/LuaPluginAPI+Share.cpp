@@ -58,16 +58,14 @@ LuaResult services(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult sendTo(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto name = arguments.text(0);
-    if (!name)
-        return LuaResult::failure("Missing service name argument");
+    const auto [name] = arguments.all<QString>("Missing service name argument");
     if (arguments.count() < 2)
         return LuaResult::failure("Missing items argument");
     const auto items = sharedItems(arguments, 1);
     if (items.isEmpty())
         return LuaResult::failure("No valid items to share");
     const Answer<QString> answer;
-    MainQueue::post([name = *name, items, answer] {
+    MainQueue::post([name = name, items, answer] {
         const auto service = SharingServices::find(name, items);
         if (!service) {
             answer.give("Sharing service not found: " + name);

@@ -131,31 +131,25 @@ LuaResult executeAsRoot(const QString& command, const ShellEnvironment::Variable
 
 LuaResult execute(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto command = arguments.text(0);
-    if (!command)
-        return LuaResult::failure("Missing command argument");
+    const auto [command] = arguments.all<QString>("Missing command argument");
     Log::debug("[Shell] Executing shell command");
     if (api.isInCoroutine())
-        return LuaResult::request("shell.execute", { { "command", *command } });
-    return api.currentPrivilege() == "root" ? executeAsRoot(*command, environment(arguments))
-                                            : executeAsUser(*command, environment(arguments));
+        return LuaResult::request("shell.execute", { { "command", command } });
+    return api.currentPrivilege() == "root" ? executeAsRoot(command, environment(arguments))
+                                            : executeAsUser(command, environment(arguments));
 }
 
 LuaResult start(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto command = arguments.text(0);
-    if (!command)
-        return LuaResult::failure("Missing command argument");
+    const auto [command] = arguments.all<QString>("Missing command argument");
     return shellTasks().add({ api.number(), uniqueId(), api.queue() },
-        ShellTask::start(*command, environment(arguments)));
+        ShellTask::start(command, environment(arguments)));
 }
 
 LuaResult quote(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto text = arguments.text(0);
-    if (!text)
-        return LuaResult::failure("Missing string argument");
-    return shellWord(*text);
+    const auto [text] = arguments.all<QString>("Missing string argument");
+    return shellWord(text);
 }
 
 LuaResult isDone(LuaPluginAPI& api, const LuaArguments& arguments)

@@ -75,15 +75,13 @@ QStringList split(const QString& text, const QString& separator)
 
 LuaResult join(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto items = arguments.list(0);
-    const auto separator = arguments.text(1);
-    if (!items || !separator)
-        return LuaResult::failure("Missing array or separator argument");
+    const auto [items, separator]
+        = arguments.all<Value::List, QString>("Missing array or separator argument");
     BoundedText text;
-    for (qsizetype index = 0; index < items->size(); ++index) {
+    for (qsizetype index = 0; index < items.size(); ++index) {
         if (index > 0)
-            text.append(*separator);
-        text.append(textForm(items->at(index)));
+            text.append(separator);
+        text.append(textForm(items.at(index)));
     }
     return text.text();
 }
@@ -130,21 +128,19 @@ QString formatted(const Value& value, QChar kind)
 
 LuaResult format(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto pattern = arguments.text(0);
-    if (!pattern)
-        return LuaResult::failure("Missing template argument");
+    const auto [pattern] = arguments.all<QString>("Missing template argument");
     static const QRegularExpression placeholder("%[sd@f]");
     BoundedText text;
     qsizetype begin = 0;
     qsizetype argument = 1;
-    for (const auto& match : placeholder.globalMatch(*pattern)) {
+    for (const auto& match : placeholder.globalMatch(pattern)) {
         if (argument == arguments.count())
             break;
-        text.append(QStringView(*pattern).sliced(begin, match.capturedStart() - begin));
+        text.append(QStringView(pattern).sliced(begin, match.capturedStart() - begin));
         text.append(formatted(arguments.value(argument++), match.captured().back()));
         begin = match.capturedEnd();
     }
-    text.append(QStringView(*pattern).sliced(begin));
+    text.append(QStringView(pattern).sliced(begin));
     return text.text();
 }
 

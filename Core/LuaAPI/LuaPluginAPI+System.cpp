@@ -38,19 +38,14 @@ template <class Read> LuaHandler reads(Read read)
 
 LuaResult env(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto name = arguments.text(0);
-    if (!name)
-        return LuaResult::failure("Missing name argument");
-    return ProcessEnvironment::value(*name);
+    const auto [name] = arguments.all<QString>("Missing name argument");
+    return ProcessEnvironment::value(name);
 }
 
 LuaResult setEnv(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto name = arguments.text(0);
-    const auto value = arguments.text(1);
-    if (!name || !value)
-        return LuaResult::failure("Missing name or value argument");
-    return ProcessEnvironment::setValue(*name, *value);
+    const auto [name, value] = arguments.all<QString, QString>("Missing name or value argument");
+    return ProcessEnvironment::setValue(name, value);
 }
 
 Value describe(const SystemInformation::Space& space)
@@ -173,20 +168,18 @@ const QMap<QString, Observe>& events()
 
 LuaResult watch(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto event = arguments.text(0);
-    if (!event)
-        return LuaResult::failure("Missing event argument");
+    const auto [event] = arguments.all<QString>("Missing event argument");
     const auto callback = watcherCallback(arguments);
     if (watchers().isFull(api))
         return watchers().limitFailure();
-    const auto observe = events().value(*event);
+    const auto observe = events().value(event);
     if (!observe) {
-        return LuaResult::failure("Invalid event: " + *event
+        return LuaResult::failure("Invalid event: " + event
             + ". Must be sleep, wake, screenLocked, screenUnlocked, volumeMount, or volumeUnmount");
     }
-    return watchers().start(api, callback, *event, [&](const HandleAddress& address) {
-        Log::debug("[LuaPluginAPI+System] Started watcher ", address.id, " for event: ", *event);
-        return observe(address, *event);
+    return watchers().start(api, callback, event, [&](const HandleAddress& address) {
+        Log::debug("[LuaPluginAPI+System] Started watcher ", address.id, " for event: ", event);
+        return observe(address, event);
     });
 }
 

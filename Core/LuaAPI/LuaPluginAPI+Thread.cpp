@@ -57,23 +57,21 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
 
 LuaResult wait(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto id = arguments.integer(0);
-    if (!id)
-        return LuaResult::failure("Missing task ID");
-    const auto task = api.threadScheduler().task(*id);
+    const auto [id] = arguments.all<qint64>("Missing task ID");
+    const auto task = api.threadScheduler().task(id);
     if (!task) {
-        Log::error("[Thread] wait: task ", *id, " not found");
-        return LuaResult::failure("Task " + QString::number(*id) + " not found");
+        Log::error("[Thread] wait: task ", id, " not found");
+        return LuaResult::failure("Task " + QString::number(id) + " not found");
     }
     if (!task->hasEnded()) {
         // Its next step would need the very queue that waits here.
-        Log::error("[Thread] wait: DEADLOCK — app.thread.wait(", *id,
+        Log::error("[Thread] wait: DEADLOCK — app.thread.wait(", id,
             ") called on pluginExecutionQueue. Use app.thread.wait inside a coroutine"
             " (app.thread.create) to avoid this.");
         return LuaResult::failure("Cannot wait for thread on plugin execution queue (deadlock)."
                                   " Use app.thread.wait inside a coroutine.");
     }
-    return collect(api, *id);
+    return collect(api, id);
 }
 
 LuaResult waitAll(LuaPluginAPI& api, const LuaArguments& arguments)
@@ -104,10 +102,8 @@ LuaResult waitAll(LuaPluginAPI& api, const LuaArguments& arguments)
 
 LuaResult waitAny(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto list = arguments.list(0);
-    if (!list)
-        return LuaResult::failure("Missing task IDs");
-    const auto ids = taskIds(*list);
+    const auto [list] = arguments.all<Value::List>("Missing task IDs");
+    const auto ids = taskIds(list);
     const auto first = [&](auto fits) {
         return std::ranges::find_if(
             ids, [&](qint64 id) { return fits(api.threadScheduler().task(id)); });
@@ -127,12 +123,10 @@ LuaResult waitAny(LuaPluginAPI& api, const LuaArguments& arguments)
 
 LuaResult cancel(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto id = arguments.integer(0);
-    if (!id)
-        return LuaResult::failure("Missing task ID");
-    if (!api.threadScheduler().cancelTask(*id))
+    const auto [id] = arguments.all<qint64>("Missing task ID");
+    if (!api.threadScheduler().cancelTask(id))
         return false;
-    collect(api, *id);
+    collect(api, id);
     return true;
 }
 

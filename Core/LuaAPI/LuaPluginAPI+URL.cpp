@@ -19,12 +19,10 @@ std::optional<QMap<QString, QString>> queryItems(const LuaOptions& table)
 
 LuaResult parse(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto text = arguments.text(0);
-    if (!text)
-        return LuaResult::failure("Missing URL argument");
-    const auto url = UrlComponents::parse(*text);
+    const auto [text] = arguments.all<QString>("Missing URL argument");
+    const auto url = UrlComponents::parse(text);
     if (!url)
-        return LuaResult::failure("Invalid URL: " + *text);
+        return LuaResult::failure("Invalid URL: " + text);
 
     Value::Dictionary table;
     const auto insert = [&](const char* key, const auto& part) {

@@ -16,39 +16,30 @@ QString identifierOf(const std::optional<UniformType>& type)
 
 LuaResult fromExtension(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto extension = arguments.text(0);
-    if (!extension)
-        return LuaResult::failure("Missing extension argument");
-    return found(identifierOf(UniformType::ofExtension(*extension)),
-        "No UTI found for extension: " + *extension);
+    const auto [extension] = arguments.all<QString>("Missing extension argument");
+    return found(identifierOf(UniformType::ofExtension(extension)),
+        "No UTI found for extension: " + extension);
 }
 
 LuaResult fromMimeType(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto mimeType = arguments.text(0);
-    if (!mimeType)
-        return LuaResult::failure("Missing MIME type argument");
-    return found(identifierOf(UniformType::ofMimeType(*mimeType)),
-        "No UTI found for MIME type: " + *mimeType);
+    const auto [mimeType] = arguments.all<QString>("Missing MIME type argument");
+    return found(
+        identifierOf(UniformType::ofMimeType(mimeType)), "No UTI found for MIME type: " + mimeType);
 }
 
 LuaResult toExtension(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto identifier = arguments.text(0);
-    if (!identifier)
-        return LuaResult::failure("Missing UTI argument");
-    const auto type = UniformType::withIdentifier(*identifier);
-    return found(
-        type ? type->extension() : QString(), "No extension found for UTI: " + *identifier);
+    const auto [identifier] = arguments.all<QString>("Missing UTI argument");
+    const auto type = UniformType::withIdentifier(identifier);
+    return found(type ? type->extension() : QString(), "No extension found for UTI: " + identifier);
 }
 
 LuaResult toMimeType(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto identifier = arguments.text(0);
-    if (!identifier)
-        return LuaResult::failure("Missing UTI argument");
-    const auto type = UniformType::withIdentifier(*identifier);
-    return found(type ? type->mimeType() : QString(), "No MIME type found for UTI: " + *identifier);
+    const auto [identifier] = arguments.all<QString>("Missing UTI argument");
+    const auto type = UniformType::withIdentifier(identifier);
+    return found(type ? type->mimeType() : QString(), "No MIME type found for UTI: " + identifier);
 }
 
 LuaResult conforms(LuaPluginAPI&, const LuaArguments& arguments)
@@ -60,10 +51,8 @@ LuaResult conforms(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult forFile(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing path argument");
-    return found(identifierOf(UniformType::ofFile(*path)), "Cannot determine UTI for: " + *path);
+    const auto [path] = arguments.all<QString>("Missing path argument");
+    return found(identifierOf(UniformType::ofFile(path)), "Cannot determine UTI for: " + path);
 }
 
 LuaResult description(LuaPluginAPI&, const LuaArguments& arguments)

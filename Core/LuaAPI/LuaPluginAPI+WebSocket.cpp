@@ -70,12 +70,10 @@ WebSocket::Events eventsFor(const HandleAddress& address, const LuaOptions& opti
 
 LuaResult connect(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto text = arguments.text(0);
-    if (!text)
-        return LuaResult::failure("Missing URL argument");
+    const auto [text] = arguments.all<QString>("Missing URL argument");
     if (sockets().isFull(api))
         return sockets().limitFailure();
-    const QUrl url(*text);
+    const QUrl url(text);
     if (!url.isValid() || url.scheme().isEmpty() || url.host().isEmpty())
         return LuaResult::failure("Invalid URL");
 
@@ -86,10 +84,10 @@ LuaResult connect(LuaPluginAPI& api, const LuaArguments& arguments)
         headers.set(header.key(), header.value());
     const HandleAddress address { api.number(), uniqueId(), api.queue() };
     const auto socket = std::shared_ptr<PluginSocket>(
-        new PluginSocket { *text, PluginCallback(options, "onClose", logTag) });
+        new PluginSocket { text, PluginCallback(options, "onClose", logTag) });
     auto handle = sockets().add(address, socket);
     try {
-        socket->socket = std::make_unique<WebSocket>(*text, headers, eventsFor(address, options));
+        socket->socket = std::make_unique<WebSocket>(text, headers, eventsFor(address, options));
     } catch (const HttpError&) {
         sockets().take(address.plugin, address.id);
         throw;
@@ -109,14 +107,12 @@ LuaResult notFound(const QString& id) { return LuaResult::failure("Connection no
 
 LuaResult send(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto id = arguments.text(0);
-    if (!id)
-        return LuaResult::failure("Invalid arguments");
+    const auto [id] = arguments.all<QString>("Invalid arguments");
     if (arguments.count() < 2)
         return LuaResult::failure("Missing data argument");
-    const auto socket = sockets().find(api.number(), *id);
+    const auto socket = sockets().find(api.number(), id);
     if (!socket)
-        return notFound(*id);
+        return notFound(id);
     const auto text = arguments.text(1);
     if (!text)
         return LuaResult::failure("Invalid data type");
@@ -125,7 +121,7 @@ LuaResult send(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto bytes = isBinary ? Base64::bytes(*text) : std::nullopt;
     const auto sent = bytes ? socket->socket->send(*bytes) : socket->socket->send(*text);
     const auto outcome = LuaPluginAPI::operationWait(
-        sent, OperationTimeout::shortOperation, "websocket.send(" + *id + ")");
+        sent, OperationTimeout::shortOperation, "websocket.send(" + id + ")");
     if (!outcome)
         return LuaResult::failure("Send timed out");
     outcome->value();
@@ -134,19 +130,17 @@ LuaResult send(LuaPluginAPI& api, const LuaArguments& arguments)
 
 LuaResult close(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto id = arguments.text(0);
-    if (!id)
-        return LuaResult::failure("Invalid arguments");
+    const auto [id] = arguments.all<QString>("Invalid arguments");
     // Out of the registry first, or its end would be told as an error.
-    const auto socket = sockets().take(api.number(), *id);
+    const auto socket = sockets().take(api.number(), id);
     if (!socket)
-        return notFound(*id);
+        return notFound(id);
     const auto options = arguments.options(1);
     const auto code = options.integer("code").value_or(1000);
     const auto sent = socket->socket->close({ .code = int(std::clamp<qint64>(code, 0, 5000)),
         .reason = options.text("reason").value_or(QString()) });
-    socket->onClose.post({ *id, sent.code, sent.reason });
-    Log::info(logTag, " Closed: ", *id);
+    socket->onClose.post({ id, sent.code, sent.reason });
+    Log::info(logTag, " Closed: ", id);
     return true;
 }
 

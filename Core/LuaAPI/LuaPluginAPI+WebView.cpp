@@ -92,44 +92,33 @@ QString ownWebView(const LuaPluginAPI& api, const QString& id)
 
 LuaResult eval(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto id = arguments.text(0);
-    const auto script = arguments.text(1);
-    if (!id || !script)
-        return LuaResult::failure("Invalid arguments");
+    const auto [id, script] = arguments.all<QString, QString>("Invalid arguments");
     return MainAppService::shared().evaluateJavaScript(
-        ownWebView(api, *id), *script, [&api] { return api.engine().isOverrunForbidden(); });
+        ownWebView(api, id), script, [&api] { return api.engine().isOverrunForbidden(); });
 }
 
 LuaResult loadHTML(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto id = arguments.text(0);
-    const auto html = arguments.text(1);
-    if (!id || !html)
-        return LuaResult::failure("Invalid arguments");
-    MainAppService::shared().loadHTML(ownWebView(api, *id), *html);
+    const auto [id, html] = arguments.all<QString, QString>("Invalid arguments");
+    MainAppService::shared().loadHTML(ownWebView(api, id), html);
     return true;
 }
 
 LuaResult loadURL(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto id = arguments.text(0);
-    const auto url = arguments.text(1);
-    if (!id || !url)
-        return LuaResult::failure("Invalid arguments");
-    MainAppService::shared().loadURL(ownWebView(api, *id), *url);
+    const auto [id, url] = arguments.all<QString, QString>("Invalid arguments");
+    MainAppService::shared().loadURL(ownWebView(api, id), url);
     return true;
 }
 
 LuaResult close(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto id = arguments.text(0);
-    if (!id)
-        return LuaResult::failure("Invalid arguments");
+    const auto [id] = arguments.all<QString>("Invalid arguments");
     // The slot is free also when the user has closed the window before.
-    const auto window = openWebViews().take(api.number(), *id);
+    const auto window = openWebViews().take(api.number(), id);
     if (!window)
-        return LuaResult::failure("WebView not found: " + *id);
-    MainAppService::shared().closeWebView(*id);
+        return LuaResult::failure("WebView not found: " + id);
+    MainAppService::shared().closeWebView(id);
     return true;
 }
 

@@ -6,18 +6,14 @@ namespace {
 
 LuaResult parse(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto text = arguments.text(0);
-    if (!text)
-        return LuaResult::failure("Missing text argument");
-    return XmlTree::parse(*text);
+    const auto [text] = arguments.all<QString>("Missing text argument");
+    return XmlTree::parse(text);
 }
 
 LuaResult parseFile(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return LuaResult::failure("Missing path argument");
-    const auto text = TextFile::readData(*path);
+    const auto [path] = arguments.all<QString>("Missing path argument");
+    const auto text = TextFile::readData(path);
     return text ? LuaResult(XmlTree::parse(*text))
                 : LuaResult::failure("Failed to decode file as UTF-8");
 }

@@ -15,11 +15,8 @@ LuaResult missingPath() { return LuaResult::failure("Missing path argument"); }
 
 LuaResult get(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    const auto name = arguments.text(1);
-    if (!path || !name)
-        return LuaResult::failure("Usage: xattr.get(path, name)");
-    const auto value = attributesOf(*path).value(*name);
+    const auto [path, name] = arguments.all<QString, QString>("Usage: xattr.get(path, name)");
+    const auto value = attributesOf(path).value(name);
     // Lua would get only what stands before a null character.
     const bool isText = value.isValidUtf8() && !value.contains('\0');
     return isText ? textFromUtf8(value) : Base64::text(value);
@@ -27,12 +24,9 @@ LuaResult get(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult set(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    const auto name = arguments.text(1);
-    const auto value = arguments.text(2);
-    if (!path || !name || !value)
-        return LuaResult::failure("Usage: xattr.set(path, name, value)");
-    attributesOf(*path).setValue(*name, value->toUtf8());
+    const auto [path, name, value]
+        = arguments.all<QString, QString, QString>("Usage: xattr.set(path, name, value)");
+    attributesOf(path).setValue(name, value.toUtf8());
     return true;
 }
 
@@ -44,11 +38,8 @@ LuaResult list(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult remove(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    const auto name = arguments.text(1);
-    if (!path || !name)
-        return LuaResult::failure("Usage: xattr.remove(path, name)");
-    attributesOf(*path).remove(*name);
+    const auto [path, name] = arguments.all<QString, QString>("Usage: xattr.remove(path, name)");
+    attributesOf(path).remove(name);
     return true;
 }
 
@@ -60,11 +51,9 @@ LuaResult getTags(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult setTags(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    const auto tags = arguments.texts(1);
-    if (!path || !tags)
-        return LuaResult::failure("Usage: xattr.setTags(path, tags)");
-    FinderTags(*path).set(*tags);
+    const auto [path, tags]
+        = arguments.all<QString, QStringList>("Usage: xattr.setTags(path, tags)");
+    FinderTags(path).set(tags);
     return true;
 }
 
@@ -104,11 +93,9 @@ LuaResult getComment(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult setComment(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    const auto comment = arguments.text(1);
-    if (!path || !comment)
-        return LuaResult::failure("Usage: xattr.setComment(path, comment)");
-    FinderTags(*path).setComment(*comment);
+    const auto [path, comment]
+        = arguments.all<QString, QString>("Usage: xattr.setComment(path, comment)");
+    FinderTags(path).setComment(comment);
     return true;
 }
 
