@@ -5,7 +5,7 @@
 #include "Core/PluginHost/PluginStoreService.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/Background.h"
 
 #include <algorithm>
 #include <QSet>
@@ -72,14 +72,14 @@ void PluginListViewModel::synchronise()
 {
     Log::info("[PluginListViewModel] Refresh tapped");
     applyFilterAndNotify();
-    GlobalQueue::post([self = QPointer<const QObject>(this), this, &plugins = m_plugins] {
-        try {
-            plugins.syncWithFilesystem();
-            plugins.reloadAllPluginTemplates();
-        } catch (const std::exception& error) {
-            Log::error("[PluginListViewModel] Reload failed: ", error);
-        }
-        MainQueue::post(self, [this] { loadInstalledPlugins(); });
+    const auto work = [&plugins = m_plugins] {
+        plugins.syncWithFilesystem();
+        plugins.reloadAllPluginTemplates();
+    };
+    inBackground(this, work, [this](const Outcome<void>& outcome) {
+        if (!outcome)
+            Log::error("[PluginListViewModel] Reload failed: ", outcome.error());
+        loadInstalledPlugins();
     });
 }
 
@@ -93,10 +93,9 @@ void PluginListViewModel::loadInstalledPlugins()
 {
     const int load = ++m_lastLoad;
     const int changes = m_changes;
-    GlobalQueue::post([=, self = QPointer<const QObject>(this), this, &plugins = m_plugins] {
-        const auto installed
-            = Outcome<InstalledPlugins>::of([&] { return readInstalledPlugins(plugins); });
-        MainQueue::post(self, [=, this] {
+    inBackground(
+        this, [&plugins = m_plugins] { return readInstalledPlugins(plugins); },
+        [=, this](const Outcome<InstalledPlugins>& installed) {
             if (load != m_lastLoad)
                 return;
             if (changes != m_changes)
@@ -107,7 +106,6 @@ void PluginListViewModel::loadInstalledPlugins()
                 Log::error("[PluginListViewModel] Failed to load installed plugins: ",
                     installed.errorText());
         });
-    });
 }
 
 PluginListViewModel::InstalledPlugins PluginListViewModel::readInstalledPlugins(

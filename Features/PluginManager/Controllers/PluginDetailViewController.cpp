@@ -11,7 +11,7 @@
 #include "Features/PluginManager/Controllers/PluginIconView.h"
 #include "Features/PluginManager/Controllers/PluginSettingsWindow.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/PlainText.h"
 #include "Platform/Desktop/SymbolIcon.h"
 
@@ -336,13 +336,14 @@ void PluginDetailViewController::verifySignature()
     if (!item || !item->isInstalled()
         || item->signatureResult.kind != PluginSignatureResult::Pending)
         return;
-    GlobalQueue::post([self = QPointer<const QObject>(this), this, item,
-                          folder = item->installedPlugin->installPath] {
-        const auto result = PluginSignatureVerifier::shared().verifyForLoading(folder);
-        MainQueue::post(self, [this, item, result] {
-            item->signatureResult = result;
+    inBackground(
+        this,
+        [folder = item->installedPlugin->installPath] {
+            return PluginSignatureVerifier::shared().verifyForLoading(folder);
+        },
+        [this, item](const auto& result) {
+            item->signatureResult = result.value();
             if (m_viewModel.displayItem.value() == item)
                 m_viewModel.displayItem.setValue(item);
         });
-    });
 }

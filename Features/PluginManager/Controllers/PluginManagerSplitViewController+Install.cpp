@@ -9,6 +9,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Desktop/FilePanel.h"
 
@@ -90,16 +91,15 @@ void PluginManagerSplitViewController::showInstallPanel()
 
 void PluginManagerSplitViewController::installPlugin(const QString& path)
 {
-    GlobalQueue::post([self = QPointer<const QObject>(this), this, path] {
-        const auto manifest = PackageManifest::read(path);
-        MainQueue::post(self, [this, path, manifest] {
+    inBackground(
+        this, [path] { return PackageManifest::read(path); },
+        [this, path](const auto& manifest) {
             // Without a readable manifest nobody has agreed to anything.
-            const auto known = manifest.value_or(PackageManifest());
+            const auto known = manifest.value().value_or(PackageManifest());
             reviewPermissions("Installation", known, [this, path, known] {
                 doInstallPlugin(path, known.permissions.value_or(QStringList()));
             });
         });
-    });
 }
 
 void PluginManagerSplitViewController::reviewPermissions(

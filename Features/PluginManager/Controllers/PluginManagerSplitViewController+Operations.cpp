@@ -6,6 +6,7 @@
 #include "Platform/Base/Files/ZipArchive.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/FilePanel.h"
 
 using namespace std::chrono_literals;
@@ -64,15 +65,11 @@ void PluginManagerSplitViewController::updatePluginFromStore(const PluginUpdateI
 void PluginManagerSplitViewController::checkUpdates()
 {
     m_list.viewModel().setCheckUpdatesState(false, localized("检查中..."));
-    GlobalQueue::post([self = QPointer<const QObject>(this), this] {
-        repairPlugins();
-        MainQueue::post(self, [this] {
-            m_list.viewModel().loadAllPlugins();
-            PluginManager::shared().checkForUpdates(
-                true, [self = QPointer(this)](const auto& updates) {
-                    if (self)
-                        self->finishUpdateCheck(updates);
-                });
+    inBackground(this, repairPlugins, [this](const Outcome<void>&) {
+        m_list.viewModel().loadAllPlugins();
+        PluginManager::shared().checkForUpdates(true, [self = QPointer(this)](const auto& updates) {
+            if (self)
+                self->finishUpdateCheck(updates);
         });
     });
 }
@@ -97,9 +94,9 @@ void PluginManagerSplitViewController::finishUpdateCheck(
 
 void PluginManagerSplitViewController::togglePlugin(const QString& id)
 {
-    GlobalQueue::post([self = QPointer<const QObject>(this), this, id] {
-        const auto isEnabled = Outcome<bool>::of([&] { return toggle(id); });
-        MainQueue::post(self, [this, id, isEnabled] {
+    inBackground(
+        this, [id] { return toggle(id); },
+        [this, id](const Outcome<bool>& isEnabled) {
             if (isEnabled) {
                 Log::info("[PluginManagerSplitViewController] Toggled plugin: ", id, " -> ",
                     int(isEnabled.value()));
@@ -110,7 +107,6 @@ void PluginManagerSplitViewController::togglePlugin(const QString& id)
             shown.setValue(shown.value());
             showFailure("Failed to toggle plugin", localized("切换插件失败"), isEnabled.error());
         });
-    });
 }
 
 void PluginManagerSplitViewController::confirmUninstall(const Item& item)

@@ -199,7 +199,7 @@ void PluginManagerSplitViewController::storeStateDidChange(const StoreLoadingSta
             hideProgressHUD();
         return;
     }
-    MainQueue::postAfter(QPointer<const QObject>(this), storePatience, [this] {
+    MainQueue::postAfter(this, storePatience, [this] {
         const auto state = m_list.viewModel().storeLoadingState.value();
         if (m_activeHUD || state.kind != StoreLoadingState::Loading)
             return;

@@ -4,7 +4,7 @@
 #include "Features/PluginManager/Controllers/PluginCategorySidebarViewController.h"
 #include "Features/PluginManager/Controllers/PluginDetailViewController.h"
 #include "Features/PluginManager/Controllers/PluginListViewController.h"
-#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/Alert.h"
 
 class PaneSplitter;
@@ -108,12 +108,9 @@ void PluginManagerSplitViewController::perform(const QString& text, std::functio
     std::function<void(const Outcome<Result>&)> completion)
 {
     showProgressHUD(text);
-    GlobalQueue::post([self = QPointer<const QObject>(this), this, work = std::move(work),
-                          completion = std::move(completion)] {
-        const auto outcome = Outcome<Result>::of(work);
-        MainQueue::post(self, [this, outcome, completion] {
+    inBackground(this, std::move(work),
+        [this, completion = std::move(completion)](const Outcome<Result>& outcome) {
             hideProgressHUD();
             completion(outcome);
         });
-    });
 }

@@ -7,6 +7,7 @@
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/Appearance.h"
@@ -138,12 +139,10 @@ void PreferencesDataViewController::updateLastBackup()
 
 void PreferencesDataViewController::askBeforeReplacing(std::function<void(bool isAgreed)> answer)
 {
-    GlobalQueue::post([self = QPointer(this), answer = std::move(answer)] {
-        const bool isOthers = CloudStorage::shared().holdsOthersBackup();
-        MainQueue::post([self, answer, isOthers] {
-            if (!self)
-                return;
-            if (!isOthers)
+    inBackground(
+        this, [] { return CloudStorage::shared().holdsOthersBackup(); },
+        [this, answer = std::move(answer)](const Outcome<bool>& isOthers) {
+            if (!isOthers.value())
                 return answer(true);
             Alert {
                 .message = localized("替换已有的备份？"),
@@ -153,9 +152,8 @@ void PreferencesDataViewController::askBeforeReplacing(std::function<void(bool i
                 .buttons = { localized("替换"), localized("取消") },
                 .warnsOfLoss = true,
             }
-                .ask(self->view(), [answer](int button) { answer(button == 0); });
+                .ask(view(), [answer](int button) { answer(button == 0); });
         });
-    });
 }
 
 void PreferencesDataViewController::backupClicked()

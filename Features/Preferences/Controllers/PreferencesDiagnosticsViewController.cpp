@@ -11,7 +11,7 @@
 #include "Platform/Base/Files/ZipArchive.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Alert.h"
 #include "Platform/Desktop/FilePanel.h"
@@ -19,6 +19,8 @@
 
 #include <QPushButton>
 #include <QSysInfo>
+
+using Pane = PreferencesDiagnosticsViewController;
 
 namespace {
 
@@ -48,7 +50,6 @@ void writeSystemInfo()
 
 void PreferencesDiagnosticsViewController::setupUI()
 {
-    using Pane = PreferencesDiagnosticsViewController;
     m_helperStatus = new Label({}, 12);
     addRow(20, 15, { makeTitle(localized("Root 权限")), m_helperStatus });
     addText(6,
@@ -106,13 +107,11 @@ void PreferencesDiagnosticsViewController::updateRootPermissionStatus()
 void PreferencesDiagnosticsViewController::reinstallHelper()
 {
     m_reinstall->setEnabled(false);
-    GlobalQueue::post([this, sender = MainQueue::Sender(this)] {
-        const auto outcome = Outcome<void>::of([] {
-            HelperInstaller::install();
-            XPCConnectionManager::shared().invalidateAllConnections();
-        });
-        MainQueue::post(sender, [this, outcome] { finishReinstallation(outcome); });
-    });
+    const auto install = [] {
+        HelperInstaller::install();
+        XPCConnectionManager::shared().invalidateAllConnections();
+    };
+    inBackground(this, install, std::bind_front(&Pane::finishReinstallation, this));
 }
 
 void PreferencesDiagnosticsViewController::finishReinstallation(const Outcome<void>& outcome)
@@ -155,13 +154,11 @@ void PreferencesDiagnosticsViewController::exportLogs(const QString& archive)
 {
     m_exportLogs->setEnabled(false);
     m_exportLogs->setText(localized("正在导出…"));
-    GlobalQueue::post([this, sender = MainQueue::Sender(this), archive] {
-        const auto outcome = Outcome<void>::of([&] {
-            writeSystemInfo();
-            ZipArchive::packFolderInUse(archive, AppPaths::logsDirectory());
-        });
-        MainQueue::post(sender, [this, archive, outcome] { finishExport(archive, outcome); });
-    });
+    const auto pack = [archive] {
+        writeSystemInfo();
+        ZipArchive::packFolderInUse(archive, AppPaths::logsDirectory());
+    };
+    inBackground(this, pack, std::bind_front(&Pane::finishExport, this, archive));
 }
 
 void PreferencesDiagnosticsViewController::finishExport(
