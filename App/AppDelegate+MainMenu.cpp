@@ -5,7 +5,7 @@
 #include "App/WindowMenu.h"
 #include "Core/Data/WebsiteURL.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Workspace.h"
+#include "Platform/Desktop/Programs/Workspace.h"
 
 namespace {
 

@@ -26,7 +26,7 @@
 #include "Platform/Base/Processes/TerminationSignals.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 
 #include <QApplication>
 #include <QEventLoop>
@@ -80,8 +80,9 @@ void AppDelegate::applicationDidFinishLaunching()
         Alert {
             .message = localized("数据库错误"),
             .detail = reason + "\n\n"
-                + localized("菜单和设置保存在「%@」。如果该文件已损坏，请先把它移到别处，再重新打开程序。"
-                            "程序会从默认菜单开始，之后可以在「设置 → 数据」恢复备份。",
+                + localized(
+                    "菜单和设置保存在「%@」。如果该文件已损坏，请先把它移到别处，再重新打开程序。"
+                    "程序会从默认菜单开始，之后可以在「设置 → 数据」恢复备份。",
                     AppDatabase::defaultDatabaseURL()),
             .style = Alert::Style::Critical,
             .buttons = { localized("退出") }

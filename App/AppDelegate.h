@@ -4,7 +4,7 @@
 #include "Core/UI/ApplicationShell.h"
 #include "Platform/Base/Queues/Disposable.h"
 #include "Platform/Base/Values/Value.h"
-#include "Platform/Desktop/DesktopWindows.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <memory>
 #include <QMenu>

@@ -1,8 +1,8 @@
 #include "App/WindowMenu.h"
 
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/DesktopWindows.h"
-#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <QPointer>
 #include <QWidget>

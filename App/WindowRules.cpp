@@ -1,7 +1,7 @@
 #include "App/WindowRules.h"
 
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 
 #include <algorithm>
 #include <QApplication>

@@ -4,8 +4,8 @@
 #include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Base/Processes/InstanceLock.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/AccessibleToggle.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/AccessibleToggle.h"
+#include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Images/Pictures.h"
 
 #include <clocale>

@@ -5,7 +5,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/RunningApplications.h"
-#include "Platform/Desktop/UserNotificationCenter.h"
+#include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
 
 #include <QDir>
 

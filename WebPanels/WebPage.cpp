@@ -2,7 +2,7 @@
 
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Base/Values/UniqueId.h"
-#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 #include "WebPanels/ScriptResult.h"
 
 #include <QAction>

@@ -3,8 +3,8 @@
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/Cbor.h"
-#include "Platform/Desktop/DesktopWindows.h"
-#include "Platform/Desktop/WebPanelMessage.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/WebPanelMessage.h"
 #include "WebPanels/WebPage.h"
 #include "WebPanels/WebPanelWindow.h"
 

@@ -1,7 +1,7 @@
 #include "WebPanels/WebPanelWindow.h"
 
-#include "Platform/Desktop/PlainText.h"
-#include "Platform/Desktop/WebPanelMessage.h"
+#include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Windows/WebPanelMessage.h"
 
 #include <algorithm>
 #include <cmath>

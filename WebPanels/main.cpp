@@ -1,7 +1,7 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/ContainerFolder.h"
 #include "Platform/Base/Processes/OrdinaryUser.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Images/Pictures.h"
 #include "WebPanels/WebPanelProgram.h"
 

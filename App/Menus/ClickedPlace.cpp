@@ -1,6 +1,6 @@
 #include "App/Menus/ClickedPlace.h"
 
-#include "Platform/Desktop/FileManagerProgram.h"
+#include "Platform/Desktop/Programs/FileManagerProgram.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Desktop/DesktopWindows.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 
 /// What lies under a click, as it was at one moment. The desktop is asked only once, since the
 /// pointer of the whole session may be waiting.

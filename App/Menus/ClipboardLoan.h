@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Queues/Disposable.h"
-#include "Platform/Desktop/Pasteboard.h"
+#include "Platform/Desktop/Input/Pasteboard.h"
 
 #include <QDeadlineTimer>
 #include <QStringList>

@@ -6,7 +6,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/InputPoster.h"
+#include "Platform/Desktop/Input/InputPoster.h"
 
 #include <QFileInfo>
 

@@ -5,7 +5,7 @@
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/FileManagerProgram.h"
+#include "Platform/Desktop/Programs/FileManagerProgram.h"
 
 #include <QDir>
 #include <QFileInfo>

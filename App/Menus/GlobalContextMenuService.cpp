@@ -5,7 +5,7 @@
 #include "Core/Data/Preferences.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/PrivacyState.h"
+#include "Platform/Desktop/Devices/PrivacyState.h"
 
 #include <algorithm>
 #include <array>

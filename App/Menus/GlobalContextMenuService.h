@@ -4,7 +4,7 @@
 #include "Core/Data/MenuContext.h"
 #include "Core/UI/GlobalContextMenu.h"
 #include "Core/UI/Menu.h"
-#include "Platform/Desktop/PointerTap.h"
+#include "Platform/Desktop/Input/PointerTap.h"
 
 #include <chrono>
 #include <memory>

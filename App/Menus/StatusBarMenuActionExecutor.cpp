@@ -9,7 +9,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/Workspace.h"
+#include "Platform/Desktop/Programs/Workspace.h"
 
 #include <QFileInfo>
 

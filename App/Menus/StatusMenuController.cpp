@@ -14,9 +14,9 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/Alert.h"
-#include "Platform/Desktop/FileManagerProgram.h"
-#include "Platform/Desktop/Workspace.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Programs/FileManagerProgram.h"
+#include "Platform/Desktop/Programs/Workspace.h"
 #include "Platform/Images/Pictures.h"
 
 #include <QCoreApplication>

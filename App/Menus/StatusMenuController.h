@@ -2,7 +2,7 @@
 
 #include "App/Menus/StatusBarMenuBuilder.h"
 #include "Platform/Base/Queues/Disposable.h"
-#include "Platform/Desktop/StatusIcon.h"
+#include "Platform/Desktop/Panel/StatusIcon.h"
 
 #include <memory>
 #include <optional>

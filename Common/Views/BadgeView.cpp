@@ -1,7 +1,7 @@
 #include "Common/Views/BadgeView.h"
 
-#include "Platform/Desktop/Appearance.h"
-#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <QPainter>
 

@@ -3,8 +3,8 @@
 #include "Common/Views/HelpButton.h"
 #include "Common/Views/Label.h"
 #include "Common/Views/SeparatorLine.h"
-#include "Platform/Desktop/Appearance.h"
-#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <QCheckBox>
 #include <QLineEdit>

@@ -1,8 +1,8 @@
 #include "Common/Views/EmptyStateView.h"
 
 #include "Common/Views/Label.h"
-#include "Platform/Desktop/IconView.h"
-#include "Platform/Desktop/SymbolIcon.h"
+#include "Platform/Desktop/Look/IconView.h"
+#include "Platform/Desktop/Look/SymbolIcon.h"
 
 #include <QVBoxLayout>
 

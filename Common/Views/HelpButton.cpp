@@ -1,7 +1,7 @@
 #include "Common/Views/HelpButton.h"
 
 #include "Common/Views/Label.h"
-#include "Platform/Desktop/SymbolIcon.h"
+#include "Platform/Desktop/Look/SymbolIcon.h"
 
 #include <QScreen>
 #include <QVBoxLayout>

@@ -1,6 +1,6 @@
 #include "Common/Views/Label.h"
 
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 
 #include <QPainter>
 

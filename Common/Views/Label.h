@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Queues/Disposable.h"
-#include "Platform/Desktop/SystemColor.h"
+#include "Platform/Desktop/Look/SystemColor.h"
 
 #include <QLabel>
 

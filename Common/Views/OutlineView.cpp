@@ -1,8 +1,8 @@
 #include "Common/Views/OutlineView.h"
 
 #include "Common/Views/MenuShortcut.h"
-#include "Platform/Desktop/Appearance.h"
-#include "Platform/Desktop/ControlShapes.h"
+#include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/ControlShapes.h"
 
 #include <QApplication>
 #include <QContextMenuEvent>

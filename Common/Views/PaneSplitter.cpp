@@ -1,7 +1,7 @@
 #include "Common/Views/PaneSplitter.h"
 
 #include "Platform/Base/Session/UserDefaults.h"
-#include "Platform/Desktop/SystemColor.h"
+#include "Platform/Desktop/Look/SystemColor.h"
 
 #include <QPainter>
 

@@ -1,6 +1,6 @@
 #include "Common/Views/PlaceholderTextView.h"
 
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 
 #include <QFocusEvent>
 #include <QPainter>

@@ -2,7 +2,7 @@
 
 #include "Common/Views/ProgressIndicators.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 
 #include <cmath>
 #include <QApplication>

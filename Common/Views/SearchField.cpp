@@ -1,7 +1,7 @@
 #include "Common/Views/SearchField.h"
 
-#include "Platform/Desktop/Appearance.h"
-#include "Platform/Desktop/SymbolIcon.h"
+#include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/SymbolIcon.h"
 
 #include <QAction>
 #include <QKeyEvent>

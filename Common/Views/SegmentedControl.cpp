@@ -1,8 +1,8 @@
 #include "Common/Views/SegmentedControl.h"
 
-#include "Platform/Desktop/Appearance.h"
-#include "Platform/Desktop/ControlShapes.h"
-#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/ControlShapes.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <QWheelEvent>
 

@@ -1,6 +1,6 @@
 #include "Common/Views/SeparatorLine.h"
 
-#include "Platform/Desktop/SystemColor.h"
+#include "Platform/Desktop/Look/SystemColor.h"
 
 #include <QPainter>
 

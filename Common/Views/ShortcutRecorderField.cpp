@@ -1,10 +1,10 @@
 #include "Common/Views/ShortcutRecorderField.h"
 
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Appearance.h"
-#include "Platform/Desktop/ControlShapes.h"
-#include "Platform/Desktop/PressedKey.h"
-#include "Platform/Desktop/SymbolIcon.h"
+#include "Platform/Desktop/Input/PressedKey.h"
+#include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/ControlShapes.h"
+#include "Platform/Desktop/Look/SymbolIcon.h"
 
 #include <QApplication>
 #include <QKeyEvent>

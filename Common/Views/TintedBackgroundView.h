@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Desktop/SystemColor.h"
+#include "Platform/Desktop/Look/SystemColor.h"
 
 #include <QWidget>
 

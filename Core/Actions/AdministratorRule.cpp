@@ -7,7 +7,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/Outcome.h"
-#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 
 #include <cerrno>
 

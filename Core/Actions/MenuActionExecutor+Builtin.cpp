@@ -16,9 +16,9 @@
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/Alert.h"
-#include "Platform/Desktop/Pasteboard.h"
-#include "Platform/Desktop/Workspace.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Input/Pasteboard.h"
+#include "Platform/Desktop/Programs/Workspace.h"
 #include "Platform/Images/PictureEncoder.h"
 
 #include <cerrno>

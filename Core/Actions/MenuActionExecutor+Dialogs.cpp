@@ -21,9 +21,9 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/NotificationCenter.h"
-#include "Platform/Desktop/Alert.h"
-#include "Platform/Desktop/SoundPlayer.h"
-#include "Platform/Desktop/Workspace.h"
+#include "Platform/Desktop/Devices/SoundPlayer.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Programs/Workspace.h"
 
 #include <QFileInfo>
 

@@ -18,7 +18,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/Workspace.h"
+#include "Platform/Desktop/Programs/Workspace.h"
 
 #include <cerrno>
 #include <memory>

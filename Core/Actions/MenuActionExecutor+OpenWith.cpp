@@ -9,7 +9,7 @@
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Desktop/Workspace.h"
+#include "Platform/Desktop/Programs/Workspace.h"
 
 #include <QFileInfo>
 

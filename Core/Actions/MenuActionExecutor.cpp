@@ -9,8 +9,8 @@
 #include "Core/Logging/ActionLogger.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Desktop/Alert.h"
-#include "Platform/Desktop/UserNotificationCenter.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
 
 namespace {
 

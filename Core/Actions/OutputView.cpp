@@ -2,8 +2,8 @@
 
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Desktop/Alert.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Look/Appearance.h"
 
 #include <QDateTime>
 #include <QPlainTextEdit>

@@ -6,7 +6,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/Administrator.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 
 HelperInstaller::InstallError::InstallError(Reason reason, QString message)
     : AppError("HelperInstaller.InstallError", reason)

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Values/Value.h"
-#include "Platform/Desktop/DesktopApplications.h"
+#include "Platform/Desktop/Programs/DesktopApplications.h"
 
 /// Adds what is known of an application's identifier and path to the table that a plugin gets.
 inline void insertIdentity(Value& table, const DesktopApplication& application)

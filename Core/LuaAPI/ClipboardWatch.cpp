@@ -1,6 +1,6 @@
 #include "Core/LuaAPI/ClipboardWatch.h"
 
-#include "Platform/Desktop/Pasteboard.h"
+#include "Platform/Desktop/Input/Pasteboard.h"
 
 using namespace std::chrono_literals;
 

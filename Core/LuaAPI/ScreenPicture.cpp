@@ -1,7 +1,7 @@
 #include "Core/LuaAPI/ScreenPicture.h"
 
-#include "Platform/Desktop/Displays.h"
-#include "Platform/Desktop/PrivacyState.h"
+#include "Platform/Desktop/Devices/Displays.h"
+#include "Platform/Desktop/Devices/PrivacyState.h"
 
 #include <limits>
 

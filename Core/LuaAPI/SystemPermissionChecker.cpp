@@ -3,9 +3,9 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Answer.h"
-#include "Platform/Desktop/Alert.h"
-#include "Platform/Desktop/DesktopSettings.h"
-#include "Platform/Desktop/PrivacyState.h"
+#include "Platform/Desktop/Devices/PrivacyState.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Programs/DesktopSettings.h"
 
 #include <utility>
 

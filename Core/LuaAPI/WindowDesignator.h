@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Platform/Base/Values/Value.h"
-#include "Platform/Desktop/DesktopApplications.h"
-#include "Platform/Desktop/WindowControl.h"
+#include "Platform/Desktop/Programs/DesktopApplications.h"
+#include "Platform/Desktop/Windows/WindowControl.h"
 
 /// An ordinary window, with the application that it belongs to.
 struct ApplicationWindow {

@@ -8,7 +8,7 @@
 #include "Platform/Base/Files/ZipArchive.h"
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Base/Values/UniqueId.h"
-#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <QDir>
 #include <QRegularExpression>

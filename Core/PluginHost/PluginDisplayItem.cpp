@@ -7,7 +7,7 @@
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <algorithm>
 

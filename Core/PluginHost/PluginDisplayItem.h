@@ -5,7 +5,7 @@
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Core/Plugins/PluginSignatureResult.h"
-#include "Platform/Desktop/SystemColor.h"
+#include "Platform/Desktop/Look/SystemColor.h"
 
 enum class PluginInstallationStatus {
     NotInstalled,

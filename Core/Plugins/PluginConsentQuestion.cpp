@@ -4,7 +4,7 @@
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 
 bool askForPluginConsent(const Plugin& plugin, const QString& permission)
 {

@@ -1,7 +1,7 @@
 #include "Core/UI/CheckList.h"
 
-#include "Platform/Desktop/ControlShapes.h"
-#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/Look/ControlShapes.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <QKeyEvent>
 #include <QStyledItemDelegate>

@@ -1,6 +1,6 @@
 #include "Core/UI/ChooserList.h"
 
-#include "Platform/Desktop/SymbolIcon.h"
+#include "Platform/Desktop/Look/SymbolIcon.h"
 #include "Platform/Images/Pictures.h"
 
 #include <QStringMatcher>

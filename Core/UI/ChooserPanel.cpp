@@ -4,9 +4,9 @@
 #include "Core/UI/ChooserList.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Appearance.h"
-#include "Platform/Desktop/PlainText.h"
-#include "Platform/Desktop/SystemColor.h"
+#include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Look/SystemColor.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,11 +2,11 @@
 
 #include "Common/Views/Label.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/ControlShapes.h"
-#include "Platform/Desktop/FilePanel.h"
-#include "Platform/Desktop/IconView.h"
-#include "Platform/Desktop/PlainText.h"
-#include "Platform/Desktop/SymbolIcon.h"
+#include "Platform/Desktop/Dialogs/FilePanel.h"
+#include "Platform/Desktop/Look/ControlShapes.h"
+#include "Platform/Desktop/Look/IconView.h"
+#include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Look/SymbolIcon.h"
 
 #include <QDragEnterEvent>
 #include <QFileInfo>

@@ -1,9 +1,9 @@
 #include "Core/UI/FormControls.h"
 
-#include "Platform/Desktop/ColorPanel.h"
-#include "Platform/Desktop/ControlShapes.h"
-#include "Platform/Desktop/PlainText.h"
-#include "Platform/Desktop/SystemColor.h"
+#include "Platform/Desktop/Dialogs/ColorPanel.h"
+#include "Platform/Desktop/Look/ControlShapes.h"
+#include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Look/SystemColor.h"
 
 #include <algorithm>
 #include <cmath>

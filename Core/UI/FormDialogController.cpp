@@ -4,8 +4,8 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/DesktopWindows.h"
-#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <cmath>
 #include <QApplication>

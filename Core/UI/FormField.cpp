@@ -8,9 +8,9 @@
 #include "Core/UI/FormFieldContainer.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Desktop/Appearance.h"
-#include "Platform/Desktop/FilePanel.h"
-#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/Dialogs/FilePanel.h"
+#include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <cmath>
 #include <QCheckBox>

@@ -3,7 +3,7 @@
 #include "Common/Views/Label.h"
 #include "Common/Views/ProgressIndicators.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 
 #include <QGridLayout>
 

@@ -2,8 +2,8 @@
 
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Values/KeyNames.h"
-#include "Platform/Desktop/InputPoster.h"
-#include "Platform/Desktop/TextTyping.h"
+#include "Platform/Desktop/Input/InputPoster.h"
+#include "Platform/Desktop/Input/TextTyping.h"
 
 #include <cmath>
 #include <limits>

@@ -3,7 +3,7 @@
 #include "Core/UI/ChooserPanel.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/DesktopWindows.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 
 std::optional<QList<int>> MainAppService::showChooser(const QString& title,
     const QString& placeholder, const Value::List& items, bool multiSelect, double width)

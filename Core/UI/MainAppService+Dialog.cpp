@@ -4,9 +4,9 @@
 #include "Core/UI/FormControls.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Desktop/Alert.h"
-#include "Platform/Desktop/Appearance.h"
-#include "Platform/Desktop/FilePanel.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Dialogs/FilePanel.h"
+#include "Platform/Desktop/Look/Appearance.h"
 
 #include <QPlainTextEdit>
 #include <QVBoxLayout>

@@ -2,7 +2,7 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/DockTile.h"
+#include "Platform/Desktop/Panel/DockTile.h"
 
 void MainAppService::setDockBadge(const QString& text)
 {

@@ -5,7 +5,7 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/KeyNames.h"
 #include "Platform/Base/Values/UniqueId.h"
-#include "Platform/Desktop/PrivacyState.h"
+#include "Platform/Desktop/Devices/PrivacyState.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include "Core/UI/MainAppService.h"
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Desktop/PrivacyState.h"
+#include "Platform/Desktop/Devices/PrivacyState.h"
 
 namespace {
 

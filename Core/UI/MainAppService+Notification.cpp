@@ -3,8 +3,8 @@
 #include "Core/Updates/UpdaterService.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/UniqueId.h"
-#include "Platform/Desktop/DesktopWindows.h"
-#include "Platform/Desktop/UserNotificationCenter.h"
+#include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <QApplication>
 #include <QWidget>

@@ -6,8 +6,8 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/UniqueId.h"
-#include "Platform/Desktop/PanelDrawing.h"
-#include "Platform/Desktop/StatusIcon.h"
+#include "Platform/Desktop/Panel/PanelDrawing.h"
+#include "Platform/Desktop/Panel/StatusIcon.h"
 #include "Platform/Images/Symbols.h"
 
 struct MainAppService::StatusBarItemInfo {

@@ -2,7 +2,7 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/UserNotificationCenter.h"
+#include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
 
 MainAppService& MainAppService::shared()
 {

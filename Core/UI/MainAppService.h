@@ -2,8 +2,8 @@
 
 #include "Core/UI/RemoteProgressPanels.h"
 #include "Platform/Base/Values/Value.h"
-#include "Platform/Desktop/KeyMonitor.h"
-#include "Platform/Desktop/WebPanels.h"
+#include "Platform/Desktop/Input/KeyMonitor.h"
+#include "Platform/Desktop/Windows/WebPanels.h"
 
 #include <map>
 #include <mutex>

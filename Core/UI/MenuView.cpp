@@ -1,9 +1,9 @@
 #include "Core/UI/MenuView.h"
 
 #include "Common/Views/KeyboardShortcut.h"
-#include "Platform/Desktop/Appearance.h"
-#include "Platform/Desktop/ApplicationStyle.h"
-#include "Platform/Desktop/PressedKey.h"
+#include "Platform/Desktop/Input/PressedKey.h"
+#include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/ApplicationStyle.h"
 
 #include <algorithm>
 #include <QApplication>

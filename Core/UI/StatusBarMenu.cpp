@@ -1,6 +1,6 @@
 #include "Core/UI/StatusBarMenu.h"
 
-#include "Platform/Desktop/SystemColor.h"
+#include "Platform/Desktop/Look/SystemColor.h"
 #include "Platform/Images/Symbols.h"
 
 #include <QGuiApplication>

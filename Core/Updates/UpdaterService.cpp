@@ -12,9 +12,9 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Base/Web/HttpClient.h"
-#include "Platform/Desktop/Alert.h"
-#include "Platform/Desktop/DesktopWindows.h"
-#include "Platform/Desktop/UserNotificationCenter.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <QApplication>
 

@@ -3,7 +3,7 @@
 #include "Common/Views/Label.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/IconView.h"
+#include "Platform/Desktop/Look/IconView.h"
 #include "Platform/Images/Pictures.h"
 
 #include <QVBoxLayout>

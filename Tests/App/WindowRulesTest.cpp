@@ -6,7 +6,7 @@
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 #include "Tests/Support/LetteredMenu.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"

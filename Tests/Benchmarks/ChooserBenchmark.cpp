@@ -1,5 +1,5 @@
 #include "Core/UI/ChooserPanel.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 
 #include <cstdio>
 #include <QApplication>

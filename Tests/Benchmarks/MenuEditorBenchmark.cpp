@@ -7,7 +7,7 @@
 #include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
 #include "Features/MenuEditor/Views/DragPayload.h"
 #include "Platform/Base/Session/UserDefaults.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 #include "Tests/Support/ManualClock.h"
 #include "Tests/Support/TestContainer.h"
 #include "Tests/Support/Timing.h"

@@ -4,7 +4,7 @@
 #include "Features/PluginManager/Controllers/PluginManagerSplitViewController.h"
 #include "Features/PluginManager/Controllers/PluginTableView.h"
 #include "Platform/Base/Files/Files.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 #include "Tests/Support/InstalledPlugin.h"
 #include "Tests/Support/StoreServer.h"
 #include "Tests/Support/Substitute.h"

@@ -2,7 +2,7 @@
 // one question at a time.
 
 #include "Core/LuaAPI/WindowDesignator.h"
-#include "Platform/Desktop/WindowElements.h"
+#include "Platform/Desktop/Windows/WindowElements.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/TestContainer.h"

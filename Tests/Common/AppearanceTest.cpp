@@ -1,8 +1,8 @@
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 #include "Common/Views/Label.h"
 #include "Common/Views/TintedBackgroundView.h"
-#include "Platform/Desktop/IconView.h"
-#include "Platform/Desktop/SymbolIcon.h"
+#include "Platform/Desktop/Look/IconView.h"
+#include "Platform/Desktop/Look/SymbolIcon.h"
 #include "Tests/Support/Patience.h"
 
 #include <QTest>

@@ -4,7 +4,7 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
-#include "Platform/Desktop/ColorSamplerWindow.h"
+#include "Platform/Desktop/Dialogs/ColorSamplerWindow.h"
 #include "Tests/Gallery/WindowPictures.h"
 
 #include <QApplication>

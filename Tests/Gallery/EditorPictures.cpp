@@ -7,7 +7,7 @@
 #include "Core/Data/Preferences.h"
 #include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
 #include "Features/MenuEditor/ViewModels/MenuDataSource.h"
-#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 #include "Tests/Gallery/WindowPictures.h"
 
 #include <QApplication>

@@ -4,8 +4,8 @@
 #include "Core/UI/FormDialogController.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Values/Json.h"
-#include "Platform/Desktop/ColorPanel.h"
-#include "Platform/Desktop/FilePanel.h"
+#include "Platform/Desktop/Dialogs/ColorPanel.h"
+#include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Tests/Gallery/WindowPictures.h"
 
 #include <QApplication>

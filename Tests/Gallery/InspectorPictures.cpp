@@ -7,7 +7,7 @@
 #include "Features/MenuEditor/Views/Inspector/MenuInspector.h"
 #include "Features/MenuEditor/Views/Inspector/StatusBarMenuInspector.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Desktop/ApplicationPanel.h"
+#include "Platform/Desktop/Dialogs/ApplicationPanel.h"
 #include "Tests/Gallery/WindowPictures.h"
 
 #include <QApplication>

@@ -3,7 +3,7 @@
 #include "App/Menus/GlobalContextMenuService.h"
 #include "App/Menus/StatusMenuController.h"
 #include "Core/UI/StatusBarMenu.h"
-#include "Platform/Desktop/PanelDrawing.h"
+#include "Platform/Desktop/Panel/PanelDrawing.h"
 #include "Platform/Images/Pictures.h"
 #include "Platform/Images/Symbols.h"
 #include "Tests/Support/ScriptedDesktop.h"

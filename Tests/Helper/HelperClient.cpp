@@ -5,7 +5,7 @@
 #include "Platform/Base/Processes/MessageSocket.h"
 #include "Platform/Base/Values/Cbor.h"
 #include "Platform/Base/Values/Json.h"
-#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 #include "Tests/Support/Substitute.h"
 #include "TevoltaHelper/Protocol/HelperOperations.h"
 #include "TevoltaHelper/Protocol/HelperService.h"

@@ -1,7 +1,7 @@
 #include "Core/Logging/LogManager.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Processes/EndProcess.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/TestContainer.h"

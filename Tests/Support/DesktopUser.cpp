@@ -1,7 +1,7 @@
 #include "Tests/Support/DesktopUser.h"
 
 #include "Platform/Base/AppError.h"
-#include "Platform/Desktop/WindowElements.h"
+#include "Platform/Desktop/Windows/WindowElements.h"
 
 #include <QDBusArgument>
 #include <QDBusConnection>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 #include "Tests/Support/Substitute.h"
 
 /// Answers the questions about permissions; all other alerts are shown.

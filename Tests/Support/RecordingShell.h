@@ -2,7 +2,7 @@
 
 #include "Core/UI/ApplicationShell.h"
 #include "Core/UI/GlobalContextMenu.h"
-#include "Platform/Desktop/PrivacyState.h"
+#include "Platform/Desktop/Devices/PrivacyState.h"
 
 #include <QStringList>
 

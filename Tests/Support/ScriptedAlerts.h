@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 #include "Tests/Support/Substitute.h"
 
 #include <deque>

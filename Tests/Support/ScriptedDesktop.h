@@ -1,11 +1,11 @@
 #pragma once
 
-#include "Platform/Desktop/DesktopWindows.h"
-#include "Platform/Desktop/FileManagerProgram.h"
-#include "Platform/Desktop/InputPoster.h"
-#include "Platform/Desktop/Pasteboard.h"
-#include "Platform/Desktop/PointerTap.h"
-#include "Platform/Desktop/StatusIcon.h"
+#include "Platform/Desktop/Input/InputPoster.h"
+#include "Platform/Desktop/Input/Pasteboard.h"
+#include "Platform/Desktop/Input/PointerTap.h"
+#include "Platform/Desktop/Panel/StatusIcon.h"
+#include "Platform/Desktop/Programs/FileManagerProgram.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Tests/Support/Substitute.h"
 
 #include <chrono>

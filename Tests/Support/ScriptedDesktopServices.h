@@ -1,9 +1,9 @@
 #pragma once
 
-#include "Platform/Desktop/Pasteboard.h"
-#include "Platform/Desktop/SoundPlayer.h"
-#include "Platform/Desktop/UserNotificationCenter.h"
-#include "Platform/Desktop/Workspace.h"
+#include "Platform/Desktop/Devices/SoundPlayer.h"
+#include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
+#include "Platform/Desktop/Input/Pasteboard.h"
+#include "Platform/Desktop/Programs/Workspace.h"
 #include "Tests/Support/Substitute.h"
 
 #include <mutex>

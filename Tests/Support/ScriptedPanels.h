@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Platform/Desktop/ColorPanel.h"
-#include "Platform/Desktop/FilePanel.h"
+#include "Platform/Desktop/Dialogs/ColorPanel.h"
+#include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Tests/Support/Substitute.h"
 
 #include <deque>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Queues/Rx.h"
-#include "Platform/Desktop/Pasteboard.h"
+#include "Platform/Desktop/Input/Pasteboard.h"
 #include "Tests/Support/Substitute.h"
 
 /// A clipboard in memory, which other programs can change too.

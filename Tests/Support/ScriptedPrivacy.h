@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Desktop/PrivacyState.h"
+#include "Platform/Desktop/Devices/PrivacyState.h"
 #include "Tests/Support/Substitute.h"
 
 /// What the desktop allows, as a test sets it.

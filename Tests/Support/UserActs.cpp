@@ -1,6 +1,6 @@
 #include "Tests/Support/UserActs.h"
 
-#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 
 #include <QApplication>
 #include <QPushButton>

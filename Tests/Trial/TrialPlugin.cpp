@@ -10,7 +10,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Base/Values/Json.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"

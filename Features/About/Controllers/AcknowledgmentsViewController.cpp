@@ -3,7 +3,7 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Desktop/RichText.h"
+#include "Platform/Desktop/Look/RichText.h"
 
 #include <QTextEdit>
 

@@ -1,7 +1,7 @@
 #include "Features/About/Controllers/AcknowledgmentsWindowController.h"
 
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/DesktopWindows.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 
 AcknowledgmentsWindowController::AcknowledgmentsWindowController()
 {

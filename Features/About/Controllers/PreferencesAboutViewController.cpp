@@ -5,8 +5,8 @@
 #include "Features/About/Controllers/AcknowledgmentsWindowController.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/IconView.h"
-#include "Platform/Desktop/Workspace.h"
+#include "Platform/Desktop/Look/IconView.h"
+#include "Platform/Desktop/Programs/Workspace.h"
 #include "Platform/Images/Pictures.h"
 
 #include <QPushButton>

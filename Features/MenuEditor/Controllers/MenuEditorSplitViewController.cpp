@@ -11,7 +11,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/UserDefaults.h"
-#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 
 #include <QVBoxLayout>
 

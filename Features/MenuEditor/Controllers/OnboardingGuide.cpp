@@ -6,9 +6,9 @@
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Session/DesktopEntries.h"
-#include "Platform/Desktop/Alert.h"
-#include "Platform/Desktop/FileManagerProgram.h"
-#include "Platform/Desktop/Workspace.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Programs/FileManagerProgram.h"
+#include "Platform/Desktop/Programs/Workspace.h"
 
 #include <QTimer>
 

@@ -3,9 +3,9 @@
 #include "Features/MenuEditor/ViewModels/MenuInspectorViewModel.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Desktop/Alert.h"
-#include "Platform/Desktop/FilePanel.h"
-#include "Platform/Desktop/Workspace.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Dialogs/FilePanel.h"
+#include "Platform/Desktop/Programs/Workspace.h"
 
 #include <QFileInfo>
 

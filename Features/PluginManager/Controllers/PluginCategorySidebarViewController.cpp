@@ -2,7 +2,7 @@
 
 #include "Common/Views/SeparatorLine.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/SymbolIcon.h"
+#include "Platform/Desktop/Look/SymbolIcon.h"
 
 #include <QListWidget>
 #include <QStyledItemDelegate>

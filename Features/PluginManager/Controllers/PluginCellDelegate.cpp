@@ -1,7 +1,7 @@
 #include "Features/PluginManager/Controllers/PluginCellDelegate.h"
 
 #include "Features/PluginManager/Controllers/PluginTableModel.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 
 #include <QPainter>
 

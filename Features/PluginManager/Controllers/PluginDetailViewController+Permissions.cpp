@@ -5,7 +5,7 @@
 #include "Common/Views/Label.h"
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <QCheckBox>
 #include <QPushButton>

@@ -12,8 +12,8 @@
 #include "Features/PluginManager/Controllers/PluginSettingsWindow.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/Background.h"
-#include "Platform/Desktop/PlainText.h"
-#include "Platform/Desktop/SymbolIcon.h"
+#include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Look/SymbolIcon.h"
 
 #include <QCheckBox>
 #include <QGridLayout>

@@ -6,7 +6,7 @@
 #include "Features/PluginManager/Controllers/PluginTableModel.h"
 #include "Features/PluginManager/Controllers/PluginTableView.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/SymbolIcon.h"
+#include "Platform/Desktop/Look/SymbolIcon.h"
 
 #include <QMenu>
 #include <QPushButton>

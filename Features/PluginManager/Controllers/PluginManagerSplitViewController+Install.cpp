@@ -11,7 +11,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
 #include "Platform/Base/Values/UniqueId.h"
-#include "Platform/Desktop/FilePanel.h"
+#include "Platform/Desktop/Dialogs/FilePanel.h"
 
 namespace {
 

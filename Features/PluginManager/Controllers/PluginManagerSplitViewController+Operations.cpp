@@ -7,7 +7,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
-#include "Platform/Desktop/FilePanel.h"
+#include "Platform/Desktop/Dialogs/FilePanel.h"
 
 using namespace std::chrono_literals;
 

@@ -5,7 +5,7 @@
 #include "Features/PluginManager/Controllers/PluginDetailViewController.h"
 #include "Features/PluginManager/Controllers/PluginListViewController.h"
 #include "Platform/Base/Queues/Background.h"
-#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 
 class PaneSplitter;
 class ProgressHUD;

@@ -7,8 +7,8 @@
 #include "Core/UI/FormDialogController.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Desktop/Alert.h"
-#include "Platform/Desktop/DesktopWindows.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 
 namespace {
 

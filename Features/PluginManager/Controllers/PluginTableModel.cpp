@@ -1,7 +1,7 @@
 #include "Features/PluginManager/Controllers/PluginTableModel.h"
 
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <algorithm>
 #include <QFontMetrics>

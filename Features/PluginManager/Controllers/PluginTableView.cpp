@@ -6,7 +6,7 @@
 #include "Features/PluginManager/Controllers/PluginTableModel.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 
 #include <QContextMenuEvent>
 #include <QHeaderView>

@@ -11,8 +11,8 @@
 #include "Features/Preferences/Controllers/PermissionStatusText.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Desktop/Alert.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Look/Appearance.h"
 
 #include <QCheckBox>
 

@@ -9,10 +9,10 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
-#include "Platform/Desktop/Alert.h"
-#include "Platform/Desktop/Appearance.h"
-#include "Platform/Desktop/FilePanel.h"
-#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Dialogs/FilePanel.h"
+#include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <QCheckBox>
 #include <QPushButton>

@@ -13,9 +13,9 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/Alert.h"
-#include "Platform/Desktop/FilePanel.h"
-#include "Platform/Desktop/Workspace.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Dialogs/FilePanel.h"
+#include "Platform/Desktop/Programs/Workspace.h"
 
 #include <QPushButton>
 #include <QSysInfo>

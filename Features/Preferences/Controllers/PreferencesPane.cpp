@@ -2,7 +2,7 @@
 
 #include "Common/Views/SeparatorLine.h"
 #include "Core/Data/Notifications.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 
 #include <QCheckBox>
 #include <QPushButton>

@@ -9,8 +9,8 @@
 #include "Features/Preferences/Controllers/PreferencesGeneralViewController.h"
 #include "Features/Preferences/Controllers/PreferencesPermissionsViewController.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Appearance.h"
-#include "Platform/Desktop/SymbolIcon.h"
+#include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/SymbolIcon.h"
 
 #include <QMainWindow>
 #include <QScreen>

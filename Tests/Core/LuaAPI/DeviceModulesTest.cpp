@@ -7,7 +7,7 @@
 #include "Platform/Base/Web/HostNames.h"
 #include "Platform/Base/Web/NetworkInterfaces.h"
 #include "Platform/Base/Web/Ping.h"
-#include "Platform/Desktop/Backlight.h"
+#include "Platform/Desktop/Devices/Backlight.h"
 #include "Tests/Support/DeviceServices.h"
 #include "Tests/Support/HttpServer.h"
 #include "Tests/Support/LuaCases.h"

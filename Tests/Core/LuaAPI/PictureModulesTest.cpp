@@ -1,5 +1,5 @@
 #include "Platform/Base/Files/Files.h"
-#include "Platform/Desktop/Displays.h"
+#include "Platform/Desktop/Devices/Displays.h"
 #include "Platform/Images/QRCode.h"
 #include "Tests/Support/LuaCases.h"
 #include "Tests/Support/PluginSandbox.h"

@@ -4,7 +4,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/Json.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedPanels.h"

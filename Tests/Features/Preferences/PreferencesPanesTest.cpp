@@ -13,7 +13,7 @@
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Desktop/RichText.h"
+#include "Platform/Desktop/Look/RichText.h"
 #include "Tests/Support/ManualClock.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/RecordingShell.h"

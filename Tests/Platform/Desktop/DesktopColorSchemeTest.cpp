@@ -1,4 +1,4 @@
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/SessionBus.h"
 

@@ -1,8 +1,8 @@
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
-#include "Platform/Desktop/AccessibleToggle.h"
-#include "Platform/Desktop/ColorPanel.h"
-#include "Platform/Desktop/FilePanel.h"
+#include "Platform/Desktop/Dialogs/ColorPanel.h"
+#include "Platform/Desktop/Dialogs/FilePanel.h"
+#include "Platform/Desktop/Look/AccessibleToggle.h"
 #include "Tests/Support/Patience.h"
 
 #include <QAbstractItemView>

@@ -1,4 +1,4 @@
-#include "Platform/Desktop/PrivacyState.h"
+#include "Platform/Desktop/Devices/PrivacyState.h"
 #include "Tests/Support/Patience.h"
 
 #include <QDBusConnection>

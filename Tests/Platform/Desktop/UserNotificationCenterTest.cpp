@@ -1,4 +1,4 @@
-#include "Platform/Desktop/UserNotificationCenter.h"
+#include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/SessionBus.h"
 

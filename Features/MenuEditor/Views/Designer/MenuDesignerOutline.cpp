@@ -3,7 +3,7 @@
 #include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
 #include "Features/MenuEditor/Views/Designer/PoofEffect.h"
 #include "Features/MenuEditor/Views/DragPayload.h"
-#include "Platform/Desktop/SystemColor.h"
+#include "Platform/Desktop/Look/SystemColor.h"
 
 #include <QDragMoveEvent>
 #include <QKeyEvent>

@@ -4,7 +4,7 @@
 #include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 
 #include <QMenu>
 

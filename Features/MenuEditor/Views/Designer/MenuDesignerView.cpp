@@ -10,7 +10,7 @@
 #include "Features/MenuEditor/Views/Designer/OutlineCell.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 
 #include <QKeyEvent>
 #include <QMenu>

@@ -3,7 +3,7 @@
 #include "Core/Actions/MenuBuilder.h"
 #include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Platform/Base/Files/StandardFolders.h"
-#include "Platform/Desktop/SymbolIcon.h"
+#include "Platform/Desktop/Look/SymbolIcon.h"
 
 OutlineCell outlineCell(MenuGroup group)
 {

@@ -1,7 +1,7 @@
 #include "Features/MenuEditor/Views/Designer/OutlineCell.h"
 
 #include "Core/Data/IconLoader.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 
 #include <QPainter>
 

@@ -2,9 +2,9 @@
 #include "Features/MenuEditor/Views/Inspector/BaseInspectorView.h"
 #include "Features/MenuEditor/Views/Inspector/IconGridPicker.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Alert.h"
-#include "Platform/Desktop/FilePanel.h"
-#include "Platform/Desktop/IconView.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Dialogs/FilePanel.h"
+#include "Platform/Desktop/Look/IconView.h"
 
 #include <QCheckBox>
 #include <QHBoxLayout>

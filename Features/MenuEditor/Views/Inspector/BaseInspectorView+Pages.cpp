@@ -2,7 +2,7 @@
 #include "Core/UI/FormControls.h"
 #include "Features/MenuEditor/Views/Inspector/BaseInspectorView.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 
 #include <QCheckBox>
 #include <QLineEdit>

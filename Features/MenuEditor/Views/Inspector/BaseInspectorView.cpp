@@ -6,9 +6,9 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Appearance.h"
-#include "Platform/Desktop/FilePanel.h"
-#include "Platform/Desktop/PlainText.h"
+#include "Platform/Desktop/Dialogs/FilePanel.h"
+#include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <QCheckBox>
 #include <QLineEdit>

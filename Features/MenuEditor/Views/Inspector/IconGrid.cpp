@@ -1,7 +1,7 @@
 #include "Features/MenuEditor/Views/Inspector/IconGrid.h"
 
-#include "Platform/Desktop/Appearance.h"
-#include "Platform/Desktop/ControlShapes.h"
+#include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/ControlShapes.h"
 
 #include <QKeyEvent>
 #include <QPainter>

@@ -4,9 +4,9 @@
 #include "Core/Data/SFSymbolCatalog.h"
 #include "Features/MenuEditor/Views/Inspector/IconGrid.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/DesktopWindows.h"
-#include "Platform/Desktop/PlainText.h"
-#include "Platform/Desktop/SymbolIcon.h"
+#include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Look/SymbolIcon.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Platform/Images/Pictures.h"
 
 #include <QHBoxLayout>

@@ -3,7 +3,7 @@
 #include "Common/Views/HelpButton.h"
 #include "Common/Views/Label.h"
 #include "Core/UI/FormControls.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 
 #include <QCheckBox>
 #include <QHBoxLayout>

@@ -5,7 +5,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/DesktopEntries.h"
-#include "Platform/Desktop/ApplicationPanel.h"
+#include "Platform/Desktop/Dialogs/ApplicationPanel.h"
 
 #include <QCheckBox>
 #include <QFileInfo>

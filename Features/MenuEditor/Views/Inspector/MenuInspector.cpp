@@ -3,7 +3,7 @@
 #include "Core/UI/FormControls.h"
 #include "Features/MenuEditor/Views/Inspector/SelectionRules.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 
 MenuInspector::MenuInspector(std::shared_ptr<MenuInspectorViewModel> viewModel, QWidget* parent)
     : BaseInspectorView(viewModel, parent)

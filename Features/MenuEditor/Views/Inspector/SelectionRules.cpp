@@ -5,10 +5,10 @@
 #include "Core/UI/FormControls.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Values/RegularExpression.h"
-#include "Platform/Desktop/Alert.h"
-#include "Platform/Desktop/Appearance.h"
-#include "Platform/Desktop/PlainText.h"
-#include "Platform/Desktop/SymbolIcon.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Look/SymbolIcon.h"
 
 #include <algorithm>
 #include <QCheckBox>

@@ -2,7 +2,7 @@
 
 #include "Common/Views/ShortcutRecorderField.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Alert.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 
 #include <QTimer>
 

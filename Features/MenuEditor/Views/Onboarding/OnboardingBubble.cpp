@@ -2,7 +2,7 @@
 
 #include "Common/Views/Label.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 
 #include <QPainter>
 #include <QPainterPath>

@@ -1,7 +1,7 @@
 #include "Features/MenuEditor/Views/Onboarding/OnboardingMask.h"
 
 #include "Features/MenuEditor/Views/Onboarding/OnboardingBubble.h"
-#include "Platform/Desktop/SystemColor.h"
+#include "Platform/Desktop/Look/SystemColor.h"
 
 #include <QKeyEvent>
 #include <QPainter>

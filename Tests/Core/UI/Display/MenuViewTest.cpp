@@ -1,6 +1,6 @@
 #include "Core/UI/MenuView.h"
-#include "Platform/Desktop/Appearance.h"
-#include "Platform/Desktop/InputPoster.h"
+#include "Platform/Desktop/Input/InputPoster.h"
+#include "Platform/Desktop/Look/Appearance.h"
 #include "Tests/Support/Patience.h"
 
 #include <QApplication>

@@ -1,5 +1,5 @@
 #include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
-#include "Platform/Desktop/Appearance.h"
+#include "Platform/Desktop/Look/Appearance.h"
 #include "Tests/Support/LetteredMenu.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"

@@ -1,0 +1,347 @@
+#include "Core/LuaAPI/ClipboardWatch.h"
+#include "Core/LuaAPI/HandleRegistry.h"
+#include "Core/LuaAPI/LuaAPIModules.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/Utf8.h"
+#include "Platform/Desktop/Input/Pasteboard.h"
+#include "Platform/Images/PictureEncoder.h"
+#include "Platform/Images/PictureFile.h"
+
+#include <QFileInfo>
+
+namespace {
+
+/// Calls a plugin's function after each change, for as long as it lives.
+struct ClipboardWatcher {
+    LuaFunction callback;
+    std::shared_ptr<ClipboardWatch> watch;
+    DisposeBag observation;
+};
+
+HandleRegistry<ClipboardWatcher>& clipboardWatchers()
+{
+    static auto* registry = new HandleRegistry<ClipboardWatcher>({ .idPrefix = "cb_",
+        .limit = 5,
+        .limitMessage = "Maximum clipboard watcher limit reached (5)",
+        .logTag = "[LuaPluginAPI+Clipboard]",
+        .stopped = "Removed watcher ",
+        .cleanedUp = "Cleanup removed watcher " });
+    return *registry;
+}
+
+/// Asks the clipboard on the main thread.
+template <class Question> auto ask(Question question)
+{
+    return MainQueue::sync([&] { return question(Pasteboard::shared()); });
+}
+
+/// False when another program has taken the clipboard meanwhile.
+bool put(const Pasteboard::Snapshot& contents)
+{
+    return ask([&](Pasteboard& pasteboard) {
+        pasteboard.restore(contents);
+        return pasteboard.isOurs();
+    });
+}
+
+LuaResult trueOr(bool hasSucceeded, const char* message)
+{
+    return hasSucceeded ? LuaResult(true) : LuaResult::failure(message);
+}
+
+Pasteboard::Content textContent(const QString& text) { return { "text/plain", text.toUtf8() }; }
+Pasteboard::Content htmlContent(const QString& html) { return { "text/html", html.toUtf8() }; }
+QList<Pasteboard::Content> rtfContents(const QString& rtf)
+{
+    return { { "text/rtf", rtf.toUtf8() }, { "application/rtf", rtf.toUtf8() } };
+}
+
+/// Also encodes the picture, so that the main thread needn't when another program wants it.
+bool addPicture(Pasteboard::Snapshot& contents, const QString& path)
+{
+    const auto picture = PictureFile::load(path);
+    if (picture.isNull())
+        return false;
+    contents.image = picture;
+    contents.contents.append({ "image/png", PictureEncoder::encode(picture, "png") });
+    return true;
+}
+
+QStringList filePaths(const QList<QUrl>& addresses)
+{
+    QStringList paths;
+    for (const auto& address : addresses) {
+        if (address.isLocalFile())
+            paths.append(address.toLocalFile());
+    }
+    return paths;
+}
+
+std::optional<QString> validText(const std::optional<QByteArray>& bytes)
+{
+    return bytes ? textIfUtf8(*bytes) : std::nullopt;
+}
+
+LuaResult getText(LuaPluginAPI&, const LuaArguments&)
+{
+    return ask([](const Pasteboard& pasteboard) { return pasteboard.text(); });
+}
+
+LuaResult setText(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto [text] = arguments.all<QString>("Missing text argument");
+    return put({ { textContent(text) }, {} });
+}
+
+LuaResult getFiles(LuaPluginAPI&, const LuaArguments&)
+{
+    const auto addresses = ask([](const Pasteboard& pasteboard) { return pasteboard.addresses(); });
+    if (addresses.isEmpty()) {
+        Log::debug("[LuaPluginAPI] No files in pasteboard");
+        return nullptr;
+    }
+    const auto paths = filePaths(addresses);
+    Log::debug("[LuaPluginAPI] Found ", paths.size(), " file(s) in pasteboard");
+    return paths.isEmpty() ? Value() : Value(paths);
+}
+
+LuaResult setFiles(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto [paths] = arguments.all<QStringList>("Missing files argument");
+    const bool isWritten = put({ Pasteboard::copiedFiles(paths), {} });
+    if (isWritten)
+        Log::debug("[LuaPluginAPI] Copied ", paths.size(), " file(s) to pasteboard");
+    else
+        Log::error("[LuaPluginAPI] Failed to copy files to pasteboard");
+    return isWritten;
+}
+
+LuaResult hasText(LuaPluginAPI&, const LuaArguments&)
+{
+    return ask([](const Pasteboard& pasteboard) {
+        return pasteboard.types().value_or(QStringList()).contains("text/plain");
+    });
+}
+
+LuaResult hasFiles(LuaPluginAPI&, const LuaArguments&)
+{
+    return ask([](const Pasteboard& pasteboard) { return !pasteboard.addresses().isEmpty(); });
+}
+
+LuaResult clear(LuaPluginAPI&, const LuaArguments&)
+{
+    put({});
+    return true;
+}
+
+/// Fetched on the main thread, decoded on this one.
+QImage copiedPicture()
+{
+    std::optional<QImage> picture;
+    const auto encoded = ask([&](const Pasteboard& pasteboard) -> std::optional<QByteArray> {
+        if (!pasteboard.hasImage())
+            return std::nullopt;
+        auto bytes = pasteboard.encodedImage();
+        if (!bytes)
+            picture = pasteboard.image();
+        return bytes;
+    });
+    return encoded ? QImage::fromData(*encoded) : picture.value_or(QImage());
+}
+
+LuaResult getImage(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto [path] = arguments.all<QString>("Missing savePath argument");
+    const auto picture = copiedPicture();
+    if (picture.isNull())
+        return LuaResult::failure("No image in pasteboard");
+    const QFileInfo file(path);
+    const auto encoded = PictureEncoder::encode(picture, file.suffix());
+    if (encoded.isEmpty())
+        return LuaResult::failure("Failed to encode image");
+    Files::makeFolder(file.path());
+    PictureFile::replace(path, encoded);
+    return true;
+}
+
+LuaResult setImage(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto [path] = arguments.all<QString>("Missing imagePath argument");
+    Pasteboard::Snapshot contents;
+    if (!addPicture(contents, path))
+        return LuaResult::failure("Failed to load image: " + path);
+    return trueOr(put(contents), "Failed to write image to pasteboard");
+}
+
+LuaResult hasImage(LuaPluginAPI&, const LuaArguments&)
+{
+    return ask([](const Pasteboard& pasteboard) { return pasteboard.hasImage(); });
+}
+
+LuaResult getTypes(LuaPluginAPI&, const LuaArguments&)
+{
+    const auto types = ask([](const Pasteboard& pasteboard) { return pasteboard.uniformTypes(); });
+    if (!types)
+        return LuaResult::failure("Cannot read pasteboard types");
+    return *types;
+}
+
+LuaResult getHTML(LuaPluginAPI&, const LuaArguments&)
+{
+    return ask([](const Pasteboard& pasteboard) { return pasteboard.html(); });
+}
+
+LuaResult setHTML(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto [html] = arguments.all<QString>("Missing html argument");
+    return trueOr(put({ { htmlContent(html) }, {} }), "Failed to write HTML to pasteboard");
+}
+
+LuaResult getRTF(LuaPluginAPI&, const LuaArguments&)
+{
+    return validText(ask([](const Pasteboard& pasteboard) { return pasteboard.rtf(); }));
+}
+
+LuaResult setRTF(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto [rtf] = arguments.all<QString>("Missing rtf argument");
+    return trueOr(put({ rtfContents(rtf), {} }), "Failed to write RTF to pasteboard");
+}
+
+/// An item without fitting data adds nothing.
+void addItem(Pasteboard::Snapshot& contents, const LuaOptions& item)
+{
+    const auto type = item.text("type");
+    if (!type)
+        return;
+    const auto text = item.text("data");
+    if (*type == "files") {
+        if (const auto paths = item.texts("data"))
+            contents.contents += Pasteboard::copiedFiles(*paths);
+    } else if (*type == "text") {
+        if (text)
+            contents.contents.append(textContent(*text));
+    } else if (*type == "html") {
+        if (text)
+            contents.contents.append(htmlContent(*text));
+    } else if (*type == "rtf") {
+        if (text)
+            contents.contents += rtfContents(*text);
+    } else if (*type == "image") {
+        if (text)
+            addPicture(contents, *text);
+    } else {
+        Log::warning("[LuaPluginAPI] writeMultiple: unknown type '", *type, "'");
+    }
+}
+
+LuaResult writeMultiple(LuaPluginAPI&, const LuaArguments& arguments)
+{
+    const auto items = arguments.optionsList(0);
+    if (!items)
+        return LuaResult::failure("Missing items argument (array of {type, data})");
+    Pasteboard::Snapshot contents;
+    for (const auto& item : *items)
+        addItem(contents, item);
+    put(contents);
+    return true;
+}
+
+LuaResult getContents(LuaPluginAPI&, const LuaArguments&)
+{
+    return ask([](const Pasteboard& pasteboard) {
+        Value contents = Value::Dictionary();
+        const auto add = [&](const char* key, const auto& value) {
+            if (value)
+                contents.insert(key, *value);
+        };
+        // Each further question to a program that doesn't answer would take seconds.
+        const bool isEmpty = pasteboard.types().value_or(QStringList()).isEmpty();
+        if (!isEmpty) {
+            add("text", pasteboard.text());
+            add("html", pasteboard.html());
+            add("rtf", validText(pasteboard.rtf()));
+            if (const auto paths = filePaths(pasteboard.addresses()); !paths.isEmpty())
+                contents.insert("files", paths);
+        }
+        contents.insert("hasImage", !isEmpty && pasteboard.hasImage());
+        return contents;
+    });
+}
+
+LuaResult watch(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    if (arguments.count() == 0)
+        return LuaResult::failure("Missing callback function argument");
+    const auto callback = arguments.function(0);
+    if (!callback)
+        return LuaResult::failure("First argument must be a function");
+    if (clipboardWatchers().isFull(api))
+        return clipboardWatchers().limitFailure();
+
+    const auto address = clipboardWatchers().newAddress(api);
+    const auto watcher = std::make_shared<ClipboardWatcher>(*callback);
+    MainQueue::sync([&] {
+        watcher->watch = ClipboardWatch::current();
+        watcher->watch
+            ->observe([address](const Value& report) {
+                clipboardWatchers().deliver(address, { report }, [address](const LuaError& error) {
+                    Log::error("[LuaPluginAPI+Clipboard] Watcher callback error for ", address.id,
+                        ": ", error);
+                });
+            })
+            .disposedBy(watcher->observation);
+    });
+    clipboardWatchers().add(address, watcher);
+    return address.id;
+}
+
+LuaResult unwatch(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto [id] = arguments.all<QString>("Missing watcher id argument");
+    if (!clipboardWatchers().stop(api.number(), id))
+        return LuaResult::failure("Watcher not found: " + id);
+    return true;
+}
+
+LuaResult watchers(LuaPluginAPI& api, const LuaArguments&)
+{
+    return clipboardWatchers().list(api, [](const QString& id, const ClipboardWatcher&) {
+        return Value::dictionary({ { "id", id } });
+    });
+}
+
+}
+
+const LuaAPIModule& clipboardModule()
+{
+    static const LuaAPIModule module {
+        .path = "app.clipboard",
+        .permission = "clipboard",
+        .functions = {
+            { .name = "getText", .handler = getText },
+            { .name = "setText", .handler = setText, .failureValue = false },
+            { .name = "getFiles", .handler = getFiles },
+            { .name = "setFiles", .handler = setFiles, .failureValue = false },
+            { .name = "hasText", .handler = hasText },
+            { .name = "hasFiles", .handler = hasFiles },
+            { .name = "clear", .handler = clear },
+            { .name = "getImage", .handler = getImage, .failureValue = false },
+            { .name = "setImage", .handler = setImage, .failureValue = false },
+            { .name = "hasImage", .handler = hasImage },
+            { .name = "getTypes", .handler = getTypes },
+            { .name = "getHTML", .handler = getHTML },
+            { .name = "setHTML", .handler = setHTML, .failureValue = false },
+            { .name = "getRTF", .handler = getRTF },
+            { .name = "setRTF", .handler = setRTF, .failureValue = false },
+            { .name = "writeMultiple", .handler = writeMultiple, .failureValue = false },
+            { .name = "getContents", .handler = getContents },
+            { .name = "watch", .handler = watch },
+            { .name = "unwatch", .handler = unwatch, .failureValue = false },
+            clipboardWatchers().stopAllFunction("unwatchAll"),
+            { .name = "watchers", .handler = watchers },
+        },
+        .setup = [](LuaPluginAPI& api) { clipboardWatchers().installCleanup(api); },
+    };
+    return module;
+}

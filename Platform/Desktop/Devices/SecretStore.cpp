@@ -1,0 +1,134 @@
+#include "Platform/Desktop/Devices/SecretStore.h"
+
+#include "Platform/Base/Log.h"
+
+#include <memory>
+
+// GLib has members with the names of Qt's keywords.
+#include <libsecret/secret.h>
+
+namespace {
+
+struct Release {
+    void operator()(void* object) const { g_object_unref(object); }
+    void operator()(GHashTable* table) const { g_hash_table_unref(table); }
+    void operator()(SecretValue* value) const { secret_value_unref(value); }
+};
+template <class Object> using Owned = std::unique_ptr<Object, Release>;
+
+const SecretSchema& schema()
+{
+    // A keyring that was never unlocked in this session can't match the schema's name.
+    static const SecretSchema schema { "net.brenlow.Tevolta.pro", SECRET_SCHEMA_DONT_MATCH_NAME,
+        { { "service", SECRET_SCHEMA_ATTRIBUTE_STRING },
+            { "account", SECRET_SCHEMA_ATTRIBUTE_STRING }, {} },
+        0, 0, 0, 0, 0, 0, 0, 0 };
+    return schema;
+}
+
+Owned<GHashTable> attributes(const QString& service, const QString& account)
+{
+    return Owned<GHashTable>(secret_attributes_build(&schema(), "service",
+        service.toUtf8().constData(), "account", account.toUtf8().constData(), nullptr));
+}
+
+/// Logs the keyring's own words and throws.
+[[noreturn]] void fail(GError* error)
+{
+    const bool isLocked = !error || g_error_matches(error, SECRET_ERROR, SECRET_ERROR_IS_LOCKED);
+    Log::error("[SecretStore] ", error ? error->message : "The keyring stays locked");
+    g_clear_error(&error);
+    throw SecretStoreError(isLocked ? SecretStoreError::Locked : SecretStoreError::Unavailable);
+}
+
+Owned<SecretService> connected()
+{
+    GError* error = nullptr;
+    Owned<SecretService> service(
+        secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, nullptr, &error));
+    if (!service)
+        fail(error);
+    return service;
+}
+
+/// Null when there is no such entry.
+Owned<SecretItem> found(const QString& service, const QString& account, int flags)
+{
+    GError* error = nullptr;
+    auto* items = secret_service_search_sync(connected().get(), &schema(),
+        attributes(service, account).get(), SecretSearchFlags(flags), nullptr, &error);
+    if (error)
+        fail(error);
+    Owned<SecretItem> first(items ? SECRET_ITEM(g_object_ref(items->data)) : nullptr);
+    g_list_free_full(items, g_object_unref);
+    return first;
+}
+
+/// The same after the user has unlocked the keyring.
+Owned<SecretItem> unlocked(const QString& service, const QString& account, int flags = 0)
+{
+    auto item = found(service, account, flags);
+    if (!item || !secret_item_get_locked(item.get()))
+        return item;
+    item = found(service, account, flags | SECRET_SEARCH_UNLOCK);
+    // What stays locked may also be missing in this answer.
+    if (!item || secret_item_get_locked(item.get()))
+        fail(nullptr);
+    return item;
+}
+
+class DesktopSecretStore : public SecretStore {
+public:
+    void set(const QString& service, const QString& account, const QString& secret) override
+    {
+        const auto bytes = secret.toUtf8();
+        const Owned<SecretValue> value(
+            secret_value_new(bytes.constData(), bytes.size(), "text/plain"));
+        const auto label = (service + ' ' + account).toUtf8();
+        GError* error = nullptr;
+        const bool isStored = secret_service_store_sync(connected().get(), &schema(),
+            attributes(service, account).get(), SECRET_COLLECTION_DEFAULT, label.constData(),
+            value.get(), nullptr, &error);
+        if (!isStored)
+            fail(error);
+    }
+
+    std::optional<QString> get(const QString& service, const QString& account) override
+    {
+        const auto item = unlocked(service, account, SECRET_SEARCH_LOAD_SECRETS);
+        if (!item)
+            return std::nullopt;
+        const Owned<SecretValue> value(secret_item_get_secret(item.get()));
+        if (!value)
+            fail(nullptr);
+        gsize length = 0;
+        const char* text = secret_value_get(value.get(), &length);
+        return QString::fromUtf8(text, static_cast<qsizetype>(length));
+    }
+
+    void remove(const QString& service, const QString& account) override
+    {
+        GError* error = nullptr;
+        const auto item = unlocked(service, account);
+        if (item && !secret_item_delete_sync(item.get(), nullptr, &error))
+            fail(error);
+    }
+
+    bool has(const QString& service, const QString& account) override
+    {
+        return found(service, account, SECRET_SEARCH_NONE) != nullptr;
+    }
+};
+
+}
+
+SecretStoreError::SecretStoreError(Code code)
+    : AppError("SecretStore", code, "Keychain error: " + QString::number(code))
+{
+}
+
+SecretStore& SecretStore::real()
+{
+    static auto* store = new DesktopSecretStore;
+    return *store;
+}

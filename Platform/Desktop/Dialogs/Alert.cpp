@@ -1,0 +1,250 @@
+#include "Platform/Desktop/Dialogs/Alert.h"
+
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/Look/IconView.h"
+#include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
+
+#include <algorithm>
+#include <cmath>
+#include <QApplication>
+#include <QDialog>
+#include <QHBoxLayout>
+#include <QPointer>
+#include <QPushButton>
+#include <QStyle>
+#include <QTextEdit>
+#include <QVBoxLayout>
+#include <QWindow>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int leastTextWidth = 300;
+constexpr int greatestTextWidth = 440;
+constexpr int tallestText = 320;
+
+/// Plain text that can be selected.
+QTextEdit* makeTextView(const QString& text, const QFont& font)
+{
+    auto* view = new QTextEdit;
+    view->setFont(font);
+    view->setPlainText(text);
+    view->setReadOnly(true);
+    view->setFocusPolicy(Qt::ClickFocus);
+    view->setFrameShape(QFrame::NoFrame);
+    view->viewport()->setAutoFillBackground(false);
+    view->setWordWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    view->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    view->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    view->document()->setDocumentMargin(0);
+    return view;
+}
+
+/// The width of the longest line.
+int naturalWidth(const QTextEdit& view)
+{
+    view.document()->setTextWidth(-1);
+    return int(std::ceil(view.document()->idealWidth()));
+}
+
+/// Breaks the text anywhere and lets it scroll when it is long.
+void setTextWidth(QTextEdit& view, int width)
+{
+    view.document()->setTextWidth(width);
+    const auto height = qRound(view.document()->size().height()) + 2;
+    if (height > tallestText)
+        view.setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
+    view.setFixedSize(width, std::min(height, tallestText));
+}
+
+QStyle::StandardPixmap iconOf(Alert::Style style)
+{
+    switch (style) {
+    case Alert::Style::Information: return QStyle::SP_MessageBoxInformation;
+    case Alert::Style::Warning: return QStyle::SP_MessageBoxWarning;
+    case Alert::Style::Critical: return QStyle::SP_MessageBoxCritical;
+    }
+    Q_UNREACHABLE();
+}
+
+class AlertWindow : public QDialog {
+public:
+    explicit AlertWindow(const Alert& alert, QWidget* owner = nullptr)
+        : QDialog(owner)
+        , m_titles(alert.buttons.isEmpty() ? QStringList { localized("好") } : alert.buttons)
+        , m_dismissingButton(alert.dismissingButton ? alert.dismissingButton : harmlessButton())
+        , m_answer(m_dismissingButton.value_or(int(m_titles.size()) - 1))
+    {
+        setObjectName(Alert::windowName);
+        setWindowTitle(Bundle::main().name());
+        if (!m_dismissingButton)
+            setWindowFlags(Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint);
+
+        auto* icon = new IconView(style()->standardIcon(iconOf(alert.style)), 48);
+
+        auto* texts = new QVBoxLayout;
+        texts->setSpacing(8);
+        auto heading = font();
+        heading.setBold(true);
+        QList textViews { makeTextView(alert.message, heading) };
+        if (!alert.detail.isEmpty())
+            textViews << makeTextView(alert.detail, font());
+        auto* accessory = alert.accessory ? alert.accessory() : nullptr;
+        auto width = accessory ? QWidgetItem(accessory).sizeHint().width() : 0;
+        for (const auto* view : textViews)
+            width = std::max(width, naturalWidth(*view));
+        for (auto* view : textViews) {
+            setTextWidth(*view, std::clamp(width, leastTextWidth, greatestTextWidth));
+            texts->addWidget(view);
+        }
+        if (accessory)
+            texts->addWidget(accessory);
+
+        auto* body = new QHBoxLayout;
+        body->setSpacing(16);
+        body->addWidget(icon, 0, Qt::AlignTop);
+        body->addLayout(texts);
+        body->addStretch();
+
+        auto* layout = new QVBoxLayout(this);
+        layout->setContentsMargins(20, 20, 20, 16);
+        layout->setSpacing(16);
+        layout->setSizeConstraint(QLayout::SetFixedSize);
+        layout->addLayout(body);
+        layout->addLayout(makeButtons(alert.warnsOfLoss ? m_dismissingButton.value_or(0) : 0));
+        const auto isForKeys = accessory && accessory->focusPolicy() != Qt::NoFocus;
+        (isForKeys ? accessory : m_defaultButton)->setFocus();
+    }
+
+    /// The button that was pressed. A window that ends without one counts as dismissed.
+    int answer() const { return m_answer; }
+
+    /// Escape and the close button press the button that changes nothing, if there is one.
+    void reject() override
+    {
+        if (m_dismissingButton)
+            choose(*m_dismissingButton);
+    }
+
+private:
+    QLayout* makeButtons(int defaultButton)
+    {
+        auto* row = new QHBoxLayout;
+        row->setSpacing(8);
+        row->addStretch();
+        // As in the desktop's own questions, what the alert asks for stands at the right.
+        for (int index = int(m_titles.size()) - 1; index >= 0; --index) {
+            auto* button = new QPushButton(PlainText::buttonTitle(m_titles[index]));
+            connect(button, &QPushButton::clicked, this, [this, index] { choose(index); });
+            row->addWidget(button);
+            if (index == defaultButton) {
+                button->setDefault(true);
+                m_defaultButton = button;
+            }
+        }
+        return row;
+    }
+
+    std::optional<int> harmlessButton() const
+    {
+        for (const auto* title : { "取消", "Cancel" }) {
+            if (const auto index = m_titles.indexOf(QString::fromUtf8(title)); index >= 0)
+                return int(index);
+        }
+        return m_titles.size() == 1 ? std::optional(0) : std::nullopt;
+    }
+
+    void choose(int index)
+    {
+        m_answer = index;
+        accept();
+    }
+
+    const QStringList m_titles;
+    const std::optional<int> m_dismissingButton;
+    int m_answer;
+    QWidget* m_defaultButton = nullptr;
+};
+
+bool isAnyWindowOpening()
+{
+    return std::ranges::any_of(QGuiApplication::topLevelWindows(), [](const QWindow* window) {
+        return window->isVisible() && !window->isExposed()
+            && window->windowState() != Qt::WindowMinimized;
+    });
+}
+
+/// A window that is only opening takes the keys as soon as it stands there, so that is waited for.
+void bringToFront(int waits)
+{
+    if (waits > 0 && isAnyWindowOpening()) {
+        MainQueue::postAfter(50ms, [waits] { bringToFront(waits - 1); });
+        return;
+    }
+    for (auto* window : QApplication::topLevelWidgets()) {
+        if (window->isVisible() && window->objectName() == QLatin1String(Alert::windowName))
+            DesktopWindows::activate(*window);
+    }
+}
+
+class WindowPresenter : public AlertPresenter {
+public:
+    void present(const Alert& alert, QWidget* owner, Alert::Completion completion) override
+    {
+        auto* window = new AlertWindow(alert, owner);
+        window->setAttribute(Qt::WA_DeleteOnClose);
+        QObject::connect(window, &QDialog::finished, window,
+            [window, completion = std::move(completion)] { completion(window->answer()); });
+        DesktopWindows::openPanel(*window, owner);
+    }
+
+    int ask(const Alert& alert) override
+    {
+        if (MainQueue::isCurrent()) {
+            AlertWindow window(alert);
+            window.setModal(true);
+            DesktopWindows::activate(window);
+            window.exec();
+            return window.answer();
+        }
+        const Answer<int> answer;
+        MainQueue::post([this, alert, answer] {
+            present(alert, nullptr, [answer](int button) { answer.give(button); });
+        });
+        return answer.wait();
+    }
+};
+
+}
+
+int Alert::ask() const { return AlertPresenter::shared().ask(*this); }
+
+void Alert::ask(QWidget* owner, Completion completion) const
+{
+    if (!completion)
+        completion = [](int) {};
+    AlertPresenter::shared().present(*this, owner, std::move(completion));
+}
+
+void Alert::bringOpenToFront() { bringToFront(20); }
+
+void AlertPresenter::present(const Alert& alert, QWidget* owner, Alert::Completion completion)
+{
+    const int button = ask(alert);
+    // As with a window, the answer comes after the caller has gone on.
+    MainQueue::post([button, hasOwner = owner != nullptr, owner = QPointer(owner),
+                        completion = std::move(completion)] {
+        if (owner || !hasOwner)
+            completion(button);
+    });
+}
+
+AlertPresenter& AlertPresenter::real()
+{
+    static auto* presenter = new WindowPresenter;
+    return *presenter;
+}

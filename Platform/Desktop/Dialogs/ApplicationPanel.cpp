@@ -1,0 +1,151 @@
+#include "Platform/Desktop/Dialogs/ApplicationPanel.h"
+
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Look/SymbolIcon.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Images/ApplicationIcon.h"
+
+#include <algorithm>
+#include <QDialog>
+#include <QHBoxLayout>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPushButton>
+#include <QVBoxLayout>
+
+namespace {
+
+constexpr int rowHeight = 32;
+constexpr int pathRole = Qt::UserRole;
+/// What a search looks through: the name, and the one that others may know.
+constexpr int namesRole = Qt::UserRole + 1;
+
+QList<DesktopEntry> shownEntries()
+{
+    auto entries = DesktopEntries::all();
+    entries.removeIf([](const DesktopEntry& entry) { return entry.isHiddenInMenus; });
+    std::ranges::stable_sort(entries, [](const DesktopEntry& first, const DesktopEntry& second) {
+        return first.localizedName.localeAwareCompare(second.localizedName) < 0;
+    });
+    return entries;
+}
+
+class ApplicationList : public QListWidget {
+public:
+    ApplicationList()
+    {
+        setIconSize({ 24, 24 });
+        setUniformItemSizes(true);
+        setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        // Then its frame is that of a field.
+        viewport()->setAutoFillBackground(false);
+        setViewportMargins(3, 3, 3, 3);
+        for (const auto& entry : shownEntries()) {
+            const auto icon = applicationIcon(entry);
+            auto* item = new QListWidgetItem(icon.availableSizes().isEmpty()
+                    ? symbolIcon("macwindow", SystemColor::SecondaryLabel)
+                    : icon,
+                entry.localizedName, this);
+            item->setSizeHint({ 0, rowHeight });
+            item->setData(pathRole, entry.path);
+            item->setData(namesRole, entry.localizedName + '\n' + entry.name);
+        }
+    }
+};
+
+class Window : public QDialog {
+public:
+    Window(const ApplicationPanel& panel, QWidget* owner)
+        : QDialog(owner)
+        , m_search(new QLineEdit)
+        , m_list(new ApplicationList)
+        , m_acceptButton(new QPushButton(localized("确定")))
+    {
+        setWindowTitle(PlainText::windowTitle(panel.title));
+        setMinimumSize(320, 300);
+        resize(420, 480);
+        m_search->setPlaceholderText(localized("搜索应用…"));
+        m_search->setClearButtonEnabled(true);
+        m_search->addAction(
+            symbolIcon("magnifyingglass", SystemColor::SecondaryLabel), QLineEdit::LeadingPosition);
+        m_search->setAccessibleName(localized("搜索应用…"));
+        m_list->setAccessibleName(panel.title);
+        m_acceptButton->setDefault(true);
+        auto* cancelButton = new QPushButton(localized("取消"));
+
+        auto* buttons = new QHBoxLayout;
+        buttons->setSpacing(8);
+        buttons->addStretch();
+        buttons->addWidget(cancelButton);
+        buttons->addWidget(m_acceptButton);
+        auto* layout = new QVBoxLayout(this);
+        layout->setContentsMargins(20, 20, 20, 20);
+        layout->setSpacing(10);
+        layout->addWidget(m_search);
+        layout->addWidget(m_list);
+        layout->addLayout(buttons);
+
+        connect(m_search, &QLineEdit::textChanged, this, &Window::search);
+        connect(m_list, &QListWidget::itemDoubleClicked, this, &QDialog::accept);
+        connect(m_list, &QListWidget::currentItemChanged, this, &Window::updateButton);
+        connect(m_acceptButton, &QPushButton::clicked, this, &QDialog::accept);
+        connect(cancelButton, &QPushButton::clicked, this, &QDialog::reject);
+        updateButton();
+    }
+
+    std::optional<QString> chosen() const
+    {
+        const auto* item = m_list->currentItem();
+        return item ? std::optional(item->data(pathRole).toString()) : std::nullopt;
+    }
+
+private:
+    /// Return then takes the first that fits.
+    void search(const QString& text)
+    {
+        QListWidgetItem* first = nullptr;
+        for (int row = 0; row < m_list->count(); ++row) {
+            auto* item = m_list->item(row);
+            const auto fits
+                = item->data(namesRole).toString().contains(text.trimmed(), Qt::CaseInsensitive);
+            item->setHidden(!fits);
+            if (fits && !first)
+                first = item;
+        }
+        m_list->setCurrentItem(text.trimmed().isEmpty() ? nullptr : first);
+    }
+
+    void updateButton() { m_acceptButton->setEnabled(m_list->currentItem()); }
+
+    QLineEdit* m_search;
+    QListWidget* m_list;
+    QPushButton* m_acceptButton;
+};
+
+class WindowPresenter : public ApplicationPanelPresenter {
+public:
+    void present(const ApplicationPanel& panel, QWidget* owner,
+        ApplicationPanel::Completion completion) override
+    {
+        auto* window = new Window(panel, owner);
+        window->setAttribute(Qt::WA_DeleteOnClose);
+        QObject::connect(window, &QDialog::finished, window, [window, completion](int result) {
+            completion(result == QDialog::Accepted ? window->chosen() : std::nullopt);
+        });
+        DesktopWindows::openPanel(*window, owner);
+    }
+};
+
+}
+
+void ApplicationPanel::choose(QWidget* owner, Completion completion) const
+{
+    ApplicationPanelPresenter::shared().present(*this, owner, std::move(completion));
+}
+
+ApplicationPanelPresenter& ApplicationPanelPresenter::real()
+{
+    static auto* presenter = new WindowPresenter;
+    return *presenter;
+}

@@ -1,0 +1,204 @@
+#include "Platform/Desktop/Dialogs/FilePanel.h"
+
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Dialogs/PanelAnswer.h"
+#include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
+
+#include <QAbstractItemView>
+#include <QDir>
+#include <QFileDialog>
+#include <QHeaderView>
+#include <QLabel>
+#include <QLayout>
+#include <QMessageBox>
+#include <QMimeDatabase>
+#include <QSplitter>
+#include <QTreeView>
+
+namespace {
+
+/// Every name pattern of the types that the extensions stand for.
+QStringList namePatterns(const QStringList& extensions)
+{
+    QStringList patterns;
+    for (const auto& extension : extensions) {
+        const auto type = QMimeDatabase().mimeTypeForFile(
+            QStringLiteral("x.") + extension, QMimeDatabase::MatchExtension);
+        patterns << QStringLiteral("*.") + extension;
+        if (!type.isDefault())
+            patterns << type.globPatterns();
+    }
+    // Counts as a zip, but is packed in ways that most programs can't read.
+    if (!extensions.contains("zipx"))
+        patterns.removeAll("*.zipx");
+    patterns.removeDuplicates();
+    return patterns;
+}
+
+class Window : public QFileDialog {
+public:
+    Window(const FilePanel& panel, QWidget* owner)
+        : QFileDialog(owner)
+        , m_countsAsFile(panel.countsAsFile)
+    {
+        setOption(DontUseNativeDialog);
+        setAcceptMode(panel.kind == FilePanel::Kind::SaveFile ? AcceptSave : AcceptOpen);
+        setFileMode(fileMode(panel));
+        if (panel.kind == FilePanel::Kind::ChooseFolder)
+            showOnlyFolders();
+        if (!panel.title.isEmpty())
+            setWindowTitle(PlainText::windowTitle(panel.title));
+        if (!panel.message.isEmpty())
+            layout()->setMenuBar(makeMessage(panel.message));
+        makeRoom();
+        setDirectory(QFileInfo(panel.directory).isDir() ? panel.directory : QDir::homePath());
+
+        if (panel.kind != FilePanel::Kind::ChooseFolder)
+            m_patterns = namePatterns(panel.allowedTypes);
+        if (!m_patterns.isEmpty())
+            setNameFilter(m_patterns.join(u' '));
+        if (panel.kind == FilePanel::Kind::SaveFile) {
+            setDefaultSuffix(panel.allowedTypes.value(0));
+            selectFile(panel.nameFieldValue);
+            if (!panel.nameFieldLabel.isEmpty())
+                setLabelText(FileName, PlainText::buttonTitle(panel.nameFieldLabel));
+        }
+        if (panel.kind == FilePanel::Kind::ChooseFolder && panel.allowsMultiple) {
+            for (const auto* name : { "listView", "treeView" }) {
+                if (auto* view = findChild<QAbstractItemView*>(QLatin1String(name)))
+                    view->setSelectionMode(QAbstractItemView::ExtendedSelection);
+            }
+        }
+        connect(this, &QFileDialog::directoryEntered, this, &Window::takeFolder);
+    }
+
+    QStringList chosenPaths() const
+    {
+        return m_folder.isEmpty() ? selectedFiles() : QStringList(m_folder);
+    }
+
+protected:
+    /// The list shows only what is allowed, but any name can be typed.
+    void accept() override
+    {
+        const auto paths = selectedFiles();
+        if (acceptMode() == AcceptSave)
+            completeName(paths.value(0));
+        else if (paths.size() == 1 && takeFolder(paths.first()))
+            return;
+        if (acceptMode() == AcceptOpen && !m_patterns.isEmpty()) {
+            for (const auto& path : paths) {
+                const QFileInfo file(path);
+                if (file.isFile() && !QDir::match(m_patterns, file.fileName()))
+                    return refuseType();
+            }
+        }
+        QFileDialog::accept();
+    }
+
+private:
+    bool takeFolder(const QString& folder)
+    {
+        if (!m_countsAsFile || !QFileInfo(folder).isDir() || !m_countsAsFile(folder))
+            return false;
+        m_folder = folder;
+        QDialog::accept();
+        return true;
+    }
+
+    /// Qt adds the ending only to names without a dot.
+    void completeName(const QString& path)
+    {
+        const QFileInfo file(path);
+        if (!m_patterns.isEmpty() && !file.isDir() && !QDir::match(m_patterns, file.fileName()))
+            selectFile(path + '.' + defaultSuffix());
+    }
+
+    void showOnlyFolders()
+    {
+        setOption(ShowDirsOnly);
+        setWindowTitle(localized("选择文件夹"));
+        for (const auto* name : { "fileTypeLabel", "fileTypeCombo" }) {
+            if (auto* choiceOfTypes = findChild<QWidget*>(QLatin1String(name)))
+                choiceOfTypes->hide();
+        }
+    }
+
+    /// For whole names, places and dates.
+    void makeRoom()
+    {
+        resize(760, 480);
+        if (auto* splitter = findChild<QSplitter*>())
+            splitter->setSizes({ 150, 590 });
+        auto* columns = findChild<QTreeView*>(QStringLiteral("treeView"))->header();
+        enum { Name, Size, Type, Date };
+        columns->hideSection(Type);
+        columns->resizeSection(Name, 310);
+        columns->resizeSection(Size, 90);
+        columns->setStretchLastSection(true);
+    }
+
+    void refuseType()
+    {
+        auto* message = new QMessageBox(QMessageBox::Warning, windowTitle(),
+            localized("不能选择这种类型的文件。"), QMessageBox::Ok, this);
+        message->setAttribute(Qt::WA_DeleteOnClose);
+        message->open();
+    }
+
+    static FileMode fileMode(const FilePanel& panel)
+    {
+        switch (panel.kind) {
+        case FilePanel::Kind::OpenFile: return panel.allowsMultiple ? ExistingFiles : ExistingFile;
+        case FilePanel::Kind::ChooseFolder: return Directory;
+        case FilePanel::Kind::SaveFile: return AnyFile;
+        }
+        Q_UNREACHABLE();
+    }
+
+    static QWidget* makeMessage(const QString& text)
+    {
+        auto* message = new QLabel(PlainText::wrapping(text));
+        message->setTextFormat(Qt::PlainText);
+        message->setWordWrap(true);
+        message->setContentsMargins(12, 12, 12, 0);
+        return message;
+    }
+
+    QStringList m_patterns;
+    const std::function<bool(const QString& folder)> m_countsAsFile;
+    /// One that was chosen like a file.
+    QString m_folder;
+};
+
+class WindowPresenter : public FilePanelPresenter {
+public:
+    void present(const FilePanel& panel, QWidget* owner, FilePanel::Completion completion) override
+    {
+        auto* window = new Window(panel, owner);
+        window->setAttribute(Qt::WA_DeleteOnClose);
+        QObject::connect(window, &QDialog::finished, window, [window, completion](int result) {
+            completion(result == QDialog::Accepted ? window->chosenPaths() : QStringList());
+        });
+        DesktopWindows::openPanel(*window, owner);
+    }
+};
+
+}
+
+QStringList FilePanel::choose() const
+{
+    return waitForPanel<FilePanel, QStringList>(*this, &FilePanel::choose);
+}
+
+void FilePanel::choose(QWidget* owner, Completion completion) const
+{
+    FilePanelPresenter::shared().present(*this, owner, std::move(completion));
+}
+
+FilePanelPresenter& FilePanelPresenter::real()
+{
+    static auto* presenter = new WindowPresenter;
+    return *presenter;
+}

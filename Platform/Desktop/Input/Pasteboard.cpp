@@ -1,0 +1,257 @@
+#include "Platform/Desktop/Input/Pasteboard.h"
+
+#include "Platform/Base/Files/FileAddress.h"
+#include "Platform/Base/Files/UniformType.h"
+#include "Platform/Base/Queues/Rx.h"
+#include "Platform/Base/Values/Utf8.h"
+#include "Platform/Desktop/Windows/XDisplay.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QImageReader>
+#include <QImageWriter>
+#include <QMimeData>
+
+namespace {
+
+/// What the clipboard says of itself; Qt lists it among the data.
+const QStringList protocolTypes { "TARGETS", "MULTIPLE", "TIMESTAMP", "SAVE_TARGETS" };
+
+const QString plainText = QStringLiteral("text/plain");
+const QString addressList = QStringLiteral("text/uri-list");
+/// Any picture that Qt can read.
+const QString anyPicture = QStringLiteral("application/x-qt-image");
+const QString copiedFileList = QStringLiteral("x-special/gnome-copied-files");
+
+QByteArrayList encodedAddresses(const QStringList& paths)
+{
+    QByteArrayList addresses;
+    for (const auto& path : paths)
+        addresses.append(FileAddress::ofPath(path));
+    return addresses;
+}
+
+std::optional<QString> encodedPictureType(const QStringList& offered)
+{
+    // Exact, and quickly read.
+    if (offered.contains("image/png"))
+        return "image/png";
+    const auto readable = QImageReader::supportedMimeTypes();
+    const auto type = std::ranges::find_if(
+        offered, [&](const QString& type) { return readable.contains(type.toLatin1()); });
+    return type == offered.end() ? std::nullopt : std::optional(*type);
+}
+
+bool hasClipboardOwner()
+{
+    const auto display = XDisplay::ofApplication();
+    return display && display->selectionOwner("CLIPBOARD") != XCB_WINDOW_NONE;
+}
+
+class Clipboard : public Pasteboard {
+public:
+    Clipboard()
+    {
+        QObject::connect(clipboard(), &QClipboard::dataChanged, clipboard(), [this] {
+            ++m_changeCount;
+            m_changes.send(clipboard()->ownsClipboard());
+        });
+    }
+
+    std::optional<QStringList> types() const override
+    {
+        const auto* data = clipboard()->mimeData();
+        auto types = data ? data->formats() : QStringList();
+        if (types.isEmpty() && hasClipboardOwner() && !isOurs())
+            return std::nullopt;
+        types.removeIf([](const QString& type) { return protocolTypes.contains(type); });
+        return types;
+    }
+
+    std::optional<QString> text() const override
+    {
+        return offers(plainText) ? std::optional(clipboard()->mimeData()->text()) : std::nullopt;
+    }
+
+    std::optional<QImage> image() const override
+    {
+        if (!hasImage())
+            return std::nullopt;
+        const auto image = clipboard()->image();
+        return image.isNull() ? std::nullopt : std::optional(image);
+    }
+
+    QList<Content> contents() const override
+    {
+        QList<Content> contents;
+        if (const auto* data = clipboard()->mimeData()) {
+            for (const auto& type : data->formats())
+                contents.append({ type, data->data(type) });
+        }
+        return contents;
+    }
+
+    std::optional<QByteArray> data(const QString& type) const override
+    {
+        const auto* data = clipboard()->mimeData();
+        return data && data->hasFormat(type) ? std::optional(data->data(type)) : std::nullopt;
+    }
+
+    void setText(const QString& text) override { clipboard()->setText(text); }
+
+    void setContents(const QList<Content>& contents) override
+    {
+        // All kinds in one go: a second call would replace the first.
+        auto* data = new QMimeData;
+        for (const auto& content : contents)
+            data->setData(content.type, content.data);
+        clipboard()->setMimeData(data);
+    }
+
+    void setCutFiles(const QStringList& paths) override
+    {
+        const auto addresses = encodedAddresses(paths);
+        setContents({ { addressList, addresses.join("\r\n") },
+            { copiedFileList, "cut\n" + addresses.join('\n') },
+            { "application/x-kde-cutselection", "1" } });
+    }
+
+    bool isOurs() const override { return clipboard()->ownsClipboard(); }
+
+    qint64 changeCount() const override { return m_changeCount; }
+
+    Disposable observeChanges(std::function<void(bool isOurs)> changed) override
+    {
+        return m_changes.subscribe(std::move(changed));
+    }
+
+    Snapshot snapshot() const override
+    {
+        Snapshot snapshot;
+        const auto offered = types();
+        if (!offered || offered->isEmpty())
+            return snapshot;
+        const auto* data = clipboard()->mimeData();
+        // A large picture takes long to fetch, and programs offer it in a dozen formats. All of
+        // them are on offer again when the picture itself is put back.
+        if (data->hasImage())
+            snapshot.image = image();
+        const auto writable = QImageWriter::supportedMimeTypes();
+        for (const auto& type : *offered) {
+            const bool isPicture = type == anyPicture || writable.contains(type.toLatin1());
+            if (!(snapshot.image && isPicture))
+                snapshot.contents.append({ type, data->data(type) });
+        }
+        return snapshot;
+    }
+
+    void restore(const Snapshot& snapshot) override
+    {
+        if (snapshot.contents.isEmpty() && !snapshot.image) {
+            clipboard()->clear();
+            return;
+        }
+        auto* data = new QMimeData;
+        for (const auto& content : snapshot.contents)
+            data->setData(content.type, content.data);
+        if (snapshot.image)
+            data->setImageData(*snapshot.image);
+        clipboard()->setMimeData(data);
+    }
+
+private:
+    static QClipboard* clipboard() { return QGuiApplication::clipboard(); }
+
+    qint64 m_changeCount = 0;
+    Subject<bool> m_changes;
+};
+
+}
+
+std::optional<QStringList> Pasteboard::uniformTypes() const
+{
+    const auto offered = types();
+    if (!offered)
+        return std::nullopt;
+    QStringList names;
+    for (const auto& type : *offered) {
+        QString name = type;
+        if (type == plainText) {
+            name = "public.utf8-plain-text";
+        } else if (type == anyPicture) {
+            name = "public.png";
+        } else if (type == addressList) {
+            name = std::ranges::any_of(addresses(), &QUrl::isLocalFile) ? "public.file-url"
+                                                                        : "public.url";
+        } else if (const auto known = UniformType::ofMimeType(type);
+                   known && !known->identifier().startsWith("dyn.")) {
+            name = known->identifier();
+        }
+        if (!names.contains(name))
+            names.append(name);
+    }
+    return names;
+}
+
+std::optional<QString> Pasteboard::html() const
+{
+    const QString type = "text/html";
+    const auto bytes = offers(type) ? data(type) : std::nullopt;
+    // Some programs mark the order of their bytes.
+    return bytes ? std::optional(QString::fromUtf8(*bytes)) : std::nullopt;
+}
+
+std::optional<QByteArray> Pasteboard::rtf() const
+{
+    const auto offered = types().value_or(QStringList());
+    for (const auto* type : { "text/rtf", "application/rtf", "text/richtext" }) {
+        if (offered.contains(type))
+            return data(type);
+    }
+    return std::nullopt;
+}
+
+QList<QUrl> Pasteboard::addresses() const
+{
+    QList<QUrl> addresses;
+    const auto lines
+        = offers(addressList) ? data(addressList).value_or(QByteArray()) : QByteArray();
+    for (const auto& line : lines.split('\n')) {
+        const auto address = QUrl::fromEncoded(line.trimmed());
+        if (!line.startsWith('#') && !address.isEmpty())
+            addresses.append(address);
+    }
+    return addresses;
+}
+
+bool Pasteboard::hasImage() const
+{
+    const auto offered = types().value_or(QStringList());
+    return offered.contains(anyPicture) || encodedPictureType(offered);
+}
+
+std::optional<QByteArray> Pasteboard::encodedImage() const
+{
+    const auto type = encodedPictureType(types().value_or(QStringList()));
+    return type ? data(*type) : std::nullopt;
+}
+
+QList<Pasteboard::Content> Pasteboard::copiedFiles(const QStringList& paths)
+{
+    const auto addresses = encodedAddresses(paths);
+    // Thunar pastes nothing without the second one.
+    return { { addressList, addresses.join("\r\n") },
+        { copiedFileList, "copy\n" + addresses.join('\n') } };
+}
+
+bool Pasteboard::offers(const QString& type) const
+{
+    const auto offered = types();
+    return offered && offered->contains(type);
+}
+
+Pasteboard& Pasteboard::real()
+{
+    static auto* pasteboard = new Clipboard;
+    return *pasteboard;
+}

@@ -1,0 +1,165 @@
+#include "Platform/Desktop/Look/DesktopColorScheme.h"
+
+#include "Platform/Base/Processes/ProcessRunner.h"
+#include "Platform/Base/Session/BusService.h"
+
+#include <algorithm>
+#include <array>
+#include <QDBusConnection>
+#include <QDBusConnectionInterface>
+#include <QDBusMessage>
+#include <QDBusPendingCallWatcher>
+#include <QDBusVariant>
+
+namespace {
+
+const auto service = QStringLiteral("org.freedesktop.portal.Desktop");
+const auto path = QStringLiteral("/org/freedesktop/portal/desktop");
+const auto interface = QStringLiteral("org.freedesktop.portal.Settings");
+const auto group = QStringLiteral("org.freedesktop.appearance");
+const auto key = QStringLiteral("color-scheme");
+
+QDBusMessage question()
+{
+    auto message = QDBusMessage::createMethodCall(service, path, interface, QStringLiteral("Read"));
+    message << group << key;
+    return message;
+}
+
+/// A setting lies in a variant, often within a second one.
+QVariant settingIn(QVariant answer)
+{
+    while (answer.canConvert<QDBusVariant>())
+        answer = answer.value<QDBusVariant>().variant();
+    return answer;
+}
+
+ColorScheme schemeIn(const QVariant& answer)
+{
+    return settingIn(answer).toUInt() == 1 ? ColorScheme::Dark : ColorScheme::Light;
+}
+
+std::optional<ColorScheme> schemeIn(const QDBusMessage& reply)
+{
+    if (reply.type() != QDBusMessage::ReplyMessage || reply.arguments().isEmpty())
+        return std::nullopt;
+    return schemeIn(reply.arguments().constFirst());
+}
+
+class Follower : public QObject {
+    Q_OBJECT
+public:
+    explicit Follower(std::function<void(ColorScheme)> handler)
+        : m_handler(std::move(handler))
+    {
+        // Known only after a first answer from the bus; without it the slot can't be connected.
+        qRegisterMetaType<QDBusVariant>();
+        QDBusConnection::sessionBus().connect(service, path, interface,
+            QStringLiteral("SettingChanged"), this,
+            SLOT(settingChanged(QString, QString, QDBusVariant)));
+    }
+
+    void take(const QDBusMessage& reply)
+    {
+        if (const auto scheme = schemeIn(reply))
+            m_handler(*scheme);
+    }
+
+private Q_SLOTS:
+    void settingChanged(
+        const QString& changedGroup, const QString& changedKey, const QDBusVariant& value)
+    {
+        if (changedGroup == group && changedKey == key)
+            m_handler(schemeIn(QVariant::fromValue(value)));
+    }
+
+private:
+    std::function<void(ColorScheme)> m_handler;
+};
+
+/// The program of the desktop's settings.
+ProcessResult settings(const QString& command, const QStringList& value = {})
+{
+    constexpr auto limit = 5.0;
+    return runProcessSync("/usr/bin/gsettings",
+        QStringList { command, "org.gnome.desktop.interface", "color-scheme" } + value, {}, {},
+        limit);
+}
+
+bool portalRuns()
+{
+    const auto bus = QDBusConnection::sessionBus();
+    return bus.isConnected() && bus.interface()->isServiceRegistered(service);
+}
+
+}
+
+std::optional<ColorScheme> DesktopColorScheme::current()
+{
+    // The first window waits for this answer, so only a portal that runs already is asked.
+    constexpr auto limit = 200;
+    if (!portalRuns())
+        return std::nullopt;
+    return schemeIn(QDBusConnection::sessionBus().call(question(), QDBus::Block, limit));
+}
+
+void DesktopColorScheme::follow(std::function<void(ColorScheme)> handler)
+{
+    const auto bus = QDBusConnection::sessionBus();
+    if (!bus.isConnected())
+        return;
+    static auto* follower = new Follower(std::move(handler));
+    // Starts the portal where it isn't running yet, and hears what `current` had no time for.
+    auto* call = new QDBusPendingCallWatcher(bus.asyncCall(question()), follower);
+    QObject::connect(
+        call, &QDBusPendingCallWatcher::finished, follower, [](QDBusPendingCallWatcher* finished) {
+            follower->take(finished->reply());
+            finished->deleteLater();
+        });
+}
+
+std::optional<ColorScheme> DesktopColorScheme::stored()
+{
+    const auto result = settings("get");
+    if (result.exitCode != 0 || !result.stdout)
+        return std::nullopt;
+    return result.stdout->contains("prefer-dark") ? ColorScheme::Dark : ColorScheme::Light;
+}
+
+void DesktopColorScheme::store(ColorScheme scheme)
+{
+    const auto result
+        = settings("set", { scheme == ColorScheme::Dark ? "prefer-dark" : "default" });
+    // The program reports success also when nothing was stored.
+    if (result.exitCode != 0 || stored() != scheme)
+        throw AppError("DesktopColorScheme", 1, result.stderr.value_or(QString()).trimmed());
+}
+
+std::optional<QColor> DesktopColorScheme::accentColor()
+{
+    const BusService portal(QDBusConnection::sessionBus(), service);
+    if (!portal.isOffered())
+        return std::nullopt;
+    try {
+        const auto answer
+            = settingIn(portal.call(path, interface, "Read", { group, "accent-color" }).value(0));
+        if (!answer.canConvert<QDBusArgument>())
+            return std::nullopt;
+        double red = -1;
+        double green = -1;
+        double blue = -1;
+        const auto parts = answer.value<QDBusArgument>();
+        parts.beginStructure();
+        parts >> red >> green >> blue;
+        parts.endStructure();
+        // Numbers outside 0 to 1 mean that none is chosen.
+        const bool isColor = std::ranges::all_of(
+            std::array { red, green, blue }, [](double part) { return part >= 0 && part <= 1; });
+        return isColor ? std::optional(QColor::fromRgbF(float(red), float(green), float(blue)))
+                       : std::nullopt;
+    } catch (const AppError&) {
+        return std::nullopt;
+    }
+}
+
+#include "DesktopColorScheme.moc"

@@ -1,0 +1,41 @@
+#include "Platform/Desktop/Look/PlainText.h"
+
+#include "Platform/Base/Values/Characters.h"
+
+#include <algorithm>
+#include <QRegularExpression>
+#include <QTextDocument>
+
+QString PlainText::toolTip(const QString& text)
+{
+    constexpr qsizetype longestLine = 100;
+    constexpr qsizetype longestTip = 1000;
+    const auto lines = QStringView(text).split(u'\n');
+    const bool isShort
+        = std::ranges::all_of(lines, [](QStringView line) { return line.size() <= longestLine; });
+    if (isShort && !Qt::mightBeRichText(text))
+        return text;
+    return "<span>" + shortened(text, longestTip).toHtmlEscaped().replace('\n', "<br>") + "</span>";
+}
+
+QString PlainText::shortened(const QString& text, qsizetype length)
+{
+    if (text.size() <= length)
+        return text;
+    // What follows may belong to the last character, such as the skin tone of an emoji.
+    const Characters characters(text.left(length + 2));
+    return characters.slice(0, characters.numberAt(length)).trimmed() + u'…';
+}
+
+QString PlainText::name(const QString& text)
+{
+    constexpr qsizetype longestName = 200;
+    return shortened(text.simplified(), longestName);
+}
+
+QString PlainText::wrapping(QString text)
+{
+    // After a run that is longer than any word comes an invisible place to break.
+    static const QRegularExpression longRun(QStringLiteral("([\\x21-\\x7e]{16})(?=[\\x21-\\x7e])"));
+    return text.replace(longRun, QStringLiteral("\\1\u200b"));
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "Platform/Desktop/Panel/PanelDrawing.h"
+#include "Platform/Desktop/Panel/StatusIcon.h"
+
+#include <QTimer>
+#include <QWidget>
+#include <xcb/xcb.h>
+
+/// A small window with an icon and a title inside a panel. Both clicks reach it, while some panels
+/// keep the right ones on icons of the usual kind to themselves. Panels that give every icon a
+/// square leave no room for the title; the tool tip then begins with it.
+class DockedIcon : public QWidget {
+public:
+    DockedIcon(PanelDrawing drawing, std::function<void(StatusIcon::Button)> clicked);
+
+    /// Asks the panel to take the window in. Shown before that has happened, it would stay hidden.
+    void dock(xcb_window_t panel);
+    void setDrawing(const PanelDrawing& drawing);
+    void setDescription(const QString& text);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void showEvent(QShowEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+
+private:
+    /// Nothing when the panel doesn't tell.
+    std::optional<QColor> toldTextColor() const;
+    std::optional<QColor> textColor() const;
+    /// As it lies behind the corner of this window.
+    std::optional<QColor> panelColor() const;
+    void compareColors();
+    void updateToolTip();
+    /// The panel decides. A least width of the widget would count as its size also where the panel
+    /// gives it less.
+    void askForWidth();
+
+    PanelDrawing m_drawing;
+    QString m_description;
+    xcb_window_t m_panel = XCB_WINDOW_NONE;
+    /// Would hardly be seen in the colour that the panel tells.
+    bool m_isUnreadable = false;
+    QTimer m_comparison;
+    std::function<void(StatusIcon::Button)> m_clicked;
+};

@@ -1,0 +1,175 @@
+#include "Platform/Desktop/Programs/ApplicationLaunch.h"
+
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Processes/ChildProcess.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/WaitUntil.h"
+#include "Platform/Desktop/Programs/DesktopApplications.h"
+#include "Platform/Desktop/Programs/LaunchNotice.h"
+#include "Platform/Desktop/Programs/Workspace.h"
+#include "Platform/Desktop/Windows/WindowControl.h"
+
+#include <algorithm>
+#include <QSet>
+#include <QStandardPaths>
+#include <thread>
+
+namespace {
+
+using Window = DesktopWindows::Window;
+
+/// Each look asks for all windows.
+constexpr auto betweenLooks = std::chrono::milliseconds(50);
+
+std::optional<DesktopApplication> running(const DesktopEntry& entry)
+{
+    return DesktopApplications::shared().withIdentifier(entry.shortId());
+}
+
+QList<Window> ordinaryWindows()
+{
+    auto windows = DesktopWindows::shared().allWindows().value_or(QList<Window>());
+    windows.removeIf([](const Window& window) { return window.kind != Window::Kind::Ordinary; });
+    return windows;
+}
+
+bool belongsTo(const Window& window, const DesktopEntry& entry)
+{
+    if (!window.application.isEmpty())
+        return window.application == entry.id;
+    const auto application = DesktopApplications::shared().withProcess(window.process);
+    return application && application->identifier == entry.shortId();
+}
+
+/// The desktop only logs it.
+void requireProgram(const DesktopEntry& entry)
+{
+    const auto program = entry.command({}).value(0);
+    if (!program.isEmpty() && QStandardPaths::findExecutable(program).isEmpty())
+        throw AppError("ApplicationLaunch", 1, localized("未找到应用：%@", program));
+}
+
+/// The variables tell the process from others of the same program; only itself knows its number.
+void startWithArguments(const ApplicationLaunch& launch)
+{
+    const auto script = QStringLiteral("export GIO_LAUNCHED_DESKTOP_FILE=\"$1\""
+                                       " DESKTOP_STARTUP_ID=\"$2\""
+                                       " GIO_LAUNCHED_DESKTOP_FILE_PID=$$; shift 2; exec \"$@\"");
+    const auto arguments = QStringList { "-c", script, "sh", launch.application.path,
+        QString::fromLatin1(announceLaunch()) }
+        + launch.application.command({}) + launch.arguments;
+    ChildProcess::start({ .program = "/bin/sh",
+                            .arguments = arguments,
+                            .capturesOutput = false,
+                            .leads = ChildProcess::Options::Leads::Session },
+        {});
+}
+
+/// The ordinary windows that an application has opened since these were there.
+QList<Window> newWindows(const DesktopEntry& entry, const QSet<quint32>& known)
+{
+    auto windows = ordinaryWindows();
+    windows.removeIf([&](const Window& window) {
+        return known.contains(window.id) || !belongsTo(window, entry);
+    });
+    return windows;
+}
+
+bool waitForWindow(const DesktopEntry& entry, const QSet<quint32>& known)
+{
+    constexpr auto longestStart = std::chrono::seconds(10);
+    return waitUntil(
+        longestStart, [&] { return !newWindows(entry, known).isEmpty(); }, betweenLooks);
+}
+
+/// A new window often asks for the keys once more, which would also bring it back, and some
+/// programs open another one soon. So this goes on until all has been quiet for a while.
+void keepBehind(const ApplicationLaunch& launch, const QSet<quint32>& known,
+    const std::optional<quint32>& inUse)
+{
+    using Clock = std::chrono::steady_clock;
+    constexpr auto quiet = std::chrono::seconds(1);
+    // The user may want to see it after all.
+    constexpr auto longest = std::chrono::seconds(4);
+    constexpr auto pause = std::chrono::milliseconds(50);
+    auto& desktop = DesktopWindows::shared();
+    const auto start = Clock::now();
+    auto lastChange = start;
+    while (Clock::now() - lastChange < quiet && Clock::now() - start < longest) {
+        const auto active = desktop.activeWindow();
+        bool hasKeys = !active;
+        for (const auto& window : newWindows(launch.application, known)) {
+            hasKeys = hasKeys || window.id == active;
+            if (launch.isHidden && !window.isMinimized) {
+                WindowControl::shared().minimize(window);
+                lastChange = Clock::now();
+            }
+        }
+        if (inUse && hasKeys) {
+            desktop.activate(*inUse);
+            lastChange = Clock::now();
+        }
+        std::this_thread::sleep_for(pause);
+    }
+}
+
+/// What is typed next is meant for the new window.
+void waitForKeys(const ApplicationLaunch& launch, const QSet<quint32>& known)
+{
+    constexpr auto longest = std::chrono::seconds(2);
+    waitUntil(
+        longest,
+        [&] {
+            const auto active = DesktopWindows::shared().activeWindow();
+            return std::ranges::any_of(newWindows(launch.application, known),
+                [&](const Window& window) { return window.id == active; });
+        },
+        betweenLooks);
+}
+
+/// For one that runs already; false when it has no window to bring to the front.
+bool showRunning(const ApplicationLaunch& launch, const DesktopApplication& application)
+{
+    auto& applications = DesktopApplications::shared();
+    if (launch.isHidden)
+        return applications.hide(application);
+    return launch.isInBackground || applications.activate(application);
+}
+
+bool run(const ApplicationLaunch& launch)
+{
+    const auto already = running(launch.application);
+    if (already && launch.arguments.isEmpty() && showRunning(launch, *already))
+        return true;
+
+    QSet<quint32> known;
+    for (const auto& window : ordinaryWindows())
+        known.insert(window.id);
+    const auto inUse = DesktopWindows::shared().activeWindow();
+    requireProgram(launch.application);
+    if (launch.arguments.isEmpty())
+        Workspace::shared().openWith({}, launch.application.path);
+    else
+        startWithArguments(launch);
+
+    const bool keepsKeys = launch.isHidden || launch.isInBackground;
+    // It may show what it was handed in the window that it has.
+    if (already && !launch.arguments.isEmpty() && !keepsKeys)
+        return true;
+    const bool hasWindow = waitForWindow(launch.application, known);
+    if (hasWindow && keepsKeys)
+        keepBehind(launch, known, inUse);
+    else if (hasWindow)
+        waitForKeys(launch, known);
+    return hasWindow || running(launch.application);
+}
+
+}
+
+Answer<Outcome<bool>> ApplicationLaunch::start() const
+{
+    const Answer<Outcome<bool>> answer;
+    GlobalQueue::post(
+        [launch = *this, answer] { answer.give(Outcome<bool>::of([&] { return run(launch); })); });
+    return answer;
+}

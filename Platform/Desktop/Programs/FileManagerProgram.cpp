@@ -1,0 +1,176 @@
+#include "Platform/Desktop/Programs/FileManagerProgram.h"
+
+#include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Processes/ChildProcess.h"
+#include "Platform/Base/Processes/ProcessFacts.h"
+#include "Platform/Base/Processes/ProcessHandle.h"
+#include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Queues/WaitUntil.h"
+#include "Platform/Base/Session/SessionService.h"
+#include "Platform/Base/Values/KeyCodes.h"
+#include "Platform/Desktop/Input/InputPoster.h"
+#include "Platform/Desktop/Programs/DefaultApplication.h"
+#include "Platform/Desktop/Programs/Workspace.h"
+
+#include <algorithm>
+#include <chrono>
+#include <csignal>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusPendingCallWatcher>
+#include <QDBusPendingReply>
+#include <QFileInfo>
+#include <QHash>
+#include <QSet>
+#include <QStandardPaths>
+#include <vector>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+QString folderApplication() { return defaultApplicationId("inode/directory"); }
+
+class DesktopFileManager : public FileManagerProgram {
+public:
+    bool owns(const DesktopWindows::Window& window) override
+    {
+        return window.kind != DesktopWindows::Window::Kind::Desktop
+            && isFileManager(window.application);
+    }
+
+    /// Our library in Thunar does it.
+    void selectFileAt(DesktopWindows::WindowId window, const QPoint& point,
+        std::chrono::milliseconds longestAnswer,
+        std::function<void(std::optional<bool>)> answer) override
+    {
+        const auto bus = QDBusConnection::sessionBus();
+        // Without a connection no watcher would ever hear anything.
+        if (!bus.isConnected()) {
+            answer(std::nullopt);
+            return;
+        }
+        auto question = QDBusMessage::createMethodCall("org.xfce.FileManager",
+            "/net/brenlow/Tevolta/pro/Thunar", "net.brenlow.Tevolta.pro.Thunar", "SelectFileAt");
+        question.setAutoStartService(false);
+        question.setArguments({ window, point.x(), point.y() });
+        auto* watcher
+            = new QDBusPendingCallWatcher(bus.asyncCall(question, int(longestAnswer.count())));
+        QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher,
+            [watcher, answer = std::move(answer)] {
+                watcher->deleteLater();
+                const QDBusPendingReply<bool> reply = *watcher;
+                answer(reply.isError() ? std::nullopt : std::optional(reply.value()));
+            });
+    }
+
+    bool copySelection() override
+    {
+        using Kind = InputPoster::Record::Kind;
+        const auto command = *KeyCodes::x11Key(KeyCodes::Command);
+        constexpr quint32 letter = 'c';
+        return InputPoster::shared().post({
+            { .kind = Kind::KeyDown, .key = command },
+            { .kind = Kind::KeyDown, .key = letter },
+            { .kind = Kind::KeyUp, .key = letter },
+            { .kind = Kind::KeyUp, .key = command },
+        });
+    }
+
+    bool lacks(const QString& library) override
+    {
+        const auto process = SessionService::process("org.xfce.FileManager");
+        const auto loaded = process ? ProcessFacts::libraries(*process) : QStringList();
+        // Without a window it hasn't loaded any.
+        return !loaded.filter("/thunarx-3/").isEmpty() && loaded.filter('/' + library).isEmpty();
+    }
+
+    void restart(std::function<void()> ended) override
+    {
+        QSet<qint64> numbers;
+        auto id = folderApplication();
+        for (const auto& window :
+            DesktopWindows::shared().visibleWindows().value_or(QList<DesktopWindows::Window>())) {
+            if (!owns(window) || window.process <= 0)
+                continue;
+            if (id.isEmpty())
+                id = window.application;
+            if (window.application == id)
+                numbers.insert(window.process);
+        }
+        const auto entry = DesktopEntries::withId(id);
+        if (!entry) {
+            ended();
+            return;
+        }
+        GlobalQueue::post([entry = *entry, numbers, ended = std::move(ended)] {
+            Processes processes;
+            for (const auto number : numbers) {
+                if (auto process = ProcessHandle::open(number))
+                    processes.push_back(std::move(process));
+            }
+            quit(entry, processes);
+            constexpr auto longestEnd = 5s;
+            waitUntil(longestEnd, [&] {
+                return std::ranges::all_of(processes,
+                    [](const auto& process) { return ProcessHandle::hasEnded(process); });
+            });
+            MainQueue::post([entry, ended, hadWindows = !numbers.isEmpty()] {
+                if (hadWindows)
+                    Workspace::shared().launchInFolder(
+                        entry.path, standardFolder(StandardFolder::Home));
+                ended();
+            });
+        });
+    }
+
+private:
+    using Processes = std::vector<FileDescriptor>;
+
+    bool isFileManager(const QString& application)
+    {
+        if (application.isEmpty())
+            return false;
+        auto known = m_isFileManager.constFind(application);
+        if (known == m_isFileManager.constEnd()) {
+            const auto entry = DesktopEntries::withId(application);
+            known = m_isFileManager.insert(
+                application, entry && entry->categories.contains("FileManager"));
+        }
+        return *known || application == folderApplication();
+    }
+
+    static void quit(const DesktopEntry& entry, const Processes& processes)
+    {
+        const auto program = QStandardPaths::findExecutable(entry.command({}).value(0));
+        // They also end the part that goes on without windows.
+        static const QStringList endOnRequest { "thunar", "nautilus", "nemo", "caja" };
+        if (endOnRequest.contains(QFileInfo(program).fileName().toLower())) {
+            try {
+                const Answer<bool> hasEnded;
+                ChildProcess::start({ .program = program, .arguments = { "-q" } },
+                    [hasEnded](const ChildProcess::Result&) { hasEnded.give(true); });
+                constexpr auto longestWait = 10s;
+                hasEnded.wait(longestWait);
+            } catch (const std::exception& error) {
+                Log::warning("[FileManagerProgram] Can't start ", program, ": ", error);
+            }
+            return;
+        }
+        for (const auto& process : processes)
+            ProcessHandle::signal(process, SIGTERM);
+    }
+
+    QHash<QString, bool> m_isFileManager;
+};
+
+}
+
+FileManagerProgram& FileManagerProgram::real()
+{
+    static auto* program = new DesktopFileManager;
+    return *program;
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Platform/Base/Service.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
+
+#include <chrono>
+#include <functional>
+#include <optional>
+
+/// The desktop's file manager, a program of others. On the main thread.
+class FileManagerProgram : public Service<FileManagerProgram> {
+public:
+    /// The desktop itself is none of its windows, whichever program draws it.
+    virtual bool owns(const DesktopWindows::Window& window) = 0;
+    /// Selects the file at a point of a window as a right click does: alone, unless it is selected
+    /// already. `answer` hears on the main thread whether a file lies there and is selected now, or
+    /// nothing when the program can't tell in time.
+    virtual void selectFileAt(DesktopWindows::WindowId window, const QPoint& point,
+        std::chrono::milliseconds longestAnswer, std::function<void(std::optional<bool>)> answer)
+        = 0;
+    /// Makes the active window copy what is selected in it; the clipboard has it a moment later.
+    /// False when that can't be asked.
+    virtual bool copySelection() = 0;
+    /// It has been open since before this library was there, and loads it only at its next start.
+    virtual bool lacks(const QString& library) = 0;
+    /// Closes its windows and opens a new one where there was any. `ended` runs on the main
+    /// thread, whatever came of it.
+    virtual void restart(std::function<void()> ended) = 0;
+
+    static FileManagerProgram& real();
+};

@@ -1,0 +1,177 @@
+#include "Platform/Desktop/Programs/Workspace.h"
+
+#include "Platform/Base/Files/AbsolutePath.h"
+#include "Platform/Base/Files/FileAddress.h"
+#include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Processes/ChildProcess.h"
+#include "Platform/Base/Session/DesktopEntries.h"
+#include "Platform/Base/Session/SessionService.h"
+#include "Platform/Desktop/Programs/LaunchNotice.h"
+
+#include <gio/gdesktopappinfo.h>
+#include <gio/gio.h>
+#include <memory>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusPendingCallWatcher>
+#include <QDBusPendingReply>
+#include <QFileInfo>
+#include <QSet>
+#include <QStandardPaths>
+
+namespace {
+
+struct Unref {
+    void operator()(gpointer object) const { g_object_unref(object); }
+};
+struct FreeError {
+    void operator()(GError* error) const { g_error_free(error); }
+};
+using Error = std::unique_ptr<GError, FreeError>;
+
+/// Has every launch announced to the desktop.
+std::unique_ptr<GAppLaunchContext, Unref> launchContext()
+{
+    static const auto type = g_type_register_static_simple(
+        G_TYPE_APP_LAUNCH_CONTEXT, "TevoltaLaunchContext", sizeof(GAppLaunchContextClass),
+        [](gpointer type, gpointer) {
+            G_APP_LAUNCH_CONTEXT_CLASS(type)->get_startup_notify_id
+                = [](GAppLaunchContext*, GAppInfo*, GList*) {
+                      return g_strdup(announceLaunch().constData());
+                  };
+        },
+        sizeof(GAppLaunchContext), nullptr, GTypeFlags(0));
+    return std::unique_ptr<GAppLaunchContext, Unref>(
+        static_cast<GAppLaunchContext*>(g_object_new(type, nullptr)));
+}
+
+/// Applications decide by files, not addresses, whether they get one or several.
+class FileList {
+public:
+    explicit FileList(const QStringList& paths)
+    {
+        // From the back: to append, GLib walks through the whole list.
+        for (auto path = paths.rbegin(); path != paths.rend(); ++path)
+            m_list = g_list_prepend(m_list, g_file_new_for_path(pathBytes(*path).constData()));
+    }
+    ~FileList() { g_list_free_full(m_list, g_object_unref); }
+    FileList(const FileList&) = delete;
+    FileList& operator=(const FileList&) = delete;
+
+    GList* get() const { return m_list; }
+
+private:
+    GList* m_list = nullptr;
+};
+
+QString addressOf(const QString& path) { return QString::fromLatin1(FileAddress::ofPath(path)); }
+
+/// Thunar opens a window for each item that it is to show. One that isn't running yet may be it.
+bool selectsSeveral()
+{
+    const auto fileManager = SessionService::process("org.freedesktop.FileManager1");
+    return fileManager && fileManager != SessionService::process("org.xfce.FileManager");
+}
+
+QStringList firstOfEachFolder(const QStringList& paths)
+{
+    QSet<QString> folders;
+    QStringList first;
+    for (const auto& path : paths) {
+        const auto folder = QFileInfo(path).path();
+        if (!folders.contains(folder))
+            first.append(path);
+        folders.insert(folder);
+    }
+    return first;
+}
+
+class DesktopWorkspace : public Workspace {
+public:
+    bool open(const QString& path) override { return openURL(addressOf(path)); }
+
+    bool openURL(const QString& url) override
+    {
+        GError* failure = nullptr;
+        const bool isOpened = g_app_info_launch_default_for_uri(
+            url.toUtf8().constData(), launchContext().get(), &failure);
+        if (const Error error { failure })
+            Log::warning("[Workspace] Can't open ", url, ": ", error->message);
+        return isOpened;
+    }
+
+    bool hasApplicationFor(const QString& scheme) override
+    {
+        const std::unique_ptr<GAppInfo, Unref> application(
+            g_app_info_get_default_for_uri_scheme(scheme.toUtf8().constData()));
+        return application != nullptr;
+    }
+
+    void openWith(const QStringList& paths, const QString& application) override
+    {
+        const std::unique_ptr<GDesktopAppInfo, Unref> info(
+            g_desktop_app_info_new_from_filename(application.toUtf8().constData()));
+        if (!info) {
+            Log::warning("[Workspace] No application in ", application);
+            return;
+        }
+        GError* failure = nullptr;
+        const FileList files(paths);
+        g_app_info_launch(G_APP_INFO(info.get()), files.get(), launchContext().get(), &failure);
+        if (const Error error { failure })
+            Log::warning("[Workspace] Can't start ", application, ": ", error->message);
+    }
+
+    bool launchInFolder(const QString& application, const QString& folder) override
+    {
+        // GIO would start it in the entry's own folder or in ours.
+        const auto entry = DesktopEntries::read(application);
+        auto command = entry ? entry->command({}) : QStringList();
+        if (command.isEmpty())
+            return false;
+        const auto program = QStandardPaths::findExecutable(command.takeFirst());
+        try {
+            ChildProcess::start({ .program = program,
+                                    .arguments = command,
+                                    .workingDirectory = folder,
+                                    .capturesOutput = false,
+                                    .leads = ChildProcess::Options::Leads::Session },
+                {});
+            return true;
+        } catch (const std::exception& error) {
+            Log::warning("[Workspace] Can't start ", program, ": ", error);
+            return false;
+        }
+    }
+
+    void reveal(const QStringList& paths) override
+    {
+        if (paths.isEmpty())
+            return;
+        QStringList addresses;
+        for (const auto& path : selectsSeveral() ? paths : firstOfEachFolder(paths))
+            addresses.append(addressOf(path));
+
+        auto call = QDBusMessage::createMethodCall("org.freedesktop.FileManager1",
+            "/org/freedesktop/FileManager1", "org.freedesktop.FileManager1", "ShowItems");
+        call << addresses << QString::fromLatin1(announceLaunch());
+        auto* watcher = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call));
+        const auto folder = QFileInfo(absolutePath(paths.first())).path();
+        QObject::connect(
+            watcher, &QDBusPendingCallWatcher::finished, watcher, [this, watcher, folder] {
+                // Without a file manager that selects, the folder alone has to do.
+                if (watcher->isError())
+                    open(folder);
+                watcher->deleteLater();
+            });
+    }
+};
+
+}
+
+Workspace& Workspace::real()
+{
+    static auto* workspace = new DesktopWorkspace;
+    return *workspace;
+}

@@ -1,0 +1,357 @@
+#include "Platform/Desktop/Windows/DesktopWindows.h"
+
+#include "Platform/Base/Processes/ProcessFacts.h"
+#include "Platform/Base/Session/DesktopEntries.h"
+#include "Platform/Desktop/Windows/ScreenPlaces.h"
+#include "Platform/Desktop/Windows/WebPanels.h"
+#include "Platform/Desktop/Windows/XDisplay.h"
+
+#include <algorithm>
+#include <mutex>
+#include <QApplication>
+#include <QCoreApplication>
+#include <QDialog>
+#include <QHash>
+#include <QScreen>
+#include <QWindow>
+#include <xcb/res.h>
+
+namespace {
+
+DesktopWindows::Window::Kind kindOf(const XDisplay& display, const QList<quint32>& types)
+{
+    using Kind = DesktopWindows::Window::Kind;
+    const auto is = [&](const char* type) { return types.contains(display.atom(type)); };
+    if (types.isEmpty() || is("_NET_WM_WINDOW_TYPE_NORMAL") || is("_NET_WM_WINDOW_TYPE_DIALOG"))
+        return Kind::Ordinary;
+    if (is("_NET_WM_WINDOW_TYPE_DESKTOP"))
+        return Kind::Desktop;
+    return is("_NET_WM_WINDOW_TYPE_DOCK") ? Kind::Panel : Kind::Other;
+}
+
+/// The questions about one window. All are sent before the first answer is read, since each
+/// waiting costs a way to the server and back.
+class WindowQuery {
+public:
+    WindowQuery(const XDisplay& display, xcb_window_t window)
+        : m_display(display)
+        , m_window(window)
+        , m_types(ask("_NET_WM_WINDOW_TYPE"))
+        , m_frame(ask("_NET_FRAME_EXTENTS"))
+        , m_state(ask("_NET_WM_STATE"))
+        , m_statedProcess(ask("_NET_WM_PID"))
+        , m_process(askProcess())
+        , m_class(ask("WM_CLASS"))
+        , m_attributes(xcb_get_window_attributes(display.connection(), window))
+        , m_geometry(xcb_get_geometry(display.connection(), window))
+        , m_origin(xcb_translate_coordinates(display.connection(), window, display.root(), 0, 0))
+    {
+    }
+
+    struct Answer {
+        DesktopWindows::Window window;
+        QStringList classes;
+        bool isVisible;
+    };
+    /// Nothing for a window that has gone. Reads every answer in any case.
+    std::optional<Answer> read() const
+    {
+        const auto types = numbers(m_types);
+        const auto frame = numbers(m_frame);
+        const auto state = numbers(m_state);
+        const auto statedProcess = numbers(m_statedProcess);
+        const auto process = serverProcess();
+        QStringList classes;
+        if (const auto reply = answer(m_class)) {
+            const auto* text = static_cast<const char*>(xcb_get_property_value(reply.get()));
+            const QByteArray names(text, xcb_get_property_value_length(reply.get()));
+            for (const auto& name : names.split('\0'))
+                classes.append(QString::fromUtf8(name).toLower());
+        }
+        auto* connection = m_display.connection();
+        const OwnedReply<xcb_get_window_attributes_reply_t> attributes(
+            xcb_get_window_attributes_reply(connection, m_attributes, nullptr));
+        const OwnedReply<xcb_get_geometry_reply_t> geometry(
+            xcb_get_geometry_reply(connection, m_geometry, nullptr));
+        const OwnedReply<xcb_translate_coordinates_reply_t> origin(
+            xcb_translate_coordinates_reply(connection, m_origin, nullptr));
+        if (!attributes || !geometry || !origin)
+            return std::nullopt;
+
+        QRect bounds(origin->dst_x, origin->dst_y, geometry->width, geometry->height);
+        if (frame.size() == 4)
+            bounds.adjust(-int(frame[0]), -int(frame[2]), int(frame[1]), int(frame[3]));
+        return Answer {
+            .window = {
+                .id = m_window,
+                .kind = kindOf(m_display, types),
+                .bounds = bounds,
+                .process = process.value_or(statedProcess.value(0)),
+                .isMinimized = state.contains(m_display.atom("_NET_WM_STATE_HIDDEN")),
+            },
+            .classes = classes,
+            .isVisible = attributes->map_state == XCB_MAP_STATE_VIEWABLE,
+        };
+    }
+
+private:
+    xcb_get_property_cookie_t ask(const char* name) const
+    {
+        constexpr auto longest = 64;
+        return xcb_get_property(m_display.connection(), false, m_window, m_display.atom(name),
+            XCB_ATOM_ANY, 0, longest);
+    }
+    OwnedReply<xcb_get_property_reply_t> answer(xcb_get_property_cookie_t cookie) const
+    {
+        return OwnedReply<xcb_get_property_reply_t>(
+            xcb_get_property_reply(m_display.connection(), cookie, nullptr));
+    }
+    QList<quint32> numbers(xcb_get_property_cookie_t cookie) const
+    {
+        const auto reply = answer(cookie);
+        if (!reply || reply->format != 32)
+            return {};
+        const auto* values = static_cast<const quint32*>(xcb_get_property_value(reply.get()));
+        return { values, values + xcb_get_property_value_length(reply.get()) / 4 };
+    }
+
+    std::optional<xcb_res_query_client_ids_cookie_t> askProcess() const
+    {
+        if (!m_display.has(xcb_res_id))
+            return std::nullopt;
+        const xcb_res_client_id_spec_t question { m_window,
+            XCB_RES_CLIENT_ID_MASK_LOCAL_CLIENT_PID };
+        return xcb_res_query_client_ids(m_display.connection(), 1, &question);
+    }
+    std::optional<qint64> serverProcess() const
+    {
+        if (!m_process)
+            return std::nullopt;
+        const OwnedReply<xcb_res_query_client_ids_reply_t> reply(
+            xcb_res_query_client_ids_reply(m_display.connection(), *m_process, nullptr));
+        if (!reply)
+            return std::nullopt;
+        for (auto ids = xcb_res_query_client_ids_ids_iterator(reply.get()); ids.rem > 0;
+             xcb_res_client_id_value_next(&ids)) {
+            // A program on another machine has no number here.
+            if (xcb_res_client_id_value_value_length(ids.data) > 0)
+                return *xcb_res_client_id_value_value(ids.data);
+        }
+        return std::nullopt;
+    }
+
+    const XDisplay& m_display;
+    xcb_window_t m_window;
+    xcb_get_property_cookie_t m_types;
+    xcb_get_property_cookie_t m_frame;
+    xcb_get_property_cookie_t m_state;
+    xcb_get_property_cookie_t m_statedProcess;
+    std::optional<xcb_res_query_client_ids_cookie_t> m_process;
+    xcb_get_property_cookie_t m_class;
+    xcb_get_window_attributes_cookie_t m_attributes;
+    xcb_get_geometry_cookie_t m_geometry;
+    xcb_translate_coordinates_cookie_t m_origin;
+};
+
+/// Finds applications by what their windows say of themselves. Reads the desktop entries only when
+/// a window of a new kind appears.
+class WindowClasses {
+public:
+    QString application(const QStringList& classes)
+    {
+        const auto key = classes.join('\n');
+        if (const auto known = m_applications.constFind(key); known != m_applications.constEnd())
+            return *known;
+        if (m_entries.isEmpty())
+            m_entries = DesktopEntries::all();
+        return *m_applications.insert(key, find(classes));
+    }
+    /// New applications may be installed until the next question.
+    void forgetEntries() { m_entries.clear(); }
+
+private:
+    QString find(const QStringList& classes) const
+    {
+        const auto fits = [&](const QString& name) {
+            return !name.isEmpty() && classes.contains(name.toLower());
+        };
+        for (const auto& entry : m_entries) {
+            if (fits(entry.startupWMClass))
+                return entry.id;
+        }
+        for (const auto& entry : m_entries) {
+            if (fits(entry.shortId()))
+                return entry.id;
+        }
+        return {};
+    }
+
+    QHash<QString, QString> m_applications;
+    QList<DesktopEntry> m_entries;
+};
+
+class X11DesktopWindows : public DesktopWindows {
+public:
+    std::optional<QList<Window>> visibleWindows() override { return windows(Which::Visible); }
+    std::optional<QList<Window>> allWindows() override { return windows(Which::All); }
+
+    std::optional<WindowId> activeWindow() override
+    {
+        const auto display = XDisplay::ofApplication();
+        const auto window
+            = display ? display->property(display->root(), "_NET_ACTIVE_WINDOW").value(0) : 0;
+        return window ? std::optional(window) : std::nullopt;
+    }
+
+    void activate(WindowId window) override
+    {
+        if (const auto display = XDisplay::ofApplication())
+            display->activate(window);
+    }
+
+    void close(WindowId window) override
+    {
+        if (const auto display = XDisplay::ofApplication())
+            display->request(window, "_NET_CLOSE_WINDOW", { XCB_CURRENT_TIME, XDisplay::fromUser });
+    }
+
+    bool isInVisibleArea(const QPoint& point) override
+    {
+        const auto screens = ScreenPlaces::all();
+        if (std::ranges::none_of(
+                screens, [&](const auto& screen) { return screen.pixels.contains(point); }))
+            return false;
+        const auto windows = visibleWindows().value_or(QList<Window>());
+        const auto front = std::ranges::find_if(
+            windows, [&](const Window& window) { return window.bounds.contains(point); });
+        return front == windows.end() || front->kind != Window::Kind::Panel;
+    }
+
+private:
+    enum class Which { Visible, All };
+
+    std::optional<QList<Window>> windows(Which which)
+    {
+        const auto display = XDisplay::ofApplication();
+        if (!display)
+            return std::nullopt;
+        const auto list = display->property(display->root(), "_NET_CLIENT_LIST_STACKING");
+        if (list.isEmpty() && !isListKept(*display))
+            return std::nullopt;
+
+        std::vector<WindowQuery> queries;
+        for (auto window = list.rbegin(); window != list.rend(); ++window)
+            queries.emplace_back(*display, *window);
+        QList<Window> windows;
+        std::scoped_lock lock(m_classesMutex);
+        for (const auto& query : queries) {
+            auto answer = query.read();
+            if (!answer || (which == Which::Visible && !answer->isVisible))
+                continue;
+            answer->window.application = m_classes.application(answer->classes);
+            windows.append(answer->window);
+        }
+        m_classes.forgetEntries();
+        return windows;
+    }
+
+    static bool isListKept(const XDisplay& display)
+    {
+        return display.property(display.root(), "_NET_SUPPORTED")
+            .contains(display.atom("_NET_CLIENT_LIST_STACKING"));
+    }
+
+    std::mutex m_classesMutex;
+    WindowClasses m_classes;
+};
+
+void preparePanel(QDialog& dialog, QWidget* owner)
+{
+    dialog.setWindowModality(owner ? Qt::WindowModal : Qt::NonModal);
+    // A modal window blocks all but those that belong to it.
+    const auto* base = owner ? owner : QApplication::activeModalWidget();
+    // Otherwise the window's widgets would become windows of their own, too, and an overlay that
+    // lets clicks through would catch them.
+    QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
+    dialog.winId();
+    dialog.windowHandle()->setTransientParent(base ? base->window()->windowHandle() : nullptr);
+}
+
+}
+
+DesktopWindows& DesktopWindows::real()
+{
+    static auto* windows = new X11DesktopWindows;
+    return *windows;
+}
+
+void DesktopWindows::activate(QWidget& window)
+{
+    if (window.isMinimized())
+        window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
+    window.show();
+    window.raise();
+    window.activateWindow();
+    if (const auto display = XDisplay::ofApplication())
+        display->activate(xcb_window_t(window.winId()));
+}
+
+void DesktopWindows::activateCentered(QWidget& window)
+{
+    if (!window.testAttribute(Qt::WA_Moved)) {
+        window.adjustSize();
+        auto geometry = window.rect();
+        geometry.moveCenter(window.screen()->availableGeometry().center());
+        window.move(geometry.topLeft());
+    }
+    activate(window);
+}
+
+void DesktopWindows::openPanel(QDialog& dialog, QWidget* owner)
+{
+    preparePanel(dialog, owner);
+    activate(dialog);
+}
+
+void DesktopWindows::openPanelWithoutKeys(QDialog& dialog)
+{
+    // Heard only before the window is made.
+    dialog.setAttribute(Qt::WA_ShowWithoutActivating);
+    preparePanel(dialog, nullptr);
+    dialog.show();
+    dialog.raise();
+}
+
+QList<DesktopWindows::WindowId> DesktopWindows::minimizeOthers()
+{
+    const auto display = XDisplay::ofApplication();
+    if (!display)
+        return {};
+    QList<WindowId> minimized;
+    for (const auto window : display->property(display->root(), "_NET_CLIENT_LIST")) {
+        const auto process = display->property(window, "_NET_WM_PID");
+        const auto isOurs
+            = process == QList<quint32> { quint32(QCoreApplication::applicationPid()) }
+            || WebPanels::isProgram(ProcessFacts::executable(process.value(0)));
+        // Panels and the desktop itself are windows too.
+        const auto isOrdinary = kindOf(*display, display->property(window, "_NET_WM_WINDOW_TYPE"))
+            == Window::Kind::Ordinary;
+        if (isOurs || !isOrdinary || display->isMinimized(window))
+            continue;
+        display->minimize(window);
+        minimized << window;
+    }
+    return minimized;
+}
+
+void DesktopWindows::restore(const QList<WindowId>& windows)
+{
+    const auto display = XDisplay::ofApplication();
+    if (!display)
+        return;
+    const auto existing = display->property(display->root(), "_NET_CLIENT_LIST");
+    for (const auto window : windows) {
+        if (existing.contains(window) && display->isMinimized(window))
+            display->activate(window);
+    }
+}

@@ -1,0 +1,482 @@
+#include "Platform/Desktop/Windows/WindowElements.h"
+
+#include "Platform/Base/AppError.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/WaitUntil.h"
+
+#include <algorithm>
+#include <atspi/atspi-constants.h>
+#include <mutex>
+#include <QDBusArgument>
+#include <QDBusConnection>
+#include <QDBusError>
+#include <QDBusMessage>
+#include <QDBusObjectPath>
+#include <QDBusPendingCall>
+#include <QDBusVariant>
+#include <QMap>
+
+namespace {
+
+using Element = WindowElements::Element;
+using Facts = WindowElements::Facts;
+
+const auto accessible = QStringLiteral("org.a11y.atspi.Accessible");
+const auto textInterface = QStringLiteral("org.a11y.atspi.Text");
+const auto valueInterface = QStringLiteral("org.a11y.atspi.Value");
+const auto actionInterface = QStringLiteral("org.a11y.atspi.Action");
+const auto propertiesInterface = QStringLiteral("org.freedesktop.DBus.Properties");
+
+constexpr int longestAnswer = 5000;
+
+const QMap<quint32, QString>& roles()
+{
+    static const auto roles = [] {
+        const std::pair<const char*, QList<quint32>> groups[] {
+            { "AXWindow",
+                { ATSPI_ROLE_FRAME, ATSPI_ROLE_WINDOW, ATSPI_ROLE_DIALOG, ATSPI_ROLE_ALERT,
+                    ATSPI_ROLE_FILE_CHOOSER } },
+            { "AXButton", { ATSPI_ROLE_PUSH_BUTTON } },
+            { "AXCheckBox", { ATSPI_ROLE_CHECK_BOX, ATSPI_ROLE_TOGGLE_BUTTON } },
+            { "AXRadioButton", { ATSPI_ROLE_RADIO_BUTTON, ATSPI_ROLE_PAGE_TAB } },
+            { "AXTabGroup", { ATSPI_ROLE_PAGE_TAB_LIST } },
+            { "AXPopUpButton", { ATSPI_ROLE_COMBO_BOX } },
+            { "AXTextField", { ATSPI_ROLE_TEXT, ATSPI_ROLE_ENTRY, ATSPI_ROLE_PASSWORD_TEXT } },
+            { "AXStaticText", { ATSPI_ROLE_LABEL } },
+            { "AXSlider", { ATSPI_ROLE_SLIDER } },
+            { "AXIncrementor", { ATSPI_ROLE_SPIN_BUTTON } },
+            { "AXScrollBar", { ATSPI_ROLE_SCROLL_BAR } },
+            { "AXProgressIndicator", { ATSPI_ROLE_PROGRESS_BAR } },
+            { "AXMenuBar", { ATSPI_ROLE_MENU_BAR } },
+            { "AXMenu", { ATSPI_ROLE_MENU, ATSPI_ROLE_POPUP_MENU } },
+            { "AXMenuItem",
+                { ATSPI_ROLE_MENU_ITEM, ATSPI_ROLE_CHECK_MENU_ITEM, ATSPI_ROLE_RADIO_MENU_ITEM } },
+            { "AXList", { ATSPI_ROLE_LIST, ATSPI_ROLE_LIST_BOX } },
+            { "AXTable", { ATSPI_ROLE_TABLE } },
+            { "AXOutline", { ATSPI_ROLE_TREE, ATSPI_ROLE_TREE_TABLE } },
+            { "AXRow", { ATSPI_ROLE_LIST_ITEM, ATSPI_ROLE_TABLE_ROW, ATSPI_ROLE_TREE_ITEM } },
+            { "AXCell", { ATSPI_ROLE_TABLE_CELL } },
+            { "AXScrollArea", { ATSPI_ROLE_SCROLL_PANE } },
+            { "AXSplitGroup", { ATSPI_ROLE_SPLIT_PANE } },
+            { "AXToolbar", { ATSPI_ROLE_TOOL_BAR } },
+            { "AXImage", { ATSPI_ROLE_IMAGE, ATSPI_ROLE_ICON } },
+            { "AXLink", { ATSPI_ROLE_LINK } },
+            { "AXHeading", { ATSPI_ROLE_HEADING } },
+            { "AXWebArea", { ATSPI_ROLE_DOCUMENT_WEB, ATSPI_ROLE_DOCUMENT_FRAME } },
+            { "AXGroup",
+                { ATSPI_ROLE_PANEL, ATSPI_ROLE_FILLER, ATSPI_ROLE_SECTION, ATSPI_ROLE_GROUPING,
+                    ATSPI_ROLE_FORM, ATSPI_ROLE_LAYERED_PANE, ATSPI_ROLE_VIEWPORT } },
+        };
+        QMap<quint32, QString> names;
+        for (const auto& [name, numbers] : groups) {
+            for (const auto number : numbers)
+                names.insert(number, name);
+        }
+        return names;
+    }();
+    return roles;
+}
+
+bool has(const Facts& facts, int state) { return facts.state >> state & 1; }
+
+QString roleOf(const Facts& facts)
+{
+    const auto role = roles().value(facts.roleNumber, "AXUnknown");
+    return role == "AXTextField" && has(facts, ATSPI_STATE_MULTI_LINE) ? "AXTextArea" : role;
+}
+
+bool isOneOf(quint32 role, std::initializer_list<quint32> roles)
+{
+    return std::ranges::find(roles, role) != roles.end();
+}
+
+bool isText(quint32 role)
+{
+    return isOneOf(
+        role, { ATSPI_ROLE_TEXT, ATSPI_ROLE_ENTRY, ATSPI_ROLE_PASSWORD_TEXT, ATSPI_ROLE_LABEL });
+}
+
+bool isNumber(quint32 role)
+{
+    return isOneOf(role,
+        { ATSPI_ROLE_SLIDER, ATSPI_ROLE_SPIN_BUTTON, ATSPI_ROLE_SCROLL_BAR,
+            ATSPI_ROLE_PROGRESS_BAR });
+}
+
+bool isCheckable(quint32 role)
+{
+    return isOneOf(role,
+        { ATSPI_ROLE_CHECK_BOX, ATSPI_ROLE_TOGGLE_BUTTON, ATSPI_ROLE_RADIO_BUTTON,
+            ATSPI_ROLE_CHECK_MENU_ITEM, ATSPI_ROLE_RADIO_MENU_ITEM });
+}
+
+Value valueOf(const Facts& facts, const std::optional<QVariant>& answer)
+{
+    if (isCheckable(facts.roleNumber))
+        return has(facts, ATSPI_STATE_CHECKED) || has(facts, ATSPI_STATE_PRESSED) ? 1 : 0;
+    if (isNumber(facts.roleNumber))
+        return answer ? Value(answer->toDouble()) : Value();
+    // Labels of some programs have no text but their name.
+    if (facts.roleNumber == ATSPI_ROLE_LABEL && !answer)
+        return facts.title;
+    return answer ? Value(answer->toString()) : Value();
+}
+
+AppError failure(WindowElements::Failure code) { return { "WindowElements", code }; }
+
+QDBusMessage question(const QString& service, const QString& path, const QString& interface,
+    const QString& method, const QVariantList& arguments)
+{
+    auto message = QDBusMessage::createMethodCall(service, path, interface, method);
+    message.setArguments(arguments);
+    return message;
+}
+
+/// Programs with Qt tell of their elements only when somebody wanted them as the program started.
+/// False when this has been done before.
+bool switchOnAccessibility()
+{
+    static std::atomic<bool> isDone = false;
+    if (isDone.exchange(true))
+        return false;
+    Log::info("[WindowElements] Asking programs to tell of their elements");
+    QDBusConnection::sessionBus().send(
+        question("org.a11y.Bus", "/org/a11y/bus", propertiesInterface, "Set",
+            { "org.a11y.Status", "IsEnabled", QVariant::fromValue(QDBusVariant(true)) }));
+    return true;
+}
+
+QDBusConnection accessibilityBus()
+{
+    const auto name = QStringLiteral("tevolta-accessibility");
+    static std::mutex mutex;
+    std::scoped_lock lock(mutex);
+    if (const QDBusConnection known(name); known.isConnected())
+        return known;
+    QDBusConnection::disconnectFromBus(name);
+    const auto address = QDBusConnection::sessionBus().call(
+        question("org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress", {}), QDBus::Block,
+        longestAnswer);
+    return QDBusConnection::connectToBus(address.arguments().value(0).toString(), name);
+}
+
+QList<Element> elementsIn(const QVariant& answer)
+{
+    QList<Element> elements;
+    const auto list = answer.value<QDBusArgument>();
+    list.beginArray();
+    while (!list.atEnd()) {
+        QString service;
+        QDBusObjectPath path;
+        list.beginStructure();
+        list >> service >> path;
+        list.endStructure();
+        elements.append({ service, path.path() });
+    }
+    list.endArray();
+    return elements;
+}
+
+QPoint positionIn(const QVariant& answer)
+{
+    int x = 0;
+    int y = 0;
+    const auto rect = answer.value<QDBusArgument>();
+    rect.beginStructure();
+    rect >> x >> y;
+    rect.endStructure();
+    return { x, y };
+}
+
+/// The bus keeps only so many open questions, and a large table has more cells.
+template <class Item, class Work> auto inParts(const QList<Item>& items, Work work)
+{
+    constexpr qsizetype atOnce = 500;
+    decltype(work(items)) results;
+    for (qsizetype start = 0; start < items.size(); start += atOnce)
+        results += work(items.mid(start, atOnce));
+    return results;
+}
+
+class BusElements : public WindowElements {
+public:
+    BusElements()
+        : m_bus(accessibilityBus())
+    {
+    }
+
+    Facts ofWindow(const WindowControl::Window& window, const WindowControl::Facts& facts) override;
+    QList<Facts> children(const Element& element, qsizetype limit) override;
+    QList<Value> values(const QList<Facts>& elements) override;
+    Value value(const Element& element) override;
+    void setValue(const Element& element, const Value& value) override;
+    void press(const Element& element) override;
+
+private:
+    using Call = QDBusPendingCall;
+
+    Call ask(const Element& element, const QString& interface, const QString& method,
+        const QVariantList& arguments = {}) const;
+    Call askProperty(const Element& element, const QString& interface, const QString& name) const;
+    /// Nothing when the program refuses or is silent.
+    std::optional<QVariant> answer(Call& call);
+    /// The same, but throws.
+    QVariant require(Call call, Failure refusal);
+    Facts factsOf(const Element& element);
+    QList<Facts> factsOf(const QList<Element>& elements);
+    QList<Facts> factsOfPart(const QList<Element>& elements);
+    QList<Element> childrenOf(const Element& element);
+    QList<Element> applications(qint64 process);
+    std::optional<Facts> find(
+        const WindowControl::Window& window, const WindowControl::Facts& facts);
+    Call askValue(const Facts& facts) const;
+    QList<Value> valuesOfPart(const QList<Facts>& elements);
+
+    QDBusConnection m_bus;
+    bool m_isSilent = false;
+};
+
+Facts BusElements::ofWindow(const WindowControl::Window& window, const WindowControl::Facts& facts)
+{
+    // Programs need a moment when nobody has asked them before.
+    const auto longestStart = std::chrono::seconds(switchOnAccessibility() ? 1 : 0);
+    std::optional<Facts> found;
+    constexpr auto pause = std::chrono::milliseconds(50);
+    waitUntil(
+        longestStart,
+        [&] {
+            found = find(window, facts);
+            return found.has_value();
+        },
+        pause);
+    return found.value_or(Facts { .role = "AXWindow", .title = facts.title });
+}
+
+std::optional<Facts> BusElements::find(
+    const WindowControl::Window& window, const WindowControl::Facts& facts)
+{
+    std::optional<Facts> nearest;
+    int shortest = 0;
+    for (const auto& application : applications(window.process)) {
+        for (const auto& candidate : factsOf(childrenOf(application))) {
+            if (candidate.title != facts.title)
+                continue;
+            constexpr quint32 onScreen = ATSPI_COORD_TYPE_SCREEN;
+            auto call
+                = ask(candidate.element, "org.a11y.atspi.Component", "GetExtents", { onScreen });
+            const auto place = answer(call);
+            const auto distance = place
+                ? (positionIn(*place) - facts.bounds.topLeft()).manhattanLength()
+                : std::numeric_limits<int>::max();
+            if (!nearest || distance < shortest) {
+                nearest = candidate;
+                shortest = distance;
+            }
+        }
+    }
+    return nearest;
+}
+
+QList<Facts> BusElements::children(const Element& element, qsizetype limit)
+{
+    return factsOf(childrenOf(element).mid(0, limit));
+}
+
+QList<Value> BusElements::values(const QList<Facts>& elements)
+{
+    return inParts(elements, [&](const QList<Facts>& part) { return valuesOfPart(part); });
+}
+
+QList<Value> BusElements::valuesOfPart(const QList<Facts>& elements)
+{
+    QList<Call> calls;
+    for (const auto& facts : elements)
+        calls.append(askValue(facts));
+    QList<Value> values;
+    for (qsizetype index = 0; index < elements.size(); ++index)
+        values.append(valueOf(elements[index], answer(calls[index])));
+    return values;
+}
+
+Value BusElements::value(const Element& element)
+{
+    const auto facts = factsOf(element);
+    const auto value = values({ facts }).first();
+    if (m_isSilent)
+        throw failure(NoAnswer);
+    if (value.isNull())
+        throw failure(NoValue);
+    return value;
+}
+
+void BusElements::setValue(const Element& element, const Value& value)
+{
+    const auto facts = factsOf(element);
+    if (isCheckable(facts.roleNumber)) {
+        const auto wanted = value.boolean() ? value.boolean() : value.number();
+        if (!wanted)
+            throw failure(NotSettable);
+        if (valueOf(facts, {}).number() != double(*wanted != 0))
+            press(element);
+        return;
+    }
+    if (isNumber(facts.roleNumber) && value.number()) {
+        const auto before = this->value(element);
+        require(ask(element, propertiesInterface, "Set",
+                    { valueInterface, "CurrentValue",
+                        QVariant::fromValue(QDBusVariant(*value.number())) }),
+            NotSettable);
+        // Some answer "done" and stay as they are.
+        const auto after = this->value(element);
+        if (after == before && after.number() != value.number())
+            throw failure(NotSettable);
+        return;
+    }
+    if (!value.text()
+        || !require(
+            ask(element, "org.a11y.atspi.EditableText", "SetTextContents", { *value.text() }),
+            NotSettable)
+                .toBool())
+        throw failure(NotSettable);
+}
+
+void BusElements::press(const Element& element)
+{
+    const auto count
+        = require(askProperty(element, actionInterface, "NActions"), NotPressable).toInt();
+    QMap<QString, int> actions;
+    for (int index = 0; index < count; ++index) {
+        auto call = ask(element, actionInterface, "GetName", { index });
+        actions.insert(answer(call).value_or(QVariant()).toString(), index);
+    }
+    for (const auto* name :
+        { "click", "press", "Press", "Toggle", "toggle", "activate", "ShowMenu" }) {
+        const auto action = actions.constFind(name);
+        if (action == actions.constEnd())
+            continue;
+        if (!require(ask(element, actionInterface, "DoAction", { *action }), NotPressable).toBool())
+            throw failure(NotPressable);
+        return;
+    }
+    throw failure(NotPressable);
+}
+
+BusElements::Call BusElements::ask(const Element& element, const QString& interface,
+    const QString& method, const QVariantList& arguments) const
+{
+    if (m_isSilent || element.service.isEmpty())
+        return Call::fromError(QDBusError(QDBusError::Failed, {}));
+    return m_bus.asyncCall(
+        question(element.service, element.path, interface, method, arguments), longestAnswer);
+}
+
+BusElements::Call BusElements::askProperty(
+    const Element& element, const QString& interface, const QString& name) const
+{
+    return ask(element, propertiesInterface, "Get", { interface, name });
+}
+
+std::optional<QVariant> BusElements::answer(Call& call)
+{
+    call.waitForFinished();
+    if (call.isError()) {
+        const auto kind = call.error().type();
+        m_isSilent = m_isSilent || kind == QDBusError::NoReply || kind == QDBusError::Timeout;
+        return std::nullopt;
+    }
+    const auto value = call.reply().arguments().value(0);
+    return value.canConvert<QDBusVariant>() ? value.value<QDBusVariant>().variant() : value;
+}
+
+QVariant BusElements::require(Call call, Failure refusal)
+{
+    if (const auto value = answer(call))
+        return *value;
+    if (m_isSilent)
+        throw failure(NoAnswer);
+    switch (call.error().type()) {
+    case QDBusError::ServiceUnknown:
+    case QDBusError::UnknownObject: throw failure(Gone);
+    case QDBusError::AccessDenied: throw failure(Refused);
+    default: throw failure(refusal);
+    }
+}
+
+Facts BusElements::factsOf(const Element& element)
+{
+    const auto role = require(ask(element, accessible, "GetRole"), NoValue).toUInt();
+    auto facts = factsOf(QList<Element> { element }).first();
+    facts.roleNumber = role;
+    return facts;
+}
+
+QList<Facts> BusElements::factsOf(const QList<Element>& elements)
+{
+    return inParts(elements, [&](const QList<Element>& part) { return factsOfPart(part); });
+}
+
+QList<Facts> BusElements::factsOfPart(const QList<Element>& elements)
+{
+    struct Questions {
+        Call role;
+        Call title;
+        Call identifier;
+        Call state;
+    };
+    std::vector<Questions> questions;
+    for (const auto& element : elements) {
+        questions.push_back(
+            { ask(element, accessible, "GetRole"), askProperty(element, accessible, "Name"),
+                askProperty(element, accessible, "AccessibleId"),
+                ask(element, accessible, "GetState") });
+    }
+    QList<Facts> all;
+    for (size_t index = 0; index < questions.size(); ++index) {
+        auto& [role, title, identifier, state] = questions[index];
+        Facts facts { .element = elements[qsizetype(index)] };
+        facts.roleNumber = answer(role).value_or(QVariant()).toUInt();
+        facts.title = answer(title).value_or(QVariant()).toString();
+        facts.identifier = answer(identifier).value_or(QVariant()).toString();
+        const auto states = qdbus_cast<QList<uint>>(answer(state).value_or(QVariant()));
+        facts.state = states.value(0) | quint64(states.value(1)) << 32;
+        facts.role = roleOf(facts);
+        all.append(facts);
+    }
+    return all;
+}
+
+QList<Element> BusElements::childrenOf(const Element& element)
+{
+    auto call = ask(element, accessible, "GetChildren");
+    const auto children = answer(call);
+    return children ? elementsIn(*children) : QList<Element>();
+}
+
+QList<Element> BusElements::applications(qint64 process)
+{
+    const auto all = childrenOf({ "org.a11y.atspi.Registry", "/org/a11y/atspi/accessible/root" });
+    QList<Call> processes;
+    for (const auto& application : all) {
+        processes.append(m_bus.asyncCall(question("org.freedesktop.DBus", "/org/freedesktop/DBus",
+            "org.freedesktop.DBus", "GetConnectionUnixProcessID", { application.service })));
+    }
+    QList<Element> found;
+    for (qsizetype index = 0; index < all.size(); ++index) {
+        if (answer(processes[index]).value_or(QVariant()).toLongLong() == process)
+            found.append(all[index]);
+    }
+    return found;
+}
+
+BusElements::Call BusElements::askValue(const Facts& facts) const
+{
+    if (isNumber(facts.roleNumber))
+        return askProperty(facts.element, valueInterface, "CurrentValue");
+    if (isText(facts.roleNumber))
+        return ask(facts.element, textInterface, "GetText", { 0, -1 });
+    return Call::fromError(QDBusError(QDBusError::Failed, {}));
+}
+
+}
+
+std::unique_ptr<WindowElements> WindowElements::open() { return std::make_unique<BusElements>(); }

@@ -1,0 +1,122 @@
+#include "Platform/Desktop/Windows/XDisplay.h"
+
+#include <mutex>
+#include <QGuiApplication>
+#include <QHash>
+
+std::optional<XDisplay> XDisplay::ofApplication()
+{
+    const auto* x11
+        = qGuiApp ? qGuiApp->nativeInterface<QNativeInterface::QX11Application>() : nullptr;
+    if (!x11 || !x11->connection())
+        return std::nullopt;
+    return XDisplay(std::shared_ptr<xcb_connection_t>(x11->connection(), [](auto*) {}));
+}
+
+std::optional<XDisplay> XDisplay::open()
+{
+    std::shared_ptr<xcb_connection_t> connection(xcb_connect(nullptr, nullptr), &xcb_disconnect);
+    if (xcb_connection_has_error(connection.get()))
+        return std::nullopt;
+    return XDisplay(std::move(connection));
+}
+
+XDisplay::XDisplay(std::shared_ptr<xcb_connection_t> connection)
+    : m_connection(std::move(connection))
+    , m_root(xcb_setup_roots_iterator(xcb_get_setup(m_connection.get())).data->root)
+{
+}
+
+bool XDisplay::has(xcb_extension_t& extension) const
+{
+    const auto* description = xcb_get_extension_data(connection(), &extension);
+    return description && description->present;
+}
+
+xcb_atom_t XDisplay::atom(const QByteArray& name) const
+{
+    // Atoms belong to the server and never change.
+    static std::mutex mutex;
+    static QHash<QByteArray, xcb_atom_t> atoms;
+    {
+        std::scoped_lock lock(mutex);
+        if (const auto known = atoms.value(name))
+            return known;
+    }
+    const auto cookie = xcb_intern_atom(connection(), false, name.size(), name.constData());
+    const OwnedReply<xcb_intern_atom_reply_t> reply(
+        xcb_intern_atom_reply(connection(), cookie, nullptr));
+    if (!reply)
+        return XCB_ATOM_NONE;
+    std::scoped_lock lock(mutex);
+    atoms.insert(name, reply->atom);
+    return reply->atom;
+}
+
+QList<quint32> XDisplay::property(xcb_window_t window, const QByteArray& name) const
+{
+    constexpr auto longest = 4096;
+    const auto cookie
+        = xcb_get_property(connection(), false, window, atom(name), XCB_ATOM_ANY, 0, longest);
+    const OwnedReply<xcb_get_property_reply_t> reply(
+        xcb_get_property_reply(connection(), cookie, nullptr));
+    if (!reply || reply->format != 32)
+        return {};
+    const auto* values = static_cast<const quint32*>(xcb_get_property_value(reply.get()));
+    return { values, values + xcb_get_property_value_length(reply.get()) / 4 };
+}
+
+xcb_window_t XDisplay::selectionOwner(const QByteArray& name) const
+{
+    const OwnedReply<xcb_get_selection_owner_reply_t> reply(xcb_get_selection_owner_reply(
+        connection(), xcb_get_selection_owner(connection(), atom(name)), nullptr));
+    return reply ? reply->owner : xcb_window_t(XCB_WINDOW_NONE);
+}
+
+OwnedReply<xcb_query_pointer_reply_t> XDisplay::pointer() const
+{
+    return OwnedReply<xcb_query_pointer_reply_t>(
+        xcb_query_pointer_reply(connection(), xcb_query_pointer(connection(), root()), nullptr));
+}
+
+void XDisplay::activate(xcb_window_t window) const
+{
+    request(window, "_NET_ACTIVE_WINDOW", { fromUser, XCB_CURRENT_TIME });
+}
+
+bool XDisplay::isMinimized(xcb_window_t window) const
+{
+    return property(window, "_NET_WM_STATE").contains(atom("_NET_WM_STATE_HIDDEN"));
+}
+
+void XDisplay::minimize(xcb_window_t window) const
+{
+    constexpr quint32 iconicState = 3;
+    request(window, "WM_CHANGE_STATE", { iconicState });
+}
+
+void XDisplay::request(
+    xcb_window_t window, const QByteArray& type, std::array<quint32, 5> data) const
+{
+    // Requests to the window manager are messages to the root window.
+    send(m_root, XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY, window,
+        type, data);
+}
+
+void XDisplay::tell(xcb_window_t window, const QByteArray& type, std::array<quint32, 5> data) const
+{
+    send(window, XCB_EVENT_MASK_NO_EVENT, window, type, data);
+}
+
+void XDisplay::send(xcb_window_t receiver, quint32 events, xcb_window_t window,
+    const QByteArray& type, const std::array<quint32, 5>& data) const
+{
+    xcb_client_message_event_t message = {};
+    message.response_type = XCB_CLIENT_MESSAGE;
+    message.format = 32;
+    message.window = window;
+    message.type = atom(type);
+    std::copy(data.begin(), data.end(), message.data.data32);
+    xcb_send_event(connection(), false, receiver, events, reinterpret_cast<const char*>(&message));
+    xcb_flush(connection());
+}
