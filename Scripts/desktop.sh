@@ -7,12 +7,13 @@ mkdir "$runtime/config" "$runtime/data"
 
 # All that was started on this desktop, services that the bus started included.
 processes() {
-    env -u XDG_RUNTIME_DIR grep -lszxF "XDG_RUNTIME_DIR=$runtime" /proc/[0-9]*/environ |
-        cut -d/ -f3 || true
+    grep -lszxF "XDG_RUNTIME_DIR=$runtime" /proc/[0-9]*/environ | cut -d/ -f3 || true
 }
 
 finish() {
     trap '' INT TERM
+    # What looks for the processes is none of them.
+    unset XDG_RUNTIME_DIR
     for signal in TERM KILL; do
         for _ in {1..20}; do
             left=$(processes)
