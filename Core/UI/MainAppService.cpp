@@ -1,5 +1,6 @@
 #include "Core/UI/MainAppService.h"
 
+#include "Core/UI/RemoteForms.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
@@ -26,3 +27,22 @@ MainAppService::MainAppService()
         MainQueue::post(observeClicks);
     Log::info("[MainAppService] Initialized");
 }
+
+QString MainAppService::showFormNonBlocking(
+    const QString& title, const Value::List& fields, double width, double maxHeight)
+{
+    return RemoteForms::shared().show(title, fields, width, maxHeight);
+}
+
+FormEvent MainAppService::waitForFormEvent(const QString& formId)
+{
+    return RemoteForms::shared().waitForEvent(formId);
+}
+
+void MainAppService::updateRemoteFormField(
+    const QString& formId, const QString& fieldId, const Value& properties)
+{
+    RemoteForms::shared().updateField(formId, fieldId, properties);
+}
+
+void MainAppService::closeRemoteForm(const QString& formId) { RemoteForms::shared().close(formId); }

@@ -10,16 +10,8 @@
 #include <QHash>
 #include <QImage>
 
-class FormDialogController;
 class ProgressDialogController;
-
-/// What happened on a form; without a type the form has ended and nothing is left to tell.
-struct FormEvent {
-    /// "onLoad", "onSubmit" or "onCancel".
-    std::optional<QString> type = {};
-    /// The values of the fields, with "onSubmit".
-    std::optional<Value::Dictionary> data = {};
-};
+struct FormEvent;
 
 /// The icon of an item in the panel: a picture, of which only the transparency counts, else the
 /// symbol of this name.
@@ -77,16 +69,13 @@ public:
         const std::optional<QString>& message, const std::optional<QString>& directory,
         bool allowsMultiple);
 
-    // Forms: MainAppService+Form.cpp
+    // Forms: RemoteForms.h
 
-    /// Answers the id of the new form.
     QString showFormNonBlocking(
         const QString& title, const Value::List& fields, double width, double maxHeight);
-    /// Waits for the form's next event. One thread at a time; never the main thread.
     FormEvent waitForFormEvent(const QString& formId);
     void updateRemoteFormField(
         const QString& formId, const QString& fieldId, const Value& properties);
-    /// The same as a press on Cancel.
     void closeRemoteForm(const QString& formId);
 
     // Progress panels: MainAppService+Progress.cpp
@@ -187,9 +176,6 @@ private:
     void notificationClicked(const QString& identifier, const QString& buttonId);
     NotificationReply takeNotificationCallback(const QString& identifier);
 
-    void enqueueFormEvent(const QString& formId, const FormEvent& event);
-    void endForm(const QString& formId);
-
     void remoteProgressCancelled(const QString& progressId);
 
     StatusBarItemInfo& statusBarItem(const QString& itemId);
@@ -218,10 +204,6 @@ private:
     QHash<QString, NotificationReply> m_notificationCallbacks;
 
     // Used on the main thread only.
-    QHash<QString, std::shared_ptr<FormDialogController>> m_remoteForms;
-    /// Events that nobody has waited for yet, the oldest first.
-    QHash<QString, QList<FormEvent>> m_formEventQueues;
-    QHash<QString, std::function<void(const FormEvent& event)>> m_formEventWaiters;
     QHash<QString, std::shared_ptr<ProgressDialogController>> m_remoteProgresses;
     QHash<QString, CancelHandler> m_progressCancelWaiters;
     std::map<QString, std::shared_ptr<StatusBarItemInfo>> m_statusBarItems;

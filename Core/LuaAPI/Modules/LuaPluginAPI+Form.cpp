@@ -1,7 +1,7 @@
 #include "Core/LuaAPI/FormModule.h"
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/PluginCallback.h"
-#include "Core/UI/MainAppService.h"
+#include "Core/UI/RemoteForms.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
 
@@ -70,7 +70,7 @@ std::optional<Value::List> readFields(const Value& given)
 LuaResult waitForValues(const QString& formId)
 {
     while (true) {
-        const auto event = MainAppService::shared().waitForFormEvent(formId);
+        const auto event = RemoteForms::shared().waitForEvent(formId);
         if (event.type == "onSubmit")
             return event.data.value_or(Value::Dictionary());
         if (!event.type || event.type == "onCancel")
@@ -82,7 +82,7 @@ LuaResult waitForValues(const QString& formId)
 void pollFormEvents(const QString& formId, const Value& handle, const FormCallbacks& callbacks)
 {
     while (true) {
-        const auto event = MainAppService::shared().waitForFormEvent(formId);
+        const auto event = RemoteForms::shared().waitForEvent(formId);
         Log::info("[Dialog] pollFormEvents got event: ", event.type.value_or("nil"));
         if (!event.type) {
             Log::info("[Dialog] Form event poll ended for: ", formId);
@@ -106,7 +106,7 @@ LuaResult change(const LuaArguments& arguments, const char* method, const Value&
     const auto fieldId = arguments.text(1);
     if (!formId || !fieldId || properties.isNull())
         return LuaResult::failure(QStringLiteral("Invalid arguments for ") + method);
-    MainAppService::shared().updateRemoteFormField(*formId, *fieldId, properties);
+    RemoteForms::shared().updateField(*formId, *fieldId, properties);
     return LuaResult::nothing();
 }
 
@@ -155,7 +155,7 @@ LuaResult close(LuaPluginAPI&, const LuaArguments& arguments)
     const auto formId = arguments.options(0).text(idKey);
     if (!formId)
         return LuaResult::failure("Invalid arguments for close");
-    MainAppService::shared().closeRemoteForm(*formId);
+    RemoteForms::shared().close(*formId);
     return LuaResult::nothing();
 }
 
@@ -175,8 +175,8 @@ LuaResult FormModule::form(LuaPluginAPI& api, const LuaArguments& arguments)
     QString formId;
     // In one go, so that whatever is on the screen can be closed.
     const auto handle = MainQueue::sync([&] {
-        formId = MainAppService::shared().showFormNonBlocking(*title, *fields,
-            config.number("width").value_or(500), config.number("maxHeight").value_or(500));
+        formId = RemoteForms::shared().show(*title, *fields, config.number("width").value_or(500),
+            config.number("maxHeight").value_or(500));
         return openForms().add({ api.number(), formId, api.queue() }, std::make_shared<OpenForm>());
     });
 
@@ -215,6 +215,6 @@ void FormModule::setup(LuaPluginAPI& api)
     )lua");
     api.addWindowCloser([plugin = api.number()] {
         for (const auto& id : openForms().ids(plugin))
-            MainAppService::shared().closeRemoteForm(id);
+            RemoteForms::shared().close(id);
     });
 }

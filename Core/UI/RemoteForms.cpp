@@ -1,7 +1,8 @@
-#include "Core/UI/MainAppService.h"
+#include "Core/UI/RemoteForms.h"
 
 #include "Core/UI/FormDialogController.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/UniqueId.h"
 
@@ -34,7 +35,14 @@ QString keysOf(const Value::Dictionary& values)
 
 }
 
-QString MainAppService::showFormNonBlocking(
+RemoteForms& RemoteForms::shared()
+{
+    // Never destroyed: plugins may still wait for an answer while the process exits.
+    static auto* forms = new RemoteForms;
+    return *forms;
+}
+
+QString RemoteForms::show(
     const QString& title, const Value::List& fields, double width, double maxHeight)
 {
     Log::info("[MainAppService] showFormNonBlocking: title=", title, ", fields=", fields.size());
@@ -42,55 +50,54 @@ QString MainAppService::showFormNonBlocking(
     MainQueue::sync([&] {
         const auto form = std::make_shared<FormDialogController>(
             title, fields, sizeOr(width, 400), sizeOr(maxHeight, 600));
-        m_remoteForms.insert(formId, form);
-        m_formEventQueues.insert(formId, {});
+        m_forms.insert(formId, form);
+        m_eventQueues.insert(formId, {});
         // Posted, so that the form ends after all that its window still does.
         const auto end = [this, formId] { MainQueue::post([this, formId] { endForm(formId); }); };
         form->showNonBlocking(
-            [this, formId](FormDialogController&) { enqueueFormEvent(formId, { "onLoad" }); },
+            [this, formId](FormDialogController&) { enqueueEvent(formId, { "onLoad" }); },
             [this, formId, end](const Value::Dictionary& values) {
                 Log::info("[MainAppService] onSubmit fired, values keys: ", keysOf(values));
-                enqueueFormEvent(formId, { "onSubmit", withTextKeysOnly(values) });
+                enqueueEvent(formId, { "onSubmit", withTextKeysOnly(values) });
                 end();
             },
             [this, formId, end] {
-                enqueueFormEvent(formId, { "onCancel" });
+                enqueueEvent(formId, { "onCancel" });
                 end();
             });
     });
     return formId;
 }
 
-void MainAppService::enqueueFormEvent(const QString& formId, const FormEvent& event)
+void RemoteForms::enqueueEvent(const QString& formId, const FormEvent& event)
 {
-    if (const auto waiter = m_formEventWaiters.take(formId)) {
+    if (const auto waiter = m_eventWaiters.take(formId)) {
         Log::info("[MainAppService] Delivering event '", *event.type,
             "' directly to waiter for form: ", formId);
         waiter(event);
         return;
     }
-    auto& queue = m_formEventQueues[formId];
+    auto& queue = m_eventQueues[formId];
     Log::info("[MainAppService] Queuing event '", *event.type, "' for form: ", formId,
         ", queue size: ", queue.size());
     queue.append(event);
 }
 
-FormEvent MainAppService::waitForFormEvent(const QString& formId)
+FormEvent RemoteForms::waitForEvent(const QString& formId)
 {
     const Answer<FormEvent> answer;
     MainQueue::post([this, formId, answer] {
-        if (const auto queue = m_formEventQueues.find(formId);
-            queue != m_formEventQueues.end() && !queue->isEmpty()) {
+        if (const auto queue = m_eventQueues.find(formId);
+            queue != m_eventQueues.end() && !queue->isEmpty()) {
             const auto event = queue->takeFirst();
             Log::info("[MainAppService] waitForFormEvent: returning queued event '", *event.type,
                 "' for form: ", formId);
             answer.give(event);
-        } else if (m_remoteForms.contains(formId)) {
+        } else if (m_forms.contains(formId)) {
             Log::info("[MainAppService] waitForFormEvent: registering waiter for form: ", formId);
-            m_formEventWaiters.insert(
-                formId, [answer](const FormEvent& event) { answer.give(event); });
+            m_eventWaiters.insert(formId, [answer](const FormEvent& event) { answer.give(event); });
         } else {
-            m_formEventQueues.remove(formId);
+            m_eventQueues.remove(formId);
             Log::info(
                 "[MainAppService] waitForFormEvent: form ", formId, " already closed, no events");
             answer.give({});
@@ -99,21 +106,21 @@ FormEvent MainAppService::waitForFormEvent(const QString& formId)
     return answer.wait();
 }
 
-void MainAppService::endForm(const QString& formId)
+void RemoteForms::endForm(const QString& formId)
 {
-    m_remoteForms.remove(formId);
-    if (const auto waiter = m_formEventWaiters.take(formId))
+    m_forms.remove(formId);
+    if (const auto waiter = m_eventWaiters.take(formId))
         waiter({});
     // What is left waits to be taken: it may be the user's input.
-    if (m_formEventQueues.value(formId).isEmpty())
-        m_formEventQueues.remove(formId);
+    if (m_eventQueues.value(formId).isEmpty())
+        m_eventQueues.remove(formId);
 }
 
-void MainAppService::updateRemoteFormField(
+void RemoteForms::updateField(
     const QString& formId, const QString& fieldId, const Value& properties)
 {
     MainQueue::post([this, formId, fieldId, properties] {
-        const auto form = m_remoteForms.value(formId);
+        const auto form = m_forms.value(formId);
         if (!form)
             return;
         if (const auto placeholder = properties["placeholder"].text())
@@ -125,10 +132,10 @@ void MainAppService::updateRemoteFormField(
     });
 }
 
-void MainAppService::closeRemoteForm(const QString& formId)
+void RemoteForms::close(const QString& formId)
 {
     MainQueue::post([this, formId] {
-        if (const auto form = m_remoteForms.value(formId))
+        if (const auto form = m_forms.value(formId))
             form->close();
     });
 }

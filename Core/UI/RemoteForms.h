@@ -1,0 +1,44 @@
+#pragma once
+
+#include "Platform/Base/Values/Value.h"
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <QHash>
+
+class FormDialogController;
+
+/// What happened on a form; without a type the form has ended and nothing is left to tell.
+struct FormEvent {
+    /// "onLoad", "onSubmit" or "onCancel".
+    std::optional<QString> type = {};
+    /// The values of the fields, with "onSubmit".
+    std::optional<Value::Dictionary> data = {};
+};
+
+/// The forms that code on other threads shows, mostly that of plugins. From any thread.
+class RemoteForms {
+public:
+    static RemoteForms& shared();
+
+    /// Answers the id of the new form.
+    QString show(const QString& title, const Value::List& fields, double width, double maxHeight);
+    /// Waits for the form's next event. One thread at a time; never the main thread.
+    FormEvent waitForEvent(const QString& formId);
+    void updateField(const QString& formId, const QString& fieldId, const Value& properties);
+    /// The same as a press on Cancel.
+    void close(const QString& formId);
+
+private:
+    RemoteForms() = default;
+
+    void enqueueEvent(const QString& formId, const FormEvent& event);
+    void endForm(const QString& formId);
+
+    // Used on the main thread only.
+    QHash<QString, std::shared_ptr<FormDialogController>> m_forms;
+    /// Events that nobody has waited for yet, the oldest first.
+    QHash<QString, QList<FormEvent>> m_eventQueues;
+    QHash<QString, std::function<void(const FormEvent& event)>> m_eventWaiters;
+};
