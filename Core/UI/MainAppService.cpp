@@ -1,6 +1,7 @@
 #include "Core/UI/MainAppService.h"
 
 #include "Core/UI/RemoteForms.h"
+#include "Core/UI/RemoteProgress.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
@@ -46,3 +47,42 @@ void MainAppService::updateRemoteFormField(
 }
 
 void MainAppService::closeRemoteForm(const QString& formId) { RemoteForms::shared().close(formId); }
+
+bool MainAppService::showRemoteProgress(const QString& progressId, const QString& title,
+    const QString& message, bool indeterminate, bool cancellable)
+{
+    RemoteProgress::shared().show(progressId, title, message, indeterminate, cancellable);
+    return true;
+}
+
+void MainAppService::updateRemoteProgress(
+    const QString& progressId, double value, const std::optional<QString>& message)
+{
+    RemoteProgress::shared().update(progressId, value, message);
+}
+
+void MainAppService::updateRemoteProgressMessage(const QString& progressId, const QString& message)
+{
+    RemoteProgress::shared().setMessage(progressId, message);
+}
+
+void MainAppService::closeRemoteProgress(const QString& progressId)
+{
+    RemoteProgress::shared().close(progressId);
+}
+
+bool MainAppService::isRemoteProgressCancelled(const QString& progressId)
+{
+    return RemoteProgress::shared().isCancelled(progressId);
+}
+
+void MainAppService::setRemoteProgressCancelHandler(
+    const QString& progressId, std::function<void(bool isCancelled)> handler)
+{
+    RemoteProgress::shared().setCancelHandler(progressId, std::move(handler));
+}
+
+bool MainAppService::waitForRemoteProgressCancel(const QString& progressId)
+{
+    return RemoteProgress::shared().waitForCancel(progressId);
+}

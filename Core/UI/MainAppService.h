@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Core/UI/RemoteProgressPanels.h"
 #include "Platform/Base/Values/Value.h"
 #include "Platform/Desktop/Input/KeyMonitor.h"
 #include "Platform/Desktop/Windows/WebPanels.h"
@@ -10,7 +9,6 @@
 #include <QHash>
 #include <QImage>
 
-class ProgressDialogController;
 struct FormEvent;
 
 /// The icon of an item in the panel: a picture, of which only the transparency counts, else the
@@ -23,7 +21,7 @@ struct StatusBarIcon {
 /// Shows windows and notifications for code on other threads, mostly that of plugins. May be called
 /// from any thread. Whoever waits for the user here waits without a time limit and blocks nobody
 /// else.
-class MainAppService : public RemoteProgressPanels {
+class MainAppService {
 public:
     static MainAppService& shared();
 
@@ -78,24 +76,18 @@ public:
         const QString& formId, const QString& fieldId, const Value& properties);
     void closeRemoteForm(const QString& formId);
 
-    // Progress panels: MainAppService+Progress.cpp
+    // Progress panels: RemoteProgress.h
 
     bool showRemoteProgress(const QString& progressId, const QString& title, const QString& message,
         bool indeterminate, bool cancellable);
-    void showUnasked(
-        const QString& progressId, const QString& title, const QString& message) override;
-    void updateRemoteProgress(const QString& progressId, double value,
-        const std::optional<QString>& message = {}) override;
+    void updateRemoteProgress(
+        const QString& progressId, double value, const std::optional<QString>& message = {});
     void updateRemoteProgressMessage(const QString& progressId, const QString& message);
-    void closeRemoteProgress(const QString& progressId) override;
-    /// True also when no panel has this id.
+    void closeRemoteProgress(const QString& progressId);
     bool isRemoteProgressCancelled(const QString& progressId);
-    void setRemoteProgressCancelHandler(const QString& progressId, CancelHandler handler) override;
-    /// Instead of a handler: returns when the panel has ended, true after a cancel. Never on the
-    /// main thread.
+    void setRemoteProgressCancelHandler(
+        const QString& progressId, std::function<void(bool isCancelled)> handler);
     bool waitForRemoteProgressCancel(const QString& progressId);
-    /// For a panel whose program has gone: the user closes it, and nobody needs to be told.
-    void leaveRemoteProgressToUser(const QString& progressId);
 
     // Lists to search: MainAppService+Chooser.cpp
 
@@ -176,8 +168,6 @@ private:
     void notificationClicked(const QString& identifier, const QString& buttonId);
     NotificationReply takeNotificationCallback(const QString& identifier);
 
-    void remoteProgressCancelled(const QString& progressId);
-
     StatusBarItemInfo& statusBarItem(const QString& itemId);
     void openStatusBarMenu(const QString& itemId, const QPoint& point);
 
@@ -204,8 +194,6 @@ private:
     QHash<QString, NotificationReply> m_notificationCallbacks;
 
     // Used on the main thread only.
-    QHash<QString, std::shared_ptr<ProgressDialogController>> m_remoteProgresses;
-    QHash<QString, CancelHandler> m_progressCancelWaiters;
     std::map<QString, std::shared_ptr<StatusBarItemInfo>> m_statusBarItems;
     bool m_isStatusBarMenuOpen = false;
     std::map<QString, std::shared_ptr<WebViewWindowInfo>> m_webViewWindows;

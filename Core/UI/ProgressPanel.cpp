@@ -22,7 +22,7 @@ struct ProgressPanel::State : std::enable_shared_from_this<State> {
         isShown = true;
         auto& panels = RemoteProgressPanels::shared();
         panels.showUnasked(id, title, message);
-        panels.setRemoteProgressCancelHandler(id, [self = shared_from_this()](bool cancelled) {
+        panels.setCancelHandler(id, [self = shared_from_this()](bool cancelled) {
             if (cancelled)
                 self->cancel();
         });
@@ -39,7 +39,7 @@ struct ProgressPanel::State : std::enable_shared_from_this<State> {
     void showPart()
     {
         if (isShown && !isClosed && percent >= 0)
-            RemoteProgressPanels::shared().updateRemoteProgress(id, percent, {});
+            RemoteProgressPanels::shared().update(id, percent, {});
     }
 
     void close()
@@ -47,7 +47,7 @@ struct ProgressPanel::State : std::enable_shared_from_this<State> {
         isClosed = true;
         onCancel = {};
         if (isShown)
-            RemoteProgressPanels::shared().closeRemoteProgress(id);
+            RemoteProgressPanels::shared().close(id);
     }
 
     const QString id = uniqueId();

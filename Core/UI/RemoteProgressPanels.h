@@ -16,13 +16,12 @@ public:
     virtual void showUnasked(
         const QString& progressId, const QString& title, const QString& message)
         = 0;
-    virtual void updateRemoteProgress(
+    virtual void update(
         const QString& progressId, double value, const std::optional<QString>& message)
         = 0;
-    virtual void closeRemoteProgress(const QString& progressId) = 0;
+    virtual void close(const QString& progressId) = 0;
     /// Called once on the main thread: with true after a cancel, with false after a close.
-    virtual void setRemoteProgressCancelHandler(const QString& progressId, CancelHandler handler)
-        = 0;
+    virtual void setCancelHandler(const QString& progressId, CancelHandler handler) = 0;
 
     static RemoteProgressPanels& real();
 };

@@ -10,14 +10,13 @@ void ScriptedProgressPanels::showUnasked(
     m_titles.append(title);
 }
 
-void ScriptedProgressPanels::closeRemoteProgress(const QString& progressId)
+void ScriptedProgressPanels::close(const QString& progressId)
 {
     std::scoped_lock lock(m_mutex);
     m_panels.remove(progressId);
 }
 
-void ScriptedProgressPanels::setRemoteProgressCancelHandler(
-    const QString& progressId, CancelHandler handler)
+void ScriptedProgressPanels::setCancelHandler(const QString& progressId, CancelHandler handler)
 {
     std::scoped_lock lock(m_mutex);
     if (const auto panel = m_panels.find(progressId); panel != m_panels.end())

@@ -11,9 +11,9 @@ class ScriptedProgressPanels : public RemoteProgressPanels {
 public:
     void showUnasked(
         const QString& progressId, const QString& title, const QString& message) override;
-    void updateRemoteProgress(const QString&, double, const std::optional<QString>&) override { }
-    void closeRemoteProgress(const QString& progressId) override;
-    void setRemoteProgressCancelHandler(const QString& progressId, CancelHandler handler) override;
+    void update(const QString&, double, const std::optional<QString>&) override { }
+    void close(const QString& progressId) override;
+    void setCancelHandler(const QString& progressId, CancelHandler handler) override;
 
     /// Presses the button of every open panel.
     void cancel();

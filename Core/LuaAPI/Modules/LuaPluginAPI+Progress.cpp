@@ -1,7 +1,7 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PluginCallback.h"
-#include "Core/UI/MainAppService.h"
+#include "Core/UI/RemoteProgress.h"
 #include "Platform/Base/Values/UniqueId.h"
 
 namespace {
@@ -40,11 +40,9 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
         return LuaResult::failure("Missing title in config");
     }
     const auto id = uniqueId();
-    const auto isShown = MainAppService::shared().showRemoteProgress(id, *title,
-        config.text("message").value_or(QString()), config.boolean("indeterminate").value_or(true),
+    RemoteProgress::shared().show(id, *title, config.text("message").value_or(QString()),
+        config.boolean("indeterminate").value_or(true),
         config.boolean("cancellable").value_or(false));
-    if (!isShown)
-        return LuaResult::failure("Failed to create progress dialog");
     const PluginCallback onCancel(config, "onCancel", logTag);
     return activeProgresses().add({ api.number(), id, api.queue() },
         std::make_shared<ActiveProgress>(ActiveProgress { onCancel }));
@@ -57,7 +55,7 @@ LuaResult update(LuaPluginAPI& api, const LuaArguments& arguments)
     if (!id || !value)
         return LuaResult::failure("Invalid arguments for progress handle update");
     if (activeProgresses().find(api.number(), *id))
-        MainAppService::shared().updateRemoteProgress(*id, *value, arguments.text(2));
+        RemoteProgress::shared().update(*id, *value, arguments.text(2));
     return LuaResult::nothing();
 }
 
@@ -68,7 +66,7 @@ LuaResult setMessage(LuaPluginAPI& api, const LuaArguments& arguments)
     if (!id || !message)
         return LuaResult::failure("Invalid arguments for progress handle setMessage");
     if (activeProgresses().find(api.number(), *id))
-        MainAppService::shared().updateRemoteProgressMessage(*id, *message);
+        RemoteProgress::shared().setMessage(*id, *message);
     return LuaResult::nothing();
 }
 
@@ -78,7 +76,7 @@ LuaResult close(LuaPluginAPI& api, const LuaArguments& arguments)
     if (!id)
         return LuaResult::failure("Invalid arguments for progress handle close");
     if (activeProgresses().stop(api.number(), *id))
-        MainAppService::shared().closeRemoteProgress(*id);
+        RemoteProgress::shared().close(*id);
     return LuaResult::nothing();
 }
 
@@ -88,12 +86,12 @@ LuaResult isCancelled(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto progress = id ? activeProgresses().find(api.number(), *id) : nullptr;
     if (!progress)
         return true;
-    if (!MainAppService::shared().isRemoteProgressCancelled(*id))
+    if (!RemoteProgress::shared().isCancelled(*id))
         return false;
     // Whoever takes it out tells the plugin, so that it hears of the cancel once.
     if (activeProgresses().stop(api.number(), *id)) {
         progress->onCancel.post();
-        MainAppService::shared().closeRemoteProgress(*id);
+        RemoteProgress::shared().close(*id);
     }
     return true;
 }
@@ -102,7 +100,7 @@ void closeAll(qint64 plugin)
 {
     for (const auto& id : activeProgresses().ids(plugin)) {
         if (activeProgresses().stop(plugin, id))
-            MainAppService::shared().closeRemoteProgress(id);
+            RemoteProgress::shared().close(id);
     }
 }
 
@@ -111,7 +109,7 @@ void leaveAllToUser(qint64 plugin)
 {
     for (const auto& id : activeProgresses().ids(plugin)) {
         if (activeProgresses().stop(plugin, id))
-            MainAppService::shared().leaveRemoteProgressToUser(id);
+            RemoteProgress::shared().leaveToUser(id);
     }
 }
 

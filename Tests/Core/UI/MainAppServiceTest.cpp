@@ -27,7 +27,7 @@ MainAppService& service() { return MainAppService::shared(); }
 struct Ending {
     QList<bool> isCancelled;
 
-    RemoteProgressPanels::CancelHandler handler()
+    std::function<void(bool)> handler()
     {
         return [this](bool cancelled) { isCancelled.append(cancelled); };
     }
