@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Features/MenuEditor/ViewModels/MenuDataSource.h"
-#include "Features/MenuEditor/Views/MenuDisplayType.h"
+#include "Features/MenuEditor/ViewModels/MenuDisplayType.h"
 
 /// The menu of an editor, written as "G(ab)c": the group G with a and b in it, and c below.
 class LetteredMenu {

@@ -3,7 +3,7 @@
 #include "Common/Views/ViewController.h"
 #include "Core/Data/MenuTemplateManager.h"
 #include "Features/MenuEditor/ViewModels/MenuDesignerViewModel.h"
-#include "Features/MenuEditor/Views/MenuDisplayType.h"
+#include "Features/MenuEditor/ViewModels/MenuDisplayType.h"
 
 class Label;
 class MenuDesignerView;

@@ -5,7 +5,7 @@
 #include "Common/Views/OutlineView.h"
 #include "Common/Views/SearchField.h"
 #include "Core/Plugins/Plugin.h"
-#include "Features/MenuEditor/Controllers/MenuTemplateModel.h"
+#include "Features/MenuEditor/Views/Designer/MenuTemplateModel.h"
 #include "Features/MenuEditor/Views/Designer/OutlineCell.h"
 #include "Features/PluginManager/Controllers/PluginSettingsWindow.h"
 #include "Platform/Base/Localized.h"

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Common/Views/ViewController.h"
+#include "Features/MenuEditor/ViewModels/MenuDisplayType.h"
 #include "Features/MenuEditor/ViewModels/MenuTemplateViewModel.h"
-#include "Features/MenuEditor/Views/MenuDisplayType.h"
 
 class Label;
 class MenuTemplateModel;

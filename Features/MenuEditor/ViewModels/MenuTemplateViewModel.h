@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Features/MenuEditor/Views/Designer/PluginSubGroup.h"
+#include "Features/MenuEditor/ViewModels/PluginSubGroup.h"
 #include "Platform/Base/Queues/Rx.h"
 
 #include <QHash>

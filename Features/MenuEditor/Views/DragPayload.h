@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Features/MenuEditor/Views/MenuDisplayType.h"
+#include "Features/MenuEditor/ViewModels/MenuDisplayType.h"
 
 class QMimeData;
 

@@ -2,7 +2,7 @@
 
 #include "Common/Views/DynamicWindowSizeManager.h"
 #include "Common/Views/TabToolBar.h"
-#include "Features/About/Controllers/PreferencesAboutViewController.h"
+#include "Features/Preferences/Controllers/PreferencesAboutViewController.h"
 #include "Features/Preferences/Controllers/PreferencesAdvancedViewController.h"
 #include "Features/Preferences/Controllers/PreferencesDataViewController.h"
 #include "Features/Preferences/Controllers/PreferencesDiagnosticsViewController.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Features/MenuEditor/ViewModels/MenuDesignerCellViewModel.h"
-#include "Features/MenuEditor/Views/MenuDisplayType.h"
+#include "Features/MenuEditor/ViewModels/MenuDisplayType.h"
 
 #include <QAbstractItemModel>
 #include <QHash>

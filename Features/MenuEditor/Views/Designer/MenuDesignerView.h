@@ -4,7 +4,7 @@
 #include "Common/Views/EditCommand.h"
 #include "Core/Data/MenuTemplateManager.h"
 #include "Features/MenuEditor/ViewModels/MenuDesignerViewModel.h"
-#include "Features/MenuEditor/Views/MenuDisplayType.h"
+#include "Features/MenuEditor/ViewModels/MenuDisplayType.h"
 
 #include <QSet>
 

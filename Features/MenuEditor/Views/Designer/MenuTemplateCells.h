@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Features/MenuEditor/ViewModels/PluginSubGroup.h"
 #include "Features/MenuEditor/Views/Designer/OutlineCell.h"
-#include "Features/MenuEditor/Views/Designer/PluginSubGroup.h"
 
 // The rows of the template library.
 

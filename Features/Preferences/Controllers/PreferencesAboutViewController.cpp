@@ -1,4 +1,4 @@
-#include "Features/About/Controllers/PreferencesAboutViewController.h"
+#include "Features/Preferences/Controllers/PreferencesAboutViewController.h"
 
 #include "Core/Data/WebsiteURL.h"
 #include "Core/LuaAPI/LuaAPIRegistry.h"

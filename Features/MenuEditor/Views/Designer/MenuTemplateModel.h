@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Features/MenuEditor/Views/Designer/PluginSubGroup.h"
-#include "Features/MenuEditor/Views/MenuDisplayType.h"
+#include "Features/MenuEditor/ViewModels/MenuDisplayType.h"
+#include "Features/MenuEditor/ViewModels/PluginSubGroup.h"
 
 #include <QAbstractItemModel>
 #include <variant>

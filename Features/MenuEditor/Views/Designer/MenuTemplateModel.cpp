@@ -1,4 +1,4 @@
-#include "Features/MenuEditor/Controllers/MenuTemplateModel.h"
+#include "Features/MenuEditor/Views/Designer/MenuTemplateModel.h"
 
 #include "Features/MenuEditor/ViewModels/MenuTemplateViewModel.h"
 #include "Features/MenuEditor/Views/Designer/MenuTemplateCells.h"
