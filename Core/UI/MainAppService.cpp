@@ -1,5 +1,6 @@
 #include "Core/UI/MainAppService.h"
 
+#include "Core/UI/PanelItems.h"
 #include "Core/UI/RemoteForms.h"
 #include "Core/UI/RemoteProgress.h"
 #include "Platform/Base/Log.h"
@@ -85,4 +86,41 @@ void MainAppService::setRemoteProgressCancelHandler(
 bool MainAppService::waitForRemoteProgressCancel(const QString& progressId)
 {
     return RemoteProgress::shared().waitForCancel(progressId);
+}
+
+QString MainAppService::createStatusBarItem(const std::optional<QString>& title,
+    const StatusBarIcon& icon, const std::optional<QString>& tooltip, const QString& pluginId)
+{
+    return PanelItems::shared().create(title, icon, tooltip, pluginId);
+}
+
+void MainAppService::deleteStatusBarItem(const QString& itemId)
+{
+    PanelItems::shared().remove(itemId);
+}
+
+void MainAppService::deleteAllStatusBarItems(const QString& pluginId)
+{
+    PanelItems::shared().removeAll(pluginId);
+}
+
+void MainAppService::setStatusBarItemTitle(const QString& itemId, const QString& title)
+{
+    PanelItems::shared().setTitle(itemId, title);
+}
+
+void MainAppService::setStatusBarItemTooltip(const QString& itemId, const QString& tooltip)
+{
+    PanelItems::shared().setTooltip(itemId, tooltip);
+}
+
+void MainAppService::setStatusBarItemIcon(const QString& itemId, const StatusBarIcon& icon)
+{
+    PanelItems::shared().setIcon(itemId, icon);
+}
+
+void MainAppService::setStatusBarMenu(
+    const QString& itemId, const Value::List& entries, const QString& pluginId)
+{
+    PanelItems::shared().setMenu(itemId, entries, pluginId);
 }

@@ -7,16 +7,9 @@
 #include <map>
 #include <mutex>
 #include <QHash>
-#include <QImage>
 
 struct FormEvent;
-
-/// The icon of an item in the panel: a picture, of which only the transparency counts, else the
-/// symbol of this name.
-struct StatusBarIcon {
-    QImage picture = {};
-    std::optional<QString> symbol = {};
-};
+struct StatusBarIcon;
 
 /// Shows windows and notifications for code on other threads, mostly that of plugins. May be called
 /// from any thread. Whoever waits for the user here waits without a time limit and blocks nobody
@@ -96,18 +89,15 @@ public:
     std::optional<QList<int>> showChooser(const QString& title, const QString& placeholder,
         const Value::List& items, bool multiSelect, double width);
 
-    // Items in the panel: MainAppService+StatusBar.cpp. An id without an item throws.
+    // Items in the panel: PanelItems.h
 
-    /// Answers the id of the new item.
     QString createStatusBarItem(const std::optional<QString>& title, const StatusBarIcon& icon,
         const std::optional<QString>& tooltip, const QString& pluginId);
     void deleteStatusBarItem(const QString& itemId);
     void deleteAllStatusBarItems(const QString& pluginId);
     void setStatusBarItemTitle(const QString& itemId, const QString& title);
     void setStatusBarItemTooltip(const QString& itemId, const QString& tooltip);
-    /// A symbol that doesn't exist changes nothing; neither picture nor symbol takes the icon away.
     void setStatusBarItemIcon(const QString& itemId, const StatusBarIcon& icon);
-    /// A click then opens this menu. What is chosen there is posted as `statusBarItemClicked`.
     void setStatusBarMenu(
         const QString& itemId, const Value::List& entries, const QString& pluginId);
 
@@ -159,7 +149,6 @@ public:
     void simulateMouseScroll(int deltaX, int deltaY);
 
 private:
-    struct StatusBarItemInfo;
     struct WebViewWindowInfo;
     using WebViewWaiter = std::function<void(const std::optional<QString>& event)>;
 
@@ -167,9 +156,6 @@ private:
 
     void notificationClicked(const QString& identifier, const QString& buttonId);
     NotificationReply takeNotificationCallback(const QString& identifier);
-
-    StatusBarItemInfo& statusBarItem(const QString& itemId);
-    void openStatusBarMenu(const QString& itemId, const QPoint& point);
 
     WebViewWindowInfo& webViewWindow(const QString& id);
     void endWebView(const QString& id, const std::optional<QString>& event);
@@ -194,8 +180,6 @@ private:
     QHash<QString, NotificationReply> m_notificationCallbacks;
 
     // Used on the main thread only.
-    std::map<QString, std::shared_ptr<StatusBarItemInfo>> m_statusBarItems;
-    bool m_isStatusBarMenuOpen = false;
     std::map<QString, std::shared_ptr<WebViewWindowInfo>> m_webViewWindows;
     QHash<QString, WebViewWaiter> m_webViewEventWaiters;
     /// Present while there are hotkeys.

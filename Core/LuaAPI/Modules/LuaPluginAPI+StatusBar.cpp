@@ -1,7 +1,7 @@
 #include "Core/Data/Notifications.h"
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
-#include "Core/UI/MainAppService.h"
+#include "Core/UI/PanelItems.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Images/PictureFile.h"
@@ -35,9 +35,7 @@ struct StatusBarEntry {
     ~StatusBarEntry()
     {
         // The main thread may be waiting for the end of this plugin.
-        MainQueue::post([id = id] {
-            Outcome<void>::of([&] { MainAppService::shared().deleteStatusBarItem(id); });
-        });
+        MainQueue::post([id = id] { Outcome<void>::of([&] { PanelItems::shared().remove(id); }); });
     }
 
     const QString id;
@@ -110,8 +108,8 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto title = options.text("title");
     const auto tooltip = options.text("tooltip");
     const auto pluginId = api.pluginId();
-    const auto id = MainAppService::shared().createStatusBarItem(
-        title, readIcon(options.text("icon")), tooltip, pluginId);
+    const auto id
+        = PanelItems::shared().create(title, readIcon(options.text("icon")), tooltip, pluginId);
     const HandleAddress address { api.number(), id, api.queue() };
     return statusBarEntries().add(address,
         std::make_shared<StatusBarEntry>(
@@ -156,19 +154,19 @@ template <class Set> LuaHandler textSetter(Set set)
 
 void setTitle(StatusBarEntry& entry, const QString& title)
 {
-    MainAppService::shared().setStatusBarItemTitle(entry.id, title);
+    PanelItems::shared().setTitle(entry.id, title);
     entry.title = title;
 }
 
 void setTooltip(StatusBarEntry& entry, const QString& tooltip)
 {
-    MainAppService::shared().setStatusBarItemTooltip(entry.id, tooltip);
+    PanelItems::shared().setTooltip(entry.id, tooltip);
     entry.tooltip = tooltip;
 }
 
 void setIcon(StatusBarEntry& entry, const QString& icon)
 {
-    MainAppService::shared().setStatusBarItemIcon(entry.id, readIcon(icon));
+    PanelItems::shared().setIcon(entry.id, readIcon(icon));
 }
 
 LuaResult setMenu(LuaPluginAPI& api, const LuaArguments& arguments)
@@ -181,7 +179,7 @@ LuaResult setMenu(LuaPluginAPI& api, const LuaArguments& arguments)
         return LuaResult::failure("No plugin context");
     const auto entry = entryOf(api, *id);
     entry->callback = { arguments.function(2) };
-    MainAppService::shared().setStatusBarMenu(*id, *entries, api.pluginId());
+    PanelItems::shared().setMenu(*id, *entries, api.pluginId());
     return true;
 }
 

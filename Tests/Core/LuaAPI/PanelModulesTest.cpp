@@ -1,4 +1,4 @@
-#include "Core/UI/MainAppService.h"
+#include "Core/UI/PanelItems.h"
 #include "Platform/Base/Session/BusService.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/LuaCases.h"
@@ -105,10 +105,10 @@ private Q_SLOTS:
         QCOMPARE(m_sandbox->result("return item:setIcon('/nowhere.png')"), "true");
         QVERIFY(m_desktop.statusIcons.first()->icon.isNull());
 
-        auto& service = MainAppService::shared();
-        service.createStatusBarItem("Third", {}, {}, "com.example.third");
-        service.deleteAllStatusBarItems("com.example.third");
-        service.deleteAllStatusBarItems("com.example.third");
+        auto& items = PanelItems::shared();
+        items.create("Third", {}, {}, "com.example.third");
+        items.removeAll("com.example.third");
+        items.removeAll("com.example.third");
         QCOMPARE(m_desktop.statusIcons.size(), 1);
     }
 

@@ -1,4 +1,4 @@
-#include "Core/UI/MainAppService.h"
+#include "Core/UI/PanelItems.h"
 
 #include "Core/Data/Notifications.h"
 #include "Core/UI/MenuView.h"
@@ -10,7 +10,7 @@
 #include "Platform/Desktop/Panel/StatusIcon.h"
 #include "Platform/Images/Symbols.h"
 
-struct MainAppService::StatusBarItemInfo {
+struct PanelItems::Item {
     std::unique_ptr<StatusIcon::Item> statusItem;
     QString pluginId;
     /// What its menu reports to.
@@ -43,8 +43,15 @@ void postClick(const QString& itemId, const QString& identifier, const QString& 
 
 }
 
-QString MainAppService::createStatusBarItem(const std::optional<QString>& title,
-    const StatusBarIcon& icon, const std::optional<QString>& tooltip, const QString& pluginId)
+PanelItems& PanelItems::shared()
+{
+    // Never destroyed: plugins may still take their items away while the process exits.
+    static auto* items = new PanelItems;
+    return *items;
+}
+
+QString PanelItems::create(const std::optional<QString>& title, const StatusBarIcon& icon,
+    const std::optional<QString>& tooltip, const QString& pluginId)
 {
     Log::info("[MainAppService] createStatusBarItem for plugin ", pluginId);
     return MainQueue::sync([&] {
@@ -52,85 +59,82 @@ QString MainAppService::createStatusBarItem(const std::optional<QString>& title,
         auto item = StatusIcon::shared().show(panelIcon(icon), tooltip.value_or(QString()),
             [this, itemId](StatusIcon::Button, const QPoint& point) {
                 // The panel waits until this call returns, so the menu opens after it.
-                MainQueue::post([this, itemId, point] { openStatusBarMenu(itemId, point); });
+                MainQueue::post([this, itemId, point] { openMenu(itemId, point); });
             });
         if (title)
             item->setTitle(*title);
-        m_statusBarItems.emplace(itemId,
-            std::make_shared<StatusBarItemInfo>(StatusBarItemInfo { std::move(item), pluginId }));
+        m_items.emplace(itemId, std::make_shared<Item>(Item { std::move(item), pluginId }));
         return itemId;
     });
 }
 
-MainAppService::StatusBarItemInfo& MainAppService::statusBarItem(const QString& itemId)
+PanelItems::Item& PanelItems::find(const QString& itemId)
 {
-    const auto item = m_statusBarItems.find(itemId);
-    if (item == m_statusBarItems.end())
+    const auto item = m_items.find(itemId);
+    if (item == m_items.end())
         throw AppError("MainAppService", 0, "Status bar item not found: " + itemId);
     return *item->second;
 }
 
-void MainAppService::deleteStatusBarItem(const QString& itemId)
+void PanelItems::remove(const QString& itemId)
 {
     Log::debug("[MainAppService] deleteStatusBarItem: ", itemId);
     MainQueue::sync([&] {
-        statusBarItem(itemId);
-        m_statusBarItems.erase(itemId);
+        find(itemId);
+        m_items.erase(itemId);
     });
 }
 
-void MainAppService::deleteAllStatusBarItems(const QString& pluginId)
+void PanelItems::removeAll(const QString& pluginId)
 {
     Log::info("[MainAppService] deleteAllStatusBarItems for plugin ", pluginId);
     MainQueue::sync([&] {
-        std::erase_if(
-            m_statusBarItems, [&](const auto& item) { return item.second->pluginId == pluginId; });
+        std::erase_if(m_items, [&](const auto& item) { return item.second->pluginId == pluginId; });
     });
 }
 
-void MainAppService::setStatusBarItemTitle(const QString& itemId, const QString& title)
+void PanelItems::setTitle(const QString& itemId, const QString& title)
 {
-    MainQueue::sync([&] { statusBarItem(itemId).statusItem->setTitle(title); });
+    MainQueue::sync([&] { find(itemId).statusItem->setTitle(title); });
 }
 
-void MainAppService::setStatusBarItemTooltip(const QString& itemId, const QString& tooltip)
+void PanelItems::setTooltip(const QString& itemId, const QString& tooltip)
 {
-    MainQueue::sync([&] { statusBarItem(itemId).statusItem->setToolTip(tooltip); });
+    MainQueue::sync([&] { find(itemId).statusItem->setToolTip(tooltip); });
 }
 
-void MainAppService::setStatusBarItemIcon(const QString& itemId, const StatusBarIcon& icon)
+void PanelItems::setIcon(const QString& itemId, const StatusBarIcon& icon)
 {
     MainQueue::sync([&] {
-        auto& item = statusBarItem(itemId);
+        auto& item = find(itemId);
         const auto drawing = panelIcon(icon);
         if (!drawing.isNull() || !icon.symbol)
             item.statusItem->setIcon(drawing);
     });
 }
 
-void MainAppService::setStatusBarMenu(
-    const QString& itemId, const Value::List& entries, const QString& pluginId)
+void PanelItems::setMenu(const QString& itemId, const Value::List& entries, const QString& pluginId)
 {
     Log::debug("[MainAppService] setStatusBarMenu: ", itemId, ", items=", entries.size());
     MainQueue::sync([&] {
-        auto& item = statusBarItem(itemId);
+        auto& item = find(itemId);
         item.menu = entries;
         item.menuPluginId = pluginId;
     });
 }
 
-void MainAppService::openStatusBarMenu(const QString& itemId, const QPoint& point)
+void PanelItems::openMenu(const QString& itemId, const QPoint& point)
 {
-    const auto item = m_statusBarItems.find(itemId);
-    if (item == m_statusBarItems.end() || item->second->menu.isEmpty() || m_isStatusBarMenuOpen)
+    const auto item = m_items.find(itemId);
+    if (item == m_items.end() || item->second->menu.isEmpty() || m_isMenuOpen)
         return;
     // The item may be gone, or have another menu, before this one closes.
     const auto menu = statusBarMenu(item->second->menu,
         [itemId, pluginId = item->second->menuPluginId](
             const QString& identifier) { postClick(itemId, identifier, pluginId); });
-    m_isStatusBarMenuOpen = true;
+    m_isMenuOpen = true;
     const auto chosen = MenuView::shared().popUp(menu, point);
-    m_isStatusBarMenuOpen = false;
+    m_isMenuOpen = false;
     if (chosen && chosen->action)
         chosen->action(*chosen);
 }
