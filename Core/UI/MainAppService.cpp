@@ -3,6 +3,7 @@
 #include "Core/UI/PanelItems.h"
 #include "Core/UI/RemoteForms.h"
 #include "Core/UI/RemoteProgress.h"
+#include "Core/UI/WebPages.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
@@ -123,4 +124,34 @@ void MainAppService::setStatusBarMenu(
     const QString& itemId, const Value::List& entries, const QString& pluginId)
 {
     PanelItems::shared().setMenu(itemId, entries, pluginId);
+}
+
+QString MainAppService::createWebView(const WebPanels::Options& options)
+{
+    return WebPages::shared().open(options);
+}
+
+void MainAppService::loadURL(const QString& webViewId, const QString& url)
+{
+    WebPages::shared().load(webViewId, url);
+}
+
+void MainAppService::loadHTML(const QString& webViewId, const QString& html)
+{
+    WebPages::shared().show(webViewId, html);
+}
+
+std::optional<QString> MainAppService::evaluateJavaScript(
+    const QString& webViewId, const QString& script)
+{
+    return WebPages::shared().evaluate(webViewId, script, [] { return false; });
+}
+
+void MainAppService::closeWebView(const QString& id) { WebPages::shared().close(id); }
+
+void MainAppService::closeAllWebViews(const QStringList& ids) { WebPages::shared().closeAll(ids); }
+
+std::optional<QString> MainAppService::waitForWebViewEvent(const QString& id)
+{
+    return WebPages::shared().waitForEvent(id);
 }

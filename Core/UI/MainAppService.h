@@ -4,7 +4,6 @@
 #include "Platform/Desktop/Input/KeyMonitor.h"
 #include "Platform/Desktop/Windows/WebPanels.h"
 
-#include <map>
 #include <mutex>
 #include <QHash>
 
@@ -101,20 +100,14 @@ public:
     void setStatusBarMenu(
         const QString& itemId, const Value::List& entries, const QString& pluginId);
 
-    // Windows with web pages: MainAppService+WebView.cpp. An id without a window throws.
+    // Windows with web pages: WebPages.h
 
-    /// Returns when the window is there, with its id.
     QString createWebView(const WebPanels::Options& options);
     void loadURL(const QString& webViewId, const QString& url);
     void loadHTML(const QString& webViewId, const QString& html);
-    /// The value of the script as text. Waits for as long as it runs, unless the caller is to end.
-    std::optional<QString> evaluateJavaScript(
-        const QString& webViewId, const QString& script,
-        const std::function<bool()>& shallEnd = [] { return false; });
+    std::optional<QString> evaluateJavaScript(const QString& webViewId, const QString& script);
     void closeWebView(const QString& id);
     void closeAllWebViews(const QStringList& ids);
-    /// Waits until the window has closed: "onClose" unless one of these two did it. Never on the
-    /// main thread.
     std::optional<QString> waitForWebViewEvent(const QString& id);
 
     // The application's icon in docks: MainAppService+Dock.cpp
@@ -149,16 +142,10 @@ public:
     void simulateMouseScroll(int deltaX, int deltaY);
 
 private:
-    struct WebViewWindowInfo;
-    using WebViewWaiter = std::function<void(const std::optional<QString>& event)>;
-
     MainAppService();
 
     void notificationClicked(const QString& identifier, const QString& buttonId);
     NotificationReply takeNotificationCallback(const QString& identifier);
-
-    WebViewWindowInfo& webViewWindow(const QString& id);
-    void endWebView(const QString& id, const std::optional<QString>& event);
 
     struct HotkeyRegistration {
         // As the plugin wrote them.
@@ -180,8 +167,6 @@ private:
     QHash<QString, NotificationReply> m_notificationCallbacks;
 
     // Used on the main thread only.
-    std::map<QString, std::shared_ptr<WebViewWindowInfo>> m_webViewWindows;
-    QHash<QString, WebViewWaiter> m_webViewEventWaiters;
     /// Present while there are hotkeys.
     std::optional<Disposable> m_keyMonitor;
 };

@@ -1,7 +1,7 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PluginCallback.h"
-#include "Core/UI/MainAppService.h"
+#include "Core/UI/WebPages.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
 
@@ -18,7 +18,7 @@ struct OpenWebView {
     ~OpenWebView()
     {
         // The main thread may be waiting for the end of this plugin.
-        MainQueue::post([id = id] { MainAppService::shared().closeAllWebViews({ id }); });
+        MainQueue::post([id = id] { WebPages::shared().closeAll({ id }); });
     }
 
     const QString id;
@@ -60,7 +60,7 @@ WebPanels::Options readOptions(const LuaOptions& options)
 void tellWhenClosed(LuaPluginAPI& api, const QString& id, const PluginCallback& onClose)
 {
     GlobalQueue::post([api = api.shared_from_this(), id, onClose] {
-        MainAppService::shared().waitForWebViewEvent(id);
+        WebPages::shared().waitForEvent(id);
         openWebViews().take(api->number(), id);
         onClose.post({ id });
     });
@@ -73,7 +73,7 @@ LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
         return LuaResult::failure("Missing opts argument");
     if (openWebViews().isFull(api))
         return openWebViews().limitFailure();
-    const auto id = MainAppService::shared().createWebView(readOptions(options));
+    const auto id = WebPages::shared().open(readOptions(options));
     const auto handle
         = openWebViews().add({ api.number(), id, api.queue() }, std::make_shared<OpenWebView>(id));
     const PluginCallback onClose(options, "onClose", logTag);
@@ -93,21 +93,21 @@ QString ownWebView(const LuaPluginAPI& api, const QString& id)
 LuaResult eval(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto [id, script] = arguments.all<QString, QString>("Invalid arguments");
-    return MainAppService::shared().evaluateJavaScript(
+    return WebPages::shared().evaluate(
         ownWebView(api, id), script, [&api] { return api.engine().isOverrunForbidden(); });
 }
 
 LuaResult loadHTML(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto [id, html] = arguments.all<QString, QString>("Invalid arguments");
-    MainAppService::shared().loadHTML(ownWebView(api, id), html);
+    WebPages::shared().show(ownWebView(api, id), html);
     return true;
 }
 
 LuaResult loadURL(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto [id, url] = arguments.all<QString, QString>("Invalid arguments");
-    MainAppService::shared().loadURL(ownWebView(api, id), url);
+    WebPages::shared().load(ownWebView(api, id), url);
     return true;
 }
 
@@ -118,7 +118,7 @@ LuaResult close(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto window = openWebViews().take(api.number(), id);
     if (!window)
         return LuaResult::failure("WebView not found: " + id);
-    MainAppService::shared().closeWebView(id);
+    WebPages::shared().close(id);
     return true;
 }
 

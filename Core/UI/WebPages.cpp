@@ -1,4 +1,4 @@
-#include "Core/UI/MainAppService.h"
+#include "Core/UI/WebPages.h"
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -8,7 +8,7 @@
 
 using namespace std::chrono_literals;
 
-struct MainAppService::WebViewWindowInfo {
+struct WebPages::Window {
     std::unique_ptr<WebPanels::Panel> panel = {};
     /// Runs when a load has ended, once.
     std::function<void()> loadCompletion = {};
@@ -34,14 +34,21 @@ QString description(const WebPanels::Options& options)
 
 }
 
-QString MainAppService::createWebView(const WebPanels::Options& options)
+WebPages& WebPages::shared()
+{
+    // Never destroyed: plugins may still wait for an answer while the process exits.
+    static auto* pages = new WebPages;
+    return *pages;
+}
+
+QString WebPages::open(const WebPanels::Options& options)
 {
     Log::info("[MainAppService] createWebView: ", description(options));
     const auto id = uniqueId();
     const Answer<bool> isOpen;
     const auto outcome = Outcome<void>::of([&] {
         MainQueue::sync([&] {
-            auto info = std::make_shared<WebViewWindowInfo>();
+            auto info = std::make_shared<Window>();
             const auto loaded = [weak = std::weak_ptr(info)] {
                 const auto info = weak.lock();
                 if (const auto completion
@@ -50,96 +57,93 @@ QString MainAppService::createWebView(const WebPanels::Options& options)
             };
             const auto closed = [this, id, isOpen] {
                 isOpen.give(false);
-                endWebView(id, "onClose");
+                end(id, "onClose");
             };
             info->panel = WebPanels::shared().open(
                 options, { [isOpen] { isOpen.give(true); }, loaded, closed });
-            m_webViewWindows.emplace(id, std::move(info));
+            m_windows.emplace(id, std::move(info));
         });
     });
     constexpr auto startLimit = 20s;
     if (outcome && isOpen.wait(startLimit).value_or(false))
         return id;
-    closeAllWebViews({ id });
+    closeAll({ id });
     Log::error("[MainAppService] No web page: ",
         outcome ? QString("its program doesn't answer") : outcome.errorText());
     throw AppError("MainAppService", 0, "Service not available");
 }
 
-MainAppService::WebViewWindowInfo& MainAppService::webViewWindow(const QString& id)
+WebPages::Window& WebPages::find(const QString& id)
 {
-    const auto window = m_webViewWindows.find(id);
-    if (window == m_webViewWindows.end())
+    const auto window = m_windows.find(id);
+    if (window == m_windows.end())
         throw notFound(id);
     return *window->second;
 }
 
-void MainAppService::loadURL(const QString& webViewId, const QString& url)
+void WebPages::load(const QString& id, const QString& url)
 {
     MainQueue::sync([&] {
-        auto& window = webViewWindow(webViewId);
+        auto& window = find(id);
         if (!WebPanels::isAddress(url))
             throw AppError("MainAppService", 0, "Invalid URL: " + url);
         window.panel->load(url);
     });
 }
 
-void MainAppService::loadHTML(const QString& webViewId, const QString& html)
+void WebPages::show(const QString& id, const QString& html)
 {
-    MainQueue::sync([&] { webViewWindow(webViewId).panel->show(html); });
+    MainQueue::sync([&] { find(id).panel->show(html); });
 }
 
-std::optional<QString> MainAppService::evaluateJavaScript(
-    const QString& webViewId, const QString& script, const std::function<bool()>& shallEnd)
+std::optional<QString> WebPages::evaluate(
+    const QString& id, const QString& script, const std::function<bool()>& shallEnd)
 {
     using Result = Outcome<std::optional<QString>>;
     const Answer<Result> answer;
     MainQueue::sync([&] {
-        webViewWindow(webViewId).panel->evaluate(
-            script, [this, webViewId, answer](const Result& result) {
-                // A window that has closed fails every script that waits in it.
-                answer.give(m_webViewWindows.contains(webViewId)
-                        ? result
-                        : Result::failure(notFound(webViewId)));
-            });
+        find(id).panel->evaluate(script, [this, id, answer](const Result& result) {
+            // A window that has closed fails every script that waits in it.
+            answer.give(m_windows.contains(id) ? result : Result::failure(notFound(id)));
+        });
     });
     while (!shallEnd()) {
         if (const auto result = answer.wait(100ms))
             return result->value();
     }
-    throw notFound(webViewId);
+    throw notFound(id);
 }
 
-void MainAppService::endWebView(const QString& id, const std::optional<QString>& event)
+void WebPages::end(const QString& id, const std::optional<QString>& event)
 {
     // The window closes here, when nobody finds it any more.
-    const auto window = m_webViewWindows.extract(id);
-    if (const auto waiter = m_webViewEventWaiters.take(id))
+    const auto window = m_windows.extract(id);
+    if (const auto waiter = m_eventWaiters.take(id))
         waiter(event);
 }
 
-void MainAppService::closeWebView(const QString& id)
+void WebPages::close(const QString& id)
 {
     MainQueue::sync([&] {
-        webViewWindow(id);
-        endWebView(id, std::nullopt);
+        find(id);
+        end(id, std::nullopt);
     });
 }
 
-void MainAppService::closeAllWebViews(const QStringList& ids)
+void WebPages::closeAll(const QStringList& ids)
 {
     MainQueue::sync([&] {
         for (const auto& id : ids)
-            endWebView(id, std::nullopt);
+            end(id, std::nullopt);
     });
 }
 
-std::optional<QString> MainAppService::waitForWebViewEvent(const QString& id)
+std::optional<QString> WebPages::waitForEvent(const QString& id)
 {
     const Answer<std::optional<QString>> answer;
     MainQueue::post([this, id, answer] {
-        if (m_webViewWindows.contains(id))
-            m_webViewEventWaiters.insert(
+        if (m_windows.contains(id))
+            m_eventWaiters.insert(
                 id, [answer](const std::optional<QString>& event) { answer.give(event); });
         else
             answer.give("onClose");

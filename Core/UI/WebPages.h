@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Platform/Desktop/Windows/WebPanels.h"
+
+#include <map>
+#include <QHash>
+
+/// The windows in which plugins show web pages. May be called from any thread; an id without a
+/// window throws.
+class WebPages {
+public:
+    static WebPages& shared();
+
+    /// Returns when the window is there, with its id.
+    QString open(const WebPanels::Options& options);
+    void load(const QString& id, const QString& url);
+    void show(const QString& id, const QString& html);
+    /// The value of the script as text. Waits for as long as it runs, unless the caller is to end.
+    std::optional<QString> evaluate(
+        const QString& id, const QString& script, const std::function<bool()>& shallEnd);
+    void close(const QString& id);
+    /// Passes over those that have closed before.
+    void closeAll(const QStringList& ids);
+    /// Waits until the window has closed: "onClose" unless one of these two did it. Never on the
+    /// main thread.
+    std::optional<QString> waitForEvent(const QString& id);
+
+private:
+    struct Window;
+
+    WebPages() = default;
+
+    Window& find(const QString& id);
+    void end(const QString& id, const std::optional<QString>& event);
+
+    // Used on the main thread only.
+    std::map<QString, std::shared_ptr<Window>> m_windows;
+    QHash<QString, std::function<void(const std::optional<QString>& event)>> m_eventWaiters;
+};
