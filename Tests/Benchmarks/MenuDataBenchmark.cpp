@@ -8,31 +8,23 @@
 
 #include <QCoreApplication>
 
-namespace {
-
-void measure(const char* name, const std::function<void()>& work)
-{
-    measureRounds(name, 200, [&](int) { work(); });
-}
-
-}
-
 int main(int argumentCount, char** arguments)
 {
     const QCoreApplication application(argumentCount, arguments);
     TestContainer container;
     MenuManager menus(container.database());
+    constexpr auto rounds = 200;
 
-    measure("Open an existing database", [&] {
+    measureRounds("Open an existing database", rounds, [&](int) {
         AppDatabase(container.path("Tevolta.db"), {}, [](const MenuTemplate&) { return false; });
     });
-    measure("Top level with all submenus", [&] {
+    measureRounds("Top level with all submenus", rounds, [&](int) {
         for (const auto& item : menus.fetchTopLevel(MenuLocation::context)) {
             if (item.isSubmenu())
                 menus.fetchSubmenu(*item.id);
         }
     });
     auto item = menus.save(MenuItem("Edited", ActionType::script));
-    measure("Save an edit", [&] { item = menus.save(item); });
+    measureRounds("Save an edit", rounds, [&](int) { item = menus.save(item); });
     return 0;
 }
