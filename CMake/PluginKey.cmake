@@ -5,11 +5,7 @@ set(TEVOLTA_PLUGIN_SIGNING_KEY "${CMAKE_SOURCE_DIR}/build/plugin-key.der")
 
 if(NOT TEVOLTA_PLUGIN_KEY)
     find_program(OPENSSL_PROGRAM openssl REQUIRED)
-    # Installed plugins were signed with the key that this folder once had for itself.
-    set(earlierKey "${CMAKE_SOURCE_DIR}/build/dev/plugin-key.der")
-    if(NOT EXISTS "${TEVOLTA_PLUGIN_SIGNING_KEY}" AND EXISTS "${earlierKey}")
-        file(RENAME "${earlierKey}" "${TEVOLTA_PLUGIN_SIGNING_KEY}")
-    elseif(NOT EXISTS "${TEVOLTA_PLUGIN_SIGNING_KEY}")
+    if(NOT EXISTS "${TEVOLTA_PLUGIN_SIGNING_KEY}")
         execute_process(COMMAND_ERROR_IS_FATAL ANY COMMAND ${OPENSSL_PROGRAM}
             genpkey -algorithm ed25519 -outform DER -out "${TEVOLTA_PLUGIN_SIGNING_KEY}")
     endif()
