@@ -28,9 +28,22 @@ const QList<std::pair<QString, QStringList>> layers {
 };
 // clang-format on
 
-/// The folders of Core from below.
-const QStringList coreFolders { "Data", "Logging", "IPC", "Analytics", "Updates", "UI", "Plugins",
-    "Lua", "LuaAPI", "PluginHost", "Actions" };
+/// The rooms of folders, each list from below; "" stands for the files beside the rooms.
+const QList<std::pair<QString, QStringList>> rooms {
+    { "App", { "Menus", "" } },
+    { "Core",
+        { "Data", "Logging", "IPC", "Analytics", "Updates", "UI", "Plugins", "Lua", "LuaAPI",
+            "PluginHost", "Actions" } },
+    { "Core/LuaAPI", { "", "Modules" } },
+    { "Features", { "About", "PluginManager", "MenuEditor", "Preferences" } },
+    { "Features/About", { "", "Controllers" } },
+    { "Features/MenuEditor", { "ViewModels", "Views", "Controllers" } },
+    { "Features/MenuEditor/Views", { "", "Designer", "Inspector", "Onboarding" } },
+    { "Features/PluginManager", { "Controllers" } },
+    { "Features/Preferences", { "", "Controllers" } },
+    { "Platform/Desktop",
+        { "Look", "Windows", "Input", "Programs", "Devices", "Dialogs", "Panel" } },
+};
 
 struct Source {
     QString path;
@@ -61,18 +74,25 @@ bool liesIn(const QString& file, const QString& place)
     return file == place || file.startsWith(place + '/');
 }
 
-/// What the sources in the folder include from places that aren't allowed to them.
-QStringList forbiddenIncludes(const QString& folder, const QStringList& allowedPlaces)
+QStringList includesOf(const Source& source)
 {
     static const QRegularExpression include(
         "^#include \"([^\"]+/[^\"]+)\"", QRegularExpression::MultilineOption);
+    QStringList included;
+    for (const auto& match : include.globalMatch(source.text))
+        included.append(match.captured(1));
+    return included;
+}
+
+/// What the sources in the folder include from places that aren't allowed to them.
+QStringList forbiddenIncludes(const QString& folder, const QStringList& allowedPlaces)
+{
     const auto sources = sourcesBelow(folder);
     if (sources.isEmpty())
         return { "nothing in " + folder };
     QStringList wrong;
     for (const auto& source : sources) {
-        for (const auto& match : include.globalMatch(source.text)) {
-            const auto included = match.captured(1);
+        for (const auto& included : includesOf(source)) {
             const bool isAllowed = std::any_of(allowedPlaces.begin(), allowedPlaces.end(),
                 [&](const QString& place) { return liesIn(included, place); });
             if (!isAllowed)
@@ -80,6 +100,13 @@ QStringList forbiddenIncludes(const QString& folder, const QStringList& allowedP
         }
     }
     return wrong;
+}
+
+/// The room of the folder that this file below it lies in.
+QString roomOf(const QString& file, const QString& folder)
+{
+    const auto inside = file.mid(folder.size() + 1);
+    return inside.contains('/') ? inside.section('/', 0, 0) : QString();
 }
 
 const QString literalContents = "((?:[^\"\\\\\n]|\\\\.)*)";
@@ -168,20 +195,28 @@ private Q_SLOTS:
         QVERIFY2(wrong.isEmpty(), qUtf8Printable('\n' + wrong.join('\n')));
     }
 
-    void foldersOfCoreUseOnlyThoseBelow()
+    void roomsUseOnlyThoseBelow()
     {
         QStringList wrong;
-        QStringList allowed { "Platform", "Common/Views", "TevoltaHelper/Protocol" };
-        for (const auto& name : coreFolders) {
-            allowed.append("Core/" + name);
-            wrong += forbiddenIncludes("Core/" + name, allowed);
+        for (const auto& [folder, fromBelow] : rooms) {
+            QSet<QString> used;
+            for (const auto& source : sourcesBelow(folder)) {
+                const auto room = roomOf(source.path, folder);
+                used.insert(room);
+                if (!fromBelow.contains(room))
+                    wrong.append(source.path + " lies in no known room");
+                for (const auto& included : includesOf(source)) {
+                    if (liesIn(included, folder)
+                        && fromBelow.indexOf(roomOf(included, folder)) > fromBelow.indexOf(room))
+                        wrong.append(source.path + " includes " + included);
+                }
+            }
+            for (const auto& room : fromBelow) {
+                if (!used.contains(room))
+                    wrong.append("nothing in " + folder + '/' + room);
+            }
         }
         QVERIFY2(wrong.isEmpty(), qUtf8Printable('\n' + wrong.join('\n')));
-
-        for (const auto& name :
-            QDir(sourceRoot().filePath("Core")).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
-            QVERIFY2(coreFolders.contains(name),
-                qUtf8Printable("no place among Core's folders: " + name));
     }
 
     void everyBuiltinOperationIsBuiltAndOffered()
