@@ -1,5 +1,6 @@
 #include "Core/UI/MainAppService.h"
 
+#include "Core/UI/GlobalHotkeys.h"
 #include "Core/UI/PanelItems.h"
 #include "Core/UI/RemoteForms.h"
 #include "Core/UI/RemoteProgress.h"
@@ -154,4 +155,25 @@ void MainAppService::closeAllWebViews(const QStringList& ids) { WebPages::shared
 std::optional<QString> MainAppService::waitForWebViewEvent(const QString& id)
 {
     return WebPages::shared().waitForEvent(id);
+}
+
+QString MainAppService::registerGlobalHotkey(
+    const QString& key, const QStringList& modifiers, const QString& pluginId)
+{
+    return GlobalHotkeys::shared().add(key, modifiers, pluginId);
+}
+
+bool MainAppService::unregisterGlobalHotkey(const QString& hotkeyId)
+{
+    return GlobalHotkeys::shared().remove(hotkeyId);
+}
+
+bool MainAppService::setGlobalHotkeyEnabled(const QString& hotkeyId, bool enabled)
+{
+    return GlobalHotkeys::shared().setEnabled(hotkeyId, enabled);
+}
+
+void MainAppService::unregisterAllGlobalHotkeys(const QString& pluginId)
+{
+    GlobalHotkeys::shared().removeAll(pluginId);
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Platform/Base/Values/Value.h"
-#include "Platform/Desktop/Input/KeyMonitor.h"
 #include "Platform/Desktop/Windows/WebPanels.h"
 
 #include <mutex>
@@ -119,12 +118,10 @@ public:
     qint64 bounceDock(const QString& type);
     void cancelDockBounce(qint64 requestId);
 
-    // Shortcuts that work in every program: MainAppService+Hotkey.cpp
+    // Shortcuts that work in every program: GlobalHotkeys.h
 
-    /// Answers the id of the new hotkey. Each press posts `Notifications::hotkeyFired`.
     QString registerGlobalHotkey(
         const QString& key, const QStringList& modifiers, const QString& pluginId);
-    // Both are false when there is no such hotkey.
     bool unregisterGlobalHotkey(const QString& hotkeyId);
     bool setGlobalHotkeyEnabled(const QString& hotkeyId, bool enabled);
     void unregisterAllGlobalHotkeys(const QString& pluginId);
@@ -147,26 +144,6 @@ private:
     void notificationClicked(const QString& identifier, const QString& buttonId);
     NotificationReply takeNotificationCallback(const QString& identifier);
 
-    struct HotkeyRegistration {
-        // As the plugin wrote them.
-        QString key;
-        QStringList modifiers;
-        QString pluginId;
-        bool enabled = true;
-        KeyCodes::Code keyCode;
-        quint64 modifierFlags;
-    };
-    void setupEventMonitors();
-    void teardownEventMonitors();
-    void handleHotkeyEvent(const KeyMonitor::Press& press);
-
-    std::mutex m_hotkeyLock;
-    QMap<QString, HotkeyRegistration> m_hotkeyRegistrations;
-
     std::mutex m_callbackLock;
     QHash<QString, NotificationReply> m_notificationCallbacks;
-
-    // Used on the main thread only.
-    /// Present while there are hotkeys.
-    std::optional<Disposable> m_keyMonitor;
 };

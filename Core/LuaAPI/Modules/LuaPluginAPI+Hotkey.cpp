@@ -1,7 +1,7 @@
 #include "Core/Data/Notifications.h"
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
-#include "Core/UI/MainAppService.h"
+#include "Core/UI/GlobalHotkeys.h"
 #include "Platform/Base/Values/KeyNames.h"
 
 #include <atomic>
@@ -80,11 +80,10 @@ LuaResult bind(LuaPluginAPI& api, const LuaArguments& arguments)
     if (!api.currentPlugin())
         return LuaResult::failure("No plugin context");
 
-    auto& service = MainAppService::shared();
-    const auto id = service.registerGlobalHotkey(*key, *modifiers, api.pluginId());
+    const auto id = GlobalHotkeys::shared().add(*key, *modifiers, api.pluginId());
     const HandleAddress address { api.number(), id, api.queue() };
     const auto hotkey = std::make_shared<Hotkey>(*callback, *key, *modifiers);
-    hotkey->registration.insert(Disposable([&service, id] { service.unregisterGlobalHotkey(id); }));
+    hotkey->registration.insert(Disposable([id] { GlobalHotkeys::shared().remove(id); }));
     hotkey->registration.insert(observePresses(address, api.pluginId()));
     Log::debug(logTag, " Registered hotkey ", id, ": ", modifiers->join('+'), "+", *key);
     return hotkeys().add(address, hotkey);
@@ -109,7 +108,7 @@ LuaResult setEnabled(LuaPluginAPI& api, const LuaArguments& arguments, bool isEn
     if (!hotkey)
         return LuaResult::failure("Hotkey not found: " + id);
     hotkey->isEnabled = isEnabled;
-    if (!MainAppService::shared().setGlobalHotkeyEnabled(id, isEnabled))
+    if (!GlobalHotkeys::shared().setEnabled(id, isEnabled))
         return LuaResult::failure("Hotkey not found: " + id);
     return true;
 }

@@ -1,5 +1,6 @@
+#include "Core/UI/GlobalHotkeys.h"
+
 #include "Core/Data/Notifications.h"
-#include "Core/UI/MainAppService.h"
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -25,7 +26,14 @@ bool impliesFunctionModifier(KeyCodes::Code key)
 
 }
 
-QString MainAppService::registerGlobalHotkey(
+GlobalHotkeys& GlobalHotkeys::shared()
+{
+    // Never destroyed: plugins may still unbind theirs while the process exits.
+    static auto* hotkeys = new GlobalHotkeys;
+    return *hotkeys;
+}
+
+QString GlobalHotkeys::add(
     const QString& key, const QStringList& modifiers, const QString& pluginId)
 {
     Log::info("[MainAppService] registerGlobalHotkey: ", quoted(modifiers), "+", key,
@@ -45,14 +53,14 @@ QString MainAppService::registerGlobalHotkey(
 
     const auto id = "hk_" + uniqueId().left(8);
     {
-        std::scoped_lock lock(m_hotkeyLock);
-        for (const auto& taken : std::as_const(m_hotkeyRegistrations)) {
+        std::scoped_lock lock(m_lock);
+        for (const auto& taken : std::as_const(m_registrations)) {
             if (taken.enabled && taken.keyCode == *keyCode && taken.modifierFlags == flags) {
                 throw failure("Hotkey " + quoted(modifiers) + '+' + key
                     + " already registered by plugin " + taken.pluginId);
             }
         }
-        m_hotkeyRegistrations.insert(id,
+        m_registrations.insert(id,
             { .key = key,
                 .modifiers = modifiers,
                 .pluginId = pluginId,
@@ -63,38 +71,38 @@ QString MainAppService::registerGlobalHotkey(
     return id;
 }
 
-bool MainAppService::unregisterGlobalHotkey(const QString& hotkeyId)
+bool GlobalHotkeys::remove(const QString& hotkeyId)
 {
     Log::debug("[MainAppService] unregisterGlobalHotkey: ", hotkeyId);
-    std::scoped_lock lock(m_hotkeyLock);
-    if (m_hotkeyRegistrations.remove(hotkeyId) == 0)
+    std::scoped_lock lock(m_lock);
+    if (m_registrations.remove(hotkeyId) == 0)
         return false;
-    if (m_hotkeyRegistrations.isEmpty())
+    if (m_registrations.isEmpty())
         MainQueue::post([this] { teardownEventMonitors(); });
     return true;
 }
 
-void MainAppService::unregisterAllGlobalHotkeys(const QString& pluginId)
+void GlobalHotkeys::removeAll(const QString& pluginId)
 {
     Log::info("[MainAppService] unregisterAllGlobalHotkeys: ", pluginId);
-    std::scoped_lock lock(m_hotkeyLock);
-    m_hotkeyRegistrations.removeIf([&](const auto& entry) { return entry->pluginId == pluginId; });
-    if (m_hotkeyRegistrations.isEmpty())
+    std::scoped_lock lock(m_lock);
+    m_registrations.removeIf([&](const auto& entry) { return entry->pluginId == pluginId; });
+    if (m_registrations.isEmpty())
         MainQueue::post([this] { teardownEventMonitors(); });
 }
 
-bool MainAppService::setGlobalHotkeyEnabled(const QString& hotkeyId, bool enabled)
+bool GlobalHotkeys::setEnabled(const QString& hotkeyId, bool enabled)
 {
     Log::debug("[MainAppService] setGlobalHotkeyEnabled: ", hotkeyId, " = ", int(enabled));
-    std::scoped_lock lock(m_hotkeyLock);
-    const auto registration = m_hotkeyRegistrations.find(hotkeyId);
-    if (registration == m_hotkeyRegistrations.end())
+    std::scoped_lock lock(m_lock);
+    const auto registration = m_registrations.find(hotkeyId);
+    if (registration == m_registrations.end())
         return false;
     registration->enabled = enabled;
     return true;
 }
 
-void MainAppService::setupEventMonitors()
+void GlobalHotkeys::setupEventMonitors()
 {
     if (m_keyMonitor)
         return;
@@ -103,12 +111,12 @@ void MainAppService::setupEventMonitors()
     Log::info("[MainAppService] Global hotkey event monitors installed");
 }
 
-void MainAppService::teardownEventMonitors()
+void GlobalHotkeys::teardownEventMonitors()
 {
     {
         // Another hotkey may have come since this was asked for.
-        std::scoped_lock lock(m_hotkeyLock);
-        if (!m_hotkeyRegistrations.isEmpty())
+        std::scoped_lock lock(m_lock);
+        if (!m_registrations.isEmpty())
             return;
     }
     if (const auto monitor = std::exchange(m_keyMonitor, std::nullopt))
@@ -116,14 +124,14 @@ void MainAppService::teardownEventMonitors()
     Log::info("[MainAppService] Global hotkey event monitors removed");
 }
 
-void MainAppService::handleHotkeyEvent(const KeyMonitor::Press& press)
+void GlobalHotkeys::handleHotkeyEvent(const KeyMonitor::Press& press)
 {
     if (press.isCapsLockOn)
         return;
-    QMap<QString, HotkeyRegistration> fired;
+    QMap<QString, Registration> fired;
     {
-        std::scoped_lock lock(m_hotkeyLock);
-        fired = m_hotkeyRegistrations;
+        std::scoped_lock lock(m_lock);
+        fired = m_registrations;
     }
     fired.removeIf([&](const auto& entry) {
         return !entry->enabled || entry->keyCode != press.key
