@@ -193,16 +193,7 @@ bool PluginDisplayItem::requiresConsent() const
 
 QList<PluginPermissionDef> PluginDisplayItem::permissionDetails() const
 {
-    const auto declared = m_permissions.value_or(QStringList());
-    QList<PluginPermissionDef> details;
-    if (declared.contains("*")) {
-        details = PluginPermissionRegistry::all();
-    } else {
-        for (const auto& name : declared) {
-            if (const auto permission = PluginPermissionRegistry::permissionNamed(name))
-                details.append(*permission);
-        }
-    }
+    auto details = PluginPermissionRegistry::declared(m_permissions);
     details.removeIf(
         [](const auto& permission) { return permission.level == PluginPermissionLevel::Safe; });
     return details;

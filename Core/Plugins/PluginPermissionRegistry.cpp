@@ -107,29 +107,40 @@ std::optional<PluginPermissionDef> PluginPermissionRegistry::permissionForModule
         [&](const PluginPermissionDef& permission) { return permission.modulePath == path; });
 }
 
-QSet<QString> PluginPermissionRegistry::restrictedModules(
-    const std::optional<QStringList>& declared)
+QList<PluginPermissionDef> PluginPermissionRegistry::declared(
+    const std::optional<QStringList>& names)
 {
-    const auto names = declared.value_or(QStringList());
+    if (!names)
+        return {};
+    if (names->contains("*"))
+        return all();
+    QList<PluginPermissionDef> permissions;
+    for (const auto& name : *names) {
+        if (const auto permission = permissionNamed(name))
+            permissions.append(*permission);
+    }
+    return permissions;
+}
+
+QSet<QString> PluginPermissionRegistry::restrictedModules(
+    const std::optional<QStringList>& names)
+{
+    QSet<QString> granted;
+    for (const auto& permission : declared(names))
+        granted.insert(permission.name);
     QSet<QString> closed;
-    if (names.contains("*"))
-        return closed;
     for (const auto& permission : all()) {
-        if (permission.level != PluginPermissionLevel::Safe && !names.contains(permission.name))
+        if (permission.level != PluginPermissionLevel::Safe && !granted.contains(permission.name))
             closed.insert(permission.modulePath);
     }
     return closed;
 }
 
 PluginPermissionLevel PluginPermissionRegistry::highestLevel(
-    const std::optional<QStringList>& declared)
+    const std::optional<QStringList>& names)
 {
     auto highest = PluginPermissionLevel::Safe;
-    for (const auto& name : declared.value_or(QStringList())) {
-        if (name == "*")
-            return PluginPermissionLevel::Dangerous;
-        if (const auto permission = permissionNamed(name))
-            highest = std::max(highest, permission->level);
-    }
+    for (const auto& permission : declared(names))
+        highest = std::max(highest, permission.level);
     return highest;
 }

@@ -25,7 +25,9 @@ public:
     static const QList<PluginPermissionDef>& all();
     static std::optional<PluginPermissionDef> permissionNamed(const QString& name);
     static std::optional<PluginPermissionDef> permissionForModule(const QString& path);
-    /// The modules that stay closed for a plugin that declares these permissions.
-    static QSet<QString> restrictedModules(const std::optional<QStringList>& declared);
-    static PluginPermissionLevel highestLevel(const std::optional<QStringList>& declared);
+    /// What a plugin asks for with these names: "*" stands for all, an unknown one for nothing.
+    static QList<PluginPermissionDef> declared(const std::optional<QStringList>& names);
+    /// The modules that stay closed for a plugin that declares these names.
+    static QSet<QString> restrictedModules(const std::optional<QStringList>& names);
+    static PluginPermissionLevel highestLevel(const std::optional<QStringList>& names);
 };

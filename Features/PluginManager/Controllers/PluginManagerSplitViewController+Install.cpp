@@ -16,17 +16,8 @@
 namespace {
 
 /// The permissions that the user has to hear of, a line each.
-QString permissionLines(const QStringList& declared, const QString& sign)
+QString permissionLines(const QList<PluginPermissionDef>& permissions, const QString& sign)
 {
-    QList<PluginPermissionDef> permissions;
-    if (declared.contains("*")) {
-        permissions = PluginPermissionRegistry::all();
-    } else {
-        for (const auto& name : declared) {
-            if (const auto permission = PluginPermissionRegistry::permissionNamed(name))
-                permissions.append(*permission);
-        }
-    }
     QString lines;
     for (const auto& permission : permissions) {
         if (permission.level >= PluginPermissionLevel::Sensitive)
@@ -38,14 +29,15 @@ QString permissionLines(const QStringList& declared, const QString& sign)
 
 Alert reviewOf(const PackageManifest& manifest, bool isDangerous)
 {
-    const auto declared = manifest.permissions.value_or(QStringList());
+    const auto permissions = PluginPermissionRegistry::declared(manifest.permissions);
     const QStringList buttons { localized("安装"), localized("取消") };
-    const bool controlsEverything = declared.contains("applescript") || declared.contains("*");
+    const bool controlsEverything = std::ranges::any_of(
+        permissions, [](const auto& permission) { return permission.name == "applescript"; });
     if (isDangerous)
         return {
             .message = localized("安全警告"),
             .detail = localized("插件「%@」请求了危险权限：\n\n", manifest.name)
-                + permissionLines(declared, QStringLiteral("⚠️")) + '\n'
+                + permissionLines(permissions, QStringLiteral("⚠️")) + '\n'
                 + (controlsEverything ? localized(
                        "AppleScript 权限等同于完整系统控制，插件可以操控任何应用程序。\n\n")
                                       : QString())
@@ -56,7 +48,7 @@ Alert reviewOf(const PackageManifest& manifest, bool isDangerous)
     return {
         .message = localized("权限确认"),
         .detail = localized("插件「%@」请求了以下敏感权限：\n\n", manifest.name)
-            + permissionLines(declared, QStringLiteral("•")) + '\n'
+            + permissionLines(permissions, QStringLiteral("•")) + '\n'
             + localized("这些权限允许插件执行系统命令、访问数据库或管理进程。"),
         .style = Alert::Style::Warning,
         .buttons = buttons,

@@ -122,7 +122,7 @@ private Q_SLOTS:
     void installsExportsAndRemoves()
     {
         PluginSource source;
-        source.set("permissions", Value::list({ "shell" }));
+        source.set("permissions", Value::list({ "*" }));
         ScriptedAlerts alerts;
         ScriptedFilePanels panels;
         Window window;
@@ -135,8 +135,12 @@ private Q_SLOTS:
         };
 
         QVERIFY(install(source.folder(), "取消"));
-        QCOMPARE(alerts.asked().first().message, "权限确认");
-        QCOMPARE(alerts.asked().first().detail.count("•"), 1);
+        QCOMPARE(alerts.lastMessage(), "安全警告");
+        QVERIFY(alerts.asked().last().detail.contains("AppleScript 权限等同于完整系统控制"));
+        source.set("permissions", Value::list({ "shell" }));
+        QVERIFY(install(source.folder(), "取消"));
+        QCOMPARE(alerts.lastMessage(), "权限确认");
+        QCOMPARE(alerts.asked().last().detail.count("•"), 1);
         QVERIFY(hasLeftNothing());
 
         alerts.answerAll("确定");
