@@ -1,5 +1,20 @@
 #include "Core/Data/Notifications.h"
 
+PluginChange PluginChange::in(const Notification& notification)
+{
+    const auto& contents = notification.info;
+    return { contents[PluginNotification::actionKey].text().value_or("unknown"),
+        contents[PluginNotification::pluginIdKey].text() };
+}
+
+Value PluginChange::contents() const
+{
+    auto contents = Value::dictionary({ { PluginNotification::actionKey, action } });
+    if (pluginId)
+        contents.insert(PluginNotification::pluginIdKey, *pluginId);
+    return contents;
+}
+
 DistributedNotificationObserver::DistributedNotificationObserver(
     const QString& name, NotificationHandler handler, const QString& sender)
     : m_observation(

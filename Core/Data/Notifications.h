@@ -11,7 +11,7 @@ inline const QString settingDidChanged
 /// A backup has been restored. Inside the application, without contents.
 inline const QString settingDidRestore
     = QStringLiteral("net.brenlow.Tevolta.pro.settingDidRestore");
-/// A plugin has changed; see PluginNotification for the contents.
+/// A plugin has changed; carries a PluginChange.
 inline const QString pluginDidChanged = QStringLiteral("net.brenlow.Tevolta.pro.pluginDidChanged");
 /// A second start of the application asks the running one to show itself.
 inline const QString activateInstance = QStringLiteral("net.brenlow.Tevolta.pro.activateInstance");
@@ -30,7 +30,7 @@ inline const QString menuItemKey = QStringLiteral("menuItemId");
 inline const QString pluginIdKey = QStringLiteral("pluginId");
 }
 
-/// The keys and actions in the contents of `pluginDidChanged`.
+/// The keys and actions in the contents of `pluginDidChanged`, which PluginChange reads and writes.
 namespace PluginNotification {
 inline const QString actionKey = QStringLiteral("action");
 inline const QString pluginIdKey = QStringLiteral("pluginId");
@@ -44,6 +44,18 @@ inline const QString sync = QStringLiteral("sync");
 inline const QString repair = QStringLiteral("repair");
 inline const QString policyChanged = QStringLiteral("policy_changed");
 }
+
+/// What has happened to the plugins.
+struct PluginChange {
+    /// One of PluginNotification; "unknown" when the sender has named none.
+    QString action;
+    /// Empty when it concerns no single plugin.
+    std::optional<QString> pluginId = {};
+
+    static PluginChange in(const Notification& notification);
+    /// For a notification.
+    Value contents() const;
+};
 
 /// Follows a distributed notification for as long as the object lives.
 class DistributedNotificationObserver {

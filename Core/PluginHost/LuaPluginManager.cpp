@@ -62,9 +62,7 @@ LuaPluginManager::LuaPluginManager()
 {
     Log::info("[LuaPluginManager] Initializing plugin manager");
     const auto changed = [this](const Notification& notification) {
-        const auto action
-            = notification.info[PluginNotification::actionKey].text().value_or("unknown");
-        const auto pluginId = notification.info[PluginNotification::pluginIdKey].text();
+        const auto [action, pluginId] = PluginChange::in(notification);
         Log::info("[LuaPluginManager] Received plugin changed: action=", action,
             ", pluginId=", pluginId.value_or("nil"));
         handlePluginChanged(action, pluginId);

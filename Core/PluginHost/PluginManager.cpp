@@ -54,12 +54,10 @@ AppError PluginManager::makeError(const QString& message)
 
 void PluginManager::postPluginChanged(const QString& action, const std::optional<QString>& pluginId)
 {
-    Value info = Value::dictionary({ { PluginNotification::actionKey, action } });
-    if (pluginId)
-        info.insert(PluginNotification::pluginIdKey, *pluginId);
+    const auto contents = PluginChange { action, pluginId }.contents();
     DistributedNotificationCenter::shared().post(
-        Notifications::pluginDidChanged, info, processName());
-    NotificationCenter::shared().post(Notifications::pluginDidChanged, info);
+        Notifications::pluginDidChanged, contents, processName());
+    NotificationCenter::shared().post(Notifications::pluginDidChanged, contents);
 }
 
 void PluginManager::checkForUpdates(bool force, PluginUpdateChecker::ListCompletion completion)

@@ -19,11 +19,6 @@ namespace {
 
 constexpr PaneWidths minimumWidths { 250, 400, 280 };
 
-QString actionName(const Notification& pluginNotification)
-{
-    return pluginNotification.info[PluginNotification::actionKey].text().value_or("unknown");
-}
-
 }
 
 MenuEditorSplitViewController::MenuEditorSplitViewController(MenuDisplayType menuType, Clock& clock)
@@ -158,7 +153,7 @@ void MenuEditorSplitViewController::followOutsideChanges()
         .bind([this](const Notification&) { settingDidRestore(); })
         .disposedBy(m_disposeBag);
     notificationStream(Notifications::pluginDidChanged)
-        .bind([this](const Notification& notification) { pluginDidChange(notification); })
+        .bind([this](const Notification& news) { pluginDidChange(PluginChange::in(news)); })
         .disposedBy(m_disposeBag);
 }
 
@@ -251,11 +246,11 @@ void MenuEditorSplitViewController::settingDidRestore()
         "[MenuEditorSplitViewController] Reloaded after menu data changed outside the editor");
 }
 
-void MenuEditorSplitViewController::pluginDidChange(const Notification& notification)
+void MenuEditorSplitViewController::pluginDidChange(const PluginChange& change)
 {
-    const auto action = actionName(notification);
+    const auto& [action, id] = change;
     if (action == PluginNotification::enable || action == PluginNotification::disable) {
-        if (const auto id = notification.info[PluginNotification::pluginIdKey].text())
+        if (id)
             m_dataSource->pluginWasSwitched(*id, action == PluginNotification::enable);
     } else {
         m_dataSource->resetUndoHistory();

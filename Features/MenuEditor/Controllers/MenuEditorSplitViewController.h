@@ -7,7 +7,7 @@
 
 class OnboardingGuide;
 class PaneSplitter;
-struct Notification;
+struct PluginChange;
 
 /// The editor of one menu: the library on the left, the menu in the middle, the selected item's
 /// form on the right. It leads what happens in one pane to the others.
@@ -50,7 +50,7 @@ private:
     void confirmRestoreDefaults();
     void restoreDefaults();
     void settingDidRestore();
-    void pluginDidChange(const Notification& notification);
+    void pluginDidChange(const PluginChange& change);
 
     void show(const std::optional<MenuItem>& item);
     void clearInspector();

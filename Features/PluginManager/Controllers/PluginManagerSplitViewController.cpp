@@ -67,7 +67,7 @@ void PluginManagerSplitViewController::setupBindings()
     followList();
     followDetail();
     notificationStream(Notifications::pluginDidChanged)
-        .bind([this](const Notification& notification) { pluginDidChange(notification); })
+        .bind([this](const Notification& news) { pluginDidChange(PluginChange::in(news)); })
         .disposedBy(m_disposeBag);
 }
 
@@ -97,7 +97,7 @@ void PluginManagerSplitViewController::followList()
         .subscribe([this](auto) {
             m_list.viewModel().loadStorePlugins();
             DistributedNotificationCenter::shared().post(Notifications::pluginDidChanged,
-                Value::dictionary({ { PluginNotification::actionKey, PluginNotification::sync } }));
+                PluginChange { PluginNotification::sync }.contents());
         })
         .disposedBy(m_disposeBag);
 }
@@ -128,11 +128,10 @@ void PluginManagerSplitViewController::selectPlugin(const QString& id)
     m_list.selectPlugin(id);
 }
 
-void PluginManagerSplitViewController::pluginDidChange(const Notification& notification)
+void PluginManagerSplitViewController::pluginDidChange(const PluginChange& change)
 {
     auto& list = m_list.viewModel();
-    const auto action = notification.info[PluginNotification::actionKey].text();
-    const auto id = notification.info[PluginNotification::pluginIdKey].text();
+    const auto& [action, id] = change;
     if (action == PluginNotification::enable || action == PluginNotification::disable) {
         if (id)
             list.refreshPluginState(*id);

@@ -9,7 +9,7 @@
 
 class PaneSplitter;
 class ProgressHUD;
-struct Notification;
+struct PluginChange;
 struct PackageManifest;
 
 /// The plugin manager: categories, list and details side by side. It carries out what people want
@@ -36,7 +36,7 @@ private:
     void setupBindings();
     void followList();
     void followDetail();
-    void pluginDidChange(const Notification& notification);
+    void pluginDidChange(const PluginChange& change);
     void checkForUpdatesInBackground();
 
     // Work under way:

@@ -195,8 +195,7 @@ void PreferencesAdvancedViewController::setAllowUnsignedPlugins(bool isAllowed)
     Log::info("[Preferences] Allow unsigned plugins: ", isAllowed);
     LuaPluginManager::shared().reloadAllPluginsAsync();
     NotificationCenter::shared().post(Notifications::pluginDidChanged,
-        Value::dictionary(
-            { { PluginNotification::actionKey, PluginNotification::policyChanged } }));
+        PluginChange { PluginNotification::policyChanged }.contents());
 }
 
 void PreferencesAdvancedViewController::environmentEdited()

@@ -249,7 +249,7 @@ private Q_SLOTS:
             Notifications::pluginDidChanged, [&](const Notification& notification) {
                 // An observer may ask the service that posts.
                 m_plugins.getPlugin(toolId);
-                actions.append(*notification.info[PluginNotification::actionKey].text());
+                actions.append(PluginChange::in(notification).action);
             });
         DisposeBag end;
         observation.disposedBy(end);
@@ -274,15 +274,14 @@ private Q_SLOTS:
         QStringList actions;
         const auto observation = NotificationCenter::shared().observe(
             Notifications::pluginDidChanged, [&](const Notification& notification) {
-                actions.append(*notification.info[PluginNotification::actionKey].text());
+                actions.append(PluginChange::in(notification).action);
             });
         DisposeBag end;
         observation.disposedBy(end);
 
         PluginManager::postPluginChanged(PluginNotification::sync);
         DistributedNotificationCenter::shared().post(Notifications::pluginDidChanged,
-            Value::dictionary({ { PluginNotification::actionKey, PluginNotification::install } }),
-            "another process");
+            PluginChange { PluginNotification::install }.contents(), "another process");
         QTRY_VERIFY(actions.contains(PluginNotification::install));
         QCOMPARE(actions.count(PluginNotification::sync), 1);
     }

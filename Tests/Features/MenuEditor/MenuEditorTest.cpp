@@ -282,9 +282,7 @@ private Q_SLOTS:
     {
         QTest::addColumn<Value>("info");
         QTest::addColumn<bool>("isKept");
-        const auto action = [](const QString& name) {
-            return Value::dictionary({ { PluginNotification::actionKey, name } });
-        };
+        const auto action = [](const QString& name) { return PluginChange { name }.contents(); };
         QTest::newRow("enabled") << action(PluginNotification::enable) << true;
         QTest::newRow("disabled") << action(PluginNotification::disable) << true;
         QTest::newRow("installed") << action(PluginNotification::install) << false;
@@ -317,9 +315,8 @@ private Q_SLOTS:
                 MenuManager::setPluginMenuItemsEnabled(database, pluginId, isOn);
             });
             const auto& action = isOn ? PluginNotification::enable : PluginNotification::disable;
-            NotificationCenter::shared().post(Notifications::pluginDidChanged,
-                Value::dictionary({ { PluginNotification::actionKey, action },
-                    { PluginNotification::pluginIdKey, pluginId } }));
+            NotificationCenter::shared().post(
+                Notifications::pluginDidChanged, PluginChange { action, pluginId }.contents());
         };
         const auto isOn
             = [&](int index) { return editor.tree().menuItem(*items[index].id)->enabled; };
