@@ -77,7 +77,7 @@ void AppDelegate::applicationDidFinishLaunching()
         // It may have been that of a half restored configuration, which is undone below.
         if (AppDatabase::shared().isOpen())
             return;
-        Alert {
+        const Alert message {
             .message = localized("数据库错误"),
             .detail = reason + "\n\n"
                 + localized(
@@ -85,8 +85,9 @@ void AppDelegate::applicationDidFinishLaunching()
                     "程序会从默认菜单开始，之后可以在「设置 → 数据」恢复备份。",
                     AppDatabase::defaultDatabaseURL()),
             .style = Alert::Style::Critical,
-            .buttons = { localized("退出") }
-        }.ask();
+            .buttons = { localized("退出") },
+        };
+        message.ask();
         terminate();
     });
     LogManager::shared().setup();
@@ -148,18 +149,18 @@ void AppDelegate::quit()
 void AppDelegate::askToQuit(const QString& question, const QString& loss)
 {
     m_quitQuestion = new QWidget;
-    Alert {
+    const Alert alert {
         .message = question,
         .detail = loss,
         .style = Alert::Style::Warning,
         .buttons = { localized("退出"), localized("取消") },
         .warnsOfLoss = true,
-    }
-        .ask(m_quitQuestion, [this](int button) {
-            m_quitQuestion->deleteLater();
-            if (button == 0)
-                terminate();
-        });
+    };
+    alert.ask(m_quitQuestion, [this](int button) {
+        m_quitQuestion->deleteLater();
+        if (button == 0)
+            terminate();
+    });
 }
 
 void AppDelegate::takeQuestionBackAfterCopies()

@@ -151,11 +151,11 @@ QString showTotalSize(const MenuItem& item, const MenuContext& context)
             throw MenuActionError(MenuActionError::Cancelled);
     }
     const auto sizeText = QLocale().formattedDataSize(size, 1, QLocale::DataSizeSIFormat);
-    Alert {
+    const Alert message {
         .message = localized("选中项总大小"),
         .detail = localized("%d 个项目，共 %@", items.size(), sizeText),
-    }
-        .ask();
+    };
+    message.ask();
     return {};
 }
 

@@ -69,12 +69,12 @@ void HelperInstaller::install()
 void HelperInstaller::presentInstallFailure(const QString& message)
 {
     MainQueue::post([message] {
-        Alert {
+        const Alert alert {
             .message = localized("Root 权限助手安装失败"),
             .detail = message,
             .style = Alert::Style::Critical,
             .buttons = { localized("好") },
-        }
-            .ask(nullptr);
+        };
+        alert.ask(nullptr);
     });
 }

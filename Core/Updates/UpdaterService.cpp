@@ -148,11 +148,12 @@ void UpdaterService::finishCheck(Asker asker, const Outcome<std::optional<Appcas
     }
     window().hide();
     if (!result)
-        showFailure(result.errorText());
-    else
-        Alert { .message = localized("已是最新版本"),
-            .detail = localized("正在运行的是 %@。", m_settings.runningVersion) }
-            .ask(nullptr);
+        return showFailure(result.errorText());
+    const Alert message {
+        .message = localized("已是最新版本"),
+        .detail = localized("正在运行的是 %@。", m_settings.runningVersion),
+    };
+    message.ask(nullptr);
 }
 
 void UpdaterService::announceScheduled(const AppcastItem& item)
@@ -241,8 +242,12 @@ void UpdaterService::finishInstallation(const Outcome<bool>& isInstalled)
 
 void UpdaterService::showFailure(const QString& reason)
 {
-    Alert { .message = localized("更新失败"), .detail = reason, .style = Alert::Style::Warning }
-        .ask(nullptr);
+    const Alert message {
+        .message = localized("更新失败"),
+        .detail = reason,
+        .style = Alert::Style::Warning,
+    };
+    message.ask(nullptr);
 }
 
 UpdateWindow& UpdaterService::window()

@@ -9,19 +9,6 @@
 
 #include <QFileInfo>
 
-namespace {
-
-void showMessage(QWidget* owner, const QString& title, const QString& text)
-{
-    const Alert message { .message = title,
-        .detail = text,
-        .style = Alert::Style::Warning,
-        .buttons = { localized("确定") } };
-    message.ask(owner);
-}
-
-}
-
 void MenuInspectorViewModel::loadTemplateList()
 {
     availableTemplates.setValue(FileTemplateManager::shared().getAllTemplates());
@@ -36,8 +23,8 @@ void MenuInspectorViewModel::importTemplate(QWidget* owner)
         if (!form || paths.isEmpty())
             return;
         if (!FileTemplateManager::shared().addTemplate(paths.first())) {
-            showMessage(
-                owner, localized("导入失败"), localized("导入模板失败。该文件可能已存在。"));
+            Alert::tell(owner, localized("导入失败"), localized("导入模板失败。该文件可能已存在。"),
+                Alert::Style::Warning);
             return;
         }
         form->loadTemplateList();
@@ -58,20 +45,24 @@ void MenuInspectorViewModel::deleteTemplate(int index, QWidget* owner)
         return;
     const auto name = QFileInfo(path).fileName();
     if (FileTemplateManager::shared().isBuiltinTemplate(path)) {
-        showMessage(owner, localized("无法删除"), localized("「%@」是内置模板，无法删除。", name));
+        Alert::tell(owner, localized("无法删除"), localized("「%@」是内置模板，无法删除。", name),
+            Alert::Style::Warning);
         return;
     }
-    const Alert question { .message = localized("删除模板"),
+    const Alert question {
+        .message = localized("删除模板"),
         .detail = localized("确定要删除「%@」吗？", name),
         .style = Alert::Style::Warning,
         .buttons = { localized("删除"), localized("取消") },
-        .warnsOfLoss = true };
+        .warnsOfLoss = true,
+    };
     question.ask(owner, [weak = weak_from_this(), owner, path](int button) {
         const auto form = weak.lock();
         if (!form || button != 0)
             return;
         if (!FileTemplateManager::shared().deleteTemplate(path)) {
-            showMessage(owner, localized("删除失败"), localized("删除模板文件失败。"));
+            Alert::tell(owner, localized("删除失败"), localized("删除模板文件失败。"),
+                Alert::Style::Warning);
             return;
         }
         form->loadTemplateList();

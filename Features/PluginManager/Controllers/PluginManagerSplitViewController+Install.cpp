@@ -121,9 +121,8 @@ void PluginManagerSplitViewController::doInstallPlugin(
                 return showFailure("Installation failed", localized("安装失败"), plugin.error());
             Log::info("[PluginManagerSplitViewController] Plugin installed: ", plugin.value().id);
             m_list.viewModel().updatePluginInstallationState(plugin.value().id, plugin.value());
-            showAlert(localized("插件已安装"),
-                localized("「%@」已成功安装。", plugin.value().localizedName()),
-                Alert::Style::Information);
+            Alert::tell(view(), localized("插件已安装"),
+                localized("「%@」已成功安装。", plugin.value().localizedName()));
         });
 }
 
@@ -158,7 +157,7 @@ void PluginManagerSplitViewController::doInstallFromStore(const Item& item)
                     Log::error("[PluginManagerSplitViewController] Permission escalation detected! "
                                "Escalated: ",
                         error->permissions.join(", "));
-                    showAlert(localized("安装已取消"),
+                    Alert::tell(view(), localized("安装已取消"),
                         localized("下载的插件声明了比商店描述更多的权限，安装已被取消以保护安全。"),
                         Alert::Style::Critical);
                 } else if (!plugin) {

@@ -168,8 +168,7 @@ void PluginManagerSplitViewController::exportPlugin(const Plugin& plugin, const 
         [this, path](const Outcome<QString>& name) {
             if (!name)
                 return showFailure("Export failed", localized("导出失败"), name.error());
-            showAlert(localized("导出成功"),
-                localized("插件「%@」已导出到：\n%@", name.value(), path),
-                Alert::Style::Information);
+            Alert::tell(view(), localized("导出成功"),
+                localized("插件「%@」已导出到：\n%@", name.value(), path));
         });
 }

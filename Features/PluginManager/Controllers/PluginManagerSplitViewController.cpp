@@ -208,18 +208,9 @@ void PluginManagerSplitViewController::storeStateDidChange(const StoreLoadingSta
     });
 }
 
-void PluginManagerSplitViewController::showAlert(
-    const QString& title, const QString& message, Alert::Style style)
-{
-    const Alert alert {
-        .message = title, .detail = message, .style = style, .buttons = { localized("确定") }
-    };
-    alert.ask(view());
-}
-
 void PluginManagerSplitViewController::showFailure(
     const char* logText, const QString& title, const std::exception_ptr& error)
 {
     Log::error("[PluginManagerSplitViewController] ", logText, ": ", errorText(error));
-    showAlert(title, errorText(error), Alert::Style::Critical);
+    Alert::tell(view(), title, errorText(error), Alert::Style::Critical);
 }

@@ -44,7 +44,6 @@ private:
     void showProgress(double fraction);
     void hideProgressHUD();
     void storeStateDidChange(const StoreLoadingState& state);
-    void showAlert(const QString& title, const QString& message, Alert::Style style);
     /// The log has its own words for it.
     void showFailure(const char* logText, const QString& title, const std::exception_ptr& error);
     /// Does the work on a background thread, below a text that says so.

@@ -25,17 +25,6 @@ QHash<QString, OpenForm>& openForms()
     return *forms;
 }
 
-void showError(QWidget* owner, const QString& text)
-{
-    const Alert alert {
-        .message = localized("错误"),
-        .detail = text,
-        .style = Alert::Style::Critical,
-        .buttons = { localized("确定") },
-    };
-    alert.ask(owner);
-}
-
 /// The name under which the form answers a field's value.
 QString nameOf(const Value& field)
 {
@@ -114,7 +103,8 @@ void PluginSettingsWindow::show(const Plugin& plugin, QWidget* owner)
     const auto config = PluginConfigCache::shared().localizedSettingsConfig(plugin.id);
     if (!config) {
         Log::error("[PluginSettingsWindow] Failed to load settings config for plugin: ", plugin.id);
-        showError(owner, localized("无法加载插件设置配置"));
+        Alert::tell(
+            owner, localized("错误"), localized("无法加载插件设置配置"), Alert::Style::Critical);
         return;
     }
     static const auto restores
@@ -133,7 +123,8 @@ void PluginSettingsWindow::show(const Plugin& plugin, QWidget* owner)
                 Log::info("[PluginSettingsWindow] Settings saved successfully");
             } catch (const std::exception& error) {
                 Log::error("[PluginSettingsWindow] Failed to save settings: ", error);
-                showError(owner, localized("保存设置失败：%@", errorText(error)));
+                Alert::tell(owner, localized("错误"),
+                    localized("保存设置失败：%@", errorText(error)), Alert::Style::Critical);
             }
         },
         [id = plugin.id] {

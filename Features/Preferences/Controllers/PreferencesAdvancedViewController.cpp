@@ -152,27 +152,27 @@ void PreferencesAdvancedViewController::updateAccessibilityStatus()
 
 void PreferencesAdvancedViewController::showAccessibilityPermissionAlert()
 {
-    Alert {
+    const Alert question {
         .message = localized("需要辅助功能权限"),
         .detail
         = localized("此功能需要辅助功能权限才能工作。\n\n点击\"打开设置\"后，请在\"隐私与安全"
                     "性\" > \"辅助功能\"中勾选 Tevolta Pro。\n\n授权后功能将自动生效。"),
         .buttons = { localized("打开设置"), localized("取消") },
-    }
-        .ask(view(), [](int button) {
-            if (button != 0)
-                return;
-            if (const auto* menu = globalContextMenu())
-                menu->requestAccessibilityPermission();
-            SystemPermissionChecker::openSettings(SystemCapability::Accessibility);
-        });
+    };
+    question.ask(view(), [](int button) {
+        if (button != 0)
+            return;
+        if (const auto* menu = globalContextMenu())
+            menu->requestAccessibilityPermission();
+        SystemPermissionChecker::openSettings(SystemCapability::Accessibility);
+    });
 }
 
 void PreferencesAdvancedViewController::allowUnsignedPluginsClicked(bool isOn)
 {
     if (!isOn)
         return setAllowUnsignedPlugins(false);
-    Alert {
+    const Alert question {
         .message = localized("安全警告"),
         .detail = localized("未签名的插件可能包含恶意代码，可能会：\n\n• 访问您的文件和数据\n• "
                             "执行任意系统命令\n• "
@@ -180,13 +180,13 @@ void PreferencesAdvancedViewController::allowUnsignedPluginsClicked(bool isOn)
                             "装未签名的插件吗？"),
         .style = Alert::Style::Critical,
         .buttons = { localized("取消"), localized("允许") },
-    }
-        .ask(view(), [this](int button) {
-            if (button == 1)
-                setAllowUnsignedPlugins(true);
-            else
-                loadSettings();
-        });
+    };
+    question.ask(view(), [this](int button) {
+        if (button == 1)
+            setAllowUnsignedPlugins(true);
+        else
+            loadSettings();
+    });
 }
 
 void PreferencesAdvancedViewController::setAllowUnsignedPlugins(bool isAllowed)

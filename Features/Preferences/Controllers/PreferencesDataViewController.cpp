@@ -144,15 +144,15 @@ void PreferencesDataViewController::askBeforeReplacing(std::function<void(bool i
         [this, answer = std::move(answer)](const Outcome<bool>& isOthers) {
             if (!isOthers.value())
                 return answer(true);
-            Alert {
+            const Alert question {
                 .message = localized("替换已有的备份？"),
                 .detail = localized("云端文件夹里已有另一套菜单的备份，新备份会替换它。"
                                     "想取回那些菜单，请先恢复。"),
                 .style = Alert::Style::Warning,
                 .buttons = { localized("替换"), localized("取消") },
                 .warnsOfLoss = true,
-            }
-                .ask(view(), [answer](int button) { answer(button == 0); });
+            };
+            question.ask(view(), [answer](int button) { answer(button == 0); });
         });
 }
 
@@ -188,17 +188,17 @@ void PreferencesDataViewController::backup()
 
 void PreferencesDataViewController::restoreClicked()
 {
-    Alert {
+    const Alert question {
         .message = localized("确认恢复"),
         .detail = localized("从 iCloud 恢复将覆盖当前的菜单配置。确定要继续吗？"),
         .style = Alert::Style::Warning,
         .buttons = { localized("恢复"), localized("取消") },
         .warnsOfLoss = true,
-    }
-        .ask(view(), [this](int button) {
-            if (button == 0 && !m_isTransferring)
-                restore();
-        });
+    };
+    question.ask(view(), [this](int button) {
+        if (button == 0 && !m_isTransferring)
+            restore();
+    });
 }
 
 void PreferencesDataViewController::restore()
@@ -269,12 +269,7 @@ void PreferencesDataViewController::finish(
 void PreferencesDataViewController::showResult(const Texts& result)
 {
     if (view()->window()->isVisible()) {
-        Alert {
-            .message = result.title,
-            .detail = result.message,
-            .buttons = { localized("确定") },
-        }
-            .ask(view());
+        Alert::tell(view(), result.title, result.message);
         return;
     }
     // The desktop's notification service may take its time.

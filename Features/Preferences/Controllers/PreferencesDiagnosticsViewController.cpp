@@ -119,12 +119,12 @@ void PreferencesDiagnosticsViewController::finishReinstallation(const Outcome<vo
     m_reinstall->setEnabled(true);
     updateRootPermissionStatus();
     if (outcome) {
-        Alert {
+        const Alert message {
             .message = localized("安装完成"),
             .detail = localized("需要管理员权限的脚本和操作现在可以正常执行了。"),
             .buttons = { localized("好") },
-        }
-            .ask(view());
+        };
+        message.ask(view());
         return;
     }
     const auto error = errorAs<HelperInstaller::InstallError>(outcome.error());
@@ -169,9 +169,9 @@ void PreferencesDiagnosticsViewController::finishExport(
     if (outcome)
         return Workspace::shared().reveal({ archive });
     Log::error("[Preferences] Logs not exported: ", outcome.error());
-    Alert {
+    const Alert message {
         .message = localized("导出失败"),
         .detail = localized("无法打包日志文件，请重试。"),
-    }
-        .ask(view());
+    };
+    message.ask(view());
 }

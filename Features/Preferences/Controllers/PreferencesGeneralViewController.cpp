@@ -66,18 +66,18 @@ void PreferencesGeneralViewController::launchAtLoginClicked(bool isOn)
 {
     if (isOn)
         return setLaunchAtLogin(true);
-    Alert {
+    const Alert question {
         .message = localized("确认关闭开机启动？"),
         .detail = localized("关闭后部分功能将无法正常使用，建议保持开启。\n\n确定要关闭吗？"),
         .style = Alert::Style::Warning,
         .buttons = { localized("保持开启"), localized("关闭") },
-    }
-        .ask(view(), [this](int button) {
-            if (button == 1)
-                setLaunchAtLogin(false);
-            else
-                loadSettings();
-        });
+    };
+    question.ask(view(), [this](int button) {
+        if (button == 1)
+            setLaunchAtLogin(false);
+        else
+            loadSettings();
+    });
 }
 
 void PreferencesGeneralViewController::setLaunchAtLogin(bool isOn)
@@ -91,18 +91,18 @@ void PreferencesGeneralViewController::statusBarIconClicked(bool isOn)
 {
     if (isOn)
         return setShowStatusBarIcon(true);
-    Alert {
+    const Alert question {
         .message = localized("隐藏后将没有可见入口"),
         .detail = localized("需要打开主窗口时，双击应用图标即可。"),
         .style = Alert::Style::Warning,
         .buttons = { localized("继续"), localized("取消") },
-    }
-        .ask(view(), [this](int button) {
-            if (button == 0)
-                setShowStatusBarIcon(false);
-            else
-                loadSettings();
-        });
+    };
+    question.ask(view(), [this](int button) {
+        if (button == 0)
+            setShowStatusBarIcon(false);
+        else
+            loadSettings();
+    });
 }
 
 void PreferencesGeneralViewController::setShowStatusBarIcon(bool isOn)

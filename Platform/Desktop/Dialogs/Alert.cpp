@@ -230,6 +230,17 @@ void Alert::ask(QWidget* owner, Completion completion) const
     AlertPresenter::shared().present(*this, owner, std::move(completion));
 }
 
+void Alert::tell(QWidget* owner, const QString& title, const QString& text, Style style)
+{
+    const Alert message {
+        .message = title,
+        .detail = text,
+        .style = style,
+        .buttons = { localized("确定") },
+    };
+    message.ask(owner);
+}
+
 void Alert::bringOpenToFront() { bringToFront(20); }
 
 void AlertPresenter::present(const Alert& alert, QWidget* owner, Alert::Completion completion)

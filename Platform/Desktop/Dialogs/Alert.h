@@ -37,6 +37,9 @@ struct Alert {
     /// The same for another thread, which waits for the index of the button. On the main thread it
     /// holds up the caller and blocks all windows: only for a start that can't go on.
     int ask() const;
+    /// Shows a message that takes no decision and returns at once.
+    static void tell(QWidget* owner, const QString& title, const QString& text,
+        Style style = Style::Information);
 
     /// For questions that have got lost behind other windows.
     static void bringOpenToFront();

@@ -83,10 +83,12 @@ void BaseInspectorView::importIconFile()
             m_viewModel->updateAndSave(&MenuItem::iconPath, path);
             showImportedPicture(path);
         } catch (const std::exception& error) {
-            Alert { .message = localized("图标导入失败"),
+            const Alert message {
+                .message = localized("图标导入失败"),
                 .detail = errorText(error),
-                .style = Alert::Style::Warning }
-                .ask(this);
+                .style = Alert::Style::Warning,
+            };
+            message.ask(this);
         }
     };
     FilePanel {

@@ -278,15 +278,17 @@ void SelectionRules::askForPattern(const QString& text)
             [entered](const QString& text) { *entered = text; });
         return field;
     };
-    Alert { .message = isExtension ? localized("添加扩展名") : localized("添加正则表达式"),
+    const Alert question {
+        .message = isExtension ? localized("添加扩展名") : localized("添加正则表达式"),
         .detail = isExtension ? localized("多个扩展名用逗号隔开。带不带点、大小写都可以。")
                               : m_fields.expressionDetail,
         .buttons = { localized("添加"), localized("取消") },
-        .accessory = makeField }
-        .ask(&m_page, [this, entered](int button) {
-            if (button == 0)
-                addPattern(*entered);
-        });
+        .accessory = makeField,
+    };
+    question.ask(&m_page, [this, entered](int button) {
+        if (button == 0)
+            addPattern(*entered);
+    });
 }
 
 void SelectionRules::addPattern(const QString& text)
@@ -305,8 +307,10 @@ void SelectionRules::addPattern(const QString& text)
         (*m_viewModel.*m_fields.add)(text);
         return;
     }
-    Alert { .message = localized("「%@」不是有效的正则表达式", text),
+    const Alert message {
+        .message = localized("「%@」不是有效的正则表达式", text),
         .detail = localized("这条规则不会匹配任何文件名。"),
-        .style = Alert::Style::Warning }
-        .ask(&m_page, [this, text](int) { askForPattern(text); });
+        .style = Alert::Style::Warning,
+    };
+    message.ask(&m_page, [this, text](int) { askForPattern(text); });
 }

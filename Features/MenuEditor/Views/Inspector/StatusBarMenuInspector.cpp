@@ -56,15 +56,16 @@ void StatusBarMenuInspector::storeShortcut(const std::optional<KeyboardShortcut>
     if (!hidesAdministratorEntry(shortcut))
         return store();
 
-    Alert {
+    const Alert question {
         .message = localized("这个快捷键会占用「以管理员身份」"),
         .detail = localized("按住 ⌥ 能在状态栏菜单里显示「以管理员身份」执行这一项。快捷键里也用了 "
                             "⌥，两者无法区分，这一项将不再有管理员选项。\n\n仍可在「执行」标签页把"
                             "权限设为「管理员」"
                             "或「每次询问」。"),
         .style = Alert::Style::Warning,
-        .buttons = { localized("仍要使用"), localized("取消") }
-    }.ask(this, [this, store](int button) {
+        .buttons = { localized("仍要使用"), localized("取消") },
+    };
+    question.ask(this, [this, store](int button) {
         if (button == 0)
             store();
         else
