@@ -7,10 +7,10 @@
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Queues/GlobalQueue.h"
-#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 
+#include <QCoreApplication>
 #include <QFileInfo>
 
 StatusBarMenuActionExecutor& StatusBarMenuActionExecutor::shared()
@@ -59,18 +59,16 @@ void StatusBarMenuActionExecutor::executePlugin(
             MenuActionError(MenuActionError::MissingParameter, "plugin_id")));
         return;
     }
-    GlobalQueue::post([item, completion] {
-        const auto outcome = Outcome<void>::of([&] {
-            LuaPluginManager::shared().executePlugin(*item.pluginId,
-                item.pluginMenuId.value_or(QString()), std::nullopt, {}, item.execPrivilege);
-        });
-        MainQueue::post([pluginId = *item.pluginId, outcome, completion] {
-            if (outcome)
-                Log::info("[StatusBarMenuActionExecutor] Plugin executed: ", pluginId);
-            else
-                Log::error(
-                    "[StatusBarMenuActionExecutor] Plugin execution failed: ", outcome.errorText());
-            completion(outcome);
-        });
+    const auto work = [item] {
+        LuaPluginManager::shared().executePlugin(*item.pluginId,
+            item.pluginMenuId.value_or(QString()), std::nullopt, {}, item.execPrivilege);
+    };
+    inBackground(qApp, work, [pluginId = *item.pluginId, completion](const Outcome<void>& outcome) {
+        if (outcome)
+            Log::info("[StatusBarMenuActionExecutor] Plugin executed: ", pluginId);
+        else
+            Log::error(
+                "[StatusBarMenuActionExecutor] Plugin execution failed: ", outcome.errorText());
+        completion(outcome);
     });
 }

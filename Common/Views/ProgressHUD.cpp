@@ -524,9 +524,12 @@ void ProgressHUD::runTaskWhileShown(bool animated, std::function<void()> task,
 {
     taskInProgress = true;
     completionBlock = std::move(completion);
-    queue([this, sender = MainQueue::Sender(this), task = std::move(task)] {
+    queue([overlay = QPointer(this), task = std::move(task)] {
         task();
-        MainQueue::post(sender, [this] { endTask(); });
+        MainQueue::post([overlay] {
+            if (overlay)
+                overlay->endTask();
+        });
     });
     show(animated);
 }

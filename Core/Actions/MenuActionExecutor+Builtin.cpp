@@ -15,13 +15,14 @@
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Input/Pasteboard.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 #include "Platform/Images/PictureEncoder.h"
 
 #include <cerrno>
+#include <QCoreApplication>
 #include <QLocale>
 #include <unistd.h>
 
@@ -200,7 +201,7 @@ void MenuActionExecutor::executeBuiltinAction(
             log.logSuccess(item.title, made, {});
     };
     if (operation->runs == Runs::InBackground)
-        runInBackground(run, std::move(completion));
+        inBackground(qApp, run, std::move(completion));
     else
         completion(Outcome<void>::of(run));
 }

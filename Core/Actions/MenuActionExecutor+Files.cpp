@@ -17,11 +17,12 @@
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 
 #include <cerrno>
 #include <memory>
+#include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
 #include <unistd.h>
@@ -237,7 +238,8 @@ void startTransfer(const MenuItem& item, const MenuContext& context, Transfer tr
     });
     if (!checked)
         return completion(checked);
-    runInBackground([=] { transferItems(item, context, transfer); }, completion);
+    inBackground(
+        qApp, [=] { transferItems(item, context, transfer); }, completion);
 }
 
 }
@@ -271,8 +273,8 @@ void MenuActionExecutor::executeNewFileAction(
         Log::debug("[MenuActionExecutor] Created file: ", QFileInfo(*path).fileName());
         ActionLogger::shared().logSuccess(item.title, *path, {});
     };
-    runInBackground(
-        create, [item, path, completion = std::move(completion)](const Outcome<void>& outcome) {
+    inBackground(qApp, create,
+        [item, path, completion = std::move(completion)](const Outcome<void>& outcome) {
             if (outcome && item.openAfterCreate)
                 Workspace::shared().open(*path);
             completion(outcome);
