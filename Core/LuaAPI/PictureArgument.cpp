@@ -7,13 +7,11 @@
 QImage pictureArgument(const LuaArguments& arguments)
 {
     const auto fail = [](const QString& text) { throw AppError("LuaPluginAPI", 0, text); };
-    const auto path = arguments.text(0);
-    if (!path)
-        fail("Missing image path argument");
-    if (!Files::exists(*path))
-        fail("File not found: " + *path);
-    const auto picture = PictureFile::load(*path);
+    const auto [path] = arguments.all<QString>("Missing image path argument");
+    if (!Files::exists(path))
+        fail("File not found: " + path);
+    const auto picture = PictureFile::load(path);
     if (picture.isNull())
-        fail("Failed to load image: " + *path);
+        fail("Failed to load image: " + path);
     return picture;
 }

@@ -42,10 +42,8 @@ QString nameOf(const DesktopApplication& application)
 /// Throws when the first argument names no application.
 QString identifierIn(const LuaArguments& arguments)
 {
-    const auto identifier = arguments.text(0);
-    if (!identifier)
-        throw AppError("LuaPluginAPI", 0, "Missing bundleId argument");
-    return *identifier;
+    const auto [identifier] = arguments.all<QString>("Missing bundleId argument");
+    return identifier;
 }
 
 std::optional<DesktopApplication> runningWith(const QString& identifier)
@@ -270,12 +268,10 @@ LuaResult find(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult defaultApp(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    auto extension = arguments.text(0);
-    if (!extension)
-        return LuaResult::failure("Missing extension argument");
-    if (extension->startsWith('.'))
-        extension->remove(0, 1);
-    const auto type = UniformType::ofExtension(*extension);
+    auto [extension] = arguments.all<QString>("Missing extension argument");
+    if (extension.startsWith('.'))
+        extension.remove(0, 1);
+    const auto type = UniformType::ofExtension(extension);
     const auto mimeType = type ? type->mimeType() : QString();
     const auto application = mimeType.isEmpty() ? std::nullopt : defaultApplication(mimeType);
     return application ? Value(application->path) : Value();

@@ -47,21 +47,19 @@ LuaResult extract(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult compress(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto source = arguments.text(0);
-    auto archive = arguments.text(1);
-    if (!source || !archive)
-        return LuaResult::failure("Missing sourcePath or archivePath argument");
-    if (!Files::exists(*source))
-        return LuaResult::failure("Source path not found: " + *source);
+    auto [source, archive]
+        = arguments.all<QString, QString>("Missing sourcePath or archivePath argument");
+    if (!Files::exists(source))
+        return LuaResult::failure("Source path not found: " + source);
     const auto password = arguments.text(2).value_or(QString());
     // With a password a relative archive lies beside what it holds.
-    if (!password.isEmpty() && !archive->startsWith('/'))
-        archive = QFileInfo(QDir::cleanPath(absolutePath(*source))).path() + '/' + *archive;
-    makeDestination(QFileInfo(absolutePath(*archive)).path());
+    if (!password.isEmpty() && !archive.startsWith('/'))
+        archive = QFileInfo(QDir::cleanPath(absolutePath(source))).path() + '/' + archive;
+    makeDestination(QFileInfo(absolutePath(archive)).path());
     logged("Compress failed: ", [&] {
-        Archive::create(*archive, *source, password, TimeLimit(OperationTimeout::archiveOperation));
+        Archive::create(archive, source, password, TimeLimit(OperationTimeout::archiveOperation));
     });
-    Log::debug("[Archive] Compressed: ", *source, " -> ", *archive);
+    Log::debug("[Archive] Compressed: ", source, " -> ", archive);
     return true;
 }
 

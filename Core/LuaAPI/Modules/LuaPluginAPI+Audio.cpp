@@ -162,11 +162,9 @@ LuaHandler listDevices(Direction direction)
 LuaHandler setDefaultDevice(Direction direction)
 {
     return [direction](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
-        const auto id = arguments.integer(0);
-        if (!id)
-            return LuaResult::failure("Missing device ID argument");
-        const bool isPossible = *id >= 0 && *id <= std::numeric_limits<quint32>::max();
-        if (isPossible && AudioDevices::shared().setDefault(direction, quint32(*id)))
+        const auto [id] = arguments.all<qint64>("Missing device ID argument");
+        const bool isPossible = id >= 0 && id <= std::numeric_limits<quint32>::max();
+        if (isPossible && AudioDevices::shared().setDefault(direction, quint32(id)))
             return true;
         return LuaResult::failure(direction == Direction::Output
                 ? "Failed to set default output device"

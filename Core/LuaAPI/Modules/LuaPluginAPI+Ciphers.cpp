@@ -64,12 +64,9 @@ std::optional<RsaKey> importedKey(RsaKey (*read)(const QString& pem), const QStr
 
 LuaResult CipherFunctions::aesEncrypt(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto data = arguments.text(0);
-    const auto keyText = arguments.text(1);
-    if (!data || !keyText)
-        return LuaResult::failure("Missing data or key argument");
+    const auto [data, keyText] = arguments.all<QString, QString>("Missing data or key argument");
     const auto options = arguments.options(2);
-    const auto key = fittedKey(*keyText, options);
+    const auto key = fittedKey(keyText, options);
     const auto mode = modeOf(options);
     try {
         const auto vectorText = options.text("iv");
@@ -77,12 +74,12 @@ LuaResult CipherFunctions::aesEncrypt(LuaPluginAPI&, const LuaArguments& argumen
                                        : AesCipher::randomBytes(AesCipher::blockLength);
         if (mode == AesMode::Authenticated)
             return Base64::text(
-                AesCipher::seal(data->toUtf8(), key, vector.left(AesCipher::nonceLength)));
+                AesCipher::seal(data.toUtf8(), key, vector.left(AesCipher::nonceLength)));
         if (mode == AesMode::SingleBlocks)
             return Base64::text(
-                AesCipher::encrypt(AesCipher::Mode::SingleBlocks, data->toUtf8(), key));
+                AesCipher::encrypt(AesCipher::Mode::SingleBlocks, data.toUtf8(), key));
         return Base64::text(
-            vector + AesCipher::encrypt(AesCipher::Mode::Chained, data->toUtf8(), key, vector));
+            vector + AesCipher::encrypt(AesCipher::Mode::Chained, data.toUtf8(), key, vector));
     } catch (const AppError& error) {
         if (mode == AesMode::Authenticated)
             return logged("AES-GCM encrypt failed: " + error.text());
@@ -93,15 +90,13 @@ LuaResult CipherFunctions::aesEncrypt(LuaPluginAPI&, const LuaArguments& argumen
 
 LuaResult CipherFunctions::aesDecrypt(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto encrypted = arguments.text(0);
-    const auto keyText = arguments.text(1);
-    if (!encrypted || !keyText)
-        return LuaResult::failure("Missing encrypted data or key argument");
-    const auto data = Base64::bytes(*encrypted);
+    const auto [encrypted, keyText]
+        = arguments.all<QString, QString>("Missing encrypted data or key argument");
+    const auto data = Base64::bytes(encrypted);
     if (!data)
         return logged("Invalid base64 encoded data", "AES decrypt: invalid base64");
     const auto options = arguments.options(2);
-    const auto key = fittedKey(*keyText, options);
+    const auto key = fittedKey(keyText, options);
     const auto mode = modeOf(options);
     try {
         if (mode == AesMode::Authenticated)
@@ -136,27 +131,22 @@ LuaResult CipherFunctions::rsaGenerateKeyPair(LuaPluginAPI&, const LuaArguments&
 
 LuaResult CipherFunctions::rsaEncrypt(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto data = arguments.text(0);
-    const auto pem = arguments.text(1);
-    if (!data || !pem)
-        return LuaResult::failure("Missing data or publicKey argument");
-    const auto key = importedKey(RsaKey::fromPublicPem, *pem);
+    const auto [data, pem] = arguments.all<QString, QString>("Missing data or publicKey argument");
+    const auto key = importedKey(RsaKey::fromPublicPem, pem);
     if (!key)
         return LuaResult::failure("Invalid public key PEM");
     return perform("RSA encrypt failed: ",
-        [&] { return LuaResult(Base64::text(key->encrypt(data->toUtf8()))); });
+        [&] { return LuaResult(Base64::text(key->encrypt(data.toUtf8()))); });
 }
 
 LuaResult CipherFunctions::rsaDecrypt(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto encrypted = arguments.text(0);
-    const auto pem = arguments.text(1);
-    if (!encrypted || !pem)
-        return LuaResult::failure("Missing encrypted data or privateKey argument");
-    const auto data = Base64::bytes(*encrypted);
+    const auto [encrypted, pem]
+        = arguments.all<QString, QString>("Missing encrypted data or privateKey argument");
+    const auto data = Base64::bytes(encrypted);
     if (!data)
         return LuaResult::failure("Invalid base64 encoded data");
-    const auto key = importedKey(RsaKey::fromPrivatePem, *pem);
+    const auto key = importedKey(RsaKey::fromPrivatePem, pem);
     if (!key)
         return LuaResult::failure("Invalid private key PEM");
     return perform(
@@ -165,31 +155,25 @@ LuaResult CipherFunctions::rsaDecrypt(LuaPluginAPI&, const LuaArguments& argumen
 
 LuaResult CipherFunctions::rsaSign(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto data = arguments.text(0);
-    const auto pem = arguments.text(1);
-    if (!data || !pem)
-        return LuaResult::failure("Missing data or privateKey argument");
-    const auto key = importedKey(RsaKey::fromPrivatePem, *pem);
+    const auto [data, pem] = arguments.all<QString, QString>("Missing data or privateKey argument");
+    const auto key = importedKey(RsaKey::fromPrivatePem, pem);
     if (!key)
         return LuaResult::failure("Invalid private key PEM");
     return perform(
-        "RSA sign failed: ", [&] { return LuaResult(Base64::text(key->sign(data->toUtf8()))); });
+        "RSA sign failed: ", [&] { return LuaResult(Base64::text(key->sign(data.toUtf8()))); });
 }
 
 LuaResult CipherFunctions::rsaVerify(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto data = arguments.text(0);
-    const auto signatureText = arguments.text(1);
-    const auto pem = arguments.text(2);
-    if (!data || !signatureText || !pem)
-        return LuaResult::failure("Missing data, signature or publicKey argument");
-    const auto signature = Base64::bytes(*signatureText);
+    const auto [data, signatureText, pem]
+        = arguments.all<QString, QString, QString>("Missing data, signature or publicKey argument");
+    const auto signature = Base64::bytes(signatureText);
     if (!signature)
         return LuaResult::failure("Invalid base64 signature");
-    const auto key = importedKey(RsaKey::fromPublicPem, *pem);
+    const auto key = importedKey(RsaKey::fromPublicPem, pem);
     if (!key)
         return LuaResult::failure("Invalid public key PEM");
-    const bool isValid = key->verify(data->toUtf8(), *signature);
+    const bool isValid = key->verify(data.toUtf8(), *signature);
     if (!isValid)
         Log::error("[LuaPluginAPI] RSA verify failed: the signature doesn't match");
     return isValid;
@@ -197,12 +181,9 @@ LuaResult CipherFunctions::rsaVerify(LuaPluginAPI&, const LuaArguments& argument
 
 LuaResult CipherFunctions::ecdsaSign(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto data = arguments.text(0);
-    const auto pem = arguments.text(1);
-    if (!data || !pem)
-        return LuaResult::failure("Missing data or privateKey argument");
+    const auto [data, pem] = arguments.all<QString, QString>("Missing data or privateKey argument");
     try {
-        return Base64::text(EcdsaKey::fromPrivatePem(*pem).sign(data->toUtf8()));
+        return Base64::text(EcdsaKey::fromPrivatePem(pem).sign(data.toUtf8()));
     } catch (const AppError& error) {
         return LuaResult::failure("ECDSA sign failed: " + error.text());
     }
@@ -210,16 +191,13 @@ LuaResult CipherFunctions::ecdsaSign(LuaPluginAPI&, const LuaArguments& argument
 
 LuaResult CipherFunctions::ecdsaVerify(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto data = arguments.text(0);
-    const auto signatureText = arguments.text(1);
-    const auto pem = arguments.text(2);
-    if (!data || !signatureText || !pem)
-        return LuaResult::failure("Missing data, signature or publicKey argument");
-    const auto signature = Base64::bytes(*signatureText);
+    const auto [data, signatureText, pem]
+        = arguments.all<QString, QString, QString>("Missing data, signature or publicKey argument");
+    const auto signature = Base64::bytes(signatureText);
     if (!signature)
         return LuaResult::failure("Invalid Base64 signature");
     try {
-        return EcdsaKey::fromPublicPem(*pem).verify(data->toUtf8(), *signature);
+        return EcdsaKey::fromPublicPem(pem).verify(data.toUtf8(), *signature);
     } catch (const AppError& error) {
         return LuaResult::failure("ECDSA verify failed: " + error.text());
     }

@@ -119,21 +119,16 @@ LuaResult fromHSV(LuaPluginAPI&, const LuaArguments& arguments)
 /// Calls the work with the colour that the first argument names.
 template <class Work> LuaResult withHexColor(const LuaArguments& arguments, Work&& work)
 {
-    const auto text = arguments.text(0);
-    if (!text)
-        return LuaResult::failure("Missing hex color argument");
-    const auto color = RgbColor::fromHex(*text);
-    return color ? LuaResult(work(*color)) : LuaResult::failure("Invalid hex color: " + *text);
+    const auto [text] = arguments.all<QString>("Missing hex color argument");
+    const auto color = RgbColor::fromHex(text);
+    return color ? LuaResult(work(*color)) : LuaResult::failure("Invalid hex color: " + text);
 }
 
 template <class Work> LuaResult withTwoHexColors(const LuaArguments& arguments, Work&& work)
 {
-    const auto first = arguments.text(0);
-    const auto second = arguments.text(1);
-    if (!first || !second)
-        return LuaResult::failure("Missing two hex color arguments");
-    const auto color = RgbColor::fromHex(*first);
-    const auto other = RgbColor::fromHex(*second);
+    const auto [first, second] = arguments.all<QString, QString>("Missing two hex color arguments");
+    const auto color = RgbColor::fromHex(first);
+    const auto other = RgbColor::fromHex(second);
     return color && other ? LuaResult(work(*color, *other))
                           : LuaResult::failure("Invalid hex color");
 }

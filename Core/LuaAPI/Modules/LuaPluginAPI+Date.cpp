@@ -116,14 +116,12 @@ LuaResult diff(LuaPluginAPI&, const LuaArguments& arguments)
 template <class Work> LuaHandler ofEnclosingUnit(Work work)
 {
     return [work](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
-        const auto time = arguments.number(0);
-        const auto unitName = arguments.text(1);
-        if (!time || !unitName)
-            return LuaResult::failure("Missing timestamp or unit argument");
-        const auto unit = enclosingUnit(*unitName);
-        if (!unit || !UserCalendar::canHold(*time))
+        const auto [time, unitName]
+            = arguments.all<double, QString>("Missing timestamp or unit argument");
+        const auto unit = enclosingUnit(unitName);
+        if (!unit || !UserCalendar::canHold(time))
             return Value();
-        return LuaResult(work(*time, *unit));
+        return LuaResult(work(time, *unit));
     };
 }
 
@@ -160,10 +158,8 @@ bool isSame(double first, double second, const LuaArguments& arguments)
 template <class Work> LuaHandler ofGivenTime(Work work)
 {
     return [work](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
-        const auto time = arguments.number(0);
-        if (!time)
-            return LuaResult::failure("Missing timestamp argument");
-        return UserCalendar::canHold(*time) && work(*time);
+        const auto [time] = arguments.all<double>("Missing timestamp argument");
+        return UserCalendar::canHold(time) && work(time);
     };
 }
 

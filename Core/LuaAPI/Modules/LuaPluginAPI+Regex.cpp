@@ -39,11 +39,9 @@ QList<Match> search(
 template <class Work> LuaHandler ofMatches(Matches wanted, Work work)
 {
     return [=](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
-        const auto text = arguments.text(0);
-        const auto pattern = arguments.text(1);
-        if (!text || !pattern)
-            return LuaResult::failure("Missing string or pattern argument");
-        return LuaResult(work(*text, search(*text, *pattern, arguments.options(2), wanted)));
+        const auto [text, pattern]
+            = arguments.all<QString, QString>("Missing string or pattern argument");
+        return LuaResult(work(text, search(text, pattern, arguments.options(2), wanted)));
     };
 }
 
@@ -139,19 +137,16 @@ void appendReplacement(
 LuaHandler replace(Matches wanted)
 {
     return [wanted](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
-        const auto text = arguments.text(0);
-        const auto pattern = arguments.text(1);
-        const auto replacement = arguments.text(2);
-        if (!text || !pattern || !replacement)
-            return LuaResult::failure("Missing string, pattern or replacement argument");
+        const auto [text, pattern, replacement] = arguments.all<QString, QString, QString>(
+            "Missing string, pattern or replacement argument");
         BoundedText result;
         qsizetype begin = 0;
-        for (const auto& match : search(*text, *pattern, arguments.options(3), wanted)) {
-            result.append(QStringView(*text).sliced(begin, match[0]->begin - begin));
-            appendReplacement(*replacement, *text, match, result);
+        for (const auto& match : search(text, pattern, arguments.options(3), wanted)) {
+            result.append(QStringView(text).sliced(begin, match[0]->begin - begin));
+            appendReplacement(replacement, text, match, result);
             begin = match[0]->end;
         }
-        result.append(QStringView(*text).sliced(begin));
+        result.append(QStringView(text).sliced(begin));
         return result.text();
     };
 }

@@ -143,11 +143,8 @@ std::shared_ptr<StatusBarEntry> entryOf(const LuaPluginAPI& api, const QString& 
 template <class Set> LuaHandler textSetter(Set set)
 {
     return [set](LuaPluginAPI& api, const LuaArguments& arguments) -> LuaResult {
-        const auto id = arguments.text(0);
-        const auto text = arguments.text(1);
-        if (!id || !text)
-            return LuaResult::failure("Invalid arguments");
-        set(*entryOf(api, *id), *text);
+        const auto [id, text] = arguments.all<QString, QString>("Invalid arguments");
+        set(*entryOf(api, id), text);
         return true;
     };
 }

@@ -237,12 +237,9 @@ QString replaced(
 LuaHandler replace(Matches matches)
 {
     return [matches](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
-        const auto text = arguments.text(0);
-        const auto old = arguments.text(1);
-        const auto replacement = arguments.text(2);
-        if (!text || !old || !replacement)
-            return LuaResult::failure("Missing string, old or new argument");
-        return replaced(*text, *old, *replacement, matches);
+        const auto [text, old, replacement]
+            = arguments.all<QString, QString, QString>("Missing string, old or new argument");
+        return replaced(text, old, replacement, matches);
     };
 }
 

@@ -63,10 +63,8 @@ struct Kind {
 LuaHandler create(const Kind& kind)
 {
     return [kind](LuaPluginAPI& api, const LuaArguments& arguments) -> LuaResult {
-        const auto seconds = arguments.number(0);
-        if (!seconds)
-            return LuaResult::failure("Missing seconds argument (number)");
-        if (!(*seconds >= kind.least) || std::isinf(*seconds))
+        const auto [seconds] = arguments.all<double>("Missing seconds argument (number)");
+        if (!(seconds >= kind.least) || std::isinf(seconds))
             return LuaResult::failure(kind.tooShort);
         const auto callback = watcherCallback(arguments);
         if (timers().isFull(api))
@@ -75,16 +73,16 @@ LuaHandler create(const Kind& kind)
         // Farther away it would overflow, and the timer would fire at once.
         constexpr double longest = 100.0 * 365 * 24 * 3600;
         const auto delay = std::chrono::duration_cast<std::chrono::milliseconds>(
-            Seconds(std::min(*seconds, longest)));
+            Seconds(std::min(seconds, longest)));
         const auto address = timers().newAddress(api);
         const auto timer
-            = std::shared_ptr<PluginTimer>(new PluginTimer { callback, *seconds, kind.repeats });
+            = std::shared_ptr<PluginTimer>(new PluginTimer { callback, seconds, kind.repeats });
         // The task holds no queue, which would then keep itself alive.
         const auto task = [plugin = address.plugin, id = address.id] { fire(plugin, id); };
         const auto plan
             = kind.repeats ? api.queue()->repeat(delay, task) : api.queue()->postAfter(delay, task);
         plan.disposedBy(timer->plan);
-        Log::debug(logTag, kind.created.arg(address.id).arg(*seconds, 0, 'f', 6));
+        Log::debug(logTag, kind.created.arg(address.id).arg(seconds, 0, 'f', 6));
         return timers().add(address, timer);
     };
 }

@@ -61,17 +61,14 @@ LuaResult setTags(LuaPluginAPI&, const LuaArguments& arguments)
 LuaResult changeTag(const LuaArguments& arguments, const QString& usage,
     void (FinderTags::*change)(const QString& name))
 {
-    const auto path = arguments.text(0);
-    const auto tag = arguments.text(1);
-    if (!path || !tag)
-        return LuaResult::failure(usage);
-    FinderTags tags(*path);
+    const auto [path, tag] = arguments.all<QString, QString>(usage);
+    FinderTags tags(path);
     try {
         tags.names();
     } catch (const SystemError& error) {
         return LuaResult::failure(error.text(), LuaErrorCode::OperationFailed, Value());
     }
-    (tags.*change)(*tag);
+    (tags.*change)(tag);
     return true;
 }
 
