@@ -3,17 +3,18 @@
 set -eu
 
 runtime=$(mktemp -d)
-mkdir "$runtime/config" "$runtime/data"
+desktop="${VIRTUAL_DESKTOP-}$runtime"
+mkdir "$runtime/cache" "$runtime/config" "$runtime/data"
 
-# All that was started on this desktop, services that the bus started included.
+# All that was started on this desktop and on those within it, services of the bus included.
 processes() {
-    grep -lszxF "XDG_RUNTIME_DIR=$runtime" /proc/[0-9]*/environ | cut -d/ -f3 || true
+    grep -lsz "^VIRTUAL_DESKTOP=$desktop" /proc/[0-9]*/environ | cut -d/ -f3 || true
 }
 
 finish() {
     trap '' INT TERM
     # What looks for the processes is none of them.
-    unset XDG_RUNTIME_DIR
+    unset VIRTUAL_DESKTOP
     for signal in TERM KILL; do
         for _ in {1..20}; do
             left=$(processes)
@@ -35,9 +36,11 @@ trap 'exit 130' INT
 trap 'exit 143' TERM
 read -r display <"$runtime/display"
 
-unset WAYLAND_DISPLAY
-export DISPLAY=":$display" XDG_RUNTIME_DIR="$runtime"
-export XDG_CONFIG_HOME="$runtime/config" XDG_DATA_HOME="$runtime/data"
+unset WAYLAND_DISPLAY QT_QPA_PLATFORM
+export DISPLAY=":$display" XDG_SESSION_TYPE=x11 XDG_RUNTIME_DIR="$runtime"
+export VIRTUAL_DESKTOP="$desktop"
+export XDG_CACHE_HOME="$runtime/cache" XDG_CONFIG_HOME="$runtime/config"
+export XDG_DATA_HOME="$runtime/data"
 export DBUS_SESSION_BUS_ADDRESS="unix:path=$runtime/bus"
 dbus-daemon --session --fork --address="$DBUS_SESSION_BUS_ADDRESS" 2>/dev/null
 

@@ -40,8 +40,6 @@ QString backUp()
 /// Times a backup of many files beside the system's own copy of the same folders.
 int main(int argumentCount, char** arguments)
 {
-    qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
-    qputenv("QT_QPA_PLATFORM", "offscreen");
     const TestContainer container;
     const QApplication application(argumentCount, arguments);
     fill(AppPaths::pluginsDirectory());

@@ -102,7 +102,6 @@ void printTimes(gpointer provider, GtkWidget* window, GList* files)
 
 int main(int argc, char** argv)
 {
-    qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
     const TestContainer container;
     const QTemporaryDir folder;
     const SessionBus bus(folder.filePath("data"));

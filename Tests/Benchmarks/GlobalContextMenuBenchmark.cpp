@@ -15,7 +15,6 @@
 /// Prints how long the user waits for the menus.
 int main(int argumentCount, char** arguments)
 {
-    qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
     const TestContainer container;
     const StatementCounter statements;
     QApplication application(argumentCount, arguments);

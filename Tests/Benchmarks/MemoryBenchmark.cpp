@@ -186,9 +186,6 @@ void measureWebPanels()
 
 int main(int argumentCount, char** arguments)
 {
-    qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
-    if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
-        qputenv("QT_QPA_PLATFORM", "offscreen");
     const QApplication application(argumentCount, arguments);
     Appearance::shared().install();
     {

@@ -91,9 +91,6 @@ void measureEditor()
 
 int main(int argumentCount, char** arguments)
 {
-    qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
-    if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
-        qputenv("QT_QPA_PLATFORM", "offscreen");
     const TestContainer container;
     const QApplication application(argumentCount, arguments);
     Appearance::shared().install();

@@ -25,7 +25,6 @@ void makePhoto(const QString& path)
 
 int main(int argumentCount, char** arguments)
 {
-    qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
     const QApplication application(argumentCount, arguments);
     const TestContainer container;
     const auto photo = container.path("photo.jpg");

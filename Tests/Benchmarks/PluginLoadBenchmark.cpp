@@ -13,7 +13,6 @@
 
 int main(int argumentCount, char** arguments)
 {
-    qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
     const QApplication application(argumentCount, arguments);
     const TestContainer container;
     PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);

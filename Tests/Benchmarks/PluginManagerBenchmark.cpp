@@ -92,10 +92,7 @@ void measureWindow()
 
 int main(int argumentCount, char** arguments)
 {
-    qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
     qputenv("no_proxy", "127.0.0.1");
-    if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
-        qputenv("QT_QPA_PLATFORM", "offscreen");
     const TestContainer container;
     const QApplication application(argumentCount, arguments);
     Appearance::shared().install();

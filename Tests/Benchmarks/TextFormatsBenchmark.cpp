@@ -15,7 +15,6 @@ void runPython(const QString& code) { runTool("python3", { "-c", code }); }
 /// search such a text.
 int main(int argumentCount, char** arguments)
 {
-    qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
     const QGuiApplication application(argumentCount, arguments);
     const TestContainer container;
     const auto csv = container.path("a.csv");

@@ -74,7 +74,6 @@ template <class Work> void measure(const char* title, Work work)
 
 int main(int argumentCount, char** arguments)
 {
-    qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
     const QApplication application(argumentCount, arguments);
     const TestContainer container;
     const PermissionAnswers answers(true);

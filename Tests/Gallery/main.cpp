@@ -50,9 +50,6 @@ bool saveWindowPicturesInOwnProcesses(const QDir& folder)
 /// Writes pictures for people to look at into the folder that is given.
 int main(int argumentCount, char** arguments)
 {
-    qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
-    if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
-        qputenv("QT_QPA_PLATFORM", "offscreen");
     const TestContainer container;
     QApplication application(argumentCount, arguments);
     if (application.arguments().value(1) == "--windows") {

@@ -37,18 +37,8 @@ void waitForForms(PluginSandbox& sandbox)
     sandbox.onQueue([] {});
 }
 
-/// The folder of this build, unless another one is named.
-void setDefault(const char* variable, const char* value)
-{
-    if (qEnvironmentVariableIsEmpty(variable))
-        qputenv(variable, value);
-}
-
 int runFile(int argumentCount, char** arguments)
 {
-    setDefault("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
-    if (qEnvironmentVariableIsEmpty("DISPLAY") && qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY"))
-        setDefault("QT_QPA_PLATFORM", "offscreen");
     QStringList words;
     for (int index = 0; index < argumentCount; ++index)
         words.append(QString::fromLocal8Bit(arguments[index]));

@@ -50,11 +50,7 @@ struct Source {
     QString text;
 };
 
-QDir sourceRoot()
-{
-    // The test program lies in build/<preset>/tests.
-    return QDir(QCoreApplication::applicationDirPath() + "/../../..");
-}
+QDir sourceRoot() { return QDir(qEnvironmentVariable("TEVOLTA_SOURCES")); }
 
 QList<Source> sourcesBelow(const QString& folder)
 {

@@ -7,7 +7,7 @@
 QString signingKey(const QString& file)
 {
     // The key itself ends the file; what precedes it says of which kind it is.
-    const auto contents
-        = Files::contents(file.isEmpty() ? QString(TEVOLTA_PLUGIN_SIGNING_KEY) : file);
+    const auto contents = Files::contents(
+        file.isEmpty() ? qEnvironmentVariable("TEVOLTA_SOURCES") + "/build/plugin-key.der" : file);
     return Base64::text(contents.right(Ed25519::keyLength));
 }

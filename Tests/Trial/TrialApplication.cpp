@@ -13,8 +13,6 @@
 /// Plays the application: carries out what is chosen in the file manager's menu.
 int main(int argc, char** argv)
 {
-    if (qEnvironmentVariableIsEmpty("TEVOLTA_BUNDLE"))
-        qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
     QApplication application(argc, argv);
     QApplication::setQuitOnLastWindowClosed(false);
     Appearance::shared().install();

@@ -8,8 +8,6 @@
 /// `trial-devices bash`
 int main(int argumentCount, char** arguments)
 {
-    if (qEnvironmentVariableIsEmpty("TEVOLTA_SOURCES"))
-        qputenv("TEVOLTA_SOURCES", TEVOLTA_SOURCES);
     QCoreApplication application(argumentCount, arguments);
     auto words = application.arguments().sliced(1);
     if (words.isEmpty()) {

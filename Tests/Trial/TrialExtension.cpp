@@ -29,8 +29,6 @@ void print(const MenuEntry& entry, int depth)
 /// Plays the file manager's extension: prints the menu for a selection, or chooses from it.
 int main(int argc, char** argv)
 {
-    if (qEnvironmentVariableIsEmpty("TEVOLTA_BUNDLE"))
-        qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
     QCoreApplication application(argc, argv);
     QCommandLineParser arguments;
     const QCommandLineOption choose("choose", "Sends the click on this entry.", "id");

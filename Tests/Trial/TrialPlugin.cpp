@@ -122,10 +122,6 @@ int run(QStringList words, bool refuses)
 
 int runCommand(int argumentCount, char** arguments)
 {
-    if (qEnvironmentVariableIsEmpty("TEVOLTA_BUNDLE"))
-        qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
-    if (qEnvironmentVariableIsEmpty("DISPLAY") && qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY"))
-        qputenv("QT_QPA_PLATFORM", "offscreen");
     // Never destroyed: an installed plugin may still be at work here while the program ends.
     auto& application = *new QApplication(argumentCount, arguments);
     Appearance::shared().install();

@@ -150,10 +150,6 @@ int get(const QString& id, const QString& file)
 
 int runCommand(int argumentCount, char** arguments)
 {
-    if (qEnvironmentVariableIsEmpty("TEVOLTA_BUNDLE"))
-        qputenv("TEVOLTA_BUNDLE", TEVOLTA_BUNDLE);
-    if (qEnvironmentVariableIsEmpty("DISPLAY") && qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY"))
-        qputenv("QT_QPA_PLATFORM", "offscreen");
     const QApplication application(argumentCount, arguments);
 
     QCommandLineParser parser;
