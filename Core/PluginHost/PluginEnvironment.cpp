@@ -8,7 +8,7 @@
 #include "Core/PluginHost/PluginHostLimits.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
-#include "Core/UI/MainAppService.h"
+#include "Core/UI/NotificationReplies.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 
@@ -164,8 +164,7 @@ void PluginEnvironment::unloadAndWait()
 
 void PluginEnvironment::tellThatItRunsOn(const Plugin& plugin)
 {
-    MainAppService::shared().showNotification(
-        localized("插件「%@」仍在运行", plugin.localizedName()),
+    NotificationReplies::shared().show(localized("插件「%@」仍在运行", plugin.localizedName()),
         localized("如果电脑因此变慢，请重新启动 Tevolta Pro。"));
 }
 

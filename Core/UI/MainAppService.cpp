@@ -1,12 +1,12 @@
 #include "Core/UI/MainAppService.h"
 
 #include "Core/UI/GlobalHotkeys.h"
+#include "Core/UI/NotificationReplies.h"
 #include "Core/UI/PanelItems.h"
 #include "Core/UI/RemoteForms.h"
 #include "Core/UI/RemoteProgress.h"
 #include "Core/UI/WebPages.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
 
 MainAppService& MainAppService::shared()
@@ -18,18 +18,34 @@ MainAppService& MainAppService::shared()
 
 MainAppService::MainAppService()
 {
-    const auto observeClicks = [this] {
-        UserNotificationCenter::shared().observeClicks(
-            [this](const QString& identifier, const QString& buttonId) {
-                notificationClicked(identifier, buttonId);
-            });
-    };
-    // Another thread must not wait here: the main thread may be asking for this object too.
-    if (MainQueue::isCurrent())
-        observeClicks();
-    else
-        MainQueue::post(observeClicks);
+    // It follows the clicks from here on.
+    NotificationReplies::shared();
     Log::info("[MainAppService] Initialized");
+}
+
+void MainAppService::requestNotificationPermission()
+{
+    Log::info("[MainAppService] Notification permission granted: ",
+        UserNotificationCenter::shared().isAvailable());
+}
+
+void MainAppService::showNotification(const QString& title, const QString& message)
+{
+    NotificationReplies::shared().show(title, message);
+}
+
+void MainAppService::showNotificationWithOptions(const QString& title, const QString& message,
+    const std::optional<QString>& subtitle, bool sound)
+{
+    NotificationReplies::shared().show(title, message, subtitle, sound);
+}
+
+void MainAppService::showNotificationWithActions(const QString& title, const QString& message,
+    const std::optional<QString>& actionButtonTitle, const std::optional<QString>& otherButtonTitle,
+    std::function<void(bool isClicked, const std::optional<QString>& failure)> reply)
+{
+    NotificationReplies::shared().showWithActions(
+        title, message, actionButtonTitle, otherButtonTitle, std::move(reply));
 }
 
 QString MainAppService::showFormNonBlocking(

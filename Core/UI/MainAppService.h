@@ -3,8 +3,8 @@
 #include "Platform/Base/Values/Value.h"
 #include "Platform/Desktop/Windows/WebPanels.h"
 
-#include <mutex>
-#include <QHash>
+#include <functional>
+#include <optional>
 
 struct FormEvent;
 struct StatusBarIcon;
@@ -12,25 +12,24 @@ struct StatusBarIcon;
 /// Shows windows and notifications for code on other threads, mostly that of plugins. May be called
 /// from any thread. Whoever waits for the user here waits without a time limit and blocks nobody
 /// else.
+///
+/// An area that keeps something has a class of its own, named below, which the rest of the program
+/// calls directly.
 class MainAppService {
 public:
     static MainAppService& shared();
 
-    // Notifications: MainAppService+Notification.cpp
-
-    using NotificationReply
-        = std::function<void(bool isClicked, const std::optional<QString>& failure)>;
+    // Notifications: NotificationReplies.h
 
     /// Only writes to the log whether the desktop shows notifications.
     void requestNotificationPermission();
     void showNotification(const QString& title, const QString& message);
     void showNotificationWithOptions(const QString& title, const QString& message,
         const std::optional<QString>& subtitle, bool sound);
-    /// Replies at most once, on the main thread: true for a click on the notification or its first
-    /// button. There is a second button only beside a first one.
     void showNotificationWithActions(const QString& title, const QString& message,
         const std::optional<QString>& actionButtonTitle,
-        const std::optional<QString>& otherButtonTitle, NotificationReply reply);
+        const std::optional<QString>& otherButtonTitle,
+        std::function<void(bool isClicked, const std::optional<QString>& failure)> reply);
 
     // Questions: MainAppService+Dialog.cpp
 
@@ -140,10 +139,4 @@ public:
 
 private:
     MainAppService();
-
-    void notificationClicked(const QString& identifier, const QString& buttonId);
-    NotificationReply takeNotificationCallback(const QString& identifier);
-
-    std::mutex m_callbackLock;
-    QHash<QString, NotificationReply> m_notificationCallbacks;
 };

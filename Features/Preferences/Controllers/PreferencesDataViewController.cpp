@@ -1,7 +1,7 @@
 #include "Features/Preferences/Controllers/PreferencesDataViewController.h"
 
 #include "Common/Views/ProgressIndicators.h"
-#include "Core/UI/MainAppService.h"
+#include "Core/UI/NotificationReplies.h"
 #include "Features/Preferences/CloudStorage.h"
 #include "Platform/Base/DateText.h"
 #include "Platform/Base/Files/CloudFolder.h"
@@ -273,7 +273,6 @@ void PreferencesDataViewController::showResult(const Texts& result)
         return;
     }
     // The desktop's notification service may take its time.
-    GlobalQueue::post([result] {
-        MainAppService::shared().showNotification(result.notificationTitle, result.message);
-    });
+    GlobalQueue::post(
+        [result] { NotificationReplies::shared().show(result.notificationTitle, result.message); });
 }

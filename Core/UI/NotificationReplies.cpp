@@ -1,7 +1,8 @@
-#include "Core/UI/MainAppService.h"
+#include "Core/UI/NotificationReplies.h"
 
 #include "Core/Updates/UpdaterService.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
@@ -28,18 +29,29 @@ void bringApplicationForward()
 
 }
 
-void MainAppService::requestNotificationPermission()
+NotificationReplies& NotificationReplies::shared()
 {
-    Log::info("[MainAppService] Notification permission granted: ",
-        UserNotificationCenter::shared().isAvailable());
+    // Never destroyed: the desktop may still answer while the process exits.
+    static auto* replies = new NotificationReplies;
+    return *replies;
 }
 
-void MainAppService::showNotification(const QString& title, const QString& message)
+NotificationReplies::NotificationReplies()
 {
-    showNotificationWithOptions(title, message, {}, true);
+    const auto observeClicks = [this] {
+        UserNotificationCenter::shared().observeClicks(
+            [this](const QString& identifier, const QString& buttonId) {
+                notificationClicked(identifier, buttonId);
+            });
+    };
+    // Another thread must not wait here: the main thread may be asking for this object too.
+    if (MainQueue::isCurrent())
+        observeClicks();
+    else
+        MainQueue::post(observeClicks);
 }
 
-void MainAppService::showNotificationWithOptions(const QString& title, const QString& message,
+void NotificationReplies::show(const QString& title, const QString& message,
     const std::optional<QString>& subtitle, bool sound)
 {
     Log::debug("[MainAppService] showNotification: ", title);
@@ -55,9 +67,9 @@ void MainAppService::showNotificationWithOptions(const QString& title, const QSt
     });
 }
 
-void MainAppService::showNotificationWithActions(const QString& title, const QString& message,
+void NotificationReplies::showWithActions(const QString& title, const QString& message,
     const std::optional<QString>& actionButtonTitle, const std::optional<QString>& otherButtonTitle,
-    NotificationReply reply)
+    Reply reply)
 {
     UserNotification notification {
         .identifier = uniqueId(),
@@ -70,8 +82,8 @@ void MainAppService::showNotificationWithActions(const QString& title, const QSt
             notification.buttons.append({ otherButton, *otherButtonTitle });
     }
     {
-        std::scoped_lock lock(m_callbackLock);
-        m_notificationCallbacks.insert(notification.identifier, std::move(reply));
+        std::scoped_lock lock(m_lock);
+        m_replies.insert(notification.identifier, std::move(reply));
     }
     UserNotificationCenter::shared().post(notification,
         [this, title, identifier = notification.identifier](const Outcome<void>& outcome) {
@@ -81,22 +93,21 @@ void MainAppService::showNotificationWithActions(const QString& title, const QSt
             }
             Log::error("[MainAppService] Failed to deliver notification with actions: ",
                 outcome.errorText());
-            if (const auto reply = takeNotificationCallback(identifier))
+            if (const auto reply = takeReply(identifier))
                 reply(false, outcome.errorText());
         });
 }
 
-MainAppService::NotificationReply MainAppService::takeNotificationCallback(
-    const QString& identifier)
+NotificationReplies::Reply NotificationReplies::takeReply(const QString& identifier)
 {
-    std::scoped_lock lock(m_callbackLock);
-    return m_notificationCallbacks.take(identifier);
+    std::scoped_lock lock(m_lock);
+    return m_replies.take(identifier);
 }
 
-void MainAppService::notificationClicked(const QString& identifier, const QString& buttonId)
+void NotificationReplies::notificationClicked(const QString& identifier, const QString& buttonId)
 {
     const auto isBody = buttonId.isEmpty();
-    if (const auto reply = takeNotificationCallback(identifier)) {
+    if (const auto reply = takeReply(identifier)) {
         const auto isClicked = isBody || buttonId == actionButton;
         Log::debug("[MainAppService] Notification response: ", identifier,
             ", action: ", isBody ? QStringLiteral("default") : buttonId, ", clicked: ", isClicked);
