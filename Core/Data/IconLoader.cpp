@@ -5,6 +5,7 @@
 #include "Core/Data/IconImage.h"
 #include "Core/Data/Sql.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -14,6 +15,7 @@
 #include "Platform/Images/Symbols.h"
 
 #include <QBuffer>
+#include <QDir>
 #include <QFileInfo>
 #include <QGuiApplication>
 #include <QIcon>
@@ -91,6 +93,16 @@ QImage squared(const QImage& image, int size)
     return square;
 }
 
+/// The name under which this very picture is kept already.
+std::optional<QString> knownName(const QByteArray& picture)
+{
+    for (const auto& file : QDir(AppPaths::iconsDirectory()).entryInfoList(QDir::Files)) {
+        if (file.size() == picture.size() && Files::contents(file.filePath()) == picture)
+            return file.fileName();
+    }
+    return std::nullopt;
+}
+
 /// Answers the icon path.
 QString store(const QImage& image, const QString& source)
 {
@@ -99,9 +111,16 @@ QString store(const QImage& image, const QString& source)
     if (!image.save(&buffer, "PNG"))
         throw IconLoader::ImportError(IconLoader::ImportError::EncodeFailed);
 
-    const auto name = QFileInfo(source).completeBaseName() + ".png";
+    auto name = QFileInfo(source).completeBaseName() + ".png";
     try {
-        Files::replaceContents(AppPaths::iconsDirectory() + '/' + name, bytes);
+        if (const auto known = knownName(bytes)) {
+            name = *known;
+        } else {
+            // A picture of this name may belong to another item.
+            const auto path = uniqueDestinationPath(AppPaths::iconsDirectory() + '/' + name);
+            Files::createFile(path, bytes);
+            name = QFileInfo(path).fileName();
+        }
     } catch (const std::exception& error) {
         throw IconLoader::ImportError(IconLoader::ImportError::WriteFailed, errorText(error));
     }

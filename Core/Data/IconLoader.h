@@ -68,7 +68,8 @@ public:
 
     static void clearCache();
 
-    /// Keeps a copy of the picture; answers its icon path for the icon type "user".
+    /// Keeps a copy of the picture, unless it has one already, and replaces no other picture;
+    /// answers its icon path for the icon type "user".
     static QString importIcon(const QString& file);
     /// The same with the icon that the desktop shows for an application or a file.
     static QString importAppIcon(const QString& file);

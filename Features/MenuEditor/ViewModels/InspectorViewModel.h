@@ -50,7 +50,7 @@ public:
     }
     /// Stores what has been changed since the last time. A failed change is tried again next time.
     void saveFormData();
-    /// A picture was imported, maybe over an older one: all that show it are to draw it anew.
+    /// A picture was imported. Its file may have been missing, so all that show it are drawn anew.
     void announcePicture(const QString& iconPath) const;
     /// The stored item with the unsaved changes on it; nothing when it has gone.
     std::optional<MenuItem> currentMenuItem() const;

@@ -117,13 +117,18 @@ private Q_SLOTS:
     void imports()
     {
         const auto picture = m_container.path("My Icon.png");
-        paint(picture, Qt::red);
+        paint(picture, Qt::cyan);
         const auto item = itemWith(IconType::user, IconLoader::importIcon(picture));
         QCOMPARE(item.iconPath, "icons/My Icon.png");
-        QCOMPARE(middle(IconLoader::loadIcon(item, 16)), QColor(Qt::red));
+        QCOMPARE(middle(IconLoader::loadIcon(item, 16)), QColor(Qt::cyan));
+        QCOMPARE(IconLoader::importIcon(picture), "icons/My Icon.png");
+        // Another picture of that name leaves the first item its own.
         paint(picture, Qt::blue);
-        IconLoader::importIcon(picture);
-        QCOMPARE(middle(IconLoader::loadIcon(item, 16)), QColor(Qt::blue));
+        const auto other = itemWith(IconType::user, IconLoader::importIcon(picture));
+        QCOMPARE(other.iconPath, "icons/My Icon 2.png");
+        QCOMPARE(middle(IconLoader::loadIcon(other, 16)), QColor(Qt::blue));
+        QCOMPARE(middle(IconLoader::loadIcon(item, 16)), QColor(Qt::cyan));
+        QCOMPARE(IconLoader::importIcon(picture), other.iconPath);
 
         const auto document = m_container.path("page.pdf");
         {

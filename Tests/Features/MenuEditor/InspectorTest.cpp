@@ -2,6 +2,7 @@
 #include "Common/Views/SegmentedControl.h"
 #include "Common/Views/ShortcutRecorderField.h"
 #include "Core/Data/AppDatabase.h"
+#include "Core/Data/AppPaths.h"
 #include "Core/Data/SFSymbolCatalog.h"
 #include "Core/Data/Sql.h"
 #include "Core/UI/FormControls.h"
@@ -592,7 +593,8 @@ private Q_SLOTS:
         QCOMPARE(stored("icon_type"), IconType::user);
         QCOMPARE(stored("icon_path"), "icons/Logo.png");
 
-        // Under a name that the item has already, too: the picture is another.
+        // The file has gone: the item looks different after its import, though it stays the same.
+        Files::remove(AppPaths::iconsDirectory() + "/Logo.png");
         QList<qint64> redrawn;
         const auto following
             = m_forms.menuItemChanged.subscribe([&](const MenuItem& item) { redrawn << *item.id; });

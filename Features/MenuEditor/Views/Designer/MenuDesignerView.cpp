@@ -109,7 +109,7 @@ void MenuDesignerView::setupBindings()
                 sendSelection();
         })
         .disposedBy(disposeBag);
-    // An imported icon may replace one that other rows show as well.
+    // An imported icon may be one that was missing in other rows as well.
     distributedNotificationStream(Notifications::settingDidChanged)
         .bind([this](const Notification&) { m_outline->viewport()->update(); })
         .disposedBy(disposeBag);

@@ -24,7 +24,7 @@ protected:
     void addGeneralRows(InspectorPage& page);
     void addTargetFolderRows(InspectorPage& page);
     void addPluginRows(InspectorPage& page);
-    /// After an import, which may have replaced a picture that others show.
+    /// After an import, which may have brought back a picture that was missing.
     void showImportedPicture(const QString& iconPath);
 
     // Script and execution: BaseInspectorView+Pages.cpp
