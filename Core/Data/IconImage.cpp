@@ -1,5 +1,7 @@
 #include "Core/Data/IconImage.h"
 
+#include "Platform/Images/PictureFile.h"
+
 #include <QImageReader>
 
 namespace {
@@ -17,13 +19,13 @@ QImage readLargest(QImageReader& reader)
 
 }
 
-QImage readIconImage(QImageReader& reader, int drawingSize)
+QImage readIconImage(QImageReader& reader, int size)
 {
     reader.setDecideFormatFromContent(true);
-    reader.setAutoTransform(true);
     if (reader.format() == "icns" || reader.format() == "ico")
-        return readLargest(reader);
-    if (reader.format() == "pdf" || reader.format().startsWith("svg"))
-        reader.setScaledSize(reader.size().scaled(drawingSize, drawingSize, Qt::KeepAspectRatio));
+        return PictureFile::thumbnail(readLargest(reader), size);
+    if (reader.format() != "pdf" && !reader.format().startsWith("svg"))
+        return PictureFile::readThumbnail(reader, size);
+    reader.setScaledSize(reader.size().scaled(size, size, Qt::KeepAspectRatio));
     return reader.read();
 }

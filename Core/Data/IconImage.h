@@ -4,6 +4,7 @@
 
 class QImageReader;
 
-/// The picture of an icon file, the largest one when it holds several. Documents and drawings have
-/// no pixels of their own and are made for the size that is asked for. Null when it holds none.
-QImage readIconImage(QImageReader& reader, int drawingSize);
+/// The picture of an icon file, the largest one when it holds several. No side has more pixels than
+/// `size`; documents and drawings, which have none of their own, are made for it. Null when the
+/// file holds no picture.
+QImage readIconImage(QImageReader& reader, int size);

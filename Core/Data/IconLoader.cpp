@@ -11,6 +11,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/ReadCache.h"
 #include "Platform/Images/ApplicationIcon.h"
+#include "Platform/Images/PictureFile.h"
 #include "Platform/Images/Pictures.h"
 #include "Platform/Images/Symbols.h"
 
@@ -62,10 +63,13 @@ QString pluginFolder(const QString& pluginId)
     return IconLoader::fileInside(AppPaths::pluginsDirectory(), pluginId).value_or(QString());
 }
 
-QImage readImage(const QString& file, int drawingSize)
+QImage readImage(const QString& path, int size)
 {
-    QImageReader reader(file);
-    return readIconImage(reader, drawingSize);
+    QFile file;
+    if (!PictureFile::open(path, file))
+        return {};
+    QImageReader reader(&file);
+    return readIconImage(reader, size);
 }
 
 QImage readImage(const std::optional<QString>& file, int size)
@@ -200,6 +204,17 @@ std::optional<QImage> IconLoader::loadIconByType(const std::optional<QString>& i
     if (image.isNull())
         Log::warning("[IconLoader] No image '", path, "' (", *iconType, ") for '", title, "'");
     return unlessNull(image);
+}
+
+QImage IconLoader::loadFile(const QString& file, int size)
+{
+    const auto key = QStringList { "file", file, QString::number(size) }.join(':');
+    // One that can't be read is remembered, too: lists ask at each painting.
+    const auto icon = cache().value(key, [&]() -> std::optional<QImage> {
+        const auto image = readImage(std::optional(file), size);
+        return image.isNull() ? image : squared(image, size);
+    });
+    return icon.value_or(QImage());
 }
 
 bool IconLoader::isSymbol(const QImage& icon) { return !icon.text(symbolMark).isEmpty(); }

@@ -54,10 +54,12 @@ public:
             size);
     }
 
-    /// The picture alone, as large as its file; drawings are made for `size` points.
+    /// The picture alone, no larger than `size` points; drawings are made for it.
     static std::optional<QImage> loadIconByType(const std::optional<QString>& iconType,
         const std::optional<QString>& iconPath, const std::optional<QString>& pluginId,
         const QString& title, int size = drawingSize);
+    /// The picture of a file, as `loadIcon` makes it; null when there is none.
+    static QImage loadFile(const QString& file, int size);
     /// Is this loaded icon a drawing in one colour, which may be exchanged?
     static bool isSymbol(const QImage& icon);
     static std::optional<QImage> fallbackIcon(const QString& actionType, int size = drawingSize);

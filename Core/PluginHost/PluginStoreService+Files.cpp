@@ -16,10 +16,7 @@ QImage iconOf(QByteArray bytes)
 {
     QBuffer buffer(&bytes);
     QImageReader reader(&buffer);
-    const auto icon = readIconImage(reader, largestIcon);
-    return std::max(icon.width(), icon.height()) <= largestIcon
-        ? icon
-        : icon.scaled(largestIcon, largestIcon, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    return readIconImage(reader, largestIcon);
 }
 
 std::optional<QImage> iconOf(const Outcome<HttpResponse>& answer)

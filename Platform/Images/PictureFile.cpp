@@ -25,13 +25,23 @@ void prepare(QImageReader& reader)
     reader.setAutoTransform(true);
 }
 
+QImage inUsualFormat(const QImage& picture)
+{
+    return picture.convertToFormat(
+        picture.hasAlphaChannel() ? QImage::Format_ARGB32 : QImage::Format_RGB32);
+}
+
+QSize fitting(const QSize& size, qint64 largestSide)
+{
+    const int side = int(std::min<qint64>(largestSide, std::max(size.width(), size.height())));
+    return size.scaled(side, side, Qt::KeepAspectRatio).expandedTo({ 1, 1 });
+}
+
 QImage read(QImageReader& reader)
 {
-    auto picture = reader.read();
+    auto picture = inUsualFormat(reader.read());
     if (picture.isNull())
         return {};
-    picture = picture.convertToFormat(
-        picture.hasAlphaChannel() ? QImage::Format_ARGB32 : QImage::Format_RGB32);
     // What is drawn anew carries no profile, so the colours themselves have to be the usual ones.
     if (picture.colorSpace().isValid())
         picture.convertToColorSpace(QColorSpace::SRgb);
@@ -66,21 +76,28 @@ QImage PictureFile::loadThumbnail(const QString& path, qint64 largestSide)
     if (!open(path, file))
         return {};
     QImageReader reader(&file);
+    return readThumbnail(reader, largestSide);
+}
+
+QImage PictureFile::readThumbnail(QImageReader& reader, qint64 largestSide)
+{
     prepare(reader);
-    const auto fitting = [&](const QSize& size) {
-        const int side = int(std::min<qint64>(largestSide, std::max(size.width(), size.height())));
-        return size.scaled(side, side, Qt::KeepAspectRatio).expandedTo({ 1, 1 });
-    };
+    // Made smaller with no colours but its own, a picture of two colours is noise.
+    const auto format = reader.imageFormat();
+    const bool hasPalette = format == QImage::Format_Mono || format == QImage::Format_MonoLSB
+        || format == QImage::Format_Indexed8;
     // The file's own size, before it is turned upright.
-    if (const auto size = reader.size(); size.isValid())
-        reader.setScaledSize(fitting(size));
-    const auto picture = read(reader);
-    if (picture.isNull())
-        return {};
-    const auto size = fitting(picture.size());
-    return size == picture.size()
-        ? picture
-        : picture.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    if (const auto size = reader.size(); size.isValid() && !hasPalette)
+        reader.setScaledSize(fitting(size, largestSide));
+    return thumbnail(read(reader), largestSide);
+}
+
+QImage PictureFile::thumbnail(const QImage& picture, qint64 largestSide)
+{
+    const auto size = fitting(picture.size(), largestSide);
+    return picture.isNull() || size == picture.size()
+        ? inUsualFormat(picture)
+        : inUsualFormat(picture).scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
 }
 
 std::optional<QSize> PictureFile::size(const QString& path)

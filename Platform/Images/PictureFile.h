@@ -5,6 +5,8 @@
 #include <QImage>
 #include <QSize>
 
+class QImageReader;
+
 /// Pictures in files, as the user sees them: upright, whatever the file's name says. Of several
 /// pages or frames the first.
 class PictureFile {
@@ -17,6 +19,8 @@ public:
     static QImage load(const QString& path);
     /// The same, made smaller until no side has more pixels than this.
     static QImage loadThumbnail(const QString& path, qint64 largestSide);
+    static QImage readThumbnail(QImageReader& reader, qint64 largestSide);
+    static QImage thumbnail(const QImage& picture, qint64 largestSide);
     /// Reads no more than the head of the file.
     static std::optional<QSize> size(const QString& path);
 

@@ -145,6 +145,11 @@ private Q_SLOTS:
         const auto largest = itemWith(IconType::user, IconLoader::importIcon(icons));
         QCOMPARE(middle(IconLoader::loadIcon(largest, 16)), QColor(Qt::yellow));
 
+        const auto photo = m_container.path("photo.jpg");
+        paint(photo, Qt::blue, { 3000, 1500 });
+        const auto kept = IconLoader::importIcon(photo);
+        QCOMPARE(QImage(AppPaths::resourcesDirectory() + '/' + kept).size(), QSize(256, 128));
+
         Files::replaceContents(m_container.path("text.png"), "No picture");
         try {
             IconLoader::importIcon(m_container.path("text.png"));
@@ -152,6 +157,20 @@ private Q_SLOTS:
         } catch (const IconLoader::ImportError& error) {
             QCOMPARE(error.text(), "无法读取图片「text.png」");
         }
+    }
+
+    void twoColoursBlend()
+    {
+        QImage chessboard(64, 64, QImage::Format_Mono);
+        chessboard.setColorTable({ qRgb(255, 0, 0), qRgb(0, 0, 255) });
+        for (int y = 0; y < 64; ++y) {
+            for (int x = 0; x < 64; ++x)
+                chessboard.setPixel(x, y, (x + y) % 2);
+        }
+        const auto file = m_container.path("chessboard.png");
+        QVERIFY(chessboard.save(file));
+        const auto color = middle(IconLoader::loadFile(file, 16));
+        QVERIFY2(color.red() > 64 && color.blue() > 64, qPrintable(color.name()));
     }
 
     void iconOfAnApplication()

@@ -1,9 +1,16 @@
 #include "Features/MenuEditor/Views/Designer/MenuTemplateCells.h"
 
 #include "Core/Actions/MenuBuilder.h"
+#include "Core/Data/IconLoader.h"
 #include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
+
+namespace {
+
+constexpr int iconSize = 16;
+
+}
 
 OutlineCell outlineCell(MenuGroup group)
 {
@@ -12,7 +19,9 @@ OutlineCell outlineCell(MenuGroup group)
 
 OutlineCell outlineCell(const PluginSubGroup& plugin)
 {
-    const auto picture = plugin.iconPath ? QImage(expandingTilde(*plugin.iconPath)) : QImage();
+    const auto picture = plugin.iconPath
+        ? IconLoader::loadFile(expandingTilde(*plugin.iconPath), iconSize)
+        : QImage();
     return {
         .title = plugin.pluginName,
         .titleX = 25,
