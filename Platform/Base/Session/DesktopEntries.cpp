@@ -89,12 +89,29 @@ bool isInstalled(const QString& program)
     return !program.isEmpty() && !QStandardPaths::findExecutable(program).isEmpty();
 }
 
+QStringList applicationFolders()
+{
+    QStringList folders;
+    for (const auto& folder : dataFolders())
+        folders.append(folder + "/applications/");
+    return folders;
+}
+
+/// "wine-Notes.desktop" for the file Notes.desktop in the subfolder "wine".
+QString idOf(const QString& path)
+{
+    for (const auto& folder : applicationFolders()) {
+        if (path.startsWith(folder))
+            return path.sliced(folder.size()).replace('/', '-');
+    }
+    return path.section('/', -1);
+}
+
 /// All files by id; the first folder that has an id decides.
 QMap<QString, QString> filesById()
 {
     QMap<QString, QString> files;
-    for (const auto& dataFolder : dataFolders()) {
-        const auto folder = dataFolder + "/applications/";
+    for (const auto& folder : applicationFolders()) {
         QDirIterator entries(folder, { "*.desktop" }, QDir::Files,
             QDirIterator::Subdirectories | QDirIterator::FollowSymlinks);
         while (entries.hasNext()) {
@@ -182,5 +199,5 @@ std::optional<DesktopEntry> DesktopEntries::withId(const QString& id)
 
 std::optional<DesktopEntry> DesktopEntries::read(const QString& path)
 {
-    return readEntry(path.section('/', -1), path);
+    return readEntry(idOf(path), path);
 }

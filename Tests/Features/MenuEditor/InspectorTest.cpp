@@ -11,6 +11,7 @@
 #include "Features/MenuEditor/Views/Inspector/MenuInspector.h"
 #include "Features/MenuEditor/Views/Inspector/StatusBarMenuInspector.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Platform/Desktop/Dialogs/ApplicationPanel.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Images/Pictures.h"
@@ -525,31 +526,43 @@ private Q_SLOTS:
     void chosenApplicationBecomesTheTarget_data()
     {
         QTest::addColumn<QString>("openType");
+        QTest::addColumn<bool>("hasNamesake");
+        QTest::addColumn<QString>("storedType");
         QTest::addColumn<QString>("target");
-        QTest::newRow("name") << OpenType::appName << "Text Editor";
-        QTest::newRow("identifier") << OpenType::bundleId << "org.example.Editor";
-        QTest::newRow("path") << OpenType::appPath << "FILE";
+        // clang-format off
+        QTest::newRow("name") << OpenType::appName << false << OpenType::appName << "Text Editor";
+        QTest::newRow("name of two") << OpenType::appName << true << OpenType::appPath << "FILE";
+        QTest::newRow("identifier") << OpenType::bundleId << true << OpenType::bundleId << "example-Editor";
+        QTest::newRow("path") << OpenType::appPath << false << OpenType::appPath << "FILE";
+        // clang-format on
     }
 
     void chosenApplicationBecomesTheTarget()
     {
         QFETCH(QString, openType);
+        QFETCH(bool, hasNamesake);
+        QFETCH(QString, storedType);
         QFETCH(QString, target);
 
-        const auto file = m_container->path("org.example.Editor.desktop");
         const auto picture = m_container->path("editor.png");
         QVERIFY(makePicture(picture));
-        Files::replaceContents(file,
-            "[Desktop Entry]\nType=Application\nName=Text Editor\nExec=/bin/true %f\nIcon="
-                + picture.toUtf8());
+        const QByteArray entry
+            = "[Desktop Entry]\nType=Application\nName=Text Editor\nExec=/bin/true %f\nIcon="
+            + picture.toUtf8();
+        ProcessEnvironment::setValue("XDG_DATA_HOME", m_container->path("data"));
+        const auto file = m_container->path("data/applications/example/Editor.desktop");
+        Files::makeFolder(QFileInfo(file).path());
+        Files::replaceContents(file, entry);
+        if (hasNamesake)
+            Files::replaceContents(m_container->path("data/applications/a.desktop"), entry);
         const ScriptedApplicationPanels panels(file);
         MenuItem item("Item", ActionType::openWith);
         item.openType = openType;
         click("选择应用...")(open(item));
         QCOMPARE(stored("action_target"), target == "FILE" ? file : target);
-        QCOMPARE(stored("open_type"), openType);
+        QCOMPARE(stored("open_type"), storedType);
         QCOMPARE(stored("icon_type"), IconType::user);
-        QCOMPARE(stored("icon_path"), "icons/org.example.Editor.png");
+        QCOMPARE(stored("icon_path"), "icons/Editor.png");
     }
 
     void templateBringsItsExtension()

@@ -1,5 +1,6 @@
 #include "Common/Views/FlowStackView.h"
 #include "Core/Data/IconLoader.h"
+#include "Core/Data/OpenWithAppLocator.h"
 #include "Core/UI/FormControls.h"
 #include "Features/MenuEditor/Views/Inspector/MenuInspector.h"
 #include "Platform/Base/Localized.h"
@@ -117,6 +118,8 @@ void MenuInspector::openWith(const QString& desktopFile)
     const auto target = openType == OpenType::appPath ? application->path
         : openType == OpenType::appName               ? application->name
                                                       : application->shortId();
+    // Another one may have the same name.
+    const bool isFound = OpenWithAppLocator::applicationURL(openType, target) == application->path;
     std::optional<QString> iconPath;
     try {
         iconPath = IconLoader::importAppIcon(desktopFile);
@@ -124,7 +127,10 @@ void MenuInspector::openWith(const QString& desktopFile)
         Log::warning("[MenuInspector] Failed to adopt app icon for ",
             QFileInfo(desktopFile).fileName(), ": ", error);
     }
-    m_viewModel->applyOpenWithApp(std::nullopt, target, iconPath);
+    if (isFound)
+        m_viewModel->applyOpenWithApp(std::nullopt, target, iconPath);
+    else
+        m_viewModel->applyOpenWithApp(OpenType::appPath, application->path, iconPath);
     if (iconPath)
         showImportedPicture(*iconPath);
 }
