@@ -71,7 +71,7 @@ QString serviceFolder(const MenuContext& context)
 
 void MenuActionExecutor::executeOpenFolderAction(const MenuItem& item, const MenuContext&)
 {
-    if (!item.targetPath)
+    if (item.targetPath.value_or(QString()).isEmpty())
         throw MenuActionError(MenuActionError::MissingParameter, "target_path");
     const auto path = expandingTilde(*item.targetPath);
     if (!Files::exists(path))
@@ -88,7 +88,7 @@ void MenuActionExecutor::executeOpenWithAction(
     const MenuItem& item, const MenuContext& context, ActionCompletion completion)
 {
     const auto outcome = Outcome<void>::of([&] {
-        if (!item.actionTarget)
+        if (item.actionTarget.value_or(QString()).isEmpty())
             throw MenuActionError(MenuActionError::MissingParameter, "action_target");
         const auto& target = *item.actionTarget;
         auto openType = item.openType.value_or("nil");

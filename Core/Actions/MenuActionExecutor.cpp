@@ -2,6 +2,7 @@
 
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/UnfinishedItem.h"
 #include "Core/Analytics/Analytics.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
@@ -150,14 +151,18 @@ void MenuActionExecutor::finishExecution(
     }
 
     Log::error("[MenuActionExecutor] Execution failed: ", outcome.error());
-    ActionLogger::shared().log(item.title + " ✗ " + outcome.errorText());
+    const auto error = actionError && actionError->reason == MenuActionError::MissingParameter
+        ? std::make_exception_ptr(MenuActionError(
+            MenuActionError::OperationFailed, whatIsMissing(item, actionError->detail)))
+        : outcome.error();
+    ActionLogger::shared().log(item.title + " ✗ " + errorText(error));
     const bool isAppMissing = actionError
         && actionError->reason == MenuActionError::ApplicationNotFound
         && item.actionType == ActionType::openWith;
     if (isAppMissing)
         showAppNotFoundDialog(item, actionError->detail);
-    else if (!isReportedByInstaller(outcome.error()))
-        presentError(outcome.error(), item);
+    else if (!isReportedByInstaller(error))
+        presentError(error, item);
     report(outcome);
 }
 

@@ -183,6 +183,7 @@ private Q_SLOTS:
             Reason::FolderNotFound);
         QCOMPARE(reason(actions.run(transfer(ActionType::copyTo, {}), { file })),
             Reason::MissingParameter);
+        QTRY_VERIFY(actions.alerts.asked().last().detail.contains("还没有文件夹"));
         QCOMPARE(reason(actions.run(transfer(ActionType::copyTo, actions.path({})))),
             Reason::MissingParameter);
     }
