@@ -5,6 +5,7 @@
 #include "Common/Views/OutlineView.h"
 #include "Common/Views/SearchField.h"
 #include "Core/Plugins/Plugin.h"
+#include "Core/Plugins/PluginConfigCache.h"
 #include "Features/MenuEditor/Views/Designer/MenuTemplateModel.h"
 #include "Features/MenuEditor/Views/Designer/OutlineCell.h"
 #include "Features/PluginManager/Controllers/PluginSettingsWindow.h"
@@ -171,12 +172,13 @@ std::unique_ptr<QMenu> MenuTemplateViewController::makeContextMenu()
 
 void MenuTemplateViewController::addPluginSettings(QMenu& menu, const QString& pluginId)
 {
-    menu.addAction(localized("插件设置..."), this, [this, pluginId] {
+    auto* settings = menu.addAction(localized("插件设置..."), this, [this, pluginId] {
         if (const auto plugin = Plugin::installed(pluginId))
             PluginSettingsWindow::show(*plugin, view());
         else
             Log::error("[MenuTemplateViewController] Plugin not found: ", pluginId);
     });
+    settings->setEnabled(PluginConfigCache::shared().hasSettings(pluginId));
 }
 
 Templates MenuTemplateViewController::targets() const

@@ -10,6 +10,7 @@
 
 #include <QApplication>
 #include <QDragMoveEvent>
+#include <QMenu>
 #include <QMimeData>
 #include <QTest>
 #include <QTreeView>
@@ -152,8 +153,8 @@ private Q_SLOTS:
         const std::unique_ptr<QMimeData> data(DragPayload::mimeData(
             { DragPayload::ofItem(*menu.item("c")->id, MenuDisplayType::ContextMenu) }));
         const auto waitOn = [&](const QModelIndex& row) {
-            QDragMoveEvent move(outline.visualRect(row).center(), Qt::MoveAction, data.get(),
-                Qt::LeftButton, {});
+            QDragMoveEvent move(
+                outline.visualRect(row).center(), Qt::MoveAction, data.get(), Qt::LeftButton, {});
             QApplication::sendEvent(outline.viewport(), &move);
         };
         QDragEnterEvent enter({}, Qt::MoveAction, data.get(), Qt::LeftButton, {});
@@ -327,6 +328,21 @@ private Q_SLOTS:
         designer.createMenuItem(ActionType::separator);
         QCOMPARE(designer.selectedMenuItem()->menuLocation, MenuLocation::statusBar);
         QTEST(menu.letters().replace("---", "*"), "after");
+    }
+
+    void offersWhatTheMenuCanCarryOut()
+    {
+        const auto offered = [](MenuDisplayType menu) {
+            MenuDesignerView designer(menu);
+            const auto commands = designer.makeContextMenu();
+            QStringList titles;
+            for (const auto* entry : commands->actions().first()->menu()->actions())
+                titles.append(entry->text());
+            return titles;
+        };
+        QCOMPARE(offered(MenuDisplayType::ContextMenu).size(), 8);
+        QCOMPARE(offered(MenuDisplayType::StatusBarMenu),
+            QStringList({ "打开文件夹", "脚本", "子菜单", "分隔线" }));
     }
 
     void aSearchHidesRowsButKeepsPlaces_data()

@@ -115,7 +115,8 @@ private Q_SLOTS:
         m_container.emplace();
         m_alpha.emplace("com.example.alpha");
         m_alpha->write("plugin.json", R"({ "id": "com.example.alpha", "name": "Alpha {{tool}}",
-            "version": "1.0.0", "icon": "icon.png" })");
+            "version": "1.0.0", "icon": "icon.png",
+            "settings": { "fields": [{ "key": "level", "type": "text" }] } })");
         QVERIFY(QDir(m_alpha->path(".")).mkdir("locales"));
         m_alpha->write("locales/en.json", R"({ "tool": "tools" })");
         m_beta.emplace("com.example.beta");
@@ -203,7 +204,8 @@ private Q_SLOTS:
         const QStringList addOrDelete { "Add to Menu", "-", "Delete Template" };
         QTest::newRow("below the rows") << "" << QStringList { "a" } << unavailable;
         QTest::newRow("group") << "SCRIPTS" << QStringList { "a" } << unavailable;
-        QTest::newRow("plugin") << "beta" << QStringList { "a" } << QStringList("Plugin Settings…");
+        QTest::newRow("plugin") << "beta" << QStringList { "a" }
+                                << QStringList("(Plugin Settings…)");
         QTest::newRow("factory template") << "Copy Path" << QStringList { "a" } << add;
         QTest::newRow("plugin's template")
             << "Zip" << QStringList() << QStringList { "Add to Menu", "-", "Plugin Settings…" };

@@ -18,12 +18,12 @@ struct NewItem {
     QString picture;
 };
 
-QList<NewItem> newItems()
+QList<NewItem> newItems(MenuDisplayType menu)
 {
     const auto asCalled = [](const QString& actionType, const QString& title, const char* picture) {
         return NewItem { actionType, title, title, picture };
     };
-    return {
+    QList<NewItem> items {
         asCalled(ActionType::newFile, localized("新建文件"), "NewFile"),
         asCalled(ActionType::copyTo, localized("复制到..."), "CopyTo"),
         asCalled(ActionType::moveTo, localized("移动到..."), "MoveTo"),
@@ -35,6 +35,12 @@ QList<NewItem> newItems()
         { ActionType::submenu, localized("子菜单"), localized("菜单分组"), "Folder" },
         { ActionType::separator, localized("分隔线"), "---", {} },
     };
+    // The others work with files, which the panel's menu hasn't got.
+    static const QSet<QString> withoutFiles { ActionType::openFolder, ActionType::script,
+        ActionType::submenu, ActionType::separator };
+    if (menu == MenuDisplayType::StatusBarMenu)
+        items.removeIf([](const NewItem& item) { return !withoutFiles.contains(item.actionType); });
+    return items;
 }
 
 }
@@ -44,7 +50,7 @@ std::unique_ptr<QMenu> MenuDesignerView::makeContextMenu()
     const auto clicked = menuItem(m_outline->clickedRow());
     auto menu = std::make_unique<QMenu>(this);
     auto* additions = menu->addMenu(localized("添加"));
-    for (const auto& item : newItems()) {
+    for (const auto& item : newItems(m_menuType)) {
         additions->addAction(item.command, this, [this, clicked, type = item.actionType] {
             if (clicked)
                 select({ *clicked->id });
@@ -107,7 +113,7 @@ void MenuDesignerView::createMenuItem(const QString& actionType)
 
 MenuItem MenuDesignerView::defaultMenuItem(const QString& actionType) const
 {
-    const auto all = newItems();
+    const auto all = newItems(m_menuType);
     const auto kind = std::ranges::find(all, actionType, &NewItem::actionType);
     Q_ASSERT(kind != all.end());
     MenuItem item(kind->title, actionType, menuLocation(m_menuType));
@@ -115,6 +121,9 @@ MenuItem MenuDesignerView::defaultMenuItem(const QString& actionType) const
         item.iconType = IconType::builtin;
         item.iconPath = kind->picture;
     }
+    // Shown on a folder's empty space, too, where new files are made.
+    if (actionType == ActionType::newFile || actionType == ActionType::openFolder)
+        item.showOnFiles = item.showOnFolders = false;
     return item;
 }
 

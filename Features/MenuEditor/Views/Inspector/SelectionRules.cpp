@@ -172,14 +172,17 @@ void SelectionRules::addCountRow(const QString& caption, int MenuItem::*field)
     // Any number can be typed; the arrows end earlier.
     auto* count = new QLineEdit;
     count->setFont(Appearance::font(12));
-    count->setFixedWidth(60);
+    count->setFixedWidth(64);
     count->setAccessibleName(m_fields.heading + ' ' + caption);
     auto* stepper = new Stepper({ 0, greatestStep }, 1, 0);
     stepper->setAccessibleName(count->accessibleName());
     m_controls << count << stepper;
 
-    const auto show = [count, stepper](int number) {
-        count->setText(QString::number(number));
+    const bool isMaximum = field == m_fields.maximum;
+    if (isMaximum)
+        count->setPlaceholderText(localized("无上限"));
+    const auto show = [count, stepper, isMaximum](int number) {
+        count->setText(number == 0 && isMaximum ? QString() : QString::number(number));
         stepper->setNumber(number);
     };
     m_page.follow(field, show);
