@@ -17,7 +17,7 @@ struct Choice {
     static void run(ThunarxMenuItem*, gpointer choice)
     {
         const auto* chosen = static_cast<Choice*>(choice);
-        MenuService::click(chosen->tag, *chosen->selection);
+        MenuService::click(chosen->tag, chosen->selection->target());
     }
     static void destroy(gpointer choice, GClosure*) { delete static_cast<Choice*>(choice); }
 };

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "FileManager/Thunar/MenuService.h"
+#include "FileManager/Shared/MenuService.h"
+#include "FileManager/Thunar/Selection.h"
 
 /// Thunar's items for these rows, in a new list that the caller owns together with the items.
 GList* menuItems(const std::vector<MenuRow>& rows, std::shared_ptr<const Selection> selection);

@@ -45,7 +45,7 @@ GList* itemsFor(Selection selection, GtkWidget* window)
 {
     selection.comesFrom(window);
     const auto kept = std::make_shared<const Selection>(std::move(selection));
-    return menuItems(MenuService::menu(*kept), kept);
+    return menuItems(MenuService::menu(kept->target()), kept);
 }
 
 GList* fileItems(ThunarxMenuProvider*, GtkWidget* window, GList* files)

@@ -1,5 +1,5 @@
+#include "FileManager/Shared/MenuService.h"
 #include "FileManager/Thunar/MenuProvider.h"
-#include "FileManager/Thunar/MenuService.h"
 #include "FileManager/Thunar/PointedFile.h"
 
 // The three functions that Thunar looks for in a library.

@@ -58,19 +58,13 @@ std::string Selection::folderAddress() const
     return m_files.empty() ? "" : taken(thunarx_file_info_get_parent_uri(m_files.front().get()));
 }
 
-std::string Selection::addresses() const
+MenuTarget Selection::target() const
 {
-    auto folder = folderAddress();
-    if (!folder.ends_with('/'))
-        folder += '/';
-    std::string addresses;
-    for (const auto& file : m_files) {
-        if (!addresses.empty())
-            addresses += '\n';
-        const auto address = taken(thunarx_file_info_get_uri(file.get()));
-        addresses.append(address, address.starts_with(folder) ? folder.size() : 0);
-        if (thunarx_file_info_is_directory(file.get()) && !addresses.ends_with('/'))
-            addresses += '/';
-    }
-    return addresses;
+    MenuTarget target {
+        .kind = m_kind, .folder = folderAddress(), .isFolderShown = m_isFolderShown
+    };
+    for (const auto& file : m_files)
+        target.add(taken(thunarx_file_info_get_uri(file.get())),
+            thunarx_file_info_is_directory(file.get()));
+    return target;
 }

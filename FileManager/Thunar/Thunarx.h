@@ -1,16 +1,10 @@
 #pragma once
 
+#include "FileManager/Shared/ObjectPointer.h"
+
 #include <gtk/gtk.h>
 
 // These headers don't say by themselves that they are C.
 extern "C" {
 #include <thunarx/thunarx.h>
 }
-
-#include <memory>
-
-struct ObjectUnref {
-    void operator()(gpointer object) const { g_object_unref(object); }
-};
-/// A reference to a GObject that ends with its scope.
-template <class T> using ObjectPointer = std::unique_ptr<T, ObjectUnref>;

@@ -1,10 +1,15 @@
-#include "FileManager/Thunar/MenuService.h"
+#include "FileManager/Shared/MenuService.h"
+
+#include "FileManager/Shared/ObjectPointer.h"
+
+#include <gio/gio.h>
 
 namespace {
 
 constexpr auto serviceName = "net.brenlow.Tevolta.pro.FinderSync";
 constexpr auto objectPath = "/net/brenlow/Tevolta/pro/FinderSync";
-// Thunar shows nothing until it has the menu, so a hanging extension must be given up soon.
+// File managers show nothing until they have the menu, so a hanging extension must be given up
+// soon.
 constexpr int timeLimitInMilliseconds = 500;
 
 struct VariantUnref {
@@ -17,11 +22,10 @@ ObjectPointer<GDBusConnection> sessionBus()
 }
 
 /// One text for all addresses: the bus would take long for thousands.
-GVariant* selectionList(const Selection& selection)
+GVariant* fileList(const MenuTarget& target)
 {
-    const auto addresses = selection.addresses();
-    const auto* text = addresses.c_str();
-    return g_variant_new_strv(&text, addresses.empty() ? 0 : 1);
+    const auto* text = target.files.c_str();
+    return g_variant_new_strv(&text, target.files.empty() ? 0 : 1);
 }
 
 }
@@ -33,15 +37,14 @@ void MenuService::start()
             "Ping", nullptr, nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
 }
 
-std::vector<MenuRow> MenuService::menu(const Selection& selection)
+std::vector<MenuRow> MenuService::menu(const MenuTarget& target)
 {
     const auto bus = sessionBus();
     if (!bus)
         return {};
     const std::unique_ptr<GVariant, VariantUnref> reply(
         g_dbus_connection_call_sync(bus.get(), serviceName, objectPath, serviceName, "Menu",
-            g_variant_new("(ss@as)", selection.kind(), selection.folderAddress().c_str(),
-                selectionList(selection)),
+            g_variant_new("(ss@as)", target.kind, target.folder.c_str(), fileList(target)),
             G_VARIANT_TYPE("(a(ixssbb))"), G_DBUS_CALL_FLAGS_NONE, timeLimitInMilliseconds, nullptr,
             nullptr));
     if (!reply)
@@ -62,11 +65,11 @@ std::vector<MenuRow> MenuService::menu(const Selection& selection)
     return rows;
 }
 
-void MenuService::click(gint64 tag, const Selection& selection)
+void MenuService::click(gint64 tag, const MenuTarget& target)
 {
     if (const auto bus = sessionBus())
         g_dbus_connection_call(bus.get(), serviceName, objectPath, serviceName, "Click",
-            g_variant_new("(xs@asb)", tag, selection.folderAddress().c_str(),
-                selectionList(selection), selection.isFolderShown()),
+            g_variant_new(
+                "(xs@asb)", tag, target.folder.c_str(), fileList(target), target.isFolderShown),
             nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
 }

@@ -1,8 +1,9 @@
 #pragma once
 
-#include "FileManager/Thunar/Selection.h"
+#include "FileManager/Shared/MenuTarget.h"
 
-#include <optional>
+#include <glib.h>
+#include <vector>
 
 /// One row of the menu. A submenu comes before the entries that name it as their parent.
 struct MenuRow {
@@ -21,9 +22,9 @@ namespace MenuService {
 
 /// Has the extension started, without waiting for it: its start takes longer than a menu may.
 void start();
-/// The menu for this selection; empty also when the answer takes too long.
-std::vector<MenuRow> menu(const Selection& selection);
+/// The menu for this target; empty also when the answer takes too long.
+std::vector<MenuRow> menu(const MenuTarget& target);
 /// Says that an entry was chosen, without waiting for an answer.
-void click(gint64 tag, const Selection& selection);
+void click(gint64 tag, const MenuTarget& target);
 
 }
