@@ -6,6 +6,7 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Look/AccessibleToggle.h"
 #include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/DesktopScale.h"
 #include "Platform/Images/Pictures.h"
 
 #include <clocale>
@@ -35,7 +36,9 @@ int runApplication(int argc, char** argv)
 
     // Taskbars show it for several windows, and find the desktop entry by it.
     QCoreApplication::setApplicationName(Bundle::main().name());
+    std::optional<DesktopScale> scale(std::in_place);
     QApplication application(argc, argv);
+    scale.reset();
     readNamesAsUtf8();
     application.setDesktopFileName("net.brenlow.Tevolta.pro");
     application.setQuitOnLastWindowClosed(false);

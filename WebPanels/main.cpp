@@ -2,6 +2,7 @@
 #include "Platform/Base/Files/ContainerFolder.h"
 #include "Platform/Base/Processes/OrdinaryUser.h"
 #include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/DesktopScale.h"
 #include "Platform/Images/Pictures.h"
 #include "WebPanels/WebPanelProgram.h"
 
@@ -55,7 +56,9 @@ int main(int argc, char** argv)
     QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
     // Each start would describe the graphics card on the application's outputs.
     QLoggingCategory::setFilterRules("qt.webenginecontext=false");
+    std::optional<DesktopScale> scale(std::in_place);
     QApplication application(argc, argv);
+    scale.reset();
     application.setDesktopFileName("net.brenlow.Tevolta.pro");
     application.setQuitOnLastWindowClosed(false);
     const auto icon = Pictures::image("AppIcon", 64);

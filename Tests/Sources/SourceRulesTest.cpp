@@ -42,7 +42,7 @@ const QList<std::pair<QString, QStringList>> rooms {
     { "Features/PluginManager", { "Controllers" } },
     { "Features/Preferences", { "", "Controllers" } },
     { "Platform/Desktop",
-        { "Look", "Windows", "Input", "Programs", "Devices", "Dialogs", "Panel" } },
+        { "Windows", "Look", "Input", "Programs", "Devices", "Dialogs", "Panel" } },
 };
 
 struct Source {

@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Session/BusService.h"
+#include "Platform/Desktop/Look/DesktopTheme.h"
+#include "Platform/Desktop/Windows/XSettings.h"
 
 #include <algorithm>
 #include <array>
@@ -34,16 +36,34 @@ QVariant settingIn(QVariant answer)
     return answer;
 }
 
-ColorScheme schemeIn(const QVariant& answer)
-{
-    return settingIn(answer).toUInt() == 1 ? ColorScheme::Dark : ColorScheme::Light;
-}
+/// What the portal says.
+enum Preference : uint { None, Dark, Light };
 
-std::optional<ColorScheme> schemeIn(const QDBusMessage& reply)
+/// Nothing without an answer.
+std::optional<uint> preferenceIn(const QDBusMessage& reply)
 {
     if (reply.type() != QDBusMessage::ReplyMessage || reply.arguments().isEmpty())
         return std::nullopt;
-    return schemeIn(reply.arguments().constFirst());
+    return settingIn(reply.arguments().constFirst()).toUInt();
+}
+
+std::optional<ColorScheme> themeScheme(const std::optional<XDisplay>& display)
+{
+    const auto name = display ? XSettings::read(*display).text("Net/ThemeName") : std::nullopt;
+    return name ? std::optional(schemeOfTheme(*name)) : std::nullopt;
+}
+
+/// Desktops such as Xfce have no such preference, only a theme.
+std::optional<ColorScheme> schemeFor(
+    std::optional<uint> preference, const std::optional<XDisplay>& display)
+{
+    if (preference == Preference::Dark)
+        return ColorScheme::Dark;
+    if (preference == Preference::Light)
+        return ColorScheme::Light;
+    if (const auto scheme = themeScheme(display))
+        return scheme;
+    return preference ? std::optional(ColorScheme::Light) : std::nullopt;
 }
 
 class Follower : public QObject {
@@ -57,23 +77,33 @@ public:
         QDBusConnection::sessionBus().connect(service, path, interface,
             QStringLiteral("SettingChanged"), this,
             SLOT(settingChanged(QString, QString, QDBusVariant)));
+        XSettings::follow([this] { tell(); });
     }
 
     void take(const QDBusMessage& reply)
     {
-        if (const auto scheme = schemeIn(reply))
-            m_handler(*scheme);
+        m_preference = preferenceIn(reply);
+        tell();
     }
 
 private Q_SLOTS:
     void settingChanged(
         const QString& changedGroup, const QString& changedKey, const QDBusVariant& value)
     {
-        if (changedGroup == group && changedKey == key)
-            m_handler(schemeIn(QVariant::fromValue(value)));
+        if (changedGroup != group || changedKey != key)
+            return;
+        m_preference = settingIn(QVariant::fromValue(value)).toUInt();
+        tell();
     }
 
 private:
+    void tell() const
+    {
+        if (const auto scheme = schemeFor(m_preference, XDisplay::ofApplication()))
+            m_handler(*scheme);
+    }
+
+    std::optional<uint> m_preference;
     std::function<void(ColorScheme)> m_handler;
 };
 
@@ -98,17 +128,18 @@ std::optional<ColorScheme> DesktopColorScheme::current()
 {
     // The first window waits for this answer, so only a portal that runs already is asked.
     constexpr auto limit = 200;
-    if (!portalRuns())
-        return std::nullopt;
-    return schemeIn(QDBusConnection::sessionBus().call(question(), QDBus::Block, limit));
+    const auto preference = portalRuns()
+        ? preferenceIn(QDBusConnection::sessionBus().call(question(), QDBus::Block, limit))
+        : std::nullopt;
+    return schemeFor(preference, XDisplay::ofApplication());
 }
 
 void DesktopColorScheme::follow(std::function<void(ColorScheme)> handler)
 {
+    static auto* follower = new Follower(std::move(handler));
     const auto bus = QDBusConnection::sessionBus();
     if (!bus.isConnected())
         return;
-    static auto* follower = new Follower(std::move(handler));
     // Starts the portal where it isn't running yet, and hears what `current` had no time for.
     auto* call = new QDBusPendingCallWatcher(bus.asyncCall(question()), follower);
     QObject::connect(
@@ -122,8 +153,11 @@ std::optional<ColorScheme> DesktopColorScheme::stored()
 {
     const auto result = settings("get");
     if (result.exitCode != 0 || !result.stdout)
-        return std::nullopt;
-    return result.stdout->contains("prefer-dark") ? ColorScheme::Dark : ColorScheme::Light;
+        return themeScheme(XDisplay::open());
+    const auto preference = result.stdout->contains("prefer-dark") ? Preference::Dark
+        : result.stdout->contains("prefer-light")                  ? Preference::Light
+                                                                   : Preference::None;
+    return schemeFor(preference, XDisplay::open());
 }
 
 void DesktopColorScheme::store(ColorScheme scheme)

@@ -4,7 +4,8 @@
 
 #include <functional>
 
-/// Whether the desktop is set to light or dark. Not every desktop says so.
+/// Whether the desktop is set to light or dark: as it says itself, or by its theme. Some do
+/// neither.
 namespace DesktopColorScheme {
 
 std::optional<ColorScheme> current();

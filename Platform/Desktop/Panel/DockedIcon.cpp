@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Panel/PanelWatcher.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <array>
@@ -42,10 +43,14 @@ DockedIcon::DockedIcon(PanelDrawing drawing, std::function<void(StatusIcon::Butt
     setMinimumSize(PanelDrawing::usualSize, PanelDrawing::usualSize);
     resize(minimumSize());
 
-    constexpr auto untilThePanelIsDrawn = std::chrono::seconds(1);
-    m_comparison.setSingleShot(true);
-    m_comparison.setInterval(untilThePanelIsDrawn);
+    // Long enough for the panel to draw itself.
+    constexpr auto pause = std::chrono::seconds(2);
+    m_comparison.setInterval(pause);
     connect(&m_comparison, &QTimer::timeout, this, &DockedIcon::compareColors);
+    connect(&PanelWatcher::shared(), &PanelWatcher::colorsChanged, this, [this] {
+        update();
+        m_comparison.start();
+    });
 }
 
 void DockedIcon::dock(xcb_window_t panel)
@@ -54,6 +59,7 @@ void DockedIcon::dock(xcb_window_t panel)
     const auto display = XDisplay::ofApplication();
     if (!display)
         return;
+    display->follow(panel);
     constexpr auto withTransparency = 32;
     setAttribute(Qt::WA_TranslucentBackground, depthOfPanel(*display, panel) == withTransparency);
 
@@ -90,9 +96,8 @@ void DockedIcon::updateToolTip()
 std::optional<QColor> DockedIcon::toldTextColor() const
 {
     const auto display = XDisplay::ofApplication();
-    // Four colours of three numbers each; that of texts comes first.
     const auto colors
-        = display ? display->property(m_panel, "_NET_SYSTEM_TRAY_COLORS") : QList<quint32>();
+        = display ? display->property(m_panel, PanelWatcher::colorsProperty) : QList<quint32>();
     if (colors.size() < 3)
         return std::nullopt;
     return QColor(
@@ -133,7 +138,8 @@ std::optional<QColor> DockedIcon::panelColor() const
 
 void DockedIcon::compareColors()
 {
-    // Xfce's panel, when it starts with the session, may be dark and tell the light theme's colour.
+    // Xfce's panel tells the colour that fits its theme, whatever background the user has chosen
+    // for it, and nothing when that changes.
     constexpr int leastDifference = 60;
     const auto text = toldTextColor();
     const auto ground = panelColor();
@@ -145,10 +151,6 @@ void DockedIcon::compareColors()
 
 void DockedIcon::paintEvent(QPaintEvent*)
 {
-    if (!m_comparison.isActive())
-        m_comparison.start();
-
-    // The colour is asked for each time: the panel may have changed its look.
     QPainter(this).drawImage(rect(), m_drawing.image(size(), devicePixelRatioF(), textColor()));
 }
 
@@ -168,9 +170,12 @@ void DockedIcon::askForWidth()
 
 void DockedIcon::showEvent(QShowEvent*)
 {
+    m_comparison.start();
     // Qt writes the widget's own least size when it shows the window, after this event.
     MainQueue::post(this, [this] { askForWidth(); });
 }
+
+void DockedIcon::hideEvent(QHideEvent*) { m_comparison.stop(); }
 
 void DockedIcon::resizeEvent(QResizeEvent*) { updateToolTip(); }
 

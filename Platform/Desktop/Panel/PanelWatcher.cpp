@@ -85,6 +85,14 @@ bool PanelWatcher::nativeEventFilter(const QByteArray& type, void* message, qint
             Q_EMIT docked(move->window);
         break;
     }
+    case XCB_PROPERTY_NOTIFY: {
+        const auto display = XDisplay::ofApplication();
+        if (display
+            && static_cast<const xcb_property_notify_event_t*>(message)->atom
+                == display->atom(colorsProperty))
+            Q_EMIT colorsChanged();
+        break;
+    }
     case XCB_DESTROY_NOTIFY:
         Q_EMIT undocked(static_cast<const xcb_destroy_notify_event_t*>(message)->window);
         break;

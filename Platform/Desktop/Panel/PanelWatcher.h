@@ -11,6 +11,9 @@ class PanelWatcher : public QObject, public QAbstractNativeEventFilter {
 public:
     static PanelWatcher& shared();
 
+    /// Of the docking window: four colours of three numbers each; that of texts comes first.
+    static constexpr auto colorsProperty = "_NET_SYSTEM_TRAY_COLORS";
+
     /// The window that takes in small windows of others; none when the panel has no such place or
     /// shows icons in a better way.
     xcb_window_t dockingWindow() const;
@@ -28,6 +31,8 @@ Q_SIGNALS:
     void docked(quint32 window);
     /// The window has lost the panel around it.
     void undocked(quint32 window);
+    /// The panel that takes windows in has other colours now.
+    void colorsChanged();
 
 private Q_SLOTS:
     void askForHost();

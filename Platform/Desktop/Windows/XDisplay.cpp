@@ -53,17 +53,45 @@ xcb_atom_t XDisplay::atom(const QByteArray& name) const
     return reply->atom;
 }
 
-QList<quint32> XDisplay::property(xcb_window_t window, const QByteArray& name) const
+OwnedReply<xcb_get_property_reply_t> XDisplay::readProperty(
+    xcb_window_t window, const QByteArray& name) const
 {
-    constexpr auto longest = 4096;
+    constexpr auto longest = 1 << 16;
     const auto cookie
         = xcb_get_property(connection(), false, window, atom(name), XCB_ATOM_ANY, 0, longest);
-    const OwnedReply<xcb_get_property_reply_t> reply(
+    return OwnedReply<xcb_get_property_reply_t>(
         xcb_get_property_reply(connection(), cookie, nullptr));
+}
+
+QList<quint32> XDisplay::property(xcb_window_t window, const QByteArray& name) const
+{
+    const auto reply = readProperty(window, name);
     if (!reply || reply->format != 32)
         return {};
     const auto* values = static_cast<const quint32*>(xcb_get_property_value(reply.get()));
     return { values, values + xcb_get_property_value_length(reply.get()) / 4 };
+}
+
+QByteArray XDisplay::bytes(xcb_window_t window, const QByteArray& name) const
+{
+    const auto reply = readProperty(window, name);
+    if (!reply || reply->format != 8)
+        return {};
+    return { static_cast<const char*>(xcb_get_property_value(reply.get())),
+        xcb_get_property_value_length(reply.get()) };
+}
+
+void XDisplay::follow(xcb_window_t window) const
+{
+    const OwnedReply<xcb_get_window_attributes_reply_t> attributes(xcb_get_window_attributes_reply(
+        connection(), xcb_get_window_attributes(connection(), window), nullptr));
+    if (!attributes)
+        return;
+    // The connection has one mask for each window, and Qt may follow this one, too.
+    const quint32 events = attributes->your_event_mask | XCB_EVENT_MASK_PROPERTY_CHANGE
+        | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
+    xcb_change_window_attributes(connection(), window, XCB_CW_EVENT_MASK, &events);
+    xcb_flush(connection());
 }
 
 xcb_window_t XDisplay::selectionOwner(const QByteArray& name) const

@@ -39,6 +39,11 @@ public:
     bool has(xcb_extension_t& extension) const;
     xcb_atom_t atom(const QByteArray& name) const;
     QList<quint32> property(xcb_window_t window, const QByteArray& name) const;
+    /// Of a property that isn't a list of numbers.
+    QByteArray bytes(xcb_window_t window, const QByteArray& name) const;
+    /// Lets this connection hear when properties of another program's window change, and when the
+    /// window goes.
+    void follow(xcb_window_t window) const;
     /// The window that offers the selection; none when nobody does.
     xcb_window_t selectionOwner(const QByteArray& name) const;
     /// Where the pointer is, and what is held meanwhile; null when the server has gone.
@@ -58,6 +63,8 @@ public:
 
 private:
     explicit XDisplay(std::shared_ptr<xcb_connection_t> connection);
+    OwnedReply<xcb_get_property_reply_t> readProperty(
+        xcb_window_t window, const QByteArray& name) const;
     void send(xcb_window_t receiver, quint32 events, xcb_window_t window, const QByteArray& type,
         const std::array<quint32, 5>& data) const;
 

@@ -241,7 +241,6 @@ private Q_SLOTS:
         xcb_change_property(display->connection(), XCB_PROP_MODE_REPLACE,
             PanelWatcher::shared().dockingWindow(), display->atom("_NET_SYSTEM_TRAY_COLORS"),
             XCB_ATOM_CARDINAL, 32, dark.size(), dark.data());
-        dockedIcon()->repaint();
         QTRY_VERIFY(!isLight());
         QTRY_VERIFY(isLight());
         panel.terminate();

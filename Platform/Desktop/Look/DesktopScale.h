@@ -1,0 +1,16 @@
+#pragma once
+
+/// Makes windows as large as those of the desktop's own programs. It has to be there before the
+/// application object, and can go when that has been made.
+class DesktopScale {
+public:
+    DesktopScale();
+    /// The programs that this one starts find out for themselves.
+    ~DesktopScale();
+
+    DesktopScale(const DesktopScale&) = delete;
+    DesktopScale& operator=(const DesktopScale&) = delete;
+
+private:
+    bool m_isSet = false;
+};

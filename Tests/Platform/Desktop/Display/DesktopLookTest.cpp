@@ -1,0 +1,205 @@
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/DesktopScale.h"
+#include "Platform/Desktop/Windows/XDisplay.h"
+#include "Tests/Support/Patience.h"
+#include "Tests/Support/SessionBus.h"
+
+#include <QDataStream>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusVariant>
+#include <QTemporaryDir>
+#include <QTest>
+
+/// Plays the desktop's service for settings.
+class Portal : public QObject {
+    Q_OBJECT
+    Q_CLASSINFO("D-Bus Interface", "org.freedesktop.portal.Settings")
+
+public:
+    explicit Portal(uint colorScheme)
+        : m_colorScheme(colorScheme)
+        , m_bus(QDBusConnection::connectToBus(QDBusConnection::SessionBus, "portal"))
+    {
+        m_bus.registerObject(path, this, QDBusConnection::ExportScriptableContents);
+        m_bus.registerService("org.freedesktop.portal.Desktop");
+    }
+
+    void setColorScheme(uint colorScheme)
+    {
+        m_colorScheme = colorScheme;
+        auto change
+            = QDBusMessage::createSignal(path, "org.freedesktop.portal.Settings", "SettingChanged");
+        change << "org.freedesktop.appearance"
+               << "color-scheme" << QVariant::fromValue(QDBusVariant(m_colorScheme));
+        m_bus.send(change);
+    }
+
+public Q_SLOTS:
+    Q_SCRIPTABLE QDBusVariant Read(const QString&, const QString&)
+    {
+        return QDBusVariant(QVariant::fromValue(QDBusVariant(m_colorScheme)));
+    }
+
+private:
+    static constexpr auto path = "/org/freedesktop/portal/desktop";
+
+    uint m_colorScheme;
+    QDBusConnection m_bus;
+};
+
+/// Plays the program that tells all others the desktop's theme and scaling.
+class SettingsProgram {
+public:
+    ~SettingsProgram() { setFontDensity({}); }
+
+    void tell(const QByteArray& theme, int scale)
+    {
+        QByteArray settings;
+        QDataStream stream(&settings, QIODevice::WriteOnly);
+        stream.setByteOrder(QDataStream::LittleEndian);
+        constexpr quint32 count = 3;
+        stream << quint32(0) << quint32(1) << count;
+        writeHead(stream, 2, "Gtk/SomeColor");
+        stream << quint64(0);
+        writeHead(stream, 1, "Net/ThemeName");
+        stream << quint32(theme.size());
+        writeText(stream, theme);
+        writeHead(stream, 0, "Gdk/WindowScalingFactor");
+        stream << qint32(scale);
+        xcb_change_property(m_display.connection(), XCB_PROP_MODE_REPLACE, m_window,
+            m_display.atom("_XSETTINGS_SETTINGS"), m_display.atom("_XSETTINGS_SETTINGS"), 8,
+            quint32(settings.size()), settings.constData());
+        if (!std::exchange(m_isKnown, true))
+            announce();
+        // The server has it when it answers.
+        m_display.pointer();
+    }
+
+    void setFontDensity(const QByteArray& density) const
+    {
+        const auto resources
+            = density.isEmpty() ? QByteArray() : "Xft.antialias:\t1\nXft.dpi:\t" + density + '\n';
+        xcb_change_property(m_display.connection(), XCB_PROP_MODE_REPLACE, m_display.root(),
+            XCB_ATOM_RESOURCE_MANAGER, XCB_ATOM_STRING, 8, quint32(resources.size()),
+            resources.constData());
+        m_display.pointer();
+    }
+
+private:
+    static void writeText(QDataStream& stream, const QByteArray& text)
+    {
+        stream.writeRawData(text.constData(), int(text.size()));
+        for (auto size = text.size(); size % 4 != 0; ++size)
+            stream << quint8(0);
+    }
+    static void writeHead(QDataStream& stream, quint8 kind, const QByteArray& name)
+    {
+        stream << kind << quint8(0) << quint16(name.size());
+        writeText(stream, name);
+        stream << quint32(1);
+    }
+
+    void announce() const
+    {
+        const auto selection = m_display.atom("_XSETTINGS_S0");
+        xcb_set_selection_owner(m_display.connection(), m_window, selection, XCB_CURRENT_TIME);
+        xcb_client_message_event_t message = {};
+        message.response_type = XCB_CLIENT_MESSAGE;
+        message.format = 32;
+        message.window = m_display.root();
+        message.type = m_display.atom("MANAGER");
+        message.data.data32[1] = selection;
+        message.data.data32[2] = m_window;
+        xcb_send_event(m_display.connection(), false, m_display.root(),
+            XCB_EVENT_MASK_STRUCTURE_NOTIFY, reinterpret_cast<const char*>(&message));
+    }
+
+    static xcb_window_t makeWindow(const XDisplay& display)
+    {
+        const auto window = xcb_generate_id(display.connection());
+        xcb_create_window(display.connection(), XCB_COPY_FROM_PARENT, window, display.root(), 0, 0,
+            1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY, XCB_COPY_FROM_PARENT, 0, nullptr);
+        return window;
+    }
+
+    const XDisplay m_display = *XDisplay::open();
+    const xcb_window_t m_window = makeWindow(m_display);
+    bool m_isKnown = false;
+};
+
+/// The windows are as light or dark and as large as those of the desktop.
+class DesktopLookTest : public QObject {
+    Q_OBJECT
+
+private Q_SLOTS:
+    void followsPortalAndTheme()
+    {
+        const QTemporaryDir data;
+        const SessionBus bus(data.path());
+        Portal portal(1);
+
+        auto& appearance = Appearance::shared();
+        appearance.install();
+        QTRY_COMPARE(appearance.scheme(), ColorScheme::Dark);
+        portal.setColorScheme(2);
+        QTRY_COMPARE(appearance.scheme(), ColorScheme::Light);
+        portal.setColorScheme(1);
+        QTRY_COMPARE(appearance.scheme(), ColorScheme::Dark);
+
+        // Without a preference the theme decides, also that of a program which starts only now.
+        portal.setColorScheme(0);
+        QTRY_COMPARE(appearance.scheme(), ColorScheme::Light);
+        SettingsProgram settings;
+        settings.tell("Greyish-dark", 1);
+        QTRY_COMPARE(appearance.scheme(), ColorScheme::Dark);
+        settings.tell("Greyish", 1);
+        QTRY_COMPARE(appearance.scheme(), ColorScheme::Light);
+        const auto theme = data.filePath("themes/Cellar/gtk-3.0");
+        Files::makeFolder(theme);
+        Files::createFile(theme + "/gtk.css",
+            "@define-color base #282a36;\n@define-color theme_bg_color @base;\n");
+        settings.tell("Cellar", 1);
+        QTRY_COMPARE(appearance.scheme(), ColorScheme::Dark);
+        portal.setColorScheme(2);
+        QTRY_COMPARE(appearance.scheme(), ColorScheme::Light);
+    }
+
+    void isAsLargeAsTheDesktop_data()
+    {
+        QTest::addColumn<int>("scale");
+        QTest::addColumn<QByteArray>("fontDensity");
+        QTest::addColumn<QByteArray>("chosenForQt");
+        QTest::addColumn<QByteArray>("expected");
+
+        QTest::newRow("usual") << 1 << QByteArray() << QByteArray() << QByteArray();
+        QTest::newRow("twice") << 2 << QByteArray() << QByteArray() << QByteArray("2");
+        QTest::newRow("Qt enlarges by the fonts")
+            << 2 << QByteArray("192") << QByteArray() << QByteArray();
+        QTest::newRow("Qt enlarges a little")
+            << 2 << QByteArray("120") << QByteArray() << QByteArray("1.6");
+        QTest::newRow("the user wants another")
+            << 2 << QByteArray() << QByteArray("1.5") << QByteArray("1.5");
+    }
+    void isAsLargeAsTheDesktop()
+    {
+        QFETCH(const int, scale);
+        QFETCH(const QByteArray, fontDensity);
+        QFETCH(const QByteArray, chosenForQt);
+        SettingsProgram settings;
+        settings.tell("Greyish", scale);
+        settings.setFontDensity(fontDensity);
+        if (!chosenForQt.isEmpty())
+            qputenv("QT_SCALE_FACTOR", chosenForQt);
+        {
+            const DesktopScale forApplication;
+            QTEST(qgetenv("QT_SCALE_FACTOR"), "expected");
+        }
+        QCOMPARE(qgetenv("QT_SCALE_FACTOR"), chosenForQt);
+        qunsetenv("QT_SCALE_FACTOR");
+    }
+};
+
+QTEST_MAIN(DesktopLookTest)
+#include "DesktopLookTest.moc"
