@@ -9,6 +9,14 @@
 
 namespace {
 
+/// With the letter that opens the menu together with Alt: a Chinese title names it at its end.
+QString withLetter(const QString& title, QChar letter)
+{
+    const auto place = title.indexOf(letter);
+    return place < 0 ? title + QStringLiteral("(&") + letter + ')'
+                     : QString(title).insert(place, '&');
+}
+
 void openInBrowser(const QString& address)
 {
     if (WebsiteURL::isConfigured(address))
@@ -60,10 +68,14 @@ void AppDelegate::setupMainMenu()
     help->addAction(localized("问题反馈"), this, &AppDelegate::openFeedbackPage)
         ->setEnabled(WebsiteURL::isConfigured(WebsiteURL::issues()));
 
-    m_menus.push_back(std::move(application));
-    m_menus.push_back(std::move(edit));
-    m_menus.push_back(std::move(window));
-    m_menus.push_back(std::move(help));
+    const auto add = [this](std::unique_ptr<QMenu> menu, char letter) {
+        menu->setTitle(withLetter(menu->title(), letter));
+        m_menus.push_back(std::move(menu));
+    };
+    add(std::move(application), 'T');
+    add(std::move(edit), 'E');
+    add(std::move(window), 'W');
+    add(std::move(help), 'H');
 
     // Windows without a menu bar obey the same shortcuts.
     connect(&m_windowRules, &WindowRules::activated, this, [this](QWidget* window) {

@@ -62,8 +62,14 @@ MainWindowController& AppDelegate::mainWindowController()
 {
     if (!m_mainWindowController) {
         m_mainWindowController = std::make_unique<MainWindowController>();
+        auto& window = m_mainWindowController->window();
         for (const auto& menu : m_menus)
-            m_mainWindowController->window().menuBar()->addMenu(menu.get());
+            window.menuBar()->addMenu(menu.get());
+        auto* openMenu = new QShortcut(Qt::Key_F10, &window);
+        connect(openMenu, &QShortcut::activated, &window, [this, &window] {
+            window.menuBar()->setActiveAction(m_menus.front()->menuAction());
+            m_menus.front()->setActiveAction(m_menus.front()->actions().first());
+        });
     }
     return *m_mainWindowController;
 }

@@ -244,6 +244,23 @@ private Q_SLOTS:
         QVERIFY(heightBelowTheScreen(controller.window()) <= frame);
     }
 
+    void theMenuBarOpensByKeys()
+    {
+        AppDelegate delegate({});
+        delegate.setupMainMenu();
+        auto& window = delegate.mainWindowController().window();
+        delegate.mainWindowController().showWindow();
+        window.activateWindow();
+        QVERIFY(QTest::qWaitForWindowActive(&window, patience));
+        const auto menus = window.menuBar()->actions();
+        for (const auto& [keys, menu] : { std::pair("F10", 0), { "Alt+E", 1 }, { "Alt+H", 3 } }) {
+            const auto combination = QKeySequence(keys)[0];
+            QTest::keyClick(&window, combination.key(), combination.keyboardModifiers());
+            QTRY_COMPARE(QApplication::activePopupWidget(), menus[menu]->menu());
+            menus[menu]->menu()->close();
+        }
+    }
+
     void editCommandsReachTheFocusedText()
     {
         AppDelegate delegate({});
