@@ -1,6 +1,7 @@
 #include "Platform/Desktop/Dialogs/ApplicationPanel.h"
 
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Dialogs/SearchKeys.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
@@ -86,6 +87,7 @@ public:
         layout->addWidget(m_list);
         layout->addLayout(buttons);
 
+        sendArrowKeys(*m_search, *m_list);
         connect(m_search, &QLineEdit::textChanged, this, &Window::search);
         connect(m_list, &QListWidget::itemDoubleClicked, this, &QDialog::accept);
         connect(m_list, &QListWidget::currentItemChanged, this, &Window::updateButton);

@@ -660,14 +660,21 @@ private Q_SLOTS:
         row("closed", [=](IconGridPicker& picker) { select(picker), picker.close(); }, { "none" });
         row("searched after choosing",
             [=](IconGridPicker& picker) {
-                select(picker), search(picker, "COPY"), UserActs::press(picker, "确定");
+                select(picker), search(picker, "zzz"), UserActs::press(picker, "确定");
             },
             { "none" });
-        row("Return in the search",
+        row("the first hit",
+            [=](IconGridPicker& picker) { search(picker, "COPY"), press(picker, Qt::Key_Return); },
+            { "CopyPath" });
+        row("the next hit",
             [=](IconGridPicker& picker) {
-                search(picker, "copy"), press(picker, Qt::Key_Return);
+                search(picker, "copy"), press(picker, Qt::Key_Right), press(picker, Qt::Key_Return);
+            },
+            { "CopyTo" });
+        row("Return without a hit",
+            [=](IconGridPicker& picker) {
+                search(picker, "zzz"), press(picker, Qt::Key_Return);
                 QVERIFY(picker.isVisible());
-                QCOMPARE(picker.findChild<QListView*>()->model()->rowCount(), 2);
                 picker.reject();
             },
             { "none" });

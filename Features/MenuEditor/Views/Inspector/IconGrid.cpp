@@ -95,6 +95,8 @@ std::optional<QString> IconGrid::selectedIcon() const
     return selected.isEmpty() ? std::nullopt : std::optional(selected.first().data().toString());
 }
 
+void IconGrid::selectFirst() { setCurrentIndex(m_icons->index(0, 0)); }
+
 int IconGrid::columnCount() const { return std::max(1, viewport()->width() / placeSize.width()); }
 
 void IconGrid::fill()

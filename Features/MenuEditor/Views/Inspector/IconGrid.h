@@ -16,6 +16,7 @@ public:
     /// Drops the selection.
     void showSections(const QList<QStringList>& sections);
     std::optional<QString> selectedIcon() const;
+    void selectFirst();
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;

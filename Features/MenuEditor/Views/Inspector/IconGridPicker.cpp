@@ -4,6 +4,7 @@
 #include "Core/Data/SFSymbolCatalog.h"
 #include "Features/MenuEditor/Views/Inspector/IconGrid.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Dialogs/SearchKeys.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
@@ -38,6 +39,7 @@ IconGridPicker::IconGridPicker(const QString& title, const QList<IconPickerCateg
     setWindowTitle(PlainText::windowTitle(title));
     setMinimumSize(420, 400);
     resize(520, 600);
+    sendArrowKeys(*m_searchField, *m_grid);
     m_searchField->installEventFilter(this);
     m_grid->setAccessibleName(title);
     auto* acceptButton = new QPushButton(localized("确定"));
@@ -47,7 +49,7 @@ IconGridPicker::IconGridPicker(const QString& title, const QList<IconPickerCateg
     auto* buttons = new QHBoxLayout;
     buttons->setSpacing(10);
     buttons->addStretch();
-    for (auto* button : { acceptButton, cancelButton }) {
+    for (auto* button : { cancelButton, acceptButton }) {
         button->setFixedWidth(80);
         buttons->addWidget(button);
     }
@@ -107,17 +109,18 @@ void IconGridPicker::search()
             sections << fitting;
     }
     m_grid->showSections(sections);
+    if (!wanted.isEmpty())
+        m_grid->selectFirst();
 }
 
-/// Return searches; the default button would close the window with nothing chosen.
+/// Return takes the first hit. Without one, the default button would close the window with nothing
+/// chosen.
 bool IconGridPicker::eventFilter(QObject* watched, QEvent* event)
 {
     if (event->type() == QEvent::KeyPress) {
         const auto key = static_cast<QKeyEvent*>(event)->key();
-        if (key == Qt::Key_Return || key == Qt::Key_Enter) {
-            search();
+        if ((key == Qt::Key_Return || key == Qt::Key_Enter) && !m_grid->selectedIcon())
             return true;
-        }
     }
     return QDialog::eventFilter(watched, event);
 }

@@ -1,0 +1,43 @@
+#include "Platform/Desktop/Dialogs/SearchKeys.h"
+
+#include <QCoreApplication>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QListView>
+
+namespace {
+
+class ArrowKeys : public QObject {
+public:
+    ArrowKeys(QLineEdit& searchField, QListView& list)
+        : QObject(&searchField)
+        , m_list(list)
+    {
+        searchField.installEventFilter(this);
+    }
+
+    bool eventFilter(QObject*, QEvent* event) override
+    {
+        if (event->type() != QEvent::KeyPress || !moves(static_cast<QKeyEvent&>(*event)))
+            return false;
+        QCoreApplication::sendEvent(&m_list, event);
+        return true;
+    }
+
+private:
+    bool moves(const QKeyEvent& event) const
+    {
+        const auto key = event.key();
+        const bool isSideways = key == Qt::Key_Left || key == Qt::Key_Right;
+        const bool isArrow = isSideways || key == Qt::Key_Up || key == Qt::Key_Down;
+        // In a single column the cursor keeps the other two.
+        const bool isUsed = !isSideways || m_list.viewMode() == QListView::IconMode;
+        return isArrow && isUsed && !(event.modifiers() & ~Qt::KeypadModifier);
+    }
+
+    QListView& m_list;
+};
+
+}
+
+void sendArrowKeys(QLineEdit& searchField, QListView& list) { new ArrowKeys(searchField, list); }
