@@ -17,6 +17,12 @@ void InspectorViewController::showMenuItem(const std::optional<MenuItem>& item)
     m_viewModel.showMenuItem(item);
 }
 
+void InspectorViewController::showSelectedCount(int count)
+{
+    view();
+    m_emptyInspector->showSelectedCount(count);
+}
+
 void InspectorViewController::commitPendingEdits()
 {
     endEditing();

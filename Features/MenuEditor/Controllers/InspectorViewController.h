@@ -13,6 +13,8 @@ public:
 
     InspectorContainerViewModel& viewModel() { return m_viewModel; }
     void showMenuItem(const std::optional<MenuItem>& item);
+    /// Told while the pane shows no item.
+    void showSelectedCount(int count);
     void commitPendingEdits() override;
     void editTitle();
 

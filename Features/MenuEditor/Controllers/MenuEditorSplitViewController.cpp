@@ -268,6 +268,7 @@ void MenuEditorSplitViewController::show(const std::optional<MenuItem>& item)
 {
     m_shownItemId = item ? item->id : std::nullopt;
     m_inspector.showMenuItem(item);
+    m_inspector.showSelectedCount(int(m_designer.designerView().selectedMenuItems().size()));
 }
 
 void MenuEditorSplitViewController::clearInspector()

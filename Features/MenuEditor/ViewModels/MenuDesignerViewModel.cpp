@@ -1,7 +1,6 @@
 #include "Features/MenuEditor/ViewModels/MenuDesignerViewModel.h"
 
 #include "Features/MenuEditor/ViewModels/MenuDataSource.h"
-#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 
 MenuDesignerViewModel::MenuDesignerViewModel()
@@ -37,7 +36,7 @@ void MenuDesignerViewModel::remove(const MenuItem& item)
         return;
     clearInspectorForDeletion.send({});
     m_dataSource->removeMenuItem(item);
-    reload.send({});
+    itemsChanged.send({});
     Log::info("[MenuDesignerViewModel] Removed menu item: '", item.title, "'");
 }
 
@@ -47,7 +46,7 @@ void MenuDesignerViewModel::remove(const QList<MenuItem>& items)
         return;
     clearInspectorForDeletion.send({});
     m_dataSource->removeMenuItems(items);
-    reload.send({});
+    itemsChanged.send({});
     Log::info("[MenuDesignerViewModel] Batch removed ", items.size(), " menu items");
 }
 
@@ -57,11 +56,9 @@ void MenuDesignerViewModel::reset(const MenuItem& item)
         return;
     clearInspectorForDeletion.send({});
     const auto resetItem = m_dataSource->resetMenuItem(item);
-    if (!resetItem) {
-        error.send(localized("重置失败，请重试。"));
+    itemsChanged.send({});
+    if (!resetItem)
         return;
-    }
-    reload.send({});
     didResetMenuItem.send(*resetItem);
     Log::info("[MenuDesignerViewModel] Reset menu item to default: '", resetItem->title, "'");
 }

@@ -31,10 +31,11 @@ public:
     /// The item that the inspector shows is about to change or to go.
     const Subject<std::monostate> clearInspectorForDeletion;
     const Subject<MenuItem> didResetMenuItem;
+    /// A search shows other rows, with all groups open.
     const Subject<std::monostate> reload;
+    /// Items were removed or reset, or should have been.
+    const Subject<std::monostate> itemsChanged;
     const Subject<std::monostate> restoreDefaultsConfirmation;
-    /// In the words the user reads.
-    const Subject<QString> error;
 
 private:
     void search(const QString& text);

@@ -242,6 +242,12 @@ private Q_SLOTS:
         QTest::newRow("off, with all in it") << QStringList { "Ctrl+D" } << "G(ab)cd" << "G" << "Gab";
         QTest::newRow("on again") << QStringList { "Ctrl+D", "Ctrl+D" } << "G(ab)cd" << "G" << "";
         QTest::newRow("another shortcut") << QStringList { "Ctrl+Shift+D" } << "G(ab)cd" << "G" << "";
+        QTest::newRow("down past the next") << QStringList { "Alt+Down" } << "cG(ab)d" << "G" << "";
+        QTest::newRow("up into the open group") << QStringList { "Down", "Down", "Down", "Alt+Up", "Alt+Up" } << "G(acb)d" << "c" << "";
+        QTest::newRow("up past the closed group") << QStringList { "Left", "Down", "Alt+Up" } << "cG(ab)d" << "c" << "";
+        QTest::newRow("several, out of the group") << QStringList { "Down", "Shift+Down", "Alt+Down", "Alt+Down" } << "Gcabd" << "ab" << "";
+        QTest::newRow("not beyond the top") << QStringList { "Alt+Up" } << "G(ab)cd" << "G" << "";
+        QTest::newRow("removal leaves groups closed") << QStringList { "Left", "Down", "Delete", "Down" } << "G(ab)d" << "d" << "";
         // clang-format on
     }
     void keysWorkOnTheSelection()
@@ -343,6 +349,27 @@ private Q_SLOTS:
         QCOMPARE(offered(MenuDisplayType::ContextMenu).size(), 8);
         QCOMPARE(offered(MenuDisplayType::StatusBarMenu),
             QStringList({ "打开文件夹", "脚本", "子菜单", "分隔线" }));
+    }
+
+    /// A renamed row stays in sight until the next search.
+    void dropsLandAtTheLineAfterARename()
+    {
+        const LetteredMenu menu("abcd", MenuDisplayType::ContextMenu);
+        const auto rename = [&](const QString& title, const QString& newTitle) {
+            auto item = *menu.item(title);
+            item.title = newTitle;
+            QVERIFY(menu.source->updateMenuItem(item));
+        };
+        rename("c", "ca");
+        rename("d", "da");
+        MenuDesignerView designer(MenuDisplayType::ContextMenu);
+        designer.setDataSource(menu.source);
+        designer.viewModel().searchTextInput.send("a");
+        rename("ca", "c");
+        const auto dragged
+            = DragPayload::ofItem(*menu.item("da")->id, MenuDisplayType::ContextMenu);
+        QVERIFY(designer.acceptDrop({ dragged }, {}, 1));
+        QCOMPARE(menu.letters(), "abdac");
     }
 
     void aSearchHidesRowsButKeepsPlaces_data()

@@ -1,6 +1,7 @@
 #include "Core/Data/MenuTemplateManager.h"
 #include "Features/MenuEditor/ViewModels/MenuDataSource.h"
 #include "Features/MenuEditor/Views/Designer/MenuDesignerModel.h"
+#include "Features/MenuEditor/Views/Designer/MenuDesignerOutline.h"
 #include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
 #include "Features/MenuEditor/Views/Designer/MenuDropResolver.h"
 #include "Features/MenuEditor/Views/DragPayload.h"
@@ -81,15 +82,25 @@ QList<MenuItem> MenuDesignerView::draggedItems(const QStringList& lines) const
     return dataSource()->outermostItems(items);
 }
 
+QList<MenuItem> MenuDesignerView::shownChildren(const std::optional<MenuItem>& parent) const
+{
+    const auto parentRow = parent ? m_model->row(*parent->id) : QModelIndex();
+    QList<MenuItem> children;
+    for (int position = 0; position < m_model->rowCount(parentRow); ++position) {
+        MenuItem child;
+        child.id = m_model->index(position, 0, parentRow).internalId();
+        children.append(child);
+    }
+    return children;
+}
+
 MenuDesignerView::Landing MenuDesignerView::landing(
     const std::optional<MenuItem>& target, int childIndex, const QList<MenuItem>& movedItems) const
 {
     const auto items = dataSource()->allMenuItems();
-    if (dataSource()->isFiltering() && childIndex != onTheRow) {
-        const auto displayed = target ? dataSource()->displayedChildren(*target->id)
-                                      : dataSource()->displayedTopLevelItems();
+    if (childIndex != onTheRow) {
         childIndex = MenuDropResolver::dataSourceIndex(
-            childIndex, displayed, items, target ? target->id : std::nullopt);
+            childIndex, shownChildren(target), items, target ? target->id : std::nullopt);
     }
     QSet<qint64> movedIds;
     for (const auto& item : movedItems)
@@ -104,6 +115,31 @@ void MenuDesignerView::moveItems(const QList<MenuItem>& items, const Landing& la
     showPlaced(items, landing.parent);
     Log::info("[MenuDesignerView] Drag & drop completed: moved ", items.size(),
         " item(s) to parent=", titleOf(landing.parent), " at index=", landing.index);
+}
+
+void MenuDesignerView::moveSelection(int step)
+{
+    const auto items = dataSource()->outermostItems(selectedMenuItems());
+    const bool isUp = step < 0;
+    const auto row = m_model->row(*(isUp ? items.first() : items.last()).id);
+    const auto neighbour = row.siblingAtRow(row.row() + step);
+    const auto item = menuItem(neighbour);
+    const bool isOpenGroup = item && item->isSubmenu()
+        && (m_outline->isExpanded(neighbour) || !m_model->hasChildren(neighbour));
+
+    auto parent = row.parent();
+    int gap = row.row() + (isUp ? -1 : 2);
+    if (isOpenGroup) {
+        parent = neighbour;
+        gap = isUp ? m_model->rowCount(neighbour) : 0;
+    } else if (!neighbour.isValid()) {
+        if (!parent.isValid())
+            return;
+        gap = parent.row() + (isUp ? 0 : 1);
+        parent = parent.parent();
+    }
+    moveItems(items, landing(menuItem(parent), gap, items));
+    m_outline->scrollTo(m_outline->currentIndex());
 }
 
 bool MenuDesignerView::insertGroup(

@@ -10,7 +10,6 @@
 #include "Features/MenuEditor/Views/Designer/OutlineCell.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Desktop/Dialogs/Alert.h"
 
 #include <QKeyEvent>
 #include <QMenu>
@@ -99,15 +98,7 @@ void MenuDesignerView::setupBindings()
     m_viewModel.clearInspectorForDeletion.subscribe([this](auto) { m_isInspectorEmptied = true; })
         .disposedBy(disposeBag);
     m_viewModel.reload.subscribe([this](auto) { reloadAndExpandAll(); }).disposedBy(disposeBag);
-    m_viewModel.error
-        .subscribe([this](const QString& text) {
-            const Alert alert {
-                .message = localized("错误"), .detail = text, .style = Alert::Style::Critical
-            };
-            alert.ask(this);
-            if (std::exchange(m_isInspectorEmptied, false))
-                sendSelection();
-        })
+    m_viewModel.itemsChanged.subscribe([this](auto) { reloadRestoringExpansion(); })
         .disposedBy(disposeBag);
     // An imported icon may be one that was missing in other rows as well.
     distributedNotificationStream(Notifications::settingDidChanged)
@@ -303,6 +294,10 @@ bool MenuDesignerView::handleKey(const QKeyEvent& event)
         removeSelection();
     else if (event.key() == Qt::Key_D && event.modifiers() == Qt::ControlModifier)
         toggleEnabled(*item);
+    else if (event.key() == Qt::Key_Up && event.modifiers() == Qt::AltModifier)
+        moveSelection(-1);
+    else if (event.key() == Qt::Key_Down && event.modifiers() == Qt::AltModifier)
+        moveSelection(1);
     else
         return false;
     return true;

@@ -112,8 +112,12 @@ private:
     };
     Landing landing(const std::optional<MenuItem>& target, int childIndex,
         const QList<MenuItem>& movedItems = {}) const;
+    /// What the outline shows below it, which a rename may have taken out of the search.
+    QList<MenuItem> shownChildren(const std::optional<MenuItem>& parent) const;
     QList<MenuItem> draggedItems(const QStringList& lines) const;
     void moveItems(const QList<MenuItem>& items, const Landing& landing);
+    /// By a row up or down: past its neighbour, into an open group, out of its own.
+    void moveSelection(int step);
     bool insertGroup(
         MenuGroup group, const MenuTemplateManager::Templates& templates, const Landing& landing);
     void insertTemplates(const MenuTemplateManager::Templates& templates, const Landing& landing);

@@ -7,4 +7,5 @@ class EmptyInspectorView : public EmptyStateView {
     Q_OBJECT
 public:
     explicit EmptyInspectorView(QWidget* parent = nullptr);
+    void showSelectedCount(int count);
 };
