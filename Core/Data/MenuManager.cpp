@@ -185,94 +185,113 @@ QList<MenuItem> MenuManager::save(QList<MenuItem> items)
 {
     if (items.isEmpty())
         return {};
-    const auto now = currentTime();
-    QList<qint64> missing;
-    m_database.write([&](SQLite::Database& database) {
-        for (auto& item : items) {
-            item.updatedAt = now;
-            if (!item.id)
-                item.insert(database);
-            else if (!item.update(database))
-                missing.append(*item.id);
-        }
+    const auto changed = m_database.write([&](SQLite::Database& database) {
+        const auto before = database.getTotalChanges();
+        items = save(database, items);
+        return database.getTotalChanges() - before;
     });
-    if (!missing.isEmpty())
-        Log::debug(
-            "[MenuManager] Update skipped (row may be deleted): no row with id ", joined(missing));
-    if (missing.size() < items.size())
+    if (changed > 0)
         notifyChange();
     return items;
 }
 
 void MenuManager::updateOrders(const QList<std::pair<qint64, int>>& orders)
 {
-    m_database.write([&](SQLite::Database& database) {
-        for (const auto& [id, order] : orders)
-            Sql::execute(database,
-                "UPDATE menu_items SET sort_order = ?, updated_at = ? WHERE id = ?", order,
-                currentSecond(), id);
-    });
-    Log::info("[MenuManager] Updated ", orders.size(), " menu item orders");
-    notifyChange();
+    change([&](SQLite::Database& database) { updateOrders(database, orders); });
 }
 
-void MenuManager::remove(qint64 id)
-{
-    m_database.write([&](SQLite::Database& database) {
-        Sql::execute(database, "DELETE FROM menu_items WHERE id = ?", id);
-    });
-    notifyChange();
-}
+void MenuManager::remove(qint64 id) { remove(QList { id }); }
 
 void MenuManager::remove(const QList<qint64>& ids)
 {
-    if (ids.isEmpty())
-        return;
-    m_database.write([&](SQLite::Database& database) {
-        for (const auto id : ids)
-            Sql::execute(database, "DELETE FROM menu_items WHERE id = ?", id);
-    });
-    Log::info("[MenuManager] Batch deleted ", ids.size(), " menu items: ids=", joined(ids));
-    notifyChange();
+    change([&](SQLite::Database& database) { remove(database, ids); });
 }
 
 void MenuManager::restore(const QList<MenuItem>& items)
 {
-    if (items.isEmpty())
-        return;
-    QList<qint64> ids;
-    m_database.write([&](SQLite::Database& database) {
-        for (auto item : items) {
-            item.insert(database);
-            ids.append(*item.id);
-        }
-    });
-    Log::info("[MenuManager] Restored ", ids.size(), " menu item(s): ids=", joined(ids));
-    notifyChange();
+    change([&](SQLite::Database& database) { restore(database, items); });
 }
 
 MenuItem MenuManager::resetToTemplate(qint64 itemId)
 {
-    const auto reset = m_database.write([&](SQLite::Database& database) {
-        const auto unreadable = failure(localized("重置后无法读取菜单项。"));
-        const auto item = itemWithId(database, itemId);
-        if (!item)
-            throw unreadable;
-        if (!item->templateId)
-            throw failure(localized("该菜单项没有来源模板，无默认配置可恢复。"));
-        const auto menuTemplate = templateWithId(database, *item->templateId);
-        if (!menuTemplate)
-            throw templateIsMissing();
-        itemAsInTemplate(*item, *menuTemplate).update(database);
-        const auto stored = itemWithId(database, itemId);
-        if (!stored)
-            throw unreadable;
-        return *stored;
-    });
-    Log::info("[MenuManager] Reset menu item to template default: id=", itemId,
-        ", templateId=", *reset.templateId);
-    notifyChange();
+    MenuItem reset;
+    change([&](SQLite::Database& database) { reset = resetToTemplate(database, itemId); });
     return reset;
+}
+
+void MenuManager::change(const std::function<void(SQLite::Database&)>& changes)
+{
+    m_database.write(changes);
+    notifyChange();
+}
+
+QList<MenuItem> MenuManager::save(SQLite::Database& database, QList<MenuItem> items)
+{
+    const auto now = currentTime();
+    QList<qint64> missing;
+    for (auto& item : items) {
+        item.updatedAt = now;
+        if (!item.id)
+            item.insert(database);
+        else if (!item.update(database))
+            missing.append(*item.id);
+    }
+    if (!missing.isEmpty())
+        Log::debug(
+            "[MenuManager] Update skipped (row may be deleted): no row with id ", joined(missing));
+    return items;
+}
+
+void MenuManager::updateOrders(
+    SQLite::Database& database, const QList<std::pair<qint64, int>>& orders)
+{
+    if (orders.isEmpty())
+        return;
+    for (const auto& [id, order] : orders)
+        Sql::execute(database, "UPDATE menu_items SET sort_order = ?, updated_at = ? WHERE id = ?",
+            order, currentSecond(), id);
+    Log::info("[MenuManager] Updated ", orders.size(), " menu item orders");
+}
+
+void MenuManager::remove(SQLite::Database& database, const QList<qint64>& ids)
+{
+    if (ids.isEmpty())
+        return;
+    for (const auto id : ids)
+        Sql::execute(database, "DELETE FROM menu_items WHERE id = ?", id);
+    Log::info("[MenuManager] Deleted ", ids.size(), " menu items: ids=", joined(ids));
+}
+
+void MenuManager::restore(SQLite::Database& database, const QList<MenuItem>& items)
+{
+    if (items.isEmpty())
+        return;
+    QList<qint64> ids;
+    for (auto item : items) {
+        item.insert(database);
+        ids.append(*item.id);
+    }
+    Log::info("[MenuManager] Restored ", ids.size(), " menu item(s): ids=", joined(ids));
+}
+
+MenuItem MenuManager::resetToTemplate(SQLite::Database& database, qint64 itemId)
+{
+    const auto unreadable = failure(localized("重置后无法读取菜单项。"));
+    const auto item = itemWithId(database, itemId);
+    if (!item)
+        throw unreadable;
+    if (!item->templateId)
+        throw failure(localized("该菜单项没有来源模板，无默认配置可恢复。"));
+    const auto menuTemplate = templateWithId(database, *item->templateId);
+    if (!menuTemplate)
+        throw templateIsMissing();
+    itemAsInTemplate(*item, *menuTemplate).update(database);
+    const auto stored = itemWithId(database, itemId);
+    if (!stored)
+        throw unreadable;
+    Log::info("[MenuManager] Reset menu item to template default: id=", itemId,
+        ", templateId=", *stored->templateId);
+    return *stored;
 }
 
 void MenuManager::createMenuItemsForPlugin(const QString& pluginId)

@@ -2,6 +2,7 @@
 
 #include "Core/Data/MenuTree.h"
 
+#include <functional>
 #include <memory>
 #include <utility>
 
@@ -40,6 +41,17 @@ public:
     void restore(const QList<MenuItem>& items);
     /// Sets an item back to what its template says; its place in the menu stays.
     MenuItem resetToTemplate(qint64 itemId);
+
+    /// Several changes that belong together, made with the functions below: all of them or, when
+    /// something is thrown, none.
+    void change(const std::function<void(SQLite::Database&)>& changes);
+    // Part of the caller's transaction, who also tells of the change.
+    static QList<MenuItem> save(SQLite::Database& database, QList<MenuItem> items);
+    static void updateOrders(
+        SQLite::Database& database, const QList<std::pair<qint64, int>>& orders);
+    static void remove(SQLite::Database& database, const QList<qint64>& ids);
+    static void restore(SQLite::Database& database, const QList<MenuItem>& items);
+    static MenuItem resetToTemplate(SQLite::Database& database, qint64 itemId);
 
     /// Puts the plugin's templates into the menus.
     void createMenuItemsForPlugin(const QString& pluginId);

@@ -3,11 +3,12 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 
-bool MenuDataSource::performWrite(const QString& actionName, const std::function<void()>& body)
+bool MenuDataSource::performWrite(
+    const QString& actionName, const std::function<void(SQLite::Database&)>& body)
 {
     const auto snapshot = m_rows;
     try {
-        body();
+        m_menuManager.change(body);
     } catch (...) {
         const auto error = std::current_exception();
         Log::error("[MenuDataSource] ", actionName, " failed: ", error);
@@ -62,10 +63,10 @@ bool MenuDataSource::restore(Rows snapshot, qsizetype firstSwitch, const QString
         return true;
     }
 
-    const bool isDone = performWrite(actionName, [&] {
-        m_menuManager.restore(missing);
-        m_menuManager.save(changed);
-        m_menuManager.remove(surplusIds);
+    const bool isDone = performWrite(actionName, [&](SQLite::Database& database) {
+        MenuManager::restore(database, missing);
+        MenuManager::save(database, changed);
+        MenuManager::remove(database, surplusIds);
     });
     Log::info("[MenuDataSource:", m_location, "] ", activity, " '", actionName, "': +",
         missing.size(), " ~", changed.size(), " -", surplusIds.size());
@@ -75,7 +76,9 @@ bool MenuDataSource::restore(Rows snapshot, qsizetype firstSwitch, const QString
 void MenuDataSource::removeMenuItem(const MenuItem& item)
 {
     const auto ids = subtree({ item }).values();
-    if (!ids.isEmpty() && performWrite("删除菜单项", [&] { m_menuManager.remove(ids); }))
+    if (!ids.isEmpty() && performWrite("删除菜单项", [&](SQLite::Database& database) {
+            MenuManager::remove(database, ids);
+        }))
         Log::info(
             "[MenuDataSource] Removed menu item and ", ids.size() - 1, " children: ", item.title);
 }
@@ -83,7 +86,9 @@ void MenuDataSource::removeMenuItem(const MenuItem& item)
 void MenuDataSource::removeMenuItems(const QList<MenuItem>& items)
 {
     const auto ids = subtree(items).values();
-    if (!ids.isEmpty() && performWrite("批量删除菜单项", [&] { m_menuManager.remove(ids); }))
+    if (!ids.isEmpty() && performWrite("批量删除菜单项", [&](SQLite::Database& database) {
+            MenuManager::remove(database, ids);
+        }))
         Log::info("[MenuDataSource] Batch removed ", ids.size(), " menu items");
 }
 
@@ -93,7 +98,10 @@ bool MenuDataSource::updateMenuItem(const MenuItem& item)
         return false;
     auto stored = item;
     stored.menuLocation = m_location;
-    if (!performWrite("修改菜单项", [&] { stored = m_menuManager.save(stored); }))
+    const auto save = [&](SQLite::Database& database) {
+        stored = MenuManager::save(database, { stored }).first();
+    };
+    if (!performWrite("修改菜单项", save))
         return false;
     // Another process may have deleted it meanwhile.
     if (!menuItem(*stored.id))
@@ -107,7 +115,10 @@ std::optional<MenuItem> MenuDataSource::resetMenuItem(const MenuItem& item)
     if (!item.id)
         return std::nullopt;
     std::optional<MenuItem> reset;
-    if (!performWrite("重置菜单项", [&] { reset = m_menuManager.resetToTemplate(*item.id); }))
+    const auto resetItem = [&](SQLite::Database& database) {
+        reset = MenuManager::resetToTemplate(database, *item.id);
+    };
+    if (!performWrite("重置菜单项", resetItem))
         return std::nullopt;
     Log::info("[MenuDataSource] Reset menu item to default: ", reset->title);
     return reset;

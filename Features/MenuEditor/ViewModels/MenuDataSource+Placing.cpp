@@ -10,6 +10,11 @@ std::optional<qint64> idOf(const std::optional<MenuItem>& parent)
     return parent ? parent->id : std::nullopt;
 }
 
+std::optional<MenuItem> firstOf(const QList<MenuItem>& items)
+{
+    return items.isEmpty() ? std::nullopt : std::optional(items.first());
+}
+
 QStringList titles(const QList<MenuItem>& items)
 {
     QStringList titles;
@@ -26,37 +31,52 @@ QString placeName(const std::optional<qint64>& parentId)
 }
 
 std::optional<MenuItem> MenuDataSource::addMenuItem(
-    MenuItem item, const std::optional<MenuItem>& parent)
+    const MenuItem& item, const std::optional<MenuItem>& parent)
 {
-    item.menuLocation = m_location;
-    item.parentMenuId = idOf(parent);
-    item.sortOrder = 0;
-    // Orders may have gaps.
-    for (const auto& sibling : siblings(item.parentMenuId))
-        item.sortOrder = std::max(item.sortOrder, sibling.sortOrder + 1);
+    return firstOf(addMenuItems({ item }, parent));
+}
 
-    if (!performWrite("添加菜单项", [&] { item = m_menuManager.save(item); }))
-        return std::nullopt;
-    Log::info("[MenuDataSource] Added menu item: ", item.title);
-    return item;
+QList<MenuItem> MenuDataSource::addMenuItems(
+    QList<MenuItem> items, const std::optional<MenuItem>& parent)
+{
+    int order = 0;
+    // Orders may have gaps.
+    for (const auto& sibling : siblings(idOf(parent)))
+        order = std::max(order, sibling.sortOrder + 1);
+    for (auto& item : items) {
+        item.menuLocation = m_location;
+        item.parentMenuId = idOf(parent);
+        item.sortOrder = order++;
+    }
+    const auto save
+        = [&](SQLite::Database& database) { items = MenuManager::save(database, items); };
+    if (items.isEmpty() || !performWrite("添加菜单项", save))
+        return {};
+    Log::info("[MenuDataSource] Added ", items.size(), " menu item(s): ", titles(items));
+    return items;
 }
 
 std::optional<MenuItem> MenuDataSource::insertMenuItem(
     const MenuItem& item, int index, const std::optional<MenuItem>& parent)
 {
-    const auto stored = insertMenuItems({ item }, index, parent);
-    return stored.isEmpty() ? std::nullopt : std::optional(stored.first());
+    return firstOf(insertMenuItems({ item }, index, parent));
 }
 
 std::optional<MenuItem> MenuDataSource::insertMenuItemAfter(
     const MenuItem& item, const MenuItem& reference)
+{
+    return firstOf(insertMenuItemsAfter({ item }, reference));
+}
+
+QList<MenuItem> MenuDataSource::insertMenuItemsAfter(
+    const QList<MenuItem>& items, const MenuItem& reference)
 {
     const auto loaded = reference.id ? menuItem(*reference.id) : std::nullopt;
     const auto parentId = (loaded ? *loaded : reference).parentMenuId;
     const auto siblings = this->siblings(parentId);
     const auto place = std::ranges::find(siblings, reference.id, &MenuItem::id);
     const auto index = place == siblings.end() ? siblings.size() : place - siblings.begin() + 1;
-    return insertMenuItem(item, index, parentId ? menuItem(*parentId) : std::nullopt);
+    return insertMenuItems(items, int(index), parentId ? menuItem(*parentId) : std::nullopt);
 }
 
 QList<MenuItem> MenuDataSource::insertMenuItems(
@@ -64,6 +84,42 @@ QList<MenuItem> MenuDataSource::insertMenuItems(
 {
     if (items.isEmpty())
         return {};
+    const auto orders = makeRoom(items, index, parent);
+    const bool isDone = performWrite("插入菜单项", [&](SQLite::Database& database) {
+        MenuManager::updateOrders(database, orders);
+        items = MenuManager::save(database, items);
+    });
+    if (!isDone)
+        return {};
+    Log::info("[MenuDataSource] Inserted ", items.size(), " menu item(s) at index ",
+        items.first().sortOrder, ": ", titles(items));
+    return items;
+}
+
+std::optional<MenuItem> MenuDataSource::insertSubmenu(const MenuItem& submenu,
+    QList<MenuItem> children, int index, const std::optional<MenuItem>& parent)
+{
+    QList<MenuItem> stored { submenu };
+    const auto orders = makeRoom(stored, index, parent);
+    const bool isDone = performWrite("插入菜单项", [&](SQLite::Database& database) {
+        MenuManager::updateOrders(database, orders);
+        stored = MenuManager::save(database, stored);
+        for (int i = 0; i < children.size(); ++i) {
+            children[i].menuLocation = m_location;
+            children[i].parentMenuId = stored.first().id;
+            children[i].sortOrder = i;
+        }
+        MenuManager::save(database, children);
+    });
+    if (!isDone)
+        return std::nullopt;
+    Log::info("[MenuDataSource] Inserted submenu ", submenu.title, " with ", titles(children));
+    return stored.first();
+}
+
+MenuDataSource::Orders MenuDataSource::makeRoom(
+    QList<MenuItem>& items, int index, const std::optional<MenuItem>& parent) const
+{
     const auto siblings = this->siblings(idOf(parent));
     const auto count = int(items.size());
     const auto first = std::clamp(index, 0, int(siblings.size()));
@@ -78,17 +134,7 @@ QList<MenuItem> MenuDataSource::insertMenuItems(
         if (siblings[i].sortOrder != order)
             orders.append({ *siblings[i].id, order });
     }
-
-    const bool isDone = performWrite("插入菜单项", [&] {
-        if (!orders.isEmpty())
-            m_menuManager.updateOrders(orders);
-        items = m_menuManager.save(items);
-    });
-    if (!isDone)
-        return {};
-    Log::info(
-        "[MenuDataSource] Inserted ", count, " menu item(s) at index ", first, ": ", titles(items));
-    return items;
+    return orders;
 }
 
 void MenuDataSource::moveMenuItem(
@@ -129,9 +175,9 @@ void MenuDataSource::moveMenuItems(
     for (int i = 0; i < siblings.size(); ++i)
         orders.append({ *siblings[i].id, i });
 
-    const bool isDone = performWrite("移动菜单项", [&] {
-        m_menuManager.updateOrders(orders);
-        m_menuManager.save(newcomers);
+    const bool isDone = performWrite("移动菜单项", [&](SQLite::Database& database) {
+        MenuManager::updateOrders(database, orders);
+        MenuManager::save(database, newcomers);
     });
     const auto moved = moving.size() == 1 ? "menu item '" + moving.first().title + '\''
                                           : QString::number(moving.size()) + " menu items";

@@ -61,6 +61,13 @@ QList<MenuItem> MenuDataSource::displayedChildren(qint64 parentId) const
     return records((isFiltering() ? m_filteredSubmenuMap : m_submenuMap).value(parentId));
 }
 
+bool MenuDataSource::isDisplayed(const MenuItem& item) const
+{
+    const auto displayed
+        = item.parentMenuId ? displayedChildren(*item.parentMenuId) : displayedTopLevelItems();
+    return std::ranges::find(displayed, item.id, &MenuItem::id) != displayed.end();
+}
+
 QList<MenuItem> MenuDataSource::siblings(const std::optional<qint64>& parentId) const
 {
     return records(parentId ? m_submenuMap.value(*parentId) : m_topLevelItems);

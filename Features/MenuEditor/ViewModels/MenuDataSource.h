@@ -28,6 +28,7 @@ public:
     /// What the search lets through; everything without one.
     QList<MenuItem> displayedTopLevelItems() const;
     QList<MenuItem> displayedChildren(qint64 parentId) const;
+    bool isDisplayed(const MenuItem& item) const;
     /// The same whatever is searched for; of the top level without a parent.
     QList<MenuItem> siblings(const std::optional<qint64>& parentId) const;
     std::optional<MenuItem> menuItem(qint64 id) const;
@@ -48,12 +49,18 @@ public:
     // a search hides. The stored items are answered, none when the change failed.
 
     /// As the last of its siblings.
-    std::optional<MenuItem> addMenuItem(MenuItem item, const std::optional<MenuItem>& parent = {});
+    std::optional<MenuItem> addMenuItem(
+        const MenuItem& item, const std::optional<MenuItem>& parent = {});
+    QList<MenuItem> addMenuItems(QList<MenuItem> items, const std::optional<MenuItem>& parent = {});
     std::optional<MenuItem> insertMenuItem(
         const MenuItem& item, int index, const std::optional<MenuItem>& parent);
     std::optional<MenuItem> insertMenuItemAfter(const MenuItem& item, const MenuItem& reference);
     QList<MenuItem> insertMenuItems(
         QList<MenuItem> items, int index, const std::optional<MenuItem>& parent);
+    QList<MenuItem> insertMenuItemsAfter(const QList<MenuItem>& items, const MenuItem& reference);
+    /// A new submenu together with what lies in it.
+    std::optional<MenuItem> insertSubmenu(const MenuItem& submenu, QList<MenuItem> children,
+        int index, const std::optional<MenuItem>& parent);
     /// The index counts the siblings without the moving items.
     void moveMenuItem(const MenuItem& item, const std::optional<MenuItem>& parent, int index);
     void moveMenuItems(
@@ -90,7 +97,12 @@ private:
     static QList<MenuItem> records(const Rows& rows);
     QSet<qint64> subtree(const QList<MenuItem>& items) const;
 
-    bool performWrite(const QString& actionName, const std::function<void()>& body);
+    /// Places the items and answers the new orders of those beside them.
+    Orders makeRoom(QList<MenuItem>& items, int index, const std::optional<MenuItem>& parent) const;
+
+    /// The body is one transaction: a change is stored whole or not at all.
+    bool performWrite(
+        const QString& actionName, const std::function<void(SQLite::Database&)>& body);
     /// With the plugins as those switches that followed the snapshot have left them.
     bool restore(Rows snapshot, qsizetype firstSwitch, const QString& actionName);
 

@@ -268,6 +268,14 @@ private Q_SLOTS:
         QCOMPARE(menu.outline(), "A G[B]");
         QVERIFY(menu.tree.addMenuItem(menu.item("X")));
         QCOMPARE(failures.size(), 3);
+
+        // The new order is stored before the item that moves.
+        menu.execute("CREATE TRIGGER refuse_change BEFORE UPDATE OF title ON menu_items "
+                     "BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+        const auto unmoved = menu.rows();
+        menu.tree.moveMenuItem(menu.item("B"), {}, 0);
+        QCOMPARE(failures.size(), 4);
+        QCOMPARE(menu.rows(), unmoved);
     }
 
     void placing_data()

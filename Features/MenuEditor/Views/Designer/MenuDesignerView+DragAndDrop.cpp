@@ -147,13 +147,15 @@ bool MenuDesignerView::insertGroup(
 {
     auto submenu = defaultMenuItem(ActionType::submenu);
     submenu.title = storedTitle(group);
-    const auto stored = dataSource()->insertMenuItem(submenu, landing.index, landing.parent);
+    QList<MenuItem> children;
+    for (const auto& menuTemplate : templates)
+        children.append(menuTemplate->makeMenuItem());
+    const auto stored
+        = dataSource()->insertSubmenu(submenu, children, landing.index, landing.parent);
     if (!stored) {
         Log::error("[MenuDesignerView] Failed to create submenu group '", submenu.title, "'");
         return false;
     }
-    for (const auto& menuTemplate : templates)
-        dataSource()->addMenuItem(menuTemplate->makeMenuItem(), stored);
     m_expandedIds.insert(*stored->id);
     showPlaced({ *stored }, landing.parent);
     Log::info("[MenuDesignerView] Created submenu '", submenu.title, "' with ", templates.size(),
