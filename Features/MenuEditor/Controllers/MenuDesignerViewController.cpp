@@ -105,22 +105,17 @@ void MenuDesignerViewController::updateDisabledHint()
 void MenuDesignerViewController::addTemplates(const MenuTemplateManager::Templates& templates)
 {
     const auto selected = designerView().selectedMenuItem();
-    std::optional<MenuItem> lastAdded;
-    for (const auto& menuTemplate : templates) {
-        const auto item = menuTemplate->makeMenuItem();
-        const auto added = !selected || selected->isSubmenu()
-            ? dataSource()->addMenuItem(item, selected)
-            : dataSource()->insertMenuItemAfter(item, lastAdded.value_or(*selected));
-        if (added)
-            lastAdded = added;
-        Log::info("[MenuDesignerViewController] Added template '", menuTemplate->title, "' to ",
-            name(m_menuType), " menu");
-    }
-    m_designerView->reloadRestoringExpansion();
-    if (selected)
-        selectMenuItem(*selected->id);
-    if (lastAdded)
-        m_designerView->reveal(*lastAdded);
+    QList<MenuItem> items;
+    for (const auto& menuTemplate : templates)
+        items.append(menuTemplate->makeMenuItem());
+    const auto added = !selected || selected->isSubmenu()
+        ? dataSource()->addMenuItems(items, selected)
+        : dataSource()->insertMenuItemsAfter(items, *selected);
+    if (added.isEmpty())
+        return;
+    m_designerView->showAdded(added);
+    Log::info("[MenuDesignerViewController] Added ", added.size(), " template(s) to ",
+        name(m_menuType), " menu");
 }
 
 void MenuDesignerViewController::selectMenuItem(qint64 id)

@@ -96,9 +96,12 @@ void MenuEditorSplitViewController::followDesigner()
     designer.itemSelected.subscribe([this](const auto& item) { show(item); })
         .disposedBy(m_disposeBag);
     designer.nameWanted
-        .subscribe([this](auto) {
+        .subscribe([this](qint64 id) {
             // The form is on its way.
-            MainQueue::post(QPointer<const QObject>(this), [this] { m_inspector.editTitle(); });
+            MainQueue::post(QPointer<const QObject>(this), [this, id] {
+                if (m_shownItemId == id)
+                    m_inspector.editTitle();
+            });
         })
         .disposedBy(m_disposeBag);
     designer.clearInspectorForDeletion.subscribe([this](auto) { clearInspector(); })

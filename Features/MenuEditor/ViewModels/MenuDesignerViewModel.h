@@ -24,8 +24,8 @@ public:
     const Subject<MenuItem> resetMenuItemToDefault;
     /// The selected row's item; none for no row and for several.
     const Subject<std::optional<MenuItem>> itemSelected;
-    /// The selected item is new and still has the name of its kind.
-    const Subject<std::monostate> nameWanted;
+    /// The id of a new item, which still has the name of its kind.
+    const Subject<qint64> nameWanted;
 
     // For those around it.
     /// The item that the inspector shows is about to change or to go.

@@ -1,4 +1,5 @@
 #include "Common/Views/OutlineView.h"
+#include "Common/Views/SearchField.h"
 #include "Core/Actions/MenuBuilder.h"
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/MenuContext.h"
@@ -111,6 +112,7 @@ struct Editor {
 };
 
 }
+Q_DECLARE_METATYPE(std::function<void(Editor&)>)
 
 class MenuEditorTest : public QObject {
     Q_OBJECT
@@ -182,6 +184,52 @@ private Q_SLOTS:
         tabs->setCurrentIndex(1);
         QCOMPARE(view->focusWidget(), tabs);
         tabs->setCurrentIndex(0);
+        editor.repeat(EditCommand::Undo);
+    }
+
+    void namesTypedDuringASearchReachTheNewItem_data()
+    {
+        QTest::addColumn<std::function<void(Editor&)>>("add");
+        QTest::newRow("the menu's Add") << std::function([](Editor& editor) {
+            editor.controller.designer().designerView().createMenuItem(ActionType::script);
+        });
+        QTest::newRow("a double click in the library") << std::function([](Editor& editor) {
+            editor.click(editor.library, editor.row(editor.library, "Markdown 文档"), 2);
+        });
+        QTest::newRow("a drop") << std::function([](Editor& editor) {
+            const auto menuTemplate = MenuTemplateManager::shared().fetchAll().first();
+            editor.controller.designer().designerView().acceptDrop(
+                { DragPayload::ofTemplate(*menuTemplate->id) }, {}, 0);
+        });
+    }
+    void namesTypedDuringASearchReachTheNewItem()
+    {
+        QFETCH(std::function<void(Editor&)>, add);
+        Editor editor;
+        const auto before = editor.tree().allMenuItems();
+        auto* search = editor.controller.designer().view()->findChild<SearchField*>();
+        QTest::keyClicks(search, "Excel");
+        editor.clock.advance(200ms);
+        QVERIFY(!editor.row(editor.outline(), "文本文件").isValid());
+        editor.click(editor.outline(), editor.row(editor.outline(), "Excel 表格"));
+
+        add(editor);
+        QVERIFY(search->text().isEmpty());
+        auto items = editor.tree().allMenuItems();
+        items.removeIf([&](const MenuItem& item) {
+            return std::ranges::find(before, item.id, &MenuItem::id) != before.end();
+        });
+        QCOMPARE(items.size(), 1);
+        // Only a row that can be seen gets selected.
+        editor.controller.designer().selectMenuItem(*items.first().id);
+        auto* title = editor.field(items.first().title);
+        QVERIFY(title);
+        title->selectAll();
+        QTest::keyClicks(title, "Backup to USB");
+        editor.controller.commitPendingEdits();
+        QCOMPARE(editor.tree().menuItem(*items.first().id)->title, "Backup to USB");
+        for (const auto& item : before)
+            QCOMPARE(editor.tree().menuItem(*item.id)->title, item.title);
         editor.repeat(EditCommand::Undo);
     }
 

@@ -98,16 +98,15 @@ void MenuDesignerView::createMenuItem(const QString& actionType)
         return;
     const auto item = defaultMenuItem(actionType);
     const auto selected = selectedMenuItem();
-    const auto isInGroup = selected && selected->isSubmenu();
-    const auto parent = isInGroup || !selected ? selected : dataSource()->parent(*selected);
-    const auto stored = isInGroup || !selected ? dataSource()->addMenuItem(item, parent)
-                                               : dataSource()->insertMenuItemAfter(item, *selected);
+    const auto stored = !selected || selected->isSubmenu()
+        ? dataSource()->addMenuItem(item, selected)
+        : dataSource()->insertMenuItemAfter(item, *selected);
     if (!stored)
         return;
-    showPlaced({ *stored }, parent);
+    showPlaced({ *stored });
     m_outline->scrollTo(m_outline->currentIndex());
     if (!stored->isSeparator())
-        m_viewModel.nameWanted.send({});
+        m_viewModel.nameWanted.send(*stored->id);
     Log::info("[MenuDesignerView] Created menu item of type '", actionType, "': ", item.title);
 }
 
@@ -125,12 +124,4 @@ MenuItem MenuDesignerView::defaultMenuItem(const QString& actionType) const
     if (actionType == ActionType::newFile || actionType == ActionType::openFolder)
         item.showOnFiles = item.showOnFolders = false;
     return item;
-}
-
-void MenuDesignerView::showPlaced(
-    const QList<MenuItem>& items, const std::optional<MenuItem>& parent)
-{
-    if (parent)
-        m_expandedIds.insert(*parent->id);
-    reload(Groups::AsBefore, items);
 }

@@ -112,7 +112,7 @@ MenuDesignerView::Landing MenuDesignerView::landing(
 void MenuDesignerView::moveItems(const QList<MenuItem>& items, const Landing& landing)
 {
     dataSource()->moveMenuItems(items, landing.parent, landing.index);
-    showPlaced(items, landing.parent);
+    showPlaced(items);
     Log::info("[MenuDesignerView] Drag & drop completed: moved ", items.size(),
         " item(s) to parent=", titleOf(landing.parent), " at index=", landing.index);
 }
@@ -156,8 +156,8 @@ bool MenuDesignerView::insertGroup(
         Log::error("[MenuDesignerView] Failed to create submenu group '", submenu.title, "'");
         return false;
     }
-    m_expandedIds.insert(*stored->id);
-    showPlaced({ *stored }, landing.parent);
+    uncover(dataSource()->siblings(stored->id));
+    showPlaced({ *stored });
     Log::info("[MenuDesignerView] Created submenu '", submenu.title, "' with ", templates.size(),
         " child items at parent=", titleOf(landing.parent));
     return true;
@@ -172,7 +172,7 @@ void MenuDesignerView::insertTemplates(const Templates& templates, const Landing
         titles.append(menuTemplate->title);
     }
     const auto stored = dataSource()->insertMenuItems(items, landing.index, landing.parent);
-    showPlaced(stored, landing.parent);
+    showPlaced(stored);
     Log::info("[MenuDesignerView] Created ", stored.size(), " menu item(s) from templates ",
         titles.join(", "), " at parent=", titleOf(landing.parent), " index=", landing.index);
 }

@@ -155,11 +155,37 @@ void MenuDesignerView::selectAndReveal(const MenuItem& item)
         m_outline->scrollTo(m_outline->currentIndex());
 }
 
-void MenuDesignerView::reveal(const MenuItem& item)
+void MenuDesignerView::showAdded(const QList<MenuItem>& items)
 {
-    const auto row = m_model->row(item.id.value_or(0));
-    if (!m_outline->visualRect(row).isEmpty())
-        m_outline->scrollTo(row);
+    uncover(items);
+    reloadRestoringExpansion();
+    // Both in view, if there is room.
+    if (!selectedIds().isEmpty())
+        m_outline->scrollTo(m_outline->currentIndex());
+    m_outline->scrollTo(m_model->row(*items.last().id));
+}
+
+void MenuDesignerView::showPlaced(const QList<MenuItem>& items)
+{
+    uncover(items);
+    reload(Groups::AsBefore, items);
+}
+
+void MenuDesignerView::uncover(const QList<MenuItem>& items)
+{
+    // The last letters may still wait for a pause in typing.
+    m_viewModel.searchTextInput.send(m_searchField->text());
+    bool isHidden = false;
+    for (const auto& item : items) {
+        const auto placed = dataSource()->menuItem(*item.id);
+        if (placed && placed->parentMenuId)
+            m_expandedIds.insert(*placed->parentMenuId);
+        isHidden |= placed && !dataSource()->isDisplayed(*placed);
+    }
+    if (!isHidden)
+        return;
+    m_searchField->clear();
+    m_viewModel.searchTextInput.send({});
 }
 
 void MenuDesignerView::reloadAndExpandAll() { reload(Groups::AllOpen); }

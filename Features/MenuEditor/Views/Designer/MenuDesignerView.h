@@ -31,8 +31,9 @@ public:
     QList<MenuItem> selectedMenuItems() const;
     // These do nothing when the item lies in a closed group.
     void selectAndReveal(const MenuItem& item);
-    /// Leaves the selection alone.
-    void reveal(const MenuItem& item);
+    /// After siblings were added to the tree: makes sure that they can be seen. The selection
+    /// stays.
+    void showAdded(const QList<MenuItem>& items);
 
     // These show what the tree holds now. Selected rows stay selected, and the list stays in place.
     void reloadAndExpandAll();
@@ -100,9 +101,11 @@ private:
     void remove(const MenuItem& item);
     void confirmReset(const MenuItem& item);
 
-    /// Opens the group that an edit has put these items into, selects them and shows them to the
-    /// inspector.
-    void showPlaced(const QList<MenuItem>& items, const std::optional<MenuItem>& parent);
+    /// Makes sure that siblings which an edit has placed can be seen, selects them and shows them
+    /// to the inspector.
+    void showPlaced(const QList<MenuItem>& items);
+    /// Ends a search that would hide them, and opens their group at the next reload.
+    void uncover(const QList<MenuItem>& items);
 
     /// Where a drop puts its rows.
     struct Landing {
