@@ -14,6 +14,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/HiddenFlag.h"
+#include "Platform/Base/Files/Places.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
@@ -63,6 +64,9 @@ QString copyFileNames(const MenuItem&, const MenuContext& context)
 QString cutFiles(const MenuItem&, const MenuContext& context)
 {
     requireSelection(context);
+    // The program into which they are pasted moves whatever it gets.
+    for (const auto& path : context.selectedItems)
+        Places().refuseMove(path);
     Pasteboard::shared().setCutFiles(context.selectedItems);
     return {};
 }
@@ -101,6 +105,9 @@ void removeAsRoot(const QString& path) { askHelper<&RootHelperProtocol::removeIt
 QString deletePermanently(const MenuItem& item, const MenuContext& context)
 {
     requireSelection(context);
+    // Before anything goes: with a place among the files, the selection was hardly meant.
+    for (const auto& path : context.selectedItems)
+        Places().refuseRemoval(path);
     // What has gone meanwhile is as good as deleted.
     const auto unlessGone = [](void (*remove)(const QString&)) {
         return [remove](const QString& path) {

@@ -14,6 +14,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/InsideFolder.h"
+#include "Platform/Base/Files/Places.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -176,6 +177,10 @@ void revealInFinder(const QStringList& paths, const QString& folder)
 void transferItems(const MenuItem& item, const MenuContext& context, Transfer transfer)
 {
     const auto& sources = context.selectedItems;
+    if (transfer == Transfer::Move) {
+        for (const auto& source : sources)
+            Places().refuseMove(source);
+    }
     const auto folder = transferFolder(item);
     QStringList created;
     const auto isThereAlready = [&](const QString& source) {

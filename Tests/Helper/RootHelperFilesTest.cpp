@@ -73,6 +73,25 @@ private Q_SLOTS:
         QVERIFY(endpoint.endsWith("net.brenlow.Tevolta.pro.Helper.sock"));
     }
 
+    void homeFoldersOfClientsStay()
+    {
+        write("users/anna/letter", "text");
+        write("file", "text");
+        RootHelper helper([&] { return QStringList(path("users/anna")); });
+        for (const auto& place : { path("users/anna"), path("users") }) {
+            QVERIFY(!replyOf<Outcome<void>>(
+                [&](auto reply) { helper.removeItemAtPath(place, reply); }));
+            QVERIFY(!replyOf<Outcome<void>>([&](auto reply) {
+                helper.moveItemAtPath(place, path("target/moved"), false, {}, {}, reply);
+            }));
+            QVERIFY(!replyOf<Outcome<void>>([&](auto reply) {
+                helper.moveItemsAtPaths({ path("file"), place }, path("target"), {}, {}, reply);
+            }));
+        }
+        QCOMPARE(Files::contents(path("users/anna/letter")), "text");
+        QCOMPARE(Files::list(path("target")), QStringList());
+    }
+
     void batchKeepsWhatIsThere_data()
     {
         QTest::addColumn<QStringList>("present");

@@ -4,7 +4,10 @@
 #include "Platform/Base/Files/FolderReader.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/Places.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Log.h"
+#include "TevoltaHelper/Protocol/PermittedClients.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
 namespace {
@@ -69,6 +72,23 @@ void transferItems(Transfer transfer, const BatchWords& words, const QStringList
 
 }
 
+QStringList RootHelper::homesOfClients()
+{
+    QStringList homes;
+    if (const auto clients = PermittedClients::stored()) {
+        for (const auto user : clients->users)
+            homes.append(homeFolder(user));
+    }
+    return homes;
+}
+
+void RootHelper::refusePlaces(const QStringList& paths) const
+{
+    const Places places(m_homes());
+    for (const auto& path : paths)
+        places.refuseMove(path);
+}
+
 void RootHelper::copyItemAtPath(const QString& path, const QString& toPath, bool modifyDate,
     OwnerId ownerUID, OwnerId ownerGID, Reply<Outcome<void>> reply)
 {
@@ -79,8 +99,10 @@ void RootHelper::copyItemAtPath(const QString& path, const QString& toPath, bool
 void RootHelper::moveItemAtPath(const QString& path, const QString& toPath, bool modifyDate,
     OwnerId ownerUID, OwnerId ownerGID, Reply<Outcome<void>> reply)
 {
-    reply(Outcome<void>::of(
-        [&] { transferItem(Files::move, path, toPath, modifyDate, ownerUID, ownerGID); }));
+    reply(Outcome<void>::of([&] {
+        refusePlaces({ path });
+        transferItem(Files::move, path, toPath, modifyDate, ownerUID, ownerGID);
+    }));
 }
 
 void RootHelper::createDirectoryAtPath(const QString& path, bool withIntermediateDirectories,
@@ -99,7 +121,10 @@ void RootHelper::createDirectoryAtPath(const QString& path, bool withIntermediat
 
 void RootHelper::removeItemAtPath(const QString& path, Reply<Outcome<void>> reply)
 {
-    reply(Outcome<void>::of([&] { Files::remove(path); }));
+    reply(Outcome<void>::of([&] {
+        refusePlaces({ path });
+        Files::remove(path);
+    }));
 }
 
 void RootHelper::readDataAtPath(const QString& path, Reply<Outcome<QByteArray>> reply)
@@ -157,6 +182,7 @@ void RootHelper::moveItemsAtPaths(const QStringList& paths, const QString& toDir
     OwnerId ownerUID, OwnerId ownerGID, Reply<Outcome<void>> reply)
 {
     reply(Outcome<void>::of([&] {
+        refusePlaces(paths);
         transferItems(Files::move, { "Moved", "move" }, paths, toDirectory, ownerUID, ownerGID);
     }));
 }

@@ -9,8 +9,9 @@ struct RootHelper::RunningTasks {
     QMap<QString, std::shared_ptr<Process>> runningTasks;
 };
 
-RootHelper::RootHelper()
-    : m_tasks(std::make_shared<RunningTasks>())
+RootHelper::RootHelper(Homes homes)
+    : m_homes(std::move(homes))
+    , m_tasks(std::make_shared<RunningTasks>())
 {
 }
 

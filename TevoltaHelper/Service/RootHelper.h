@@ -10,7 +10,9 @@ class MessageSocket;
 /// at once and reply from a thread of their own.
 class RootHelper : public RootHelperProtocol {
 public:
-    RootHelper();
+    /// The home folders of those whom the helper serves.
+    using Homes = std::function<QStringList()>;
+    explicit RootHelper(Homes homes = homesOfClients);
 
     /// Accepts connections on the helper's socket and never returns.
     void run();
@@ -76,10 +78,15 @@ public:
         std::optional<TextDictionary> headers, Reply<Outcome<bool>> reply) override;
 
 private:
+    static QStringList homesOfClients();
+    /// Throws when one of the items is to stay. Root itself could take the folders of all users.
+    void refusePlaces(const QStringList& paths) const;
+
     /// The programs that can be cancelled.
     struct RunningTasks;
 
     void acceptConnection(std::shared_ptr<MessageSocket> connection);
 
+    const Homes m_homes;
     const std::shared_ptr<RunningTasks> m_tasks;
 };

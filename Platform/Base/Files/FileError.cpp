@@ -58,6 +58,10 @@ QString FileError::text() const
     case WriteUnknown:
         if (systemError == EOPNOTSUPP)
             return localized("目标磁盘不能存放「%@」。", name);
+        if (systemError == EBUSY) {
+            return localized(
+                "「%@」是个人文件夹或磁盘，或者包含它们，所以不能删除、剪切或移动。", name);
+        }
         return localized("无法写入「%@」：%@", name, strerror(systemError));
     }
     return {};

@@ -7,6 +7,7 @@
 #include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/Places.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/TreeCopy.h"
 
@@ -66,13 +67,6 @@ void refuseCopyIntoItself(const QString& source, const QString& destination)
         fail(Access::Writing, destination, EINVAL);
 }
 
-bool isMountPoint(const QString& path)
-{
-    struct statx info;
-    return statx(AT_FDCWD, pathBytes(path).constData(), AT_SYMLINK_NOFOLLOW, 0, &info) == 0
-        && (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0;
-}
-
 /// Throws when the system won't let us take away the item or anything in it.
 void requireRemovable(const QString& path)
 {
@@ -86,7 +80,7 @@ void requireRemovable(const QString& path)
         && item->owner != user && folder->owner != user;
     if (isOthers)
         fail(Access::Writing, path, EPERM);
-    if (isMountPoint(path))
+    if (item && item->isMountPoint)
         fail(Access::Writing, path, EBUSY);
     if (item && item->type == FileAttributes::Type::Folder) {
         for (const auto& name : Files::list(path))
@@ -155,6 +149,7 @@ std::optional<FileAttributes> Files::attributes(const QString& path)
         .created = {},
         .device = makedev(info.stx_dev_major, info.stx_dev_minor),
         .inode = info.stx_ino,
+        .isMountPoint = (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0,
     };
     if (info.stx_mask & STATX_BTIME)
         attributes.created = date(info.stx_btime);
@@ -271,6 +266,7 @@ void Files::move(const QString& source, const QString& destination)
 
 void Files::move(const QString& source, const QString& destination, const CopyStep& step)
 {
+    Places().refuseMove(source);
     if (renameExclusively(
             AT_FDCWD, encoded(source).constData(), AT_FDCWD, encoded(destination).constData()))
         return;
@@ -292,6 +288,7 @@ void Files::remove(const QString& path)
     const auto item = encoded(path);
     if (!isTaken(path))
         fail(Access::Writing, path);
+    Places().refuseRemoval(path);
     std::error_code error;
     std::filesystem::remove_all(item.constData(), error);
     if (error)

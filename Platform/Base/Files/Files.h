@@ -49,14 +49,16 @@ struct FileAttributes {
     std::optional<QDateTime> created;
     quint64 device;
     quint64 inode;
+    /// Something is mounted there.
+    bool isMountPoint;
 };
 
 /// Hears of each piece that was copied. False ends the copy with ECANCELED and leaves nothing of
 /// it.
 using CopyStep = std::function<bool(qint64 bytes)>;
 
-/// All work on files. Links stay links, nothing that exists is overwritten unasked, and failures
-/// are thrown as FileError.
+/// All work on files. Links stay links, nothing that exists is overwritten unasked, places such as
+/// the home folder are neither removed nor moved, and failures are thrown as FileError.
 class Files {
 public:
     /// Of the item itself, also of a dangling link.

@@ -66,6 +66,16 @@ QList<Mount> MountTable::volumes(const QByteArray& mountinfo)
     return volumes;
 }
 
+QStringList MountTable::places(const QByteArray& mountinfo)
+{
+    QStringList places;
+    for (const auto& line : mountinfo.split('\n')) {
+        if (const auto fields = line.split(' '); fields.size() > 4)
+            places.append(unescaped(fields[4]));
+    }
+    return places;
+}
+
 std::optional<bool> MountTable::isInternalDisk(const QString& number, const QString& systemFolder)
 {
     const auto device = QFileInfo(systemFolder + "/dev/block/" + number).canonicalFilePath();

@@ -3,7 +3,7 @@
 #include <optional>
 #include <QByteArray>
 #include <QList>
-#include <QString>
+#include <QStringList>
 
 /// A mounted folder as the system lists it.
 struct Mount {
@@ -24,6 +24,9 @@ namespace MountTable {
 /// The disks, network shares and user-made file systems among the lines of a `mountinfo` file.
 /// Memory, system folders and the desktop's own helpers are no volumes.
 QList<Mount> volumes(const QByteArray& mountinfo);
+
+/// All folders and files at which something is mounted, be it a volume or not.
+QStringList places(const QByteArray& mountinfo);
 
 /// Is the disk with this number ("8:1") built in? It isn't when it is connected through USB or
 /// FireWire. Answers nothing for a number that no disk has.

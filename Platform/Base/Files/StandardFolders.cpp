@@ -21,6 +21,15 @@ QString homeOf(const QString& user)
 
 }
 
+QString homeFolder(uint user)
+{
+    passwd record;
+    passwd* found = nullptr;
+    std::array<char, 16384> texts;
+    getpwuid_r(user, &record, texts.data(), texts.size(), &found);
+    return found ? pathText(found->pw_dir) : QString();
+}
+
 QString standardFolder(StandardFolder folder)
 {
     switch (folder) {

@@ -19,6 +19,9 @@ enum class StandardFolder {
 /// The folder's path; the home folder stands for one that the user has switched off.
 QString standardFolder(StandardFolder folder);
 
+/// The home folder that the system keeps for this user; empty when it knows none.
+QString homeFolder(uint user);
+
 /// The folders with shared data, the user's own one first.
 QStringList dataFolders();
 

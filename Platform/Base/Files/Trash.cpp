@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/JoinedPath.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/Places.h"
 #include "Platform/Base/Files/StandardFolders.h"
 
 #include <cerrno>
@@ -135,6 +136,7 @@ QString moveInto(const TrashFolder& trash, const QString& path, const QByteArray
 QString Trash::take(const QString& path)
 {
     Files::requiredAttributes(path);
+    Places().refuseMove(path);
     // The item itself may be a link, the way to it has none.
     auto item = absolutePath(path);
     while (item.size() > 1 && item.endsWith('/'))
@@ -142,8 +144,6 @@ QString Trash::take(const QString& path)
     const auto name = item.section('/', -1);
     if (name == "." || name == ".." || name.isEmpty())
         item = QFileInfo(item).canonicalFilePath();
-    if (item == "/")
-        fail(EBUSY, path);
     const auto folder = QFileInfo(QFileInfo(item).path()).canonicalFilePath();
     item = joinedPath(folder, item.section('/', -1));
 

@@ -16,6 +16,7 @@
 #include <QGuiApplication>
 #include <QImage>
 #include <QMimeData>
+#include <QScopeGuard>
 #include <QTest>
 #include <unistd.h>
 
@@ -210,6 +211,27 @@ private Q_SLOTS:
         QCOMPARE(actions.names(), "");
     }
 
+    void aPlaceAmongTheFilesKeepsAllOfThem()
+    {
+        ActionRunner actions;
+        const ScriptedHelper helper;
+        const auto previous = qgetenv("HOME");
+        const auto restore = qScopeGuard([&] { qputenv("HOME", previous); });
+        qputenv("HOME", actions.folder("home").toUtf8());
+        QGuiApplication::clipboard()->setText("earlier");
+        for (auto item : { builtin(BuiltinOperation::deletePermanently),
+                 builtin(BuiltinOperation::cutFile), transfer(ActionType::moveTo, "/tmp") }) {
+            for (const auto& privilege : { ExecPrivilege::user, ExecPrivilege::root }) {
+                item.execPrivilege = privilege;
+                actions.alerts.answerNext("好");
+                QVERIFY(!actions.run(item, { actions.file("a"), actions.path("home") }));
+            }
+        }
+        QCOMPARE(actions.names(), "a home");
+        QCOMPARE(helper.operations(), QStringList());
+        QCOMPARE(QGuiApplication::clipboard()->text(), "earlier");
+    }
+
     void hidingTwiceRestoresTheList_data()
     {
         QTest::addColumn<QByteArray>("list");
@@ -260,7 +282,7 @@ private Q_SLOTS:
     void imagesArePastedAsFiles()
     {
         ActionRunner actions;
-        QGuiApplication::clipboard()->clear();
+        QGuiApplication::clipboard()->setText("earlier");
         const auto paste = builtin(BuiltinOperation::pasteImageAsPng);
         actions.alerts.answerNext("好");
         QCOMPARE(reason(actions.run(paste)), Reason::OperationFailed);

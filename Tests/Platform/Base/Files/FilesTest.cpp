@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/Trash.h"
 #include "Tests/Support/HaltedProcess.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
@@ -11,7 +12,9 @@
 #include <csignal>
 #include <functional>
 #include <QFile>
+#include <QScopeGuard>
 #include <QTest>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -326,6 +329,65 @@ private Q_SLOTS:
         Files::remove(container.path("link/"));
         QCOMPARE(Files::list(container.path()), QStringList("folder"));
         QVERIFY(Files::exists(container.path("folder/inner")));
+    }
+
+    void placesStay_data()
+    {
+        QTest::addColumn<QString>("home");
+        QTest::addColumn<QString>("item");
+        QTest::newRow("home folder") << "users/anna"
+                                     << "users/anna";
+        QTest::newRow("with a slash at its end") << "users/anna"
+                                                 << "users/anna//";
+        QTest::newRow("itself in it") << "users/anna"
+                                      << "users/anna/.";
+        QTest::newRow("from inside") << "users/anna"
+                                     << "users/anna/folder/..";
+        QTest::newRow("behind a link") << "users/anna"
+                                       << "link/.";
+        QTest::newRow("what holds it") << "users/anna"
+                                       << "users";
+        QTest::newRow("link that leads to it") << "link"
+                                               << "link";
+        QTest::newRow("what it leads to") << "link"
+                                          << "users/anna";
+        QTest::newRow("mounted a second time") << "users/anna"
+                                               << "disk";
+        QTest::newRow("mounted disk") << "elsewhere"
+                                      << "disk";
+        QTest::newRow("folder with a mounted disk") << "elsewhere"
+                                                    << ".";
+    }
+    void placesStay()
+    {
+        QFETCH(QString, home);
+        QFETCH(QString, item);
+        const QTemporaryDir folder;
+        const auto at = folder.path() + '/';
+        Files::makeFolder(at + "users/anna/folder");
+        Files::createFile(at + "users/anna/letter", "text");
+        QFile::link("users/anna", at + "link");
+        Files::makeFolder(at + "disk");
+        const bool isMounted = mount(pathBytes(at + "users/anna").constData(),
+                                   pathBytes(at + "disk").constData(), nullptr, MS_BIND, nullptr)
+            == 0;
+        const auto unmount
+            = qScopeGuard([&] { umount2(pathBytes(at + "disk").constData(), MNT_DETACH); });
+        if (!isMounted && (item == "disk" || item == "."))
+            QSKIP("needs the right to mount");
+        const auto previous = qgetenv("HOME");
+        const auto restore = qScopeGuard([&] { qputenv("HOME", previous); });
+        qputenv("HOME", pathBytes(at + home));
+
+        // A folder with a disk in it may go elsewhere, the disk goes with it.
+        using Work = std::function<void(const QString&)>;
+        QList<Work> attempts { Files::remove };
+        if (item != ".")
+            attempts << [&](const QString& path) { Files::move(path, at + "moved"); }
+                     << Trash::take;
+        for (const auto& attempt : attempts)
+            QCOMPARE(codeOf([&] { attempt(at + item); }), FileError::WriteUnknown);
+        QCOMPARE(Files::contents(at + "link/letter"), "text");
     }
 
     void replacesContentsBehindALink()

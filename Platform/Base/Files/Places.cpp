@@ -1,0 +1,84 @@
+#include "Platform/Base/Files/Places.h"
+
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/MountTable.h"
+#include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/StandardFolders.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <memory>
+#include <QDir>
+#include <QFileInfo>
+#include <unistd.h>
+
+namespace {
+
+/// Without links; the path itself where it leads nowhere.
+QString resolved(const QString& path)
+{
+    const std::unique_ptr<char, decltype(&std::free)> found(
+        ::realpath(pathBytes(path).constData(), nullptr), std::free);
+    return found ? pathText(found.get()) : path;
+}
+
+/// No other rights would help, so it is no matter of permissions.
+[[noreturn]] void refuse(const QString& path)
+{
+    throw FileError::fromSystem(FileError::Access::Writing, EBUSY, resolved(path));
+}
+
+/// Is the item this folder or one above it? Names don't tell: a folder can be reached on several
+/// ways, also where it is mounted a second time.
+bool isOnTheWay(const FileAttributes& item, const QString& path)
+{
+    const auto other = Files::attributes(path);
+    if (other && other->device == item.device && other->inode == item.inode)
+        return true;
+    const auto parent = QFileInfo(path).path();
+    return !path.isEmpty() && parent != path && isOnTheWay(item, parent);
+}
+
+bool holdsMountPoint(const QString& path)
+{
+    const auto folder = resolved(path) + '/';
+    return std::ranges::any_of(MountTable::places(Files::contents("/proc/self/mountinfo")),
+        [&](const QString& place) { return place.startsWith(folder); });
+}
+
+}
+
+Places::Places()
+    : Places({ QDir::homePath() })
+{
+    // The system may ask other computers for it.
+    static const auto account = homeFolder(::getuid());
+    m_homes.append(account);
+}
+
+Places::Places(QStringList homes)
+    : m_homes(std::move(homes))
+{
+}
+
+void Places::refuseMove(const QString& path) const
+{
+    const auto item = Files::attributes(path);
+    if (!item)
+        return;
+    const bool isPlace = std::ranges::any_of(m_homes, [&](const QString& home) {
+        // Without a link on the way to it nobody would find the folder.
+        return isOnTheWay(*item, QDir::cleanPath(home)) || isOnTheWay(*item, resolved(home));
+    });
+    if (isPlace || item->isMountPoint)
+        refuse(path);
+}
+
+void Places::refuseRemoval(const QString& path) const
+{
+    refuseMove(path);
+    const auto item = Files::attributes(path);
+    if (item && item->type == FileAttributes::Type::Folder && holdsMountPoint(path))
+        refuse(path);
+}
