@@ -1,6 +1,9 @@
 #include "FileManager/Thunar/MenuProvider.h"
 
 #include "FileManager/Thunar/MenuItems.h"
+#include "FileManager/Thunar/XfceDesktop.h"
+
+#include <optional>
 
 namespace {
 
@@ -41,6 +44,23 @@ bool isAskingForPlace()
     return false;
 }
 
+/// Xfce's desktop shows home folder, disks and the like as icons beside its files.
+std::optional<Selection> selectedIcons(GList* icons)
+{
+    GList* files = nullptr;
+    for (auto* icon = icons; icon; icon = icon->next) {
+        if (XfceDesktop::isFile(THUNARX_FILE_INFO(icon->data)))
+            files = g_list_append(files, icon->data);
+    }
+    std::optional<Selection> selection;
+    if (files)
+        selection = Selection::ofFiles(files);
+    else if (!icons->next)
+        selection = Selection::ofPlace(THUNARX_FILE_INFO(icons->data));
+    g_list_free(files);
+    return selection;
+}
+
 GList* itemsFor(Selection selection, GtkWidget* window)
 {
     selection.comesFrom(window);
@@ -52,6 +72,10 @@ GList* fileItems(ThunarxMenuProvider*, GtkWidget* window, GList* files)
 {
     if (isLookingForShortcut() || !files)
         return nullptr;
+    if (XfceDesktop::isHost()) {
+        auto selection = selectedIcons(files);
+        return selection ? itemsFor(std::move(*selection), window) : nullptr;
+    }
     return itemsFor(isAskingForPlace() ? Selection::ofPlace(THUNARX_FILE_INFO(files->data))
                                        : Selection::ofFiles(files),
         window);

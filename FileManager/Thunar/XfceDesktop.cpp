@@ -79,6 +79,17 @@ void openSubmenu(ThunarxMenuItem* item)
 
 bool XfceDesktop::isHost() { return g_strcmp0(g_get_prgname(), "xfdesktop") == 0; }
 
+bool XfceDesktop::isFile(ThunarxFileInfo* icon)
+{
+    const auto* desktop = g_get_user_special_dir(G_USER_DIRECTORY_DESKTOP);
+    const Text parent(thunarx_file_info_get_parent_uri(icon), g_free);
+    if (!desktop || !parent)
+        return false;
+    const ObjectPointer<GFile> folder(g_file_new_for_path(desktop));
+    const ObjectPointer<GFile> place(g_file_new_for_uri(parent.get()));
+    return g_file_equal(folder.get(), place.get());
+}
+
 void XfceDesktop::adapt(ThunarxMenuItem* item)
 {
     if (const auto path = text(item, "icon"))
