@@ -7,6 +7,7 @@
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <QPlainTextEdit>
 #include <QVBoxLayout>
@@ -22,10 +23,23 @@ Alert::Style alertStyle(const QString& name)
     return name == "critical" ? Alert::Style::Critical : Alert::Style::Information;
 }
 
+/// Lays out in no time. A single line of 200,000 letters would hold up all windows for seconds.
+QString withShortLines(const QString& text)
+{
+    constexpr qsizetype longestLine = 20000;
+    auto lines = text.split('\n');
+    for (auto& line : lines)
+        line = PlainText::shortened(line, longestLine);
+    const auto shown = lines.join('\n');
+    if (shown.size() < text.size())
+        Log::info("[MainAppService] Shown in part: ", text);
+    return shown;
+}
+
 /// A text that can be scrolled and selected. The buttons keep the focus.
 QWidget* makeDetailView(const QString& text)
 {
-    auto* view = new QPlainTextEdit(text);
+    auto* view = new QPlainTextEdit(withShortLines(text));
     view->setReadOnly(true);
     view->setFont(Appearance::monospacedFont(11));
     view->setFixedSize(400, 200);

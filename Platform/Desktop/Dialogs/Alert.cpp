@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Look/IconView.h"
 #include "Platform/Desktop/Look/PlainText.h"
@@ -26,13 +27,18 @@ namespace {
 constexpr int leastTextWidth = 300;
 constexpr int greatestTextWidth = 440;
 constexpr int tallestText = 320;
+/// Laying out a line without blanks takes four times as long when it is twice as long: seconds for
+/// a file of JSON.
+constexpr qsizetype longestText = 20000;
 
 /// Plain text that can be selected.
 QTextEdit* makeTextView(const QString& text, const QFont& font)
 {
+    if (text.size() > longestText)
+        Log::info("[Alert] Shown in part: ", text);
     auto* view = new QTextEdit;
     view->setFont(font);
-    view->setPlainText(text);
+    view->setPlainText(PlainText::shortened(text, longestText));
     view->setReadOnly(true);
     view->setFocusPolicy(Qt::ClickFocus);
     view->setFrameShape(QFrame::NoFrame);

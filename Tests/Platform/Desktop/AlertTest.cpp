@@ -3,6 +3,7 @@
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Look/PlainText.h"
+#include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/Substitute.h"
 #include "Tests/Support/UserActs.h"
@@ -119,6 +120,21 @@ private Q_SLOTS:
         QCOMPARE(alert.ask(), 0);
         QCOMPARE(typed, "abc");
         QVERIFY(buttonHeight > 0);
+    }
+
+    void aHugeLineIsCutAndWholeInTheLog()
+    {
+        const auto text = QString("\"key\":\"value\",").repeated(15000);
+        const LogRecorder log;
+        QElapsedTimer time;
+        time.start();
+        const auto alert = Alert { .message = "huge", .detail = text };
+        alert.ask(nullptr);
+        const auto shown = openAlert("huge")->findChildren<QTextEdit*>()[1]->toPlainText();
+        press(*openAlert("huge"), "好");
+        QVERIFY(shown.endsWith(u'…') && text.startsWith(shown.chopped(1)));
+        QVERIFY(log.contains(text));
+        QVERIFY2(time.elapsed() < 2000, qPrintable(QString::number(time.elapsed())));
     }
 
     void fewLinesAreSeenWhole()
