@@ -10,9 +10,10 @@ const QString timeFormat = QStringLiteral("yyyy-MM-dd HH-mm-ss");
 
 }
 
-RollingLogFile::RollingLogFile(QString folder, QString program)
+RollingLogFile::RollingLogFile(QString folder, QString program, qint64 largestSize)
     : m_folder(std::move(folder))
     , m_program(std::move(program))
+    , m_largestSize(largestSize)
 {
 }
 
@@ -21,6 +22,8 @@ void RollingLogFile::write(const QString& line, const QDateTime& time)
     // The user may have deleted the file, or the whole folder.
     if (!m_file.isOpen() || isDue(time) || !QFile::exists(m_file.fileName()))
         open(time);
+    if (m_file.size() > m_largestSize)
+        dropOldLines();
     m_file.write((line + '\n').toUtf8());
 }
 
@@ -40,6 +43,18 @@ void RollingLogFile::open(const QDateTime& time)
 
     while (files.size() > filesKept)
         QFile::remove(m_folder + '/' + files.takeFirst());
+}
+
+void RollingLogFile::dropOldLines()
+{
+    QFile file(m_file.fileName());
+    if (!file.open(QIODevice::ReadOnly) || !file.seek(file.size() - m_largestSize / 2))
+        return;
+    // The first of them is hardly whole.
+    file.readLine();
+    const auto newest = file.readAll();
+    m_file.resize(0);
+    m_file.write(newest);
 }
 
 bool RollingLogFile::isDue(const QDateTime& time) const

@@ -79,6 +79,22 @@ private Q_SLOTS:
         QCOMPARE(contents(running.path()), "again\n");
     }
 
+    void aFloodLeavesTheNewestLines()
+    {
+        const QTemporaryDir folder;
+        const QDateTime start({ 2025, 3, 1 }, QTime(9, 0));
+        constexpr int limit = 1000;
+        RollingLogFile log(folder.path(), "Program", limit);
+        for (int number = 0; number < 10000; ++number) {
+            log.write("line " + QString::number(number), start);
+            QVERIFY(QFileInfo(log.path()).size() < limit + 20);
+        }
+        const auto lines = contents(log.path()).split('\n');
+        const auto first = lines.first().mid(5).toInt();
+        QVERIFY(first > 9000 && lines.first() == "line " + QString::number(first));
+        QCOMPARE(lines.size(), 10000 - first + 1);
+    }
+
     void fileNames_data()
     {
         QTest::addColumn<QString>("key");
