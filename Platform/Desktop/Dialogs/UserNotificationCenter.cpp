@@ -11,6 +11,7 @@
 #include <QDBusServiceWatcher>
 #include <QHash>
 #include <QObject>
+#include <QSet>
 #include <QUrl>
 
 namespace {
@@ -38,8 +39,10 @@ public:
         // A new server counts from the start: the old numbers would name foreign notifications.
         auto* watcher
             = new QDBusServiceWatcher(service, bus, QDBusServiceWatcher::WatchForOwnerChange, this);
-        connect(watcher, &QDBusServiceWatcher::serviceOwnerChanged, this,
-            [this] { m_numbers.clear(); });
+        connect(watcher, &QDBusServiceWatcher::serviceOwnerChanged, this, [this] {
+            m_numbers.clear();
+            m_closedByClick.clear();
+        });
     }
 
     void post(const UserNotification& notification,
@@ -63,11 +66,19 @@ private Q_SLOTS:
     void actionInvoked(uint number, const QString& action)
     {
         const auto identifier = m_numbers.key(number);
+        m_closedByClick.remove(number);
         if (!identifier.isEmpty())
             clicks.send({ identifier, action == clickAction ? QString() : action });
     }
 
-    void closed(uint number, uint) { m_numbers.remove(m_numbers.key(number)); }
+    void closed(uint number, uint reason)
+    {
+        constexpr uint byUser = 2;
+        const auto identifier = m_numbers.key(number);
+        m_numbers.remove(identifier);
+        if (m_closedByClick.remove(number) && reason == byUser)
+            clicks.send({ identifier, QString() });
+    }
 
 private:
     void show(const UserNotification& notification,
@@ -93,11 +104,15 @@ private:
         auto* watcher
             = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call), this);
         connect(watcher, &QDBusPendingCallWatcher::finished, this,
-            [this, watcher, completion, identifier = notification.identifier] {
+            [this, watcher, completion, identifier = notification.identifier,
+                leadsSomewhere = !notification.clickTitle.isEmpty()] {
                 const QDBusPendingReply<uint> reply = *watcher;
                 watcher->deleteLater();
-                if (!reply.isError() && !identifier.isEmpty())
+                if (!reply.isError() && !identifier.isEmpty()) {
                     m_numbers.insert(identifier, reply.value());
+                    if (leadsSomewhere)
+                        learnWhatClicksDo(reply.value());
+                }
                 completion(Outcome<void>::of([&reply] {
                     if (reply.isError())
                         throw AppError("UserNotifications", 1, reply.error().message());
@@ -105,6 +120,20 @@ private:
                 for (const auto& step : m_waiting.take(identifier))
                     whenAnswered(identifier, step);
             });
+    }
+
+    /// Xfce shows the click as a button, and closes the notification when the rest of it is
+    /// clicked. It has no other way to close one, so that is the click.
+    void learnWhatClicksDo(uint number)
+    {
+        auto* watcher = new QDBusPendingCallWatcher(
+            QDBusConnection::sessionBus().asyncCall(method("GetServerInformation")), this);
+        connect(watcher, &QDBusPendingCallWatcher::finished, this, [this, watcher, number] {
+            watcher->deleteLater();
+            const auto name = watcher->reply().arguments().value(0).toString();
+            if (name == QLatin1String("Xfce Notify Daemon"))
+                m_closedByClick.insert(number);
+        });
     }
 
     /// A notification can be replaced or closed only by the number in the server's answer, so what
@@ -128,6 +157,7 @@ private:
         = QUrl::fromLocalFile(Bundle::main().resource("Images/AppIcon.svg").value_or(QString()))
               .toString(QUrl::FullyEncoded);
     QHash<QString, uint> m_numbers;
+    QSet<uint> m_closedByClick;
     /// What to do after the answer, for each identifier that waits for one.
     QHash<QString, QList<std::function<void()>>> m_waiting;
 };

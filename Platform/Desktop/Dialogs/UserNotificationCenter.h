@@ -21,8 +21,8 @@ struct UserNotification {
     QString title;
     QString subtitle = {};
     QString body = {};
-    /// What a click on it does, in a word or two. Xfce, for one, offers the click as a button with
-    /// this title, or not at all.
+    /// What a click on it does, in a word or two, where it does something. Some desktops show it on
+    /// a button.
     QString clickTitle = {};
     QList<Button> buttons = {};
     bool playsSound = true;
