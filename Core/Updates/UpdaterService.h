@@ -34,6 +34,8 @@ public:
     static inline const QString reminderNotificationIdentifier
         = QStringLiteral("net.brenlow.Tevolta.pro.updateReminder");
 
+    /// Does this build know where new versions come from?
+    bool isConfigured() const { return m_settings.isConfigured(); }
     bool automaticallyChecksForUpdates() const;
     void setAutomaticallyChecksForUpdates(bool checks);
 

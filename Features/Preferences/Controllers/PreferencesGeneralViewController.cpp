@@ -32,12 +32,16 @@ void PreferencesGeneralViewController::setupUI()
         localized("关闭后状态栏菜单将不可用。双击应用图标可重新打开主窗口。"));
     connect(m_statusBarIcon, &QCheckBox::clicked, this, &Pane::statusBarIconClicked);
 
-    m_autoUpdate
-        = addCheckBox(20, localized("自动检查更新"), localized("定期检查是否有新版本可用。"));
+    const bool canUpdate = UpdaterService::shared().isConfigured();
+    m_autoUpdate = addCheckBox(20, localized("自动检查更新"),
+        canUpdate ? localized("定期检查是否有新版本可用。")
+                  : localized("此版本没有设置软件更新。"));
+    m_autoUpdate->setEnabled(canUpdate);
     connect(m_autoUpdate, &QCheckBox::clicked, this, &Pane::autoUpdateClicked);
 
     auto* checkUpdate = makeButton(localized("立即检查更新"));
     checkUpdate->setMinimumWidth(120);
+    checkUpdate->setEnabled(canUpdate);
     connect(checkUpdate, &QPushButton::clicked, this,
         [] { UpdaterService::shared().checkForUpdates(); });
     addRow(12, 0, { checkUpdate });
@@ -50,7 +54,8 @@ void PreferencesGeneralViewController::loadSettings()
     m_externalDisk->setEnabled(Preferences::finderSyncEnabled.value());
     m_launchAtLogin->setChecked(Preferences::launchAtLogin.value());
     m_statusBarIcon->setChecked(Preferences::showStatusBarIcon.value());
-    m_autoUpdate->setChecked(UpdaterService::shared().automaticallyChecksForUpdates());
+    const auto& updater = UpdaterService::shared();
+    m_autoUpdate->setChecked(updater.isConfigured() && updater.automaticallyChecksForUpdates());
 }
 
 void PreferencesGeneralViewController::finderSyncClicked(bool isOn)
