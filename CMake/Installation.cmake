@@ -24,4 +24,9 @@ install(CODE "
     execute_process(COMMAND id -u OUTPUT_VARIABLE user OUTPUT_STRIP_TRAILING_WHITESPACE)
     if(user EQUAL 0)
         execute_process(COMMAND chown -R 0:0 \"\${bundle}\" COMMAND_ERROR_IS_FATAL ANY)
-    endif()")
+    endif()
+    # The entry that `./run` has made would hide this one and open the other copy.
+    execute_process(COMMAND sh -c [[
+        [ -z \"\${DESTDIR-}\" ] || exit 0
+        home=$(getent passwd \"\${SUDO_USER:-$(id -un)}\" | cut -d: -f6)
+        rm -f \"$home/.local/share/applications/net.brenlow.Tevolta.pro.desktop\"]])")

@@ -58,7 +58,8 @@ remove_for_everybody() {
 
 remove_for_this_person() {
     local files=("$data/dbus-1/services/$name".*.service{,.off}
-        "${XDG_CONFIG_HOME:-$HOME/.config}/autostart/$name".*.desktop) bundle
+        "${XDG_CONFIG_HOME:-$HOME/.config}/autostart/$name".*.desktop
+        "$data/applications/$name"*.desktop) bundle
     # First, since they start the programs again.
     rm -f "${files[@]}"
     for bundle in "$PWD"/build/*/"Tevolta Pro.app"; do
