@@ -6,6 +6,7 @@
 #include "Core/Actions/ScriptExecutor.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
+#include "Core/Data/ScriptEnvironment.h"
 #include "Core/Data/ShellEnvironment.h"
 #include "Core/IPC/XPCConnectionManager.h"
 #include "Core/Logging/ActionLogger.h"
@@ -21,12 +22,6 @@
 using namespace std::chrono_literals;
 
 namespace {
-
-QString scriptType(const MenuItem& item)
-{
-    const auto type = item.scriptType.value_or(QString()).trimmed();
-    return type.isEmpty() ? QStringLiteral("bash") : type;
-}
 
 /// Starts the script with the privilege of its item.
 ScriptExecutor::ExecuteBlock scriptExecuteBlock(const QString& privilege)
@@ -44,6 +39,8 @@ class ScriptAction : public std::enable_shared_from_this<ScriptAction> {
 public:
     ScriptAction(MenuItem item, MenuContext context, ActionCompletion completion)
         : m_item(std::move(item))
+        , m_script { m_item.scriptType, m_item.scriptContent.value_or(QString()),
+            m_item.scriptEnvPath }
         , m_context(std::move(context))
         , m_completion(std::move(completion))
     {
@@ -51,9 +48,7 @@ public:
 
     void start()
     {
-        const ScriptInfo info { m_item.scriptType, m_item.scriptContent.value_or(QString()),
-            m_item.scriptEnvPath };
-        m_process = ScriptExecutor::runCustomScript(info, m_context.currentDirectory,
+        m_process = ScriptExecutor::runCustomScript(m_script, m_context.currentDirectory,
             m_context.selectedItems, scriptExecuteBlock(m_item.execPrivilege),
             [self = shared_from_this()](qint64 status, const std::optional<QString>& output) {
                 // Root scripts report on a background queue.
@@ -101,7 +96,7 @@ private:
                 Outcome<void>::failure(MenuActionError::scriptExecutionFailed(status, output)));
         }
         ActionLogger::shared().logSuccess(
-            m_item.title, scriptType(m_item), m_context.selectedItems);
+            m_item.title, ScriptExecutor::interpreterName(m_script), m_context.selectedItems);
         if (m_item.notifyType != NotifyType::resultDialog)
             return complete({});
         MenuActionExecutor::shared().showResultDialog(displayTitle(m_item),
@@ -118,13 +113,15 @@ private:
     void writeScriptLog(qint64 status, const std::optional<QString>& output) const
     {
         std::optional<QMap<QString, QString>> environment;
-        if (m_item.scriptEnvPath)
-            environment = { { "PATH", *m_item.scriptEnvPath } };
-        ScriptLogger::shared().log(m_item.title, scriptType(m_item), m_context.currentDirectory,
-            m_context.selectedItems, environment, status, output);
+        const auto path = ScriptEnvironment(m_item.scriptEnvPath).searchPath();
+        if (!path.isEmpty())
+            environment = { { "PATH", path } };
+        ScriptLogger::shared().log(m_item.title, ScriptExecutor::interpreterName(m_script),
+            m_context.currentDirectory, m_context.selectedItems, environment, status, output);
     }
 
     const MenuItem m_item;
+    const ScriptInfo m_script;
     const MenuContext m_context;
     const ActionCompletion m_completion;
     std::optional<ProgressPanel> m_panel;

@@ -1,6 +1,7 @@
 #include "Core/Actions/ScriptExecutor.h"
 
 #include "Core/Data/AppPaths.h"
+#include "Core/Data/ScriptEnvironment.h"
 #include "Core/Data/ShellEnvironment.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/StandardFolders.h"
@@ -11,6 +12,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QRegularExpression>
 
 namespace {
 
@@ -21,13 +23,37 @@ struct Interpreter {
     QStringList arguments;
 };
 
-/// The command that a script type stands for.
-Interpreter interpreter(const std::optional<QString>& type)
+const auto standardShell = QStringLiteral("bash");
+
+/// The command after `#!` at the start of a script.
+Interpreter namedByScript(const QString& content)
 {
-    const auto text = type.value_or(QString()).trimmed();
+    static const QRegularExpression spaces(QStringLiteral("\\s+"));
+    const auto line = content.section('\n', 0, 0);
+    auto words
+        = line.startsWith("#!") ? line.sliced(2).split(spaces, Qt::SkipEmptyParts) : QStringList();
+    // `env` looks the next word up, as is done here anyway; it is needed for options and variables.
+    if (words.size() > 1 && words.first().endsWith("/env")) {
+        if (words[1] == "-S")
+            words.removeAt(1);
+        if (words.size() > 1 && !words[1].startsWith('-') && !words[1].contains('='))
+            words.removeFirst();
+    }
+    if (words.isEmpty())
+        return { standardShell, {} };
+    const auto command = words.takeFirst();
+    // People begin scripts for bash with this name, too.
+    return { command.section('/', -1) == "sh" ? standardShell : command, words };
+}
+
+Interpreter interpreter(const ScriptInfo& info)
+{
+    const auto text = info.type.value_or(QString()).trimmed();
     const auto word = text.toLower();
-    if (word.isEmpty() || word == "shell")
-        return { "bash", {} };
+    if (word.isEmpty())
+        return namedByScript(info.content);
+    if (word == "shell")
+        return { standardShell, {} };
     if (word == "applescript")
         return { "osascript", {} };
     if (word == "javascript")
@@ -42,14 +68,14 @@ bool isExecutable(const QString& path)
 }
 
 /// The executable file of a command, or nothing.
-std::optional<QString> executable(const QString& command, const std::optional<QString>& envPath)
+std::optional<QString> executable(const QString& command, const QString& itemPath)
 {
     if (command.contains('/')) {
         const bool isUsable = QDir::isAbsolutePath(command) && isExecutable(command);
         return isUsable ? std::optional(command) : std::nullopt;
     }
     const auto searchPath = ShellEnvironment::buildEnvironment().value("PATH");
-    for (const auto& folder : (envPath.value_or(QString()) + ':' + searchPath).split(':')) {
+    for (const auto& folder : (itemPath + ':' + searchPath).split(':')) {
         const auto path = folder + '/' + command;
         if (QDir::isAbsolutePath(folder) && isExecutable(path))
             return path;
@@ -72,16 +98,19 @@ QString workingDirectory(const std::optional<QString>& targetedURL, const QStrin
 /// The shell text that starts the interpreter with the script. `exec` keeps the process number,
 /// so the script itself is the child that others wait for and end.
 QString wrapper(const QString& program, const QStringList& arguments, const QString& script,
-    const std::optional<QString>& envPath)
+    const ScriptEnvironment& environment)
 {
-    const bool hasPath = envPath && !envPath->isEmpty();
+    QString variables;
+    for (const auto& [name, value] : environment.others())
+        variables += "export " + name + '=' + shellWord(value) + '\n';
+    const auto path = environment.searchPath();
     QStringList command { "exec", shellWord(program) };
     for (const auto& argument : arguments)
         command.append(shellWord(argument));
     command.append({ shellWord(script), "\"$@\"" });
     return QStringLiteral("#!/bin/bash\n")
-        + (hasPath ? "export PATH=" + shellWord(*envPath) + ":\"$PATH\"\n" : "export PATH\n")
-        + command.join(' ') + '\n';
+        + (path.isEmpty() ? "export PATH\n" : "export PATH=" + shellWord(path) + ":\"$PATH\"\n")
+        + variables + command.join(' ') + '\n';
 }
 
 void removeFolder(const QString& folder)
@@ -99,8 +128,9 @@ std::shared_ptr<Process> ScriptExecutor::runCustomScript(const ScriptInfo& info,
     const std::optional<QString>& targetedURL, const QStringList& selectedItemURLs,
     const ExecuteBlock& executeBlock, ScriptExecutionService::Completion completion)
 {
-    const auto [command, interpreterArguments] = interpreter(info.type);
-    const auto program = executable(command, info.envPath);
+    const auto [command, interpreterArguments] = interpreter(info);
+    const ScriptEnvironment environment(info.environment);
+    const auto program = executable(command, environment.searchPath());
     if (!program) {
         completion(commandNotFound,
             localized("找不到解释器「%@」。请先安装它，或在「脚本」标签页中换一个。", command));
@@ -115,7 +145,7 @@ std::shared_ptr<Process> ScriptExecutor::runCustomScript(const ScriptInfo& info,
         Files::makeFolder(folder, 0700);
         Files::replaceContents(script, info.content.toUtf8(), 0600);
         Files::replaceContents(
-            run, wrapper(*program, interpreterArguments, script, info.envPath).toUtf8(), 0600);
+            run, wrapper(*program, interpreterArguments, script, environment).toUtf8(), 0600);
     } catch (const std::exception& error) {
         Log::error("[ScriptExecutor] Failed to write script: ", error);
         removeFolder(folder);
@@ -130,4 +160,10 @@ std::shared_ptr<Process> ScriptExecutor::runCustomScript(const ScriptInfo& info,
             removeFolder(folder);
             completion(status, output);
         });
+}
+
+QString ScriptExecutor::interpreterName(const ScriptInfo& info)
+{
+    const auto type = info.type.value_or(QString()).trimmed();
+    return type.isEmpty() ? interpreter(info).command : type;
 }

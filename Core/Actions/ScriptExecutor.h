@@ -4,11 +4,12 @@
 
 /// The script of a menu item.
 struct ScriptInfo {
-    /// The interpreter: a known word, a command name or a path; bash when absent.
+    /// The interpreter: a known word, a command name or a path. Without one the script's first line
+    /// names it after `#!`, else it is bash.
     std::optional<QString> type;
     QString content;
-    /// Folders that go in front of the search path.
-    std::optional<QString> envPath;
+    /// As ScriptEnvironment stores it.
+    std::optional<QString> environment;
 };
 
 /// Turns a script text into files that a shell can run, and clears them away afterwards.
@@ -24,4 +25,6 @@ public:
     static std::shared_ptr<Process> runCustomScript(const ScriptInfo& info,
         const std::optional<QString>& targetedURL, const QStringList& selectedItemURLs,
         const ExecuteBlock& executeBlock, ScriptExecutionService::Completion completion);
+    /// What is going to run the script, in a word.
+    static QString interpreterName(const ScriptInfo& info);
 };

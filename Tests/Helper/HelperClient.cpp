@@ -189,8 +189,8 @@ public:
             return XPCScriptExecutor::shared().execute(
                 path, folder, arguments, std::nullopt, "root", completion);
         };
-        ScriptExecutor::runCustomScript({ .type = {}, .content = content, .envPath = {} }, "/", {},
-            runAsRoot, [this, index](qint64 status, const std::optional<QString>& output) {
+        ScriptExecutor::runCustomScript({ .type = {}, .content = content, .environment = {} }, "/",
+            {}, runAsRoot, [this, index](qint64 status, const std::optional<QString>& output) {
                 print(Value::dictionary({ { "call", index },
                     { "reply", Value::list({ status, Value::orNull(output) }) } }));
                 end();

@@ -1,4 +1,5 @@
 #include "Core/Actions/MenuActionError.h"
+#include "Core/Data/ScriptEnvironment.h"
 #include "Core/Logging/ScriptLogger.h"
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
@@ -39,6 +40,16 @@ private Q_SLOTS:
         QTest::newRow("python") << "python3"
                                 << "import os, sys\nopen('out', "
                                    "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
+        QTest::newRow("named in its first line")
+            << ""
+            << "#!/usr/bin/env python3\nimport os, sys\nopen('out', "
+               "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
+        QTest::newRow("sh, which may mean bash")
+            << ""
+            << "#!/bin/sh -u\n[[ $- == *u* ]] && printf '%s\\0' \"$PWD\" \"$@\" > out";
+        QTest::newRow("a type counts more") << "bash"
+                                            << "#!/usr/bin/python3\nprintf '%s\\0' \"$PWD\" "
+                                               "\"$@\" > out";
         QTest::newRow("full path") << "/bin/bash"
                                    << "printf '%s\\0' \"$PWD\" \"$@\" > out";
     }
@@ -56,19 +67,42 @@ private Q_SLOTS:
         QCOMPARE(actions.names(actions.container.path("tmp")), "");
     }
 
-    void theItemsPathGoesInFront()
+    void environment_data()
     {
+        QTest::addColumn<QString>("lines");
+        QTest::addColumn<QString>("output");
+        QTest::newRow("a search path alone") << "PATH=FOLDER"
+                                             << "hello\n";
+        QTest::newRow("with others") << "PATH=FOLDER\nAPI_KEY=a 'b' $HOME\n"
+                                     << "hello a 'b' $HOME\n";
+        QTest::newRow("below a note") << "# For the weather\n\n  API_KEY=x=y\nPATH=FOLDER"
+                                      << "hello x=y\n";
+    }
+
+    /// As it is written in the form.
+    void environment()
+    {
+        QFETCH(QString, lines);
         ActionRunner actions;
         const auto tool = actions.file(
-            "tools/greet", "#!/bin/sh\necho hello > out\nls > /dev/null || rm out\n");
+            "tools/greet", "#!/bin/sh\necho hello $API_KEY > out\nls > /dev/null || rm out\n");
         QFile(tool).setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+        lines.replace("FOLDER", actions.path("tools"));
         auto item = script("greet");
-        item.scriptEnvPath = actions.path("tools");
+        item.title = QTest::currentDataTag();
+        item.scriptEnvPath = ScriptEnvironment::stored(lines);
+        QCOMPARE(ScriptEnvironment(item.scriptEnvPath).lines(), lines.trimmed());
         QVERIFY(actions.run(item));
-        QCOMPARE(Files::contents(actions.path("out")), "hello\n");
+        QTEST(QString::fromUtf8(Files::contents(actions.path("out"))), "output");
+        // The rest may hold passwords.
         const auto log
-            = QString::fromUtf8(Files::contents(ScriptLogger::shared().logFilePath("Script")));
+            = QString::fromUtf8(Files::contents(ScriptLogger::shared().logFilePath(item.title)));
         QVERIFY(log.contains("环境变量: PATH=" + actions.path("tools") + '\n'));
+        QVERIFY(!log.contains("API_KEY"));
+
+        // Older menus have the path without its name.
+        QCOMPARE(ScriptEnvironment::stored("PATH=/a:/b"), "/a:/b");
+        QCOMPARE(ScriptEnvironment("/a:/b").searchPath(), "/a:/b");
     }
 
     void failuresShowTheirOutput()

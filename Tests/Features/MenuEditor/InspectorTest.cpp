@@ -296,7 +296,10 @@ private Q_SLOTS:
         row("script_type", type("解释器", ""), "");
         row("script_content", typeInArea("脚本内容", "echo\t1"), "echo\t1");
         row("script_content", typeInArea("脚本内容", ""), "NULL");
-        row("script_env_path", typeInArea("环境变量", "LANG=C\nPATH=/opt/bin"), "/opt/bin");
+        row("script_env_path", typeInArea("环境变量", "PATH=/opt/bin\n"), "/opt/bin");
+        row("script_env_path", typeInArea("环境变量", "PATH=/opt/bin\nLANG=C"),
+            "PATH=/opt/bin\nLANG=C");
+        row("script_env_path", typeInArea("环境变量", "LANG=C"), "LANG=C");
         row("script_env_path", typeInArea("环境变量", "PATH="), "NULL");
         tab = "显示";
         row("show_on_files", choose("显示时机", "仅选中目录时"), "0");
@@ -351,6 +354,7 @@ private Q_SLOTS:
         QFETCH(QString, value);
 
         MenuItem item("Item", actionType, location);
+        item.scriptType = "old";
         item.scriptContent = "old";
         item.scriptEnvPath = "/old";
         item.actionTarget = "old";

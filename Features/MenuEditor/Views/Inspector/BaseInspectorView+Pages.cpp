@@ -1,4 +1,5 @@
 #include "Common/Views/PlaceholderTextView.h"
+#include "Core/Data/ScriptEnvironment.h"
 #include "Core/UI/FormControls.h"
 #include "Features/MenuEditor/Views/Inspector/BaseInspectorView.h"
 #include "Platform/Base/Localized.h"
@@ -11,19 +12,6 @@
 namespace {
 
 using namespace std::chrono_literals;
-
-const auto pathPrefix = QStringLiteral("PATH=");
-
-/// Of all variables only the search path is stored.
-std::optional<QString> searchPath(const QString& environment)
-{
-    for (const auto& line : environment.trimmed().split('\n')) {
-        if (line.startsWith(pathPrefix))
-            return line == pathPrefix ? std::nullopt
-                                      : std::optional(line.sliced(pathPrefix.size()));
-    }
-    return std::nullopt;
-}
 
 PlaceholderTextView* makeTextArea(int fontSize, int margin)
 {
@@ -52,8 +40,9 @@ void BaseInspectorView::addScriptPage(const QString& contentsHelp)
     auto& page = addTab(title);
     page.addHeading(title);
     page.addCaptioned(localized("解释器"), makeInterpreterField(page),
-        localized("指定脚本的解释器，支持命令名（如 bash、python3）或完整路径（如 "
-                  "/opt/homebrew/bin/python3）。留空默认使用 bash。"));
+        localized(
+            "指定脚本的解释器，支持命令名（如 bash、python3）或完整路径（如 "
+            "/opt/homebrew/bin/python3）。留空时，脚本首行以 #! 开头就由它指定，否则使用 bash。"));
     page.addCaptioned(localized("环境变量"), makeEnvironmentArea(),
         localized("脚本执行时的环境变量，每行一个，格式为 "
                   "KEY=VALUE。例如：\nPATH=/opt/homebrew/bin:/usr/local/bin\nLANG=en_US.UTF-8"));
@@ -63,11 +52,10 @@ void BaseInspectorView::addScriptPage(const QString& contentsHelp)
 
 QLineEdit* BaseInspectorView::makeInterpreterField(InspectorPage& page)
 {
-    const auto usual = QStringLiteral("bash");
-    auto* field = makeTextField(usual);
-    page.follow(&MenuItem::scriptType, [field, usual](const std::optional<QString>& type) {
-        if (field->text() != type.value_or(usual))
-            field->setText(type.value_or(usual));
+    auto* field = makeTextField(localized("由首行 #! 指定，否则为 bash"));
+    page.follow(&MenuItem::scriptType, [field](const std::optional<QString>& type) {
+        if (field->text() != type.value_or(QString()))
+            field->setText(type.value_or(QString()));
     });
     connect(field, &QLineEdit::textEdited, this,
         [this](const QString& text) { m_viewModel->update(&MenuItem::scriptType, text); });
@@ -82,15 +70,15 @@ QWidget* BaseInspectorView::makeEnvironmentArea()
     area->setTabChangesFocus(true);
     area->setPlaceholderString(
         localized("留空使用系统默认值，示例：\nPATH=/opt/homebrew/bin\nLANG=en_US.UTF-8"));
-    if (const auto path = m_viewModel->formData.value().scriptEnvPath; path && !path->isEmpty())
-        area->setPlainText(pathPrefix + *path);
+    area->setPlainText(ScriptEnvironment(m_viewModel->formData.value().scriptEnvPath).lines());
 
     auto* save = new QTimer(area);
     save->setSingleShot(true);
     save->setInterval(500ms);
     connect(save, &QTimer::timeout, this, [this] { m_viewModel->saveFormData(); });
     connect(area, &QTextEdit::textChanged, this, [this, area, save] {
-        m_viewModel->update(&MenuItem::scriptEnvPath, searchPath(area->toPlainText()));
+        m_viewModel->update(
+            &MenuItem::scriptEnvPath, ScriptEnvironment::stored(area->toPlainText()));
         save->start();
     });
     return area;
