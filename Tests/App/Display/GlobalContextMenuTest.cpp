@@ -4,6 +4,7 @@
 #include "Platform/Desktop/Input/Pasteboard.h"
 #include "Platform/Desktop/Programs/FileManagerProgram.h"
 #include "Platform/Desktop/Programs/Workspace.h"
+#include "Tests/Support/DesktopUser.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedMenus.h"
 #include "Tests/Support/SessionBus.h"
@@ -162,6 +163,8 @@ private Q_SLOTS:
         QTRY_COMPARE(thunarWindows().size(), 1);
         act({ "windowactivate", "--sync", m_window, "key", "--delay", "100", "Escape", viewKey,
             "ctrl+a" });
+        // Clicks on the view before are lost.
+        QTRY_COMPARE(DesktopUser::sees("thunar", "Size", 0), viewKey == "ctrl+2");
         act(pointAt(first) + QStringList { "click", "1", "key", "ctrl+c" });
         QTRY_VERIFY(cutFiles().endsWith("/a%20b.txt"));
         m_menus.whileOpen = [] { act({ "key", "Escape" }); };
