@@ -3,6 +3,7 @@
 #include "Core/Data/AppPaths.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Log.h"
 
@@ -13,6 +14,12 @@ namespace {
 QFileInfoList templateFiles(const QString& folder)
 {
     return QDir(folder).entryInfoList(QDir::Files, QDir::Name | QDir::IgnoreCase);
+}
+
+bool isSameFile(const QString& file, const QString& other)
+{
+    return QFileInfo(file).size() == QFileInfo(other).size()
+        && Files::contents(file) == Files::contents(other);
 }
 
 }
@@ -47,12 +54,17 @@ std::optional<QString> FileTemplateManager::addTemplate(
     const QString& source, const std::optional<QString>& displayName)
 {
     const auto name = QFileInfo(displayName.value_or(source)).fileName();
-    const auto path = AppPaths::templatesDirectory() + '/' + name;
-    if (Files::isTaken(path)) {
-        Log::warning("[FileTemplateManager] Template already exists: ", name);
-        return std::nullopt;
-    }
+    const auto folder = AppPaths::templatesDirectory() + '/';
     try {
+        QSet<QString> taken;
+        for (const auto& path : getAllTemplates()) {
+            const auto other = QFileInfo(path).fileName();
+            if (other == name && isSameFile(source, path))
+                return path;
+            // Items name their template by that alone, so it would become another for them.
+            taken.insert(folder + other);
+        }
+        const auto path = uniqueDestinationPath(folder + name, taken);
         Files::copy(source, path);
         return path;
     } catch (const std::exception& error) {

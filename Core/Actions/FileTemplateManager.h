@@ -12,7 +12,8 @@ public:
     /// Paths, the built-in ones first, each group by name. A user's template hides a built-in one
     /// of the same name, since items name their template by that alone.
     QStringList getAllTemplates() const;
-    /// Copies the file into the user's templates and answers its new path.
+    /// Copies the file into the user's templates and answers its new path, under a free name when
+    /// another template has the wanted one. The same file is kept once. Nothing when that failed.
     std::optional<QString> addTemplate(
         const QString& source, const std::optional<QString>& displayName = {});
     bool deleteTemplate(const QString& path);

@@ -15,6 +15,21 @@ void MenuInspectorViewModel::loadTemplateList()
     Log::debug("[MenuInspectorViewModel] Loaded ", availableTemplates.value().size(), " templates");
 }
 
+void MenuInspectorViewModel::useTemplate(const QString& path)
+{
+    const QFileInfo file(path);
+    formData.change([&](MenuItem& item) {
+        const auto extension = MenuItem::normalizeExtension(item.fileExtension.value_or(QString()));
+        const QFileInfo former(item.actionTarget.value_or(QString()));
+        // Else a letter would be called a spreadsheet, and no program could open it.
+        const bool followsTemplate = extension.isEmpty() || extension == former.suffix().toLower();
+        if (followsTemplate && !file.suffix().isEmpty())
+            item.fileExtension = '.' + file.suffix();
+        item.actionTarget = file.fileName();
+    });
+    saveFormData();
+}
+
 void MenuInspectorViewModel::importTemplate(QWidget* owner)
 {
     const FilePanel panel { .message = localized("选择要作为模板的文件") };
@@ -22,14 +37,16 @@ void MenuInspectorViewModel::importTemplate(QWidget* owner)
         const auto form = weak.lock();
         if (!form || paths.isEmpty())
             return;
-        if (!FileTemplateManager::shared().addTemplate(paths.first())) {
-            Alert::tell(owner, localized("导入失败"), localized("导入模板失败。该文件可能已存在。"),
-                Alert::Style::Warning);
+        const auto name = QFileInfo(paths.first()).fileName();
+        const auto imported = FileTemplateManager::shared().addTemplate(paths.first());
+        if (!imported) {
+            Alert::tell(owner, localized("导入失败"),
+                localized("无法把「%@」复制到模板文件夹。", name), Alert::Style::Warning);
             return;
         }
+        form->useTemplate(*imported);
         form->loadTemplateList();
-        Log::info(
-            "[MenuInspectorViewModel] Imported template: ", QFileInfo(paths.first()).fileName());
+        Log::info("[MenuInspectorViewModel] Imported template: ", name);
     });
 }
 

@@ -32,7 +32,10 @@ public:
 
     /// Paths of the new-file templates; empty for items that create no files.
     RxState<QStringList> availableTemplates;
-    /// Questions and messages belong to the owner, which is the form's view.
+    /// With its extension, unless the item has one of its own. Saves at once.
+    void useTemplate(const QString& path);
+    /// Questions and messages belong to the owner, which is the form's view. The item takes what is
+    /// imported.
     void importTemplate(QWidget* owner);
     void showTemplatesFolder() const;
     void deleteTemplate(int index, QWidget* owner);

@@ -569,18 +569,27 @@ private Q_SLOTS:
         QCOMPARE(stored("icon_path"), "icons/Editor.png");
     }
 
-    void templateBringsItsExtension()
+    void templatesBringTheirExtension()
     {
         const auto folder = m_container->path("own");
         QVERIFY(QDir().mkpath(folder));
         Files::replaceContents(folder + "/Report.docx", "text");
         ScriptedFilePanels panels;
+        MenuItem item("Item", ActionType::newFile);
+        item.actionTarget = "Excel.xlsx";
+        item.fileExtension = ".xlsx";
+        auto& inspector = open(item);
         panels.chooseNext({ folder + "/Report.docx" });
-        auto& inspector = open(MenuItem("Item", ActionType::newFile));
         click("导入模板...")(inspector);
-        QCOMPARE(stored("action_target"), "NULL");
-        choose("文件模板", "Report.docx")(inspector);
         QCOMPARE(stored("action_target"), "Report.docx");
+        QCOMPARE(stored("file_extension"), ".docx");
+
+        choose("文件模板", "Text.txt")(inspector);
+        QCOMPARE(stored("action_target"), "Text.txt");
+        QCOMPARE(stored("file_extension"), ".txt");
+        type("目标扩展名", ".tex")(inspector);
+        choose("文件模板", "Word.docx")(inspector);
+        QCOMPARE(stored("file_extension"), ".tex");
     }
 
     void importsPictures()

@@ -321,8 +321,9 @@ private Q_SLOTS:
         form->importTemplate(&owner);
         const auto imported = templates().last();
         QCOMPARE(imported, AppPaths::templatesDirectory() + "/Letter.odt");
+        QCOMPARE(form->formData.value().actionTarget, "Letter.odt");
 
-        panels.chooseNext({ source });
+        panels.chooseNext({ editor.files.path("missing") });
         alerts.answerNext("确定");
         form->importTemplate(&owner);
         QCOMPARE(alerts.lastMessage(), "导入失败");
@@ -341,6 +342,19 @@ private Q_SLOTS:
         QVERIFY(!Files::exists(imported));
         form->deleteTemplate(last, &owner);
         QCOMPARE(alerts.asked().size(), 4);
+
+        // The same again, another of that name, and one that would replace a built-in template.
+        const auto namesake = editor.files.path("other/Letter.odt");
+        const auto text = editor.files.path("Text.txt");
+        Files::makeFolder(editor.files.path("other"));
+        Files::createFile(namesake, "Hello");
+        Files::createFile(text, "Hello");
+        for (const auto& [file, name] : { std::pair(source, "Letter.odt"), { source, "Letter.odt" },
+                 { namesake, "Letter 2.odt" }, { text, "Text 2.txt" } }) {
+            panels.chooseNext({ file });
+            form->importTemplate(&owner);
+            QCOMPARE(form->formData.value().actionTarget, name);
+        }
     }
 };
 

@@ -64,20 +64,11 @@ ChoiceBox* MenuInspector::makeTemplateBox()
                 box->setCurrentIndex(index);
         })
         .disposedBy(disposeBag);
-    connect(box, &QComboBox::activated, this, &MenuInspector::useTemplate);
+    connect(box, &QComboBox::activated, this, [this](int index) {
+        if (const auto path = m_viewModel->availableTemplates.value().value(index); !path.isEmpty())
+            m_viewModel->useTemplate(path);
+    });
     return box;
-}
-
-void MenuInspector::useTemplate(int index)
-{
-    const QFileInfo file(m_viewModel->availableTemplates.value().value(index));
-    if (file.fileName().isEmpty())
-        return;
-    const auto hasExtension
-        = !m_viewModel->formData.value().fileExtension.value_or(QString()).isEmpty();
-    if (!hasExtension && !file.suffix().isEmpty())
-        m_viewModel->update(&MenuItem::fileExtension, '.' + file.suffix());
-    m_viewModel->updateAndSave(&MenuItem::actionTarget, file.fileName());
 }
 
 void MenuInspector::addOpenWithRows(InspectorPage& page)

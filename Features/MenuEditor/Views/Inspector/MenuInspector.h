@@ -19,7 +19,6 @@ private:
     // New files and other applications: MenuInspector+Actions.cpp
     void addTemplateRows(InspectorPage& page);
     ChoiceBox* makeTemplateBox();
-    void useTemplate(int index);
     void addOpenWithRows(InspectorPage& page);
     void chooseApplication();
     void openWith(const QString& desktopFile);
