@@ -151,9 +151,9 @@ void MenuActionExecutor::finishExecution(
     }
 
     Log::error("[MenuActionExecutor] Execution failed: ", outcome.error());
-    const auto error = actionError && actionError->reason == MenuActionError::MissingParameter
-        ? std::make_exception_ptr(MenuActionError(
-            MenuActionError::OperationFailed, whatIsMissing(item, actionError->detail)))
+    const auto missing = actionError ? whatIsMissing(item, *actionError) : std::nullopt;
+    const auto error = missing
+        ? std::make_exception_ptr(MenuActionError(MenuActionError::OperationFailed, *missing))
         : outcome.error();
     ActionLogger::shared().log(item.title + " ✗ " + errorText(error));
     const bool isAppMissing = actionError

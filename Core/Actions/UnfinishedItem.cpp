@@ -1,12 +1,19 @@
 #include "Core/Actions/UnfinishedItem.h"
 
 #include "Core/Actions/DisplayTitle.h"
+#include "Core/Actions/MenuActionError.h"
 #include "Core/Data/MenuItem.h"
 #include "Platform/Base/Localized.h"
 
-QString whatIsMissing(const MenuItem& item, const QString& parameter)
+std::optional<QString> whatIsMissing(const MenuItem& item, const MenuActionError& error)
 {
     const auto title = displayTitle(item);
+    if (error.reason == MenuActionError::UnsupportedActionType
+        && item.menuLocation == MenuLocation::statusBar)
+        return localized("「%@」需要文件，而状态栏菜单里没有。请把它添加到右键菜单。", title);
+    if (error.reason != MenuActionError::MissingParameter)
+        return std::nullopt;
+    const auto& parameter = error.detail;
     if (parameter == "target_path")
         return localized("「%@」还没有文件夹。请在菜单编辑器的「基本」中选择一个。", title);
     if (parameter == "action_target" && item.actionType == ActionType::openWith)

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <optional>
 #include <QString>
 
+class MenuActionError;
 class MenuItem;
 
-/// What the item lacks to run, and what its user can do about it. The parameter is that of a
-/// MenuActionError.
-QString whatIsMissing(const MenuItem& item, const QString& parameter);
+/// For an item that can't run as it is: what it lacks, and what its user can do about it. Nothing
+/// for all other errors.
+std::optional<QString> whatIsMissing(const MenuItem& item, const MenuActionError& error);
