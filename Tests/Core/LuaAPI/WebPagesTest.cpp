@@ -11,14 +11,15 @@
 #include <QProcess>
 #include <QTest>
 #include <QTimer>
+#include <unistd.h>
 
 namespace {
 
-/// The processes of the engine below this one, each with its user.
+/// The processes with this name, each with its user, without those of a program in daily use.
 QStringList processes(const QString& name)
 {
     QProcess list;
-    list.start("ps", { "-eo", "pid=,user=,args=" });
+    list.start("ps", { "-s", QString::number(getsid(0)), "-o", "pid=,user=,args=" });
     list.waitForFinished(patience);
     return QString::fromLocal8Bit(list.readAllStandardOutput()).split('\n').filter(name);
 }
