@@ -129,6 +129,18 @@ private Q_SLOTS:
         QCOMPARE(SessionService::process(identifier), now);
     }
 
+    void extensionOfAnEarlierLanguageEnds()
+    {
+        forgetRegistration();
+        QVERIFY(pluginkit(m_own, { "-e", "use", "-i", identifier }));
+        QVERIFY(!answeringProgram().isEmpty());
+        const auto language = qgetenv("LANGUAGE");
+        qputenv("LANGUAGE", "en");
+        ExtensionRegistry::endOutdated(*ExtensionRegistry::registration(identifier));
+        qputenv("LANGUAGE", language);
+        QVERIFY(!SessionService::process(identifier));
+    }
+
     void lastSwitchCounts()
     {
         forgetRegistration();

@@ -1,10 +1,13 @@
 #include "Platform/Base/Session/ExtensionRegistry.h"
 
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Processes/ProcessHandle.h"
 #include "Platform/Base/Processes/ShellWord.h"
 #include "Platform/Base/Session/SessionService.h"
 
+#include <algorithm>
+#include <array>
 #include <csignal>
 #include <QDir>
 #include <QFileInfo>
@@ -57,6 +60,15 @@ QString entry(const QString& contents, const QString& key)
             return unescaped(line.mid(key.size() + 1));
     }
     return {};
+}
+
+/// The bus outlives a session when the next one begins soon after, and so does what it has started.
+bool isFromSessionInOtherLanguage(qint64 process)
+{
+    return std::ranges::any_of(
+        std::array { "LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG" }, [process](const char* name) {
+            return ProcessFacts::variable(process, name) != qgetenv(name);
+        });
 }
 
 }
@@ -135,6 +147,8 @@ void ExtensionRegistry::endOutdated(const Registration& registration)
     // The system adds " (deleted)" when the file was replaced.
     const auto running = QFile::symLinkTarget(QStringLiteral("/proc/%1/exe").arg(*process));
     const QFileInfo registered(Bundle(registration.path + "/Contents").program());
-    if (!running.isEmpty() && running != registered.canonicalFilePath())
+    if (running.isEmpty())
+        return;
+    if (running != registered.canonicalFilePath() || isFromSessionInOtherLanguage(*process))
         endRunning(registration.identifier);
 }

@@ -31,7 +31,8 @@ void remove(const Registration& registration);
 
 /// Ends the process that serves this extension and waits until it has gone.
 void endRunning(const QString& identifier);
-/// The same when it runs another program than the registered one, such as that before an update.
+/// The same when it runs another program than the registered one, such as that before an update, or
+/// speaks the language of an earlier session.
 void endOutdated(const Registration& registration);
 
 }
