@@ -3,43 +3,55 @@
 #include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/Files.h"
 
+#include <cerrno>
+
 namespace {
 
-QStringList contents(const QString& folder)
-{
-    try {
-        return Files::list(folder);
-    } catch (const FileError&) {
-        // Closed to us, or gone since it was listed: the others still count.
-        return {};
-    }
-}
-
-qint64 sizeOf(const QStringList& names, const QString& folder, qint64 FileAttributes::*size,
-    const ProgressPanel& panel)
-{
+struct Sum {
+    qint64 FileAttributes::*size;
+    const ProgressPanel& panel;
     qint64 total = 0;
-    for (const auto& name : names) {
-        if (panel.isCancelled())
-            break;
-        const auto path = folder + name;
-        const auto item = Files::attributes(path);
-        if (item && item->type == FileAttributes::Type::Folder)
-            total += sizeOf(contents(path), path + '/', size, panel);
-        else if (item)
-            total += (*item).*size;
+    QStringList unreadable = {};
+
+    void add(const QStringList& names, const QString& folder)
+    {
+        for (const auto& name : names) {
+            if (panel.isCancelled())
+                return;
+            try {
+                add(folder + name);
+            } catch (const FileError& error) {
+                // What has gone since it was listed is nobody's loss.
+                if (error.systemError != ENOENT)
+                    unreadable.append(folder + name);
+            }
+        }
     }
-    return total;
-}
+
+private:
+    void add(const QString& path)
+    {
+        const auto item = Files::requiredAttributes(path);
+        if (item.type == FileAttributes::Type::Folder)
+            add(Files::list(path), path + '/');
+        else
+            total += item.*size;
+    }
+};
 
 }
 
-qint64 allocatedSize(const QStringList& paths, const ProgressPanel& panel)
+qint64 allocatedSize(const QStringList& paths, const ProgressPanel& panel, QStringList& unreadable)
 {
-    return sizeOf(paths, {}, &FileAttributes::allocatedSize, panel);
+    Sum sum { &FileAttributes::allocatedSize, panel };
+    sum.add(paths, {});
+    unreadable = sum.unreadable;
+    return sum.total;
 }
 
 qint64 contentsSize(const QStringList& paths, const ProgressPanel& panel)
 {
-    return sizeOf(paths, {}, &FileAttributes::size, panel);
+    Sum sum { &FileAttributes::size, panel };
+    sum.add(paths, {});
+    return sum.total;
 }

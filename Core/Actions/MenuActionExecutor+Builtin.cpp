@@ -15,6 +15,7 @@
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/Places.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
@@ -147,22 +148,36 @@ QString toggleHidden(const MenuItem& item, const MenuContext& context)
     return {};
 }
 
+QString notCounted(const QStringList& paths)
+{
+    constexpr int longestList = 5;
+    QStringList lines;
+    for (const auto& path : paths.first(std::min<qsizetype>(paths.size(), longestList)))
+        lines.append(abbreviatingWithTilde(path).replace('\n', ' '));
+    if (paths.size() > longestList)
+        lines.last() += localized("等 %d 项", paths.size());
+    return localized("无法读取，没有计入：") + '\n' + lines.join('\n');
+}
+
 QString showTotalSize(const MenuItem& item, const MenuContext& context)
 {
     requireSelection(context);
     const auto& items = context.selectedItems;
     qint64 size = 0;
+    QStringList unreadable;
     {
         const ProgressPanel panel(displayTitle(item), localized("正在计算大小…"), 300ms);
-        size = allocatedSize(items, panel);
+        size = allocatedSize(items, panel, unreadable);
         if (panel.isCancelled())
             throw MenuActionError(MenuActionError::Cancelled);
     }
     const auto sizeText = QLocale().formattedDataSize(size, 1, QLocale::DataSizeSIFormat);
-    const Alert message {
+    Alert message {
         .message = localized("选中项总大小"),
         .detail = localized("%d 个项目，共 %@", items.size(), sizeText),
     };
+    if (!unreadable.isEmpty())
+        message.detail += "\n\n" + notCounted(unreadable);
     message.ask();
     return {};
 }

@@ -49,7 +49,8 @@ void printSizeWalk()
     const ProgressPanel panel("Counting", {});
     QElapsedTimer timer;
     timer.start();
-    allocatedSize({ folder.path() }, panel);
+    QStringList unreadable;
+    allocatedSize({ folder.path() }, panel, unreadable);
     std::printf("Size of %d files: %.2f ms\n", count, double(timer.nsecsElapsed()) / 1e6);
 }
 

@@ -95,6 +95,23 @@ private Q_SLOTS:
         QCOMPARE(actions.names(closed), "");
     }
 
+    void theTotalSizeNamesWhatCannotBeRead()
+    {
+        ActionRunner actions;
+        actions.file("folder/closed/a");
+        const auto closed = actions.path("folder/closed");
+        QFile(closed).setPermissions({});
+        MenuItem item("Size", ActionType::builtin);
+        item.actionTarget = BuiltinOperation::totalSize;
+        for (const auto& selected : { closed, actions.path("folder"), actions.file("b") }) {
+            actions.alerts.answerNext("好");
+            QVERIFY(actions.run(item, { selected }));
+            const auto text = actions.alerts.asked().last().detail;
+            QCOMPARE(text.endsWith("没有计入：\n" + closed), !selected.endsWith("/b"));
+        }
+        QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    }
+
     void aRefusedMoveToAnotherDiskLeavesNoCopy()
     {
         ActionRunner actions;

@@ -314,10 +314,11 @@ private Q_SLOTS:
         QVERIFY(actions.panels.titles().isEmpty());
 
         const ProgressPanel panel("Counting", {});
-        QVERIFY(allocatedSize({ actions.path("many") }, panel) > 0);
+        QStringList unreadable;
+        QVERIFY(allocatedSize({ actions.path("many") }, panel, unreadable) > 0);
         QTRY_COMPARE(actions.panels.openPanels(), 1);
         actions.panels.cancel();
-        QCOMPARE(allocatedSize({ actions.path("many") }, panel), 0);
+        QCOMPARE(allocatedSize({ actions.path("many") }, panel, unreadable), 0);
     }
 };
 
