@@ -177,6 +177,11 @@ void revealInFinder(const QStringList& paths, const QString& folder)
 void transferItems(const MenuItem& item, const MenuContext& context, Transfer transfer)
 {
     const auto& sources = context.selectedItems;
+    const auto folderName = item.targetPath->section('/', -1, -1, QString::SectionSkipEmpty);
+    const auto message = transfer == Transfer::Copy ? localized("正在复制到「%@」…", folderName)
+                                                    : localized("正在移动到「%@」…", folderName);
+    // Before the first look at any folder: one on a network may never answer.
+    std::optional<TransferProgress> progress(std::in_place, displayTitle(item), message, sources);
     if (transfer == Transfer::Move) {
         for (const auto& source : sources)
             Places().refuseMove(source);
@@ -194,13 +199,7 @@ void transferItems(const MenuItem& item, const MenuContext& context, Transfer tr
         }
         return false;
     };
-    const auto folderName = QFileInfo(folder).fileName();
-    const auto message = transfer == Transfer::Copy ? localized("正在复制到「%@」…", folderName)
-                                                    : localized("正在移动到「%@」…", folderName);
-    std::optional<TransferProgress> progress;
     const auto asUser = [&](const QString& source) {
-        if (!progress)
-            progress.emplace(displayTitle(item), message, sources);
         if (isThereAlready(source))
             return;
         const auto destination = claimFreeName(folder + '/' + QFileInfo(source).fileName());
@@ -208,6 +207,8 @@ void transferItems(const MenuItem& item, const MenuContext& context, Transfer tr
         created.append(destination->path());
     };
     const auto asRoot = [&](const QStringList& paths) {
+        // It can't call the helper off.
+        progress.reset();
         QStringList others;
         const auto checked = Outcome<void>::of([&] {
             forEachAsRoot(paths, [&](const QString& path) {
