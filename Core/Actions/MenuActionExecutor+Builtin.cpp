@@ -81,6 +81,7 @@ QString makeNewFolder(const MenuItem& item, const MenuContext& context)
         [&](const QStringList&) {
             askHelper<&RootHelperProtocol::createDirectoryAtPath>(path, true, getuid(), getgid());
         });
+    selectInClickedWindow({ path }, context);
     if (!context.isDirectoryShown)
         MainQueue::post([path] { Workspace::shared().reveal({ path }); });
     return path;
@@ -98,6 +99,7 @@ QString pasteImage(const MenuItem&, const MenuContext& context)
         throw MenuActionError(MenuActionError::OperationFailed, localized("图片格式无法处理"));
     const auto path = uniqueDestinationPath(folder + '/' + localized("粘贴的图片") + ".png");
     Files::createFile(path, png);
+    selectInClickedWindow({ path }, context);
     return path;
 }
 

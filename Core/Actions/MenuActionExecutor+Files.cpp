@@ -229,7 +229,11 @@ void transferItems(const MenuItem& item, const MenuContext& context, Transfer tr
     ActionLogger::shared().logSuccess(item.title, folder, sources);
     const bool isShown = context.isDirectoryShown && context.currentDirectory
         && isSameFolder(*context.currentDirectory, folder);
-    if (item.revealAfterAction && !isShown)
+    if (!item.revealAfterAction)
+        return;
+    if (isShown)
+        selectInClickedWindow(created, context);
+    else
         revealInFinder(created, folder);
 }
 
@@ -280,7 +284,9 @@ void MenuActionExecutor::executeNewFileAction(
         ActionLogger::shared().logSuccess(item.title, *path, {});
     };
     inBackground(qApp, create,
-        [item, path, completion = std::move(completion)](const Outcome<void>& outcome) {
+        [item, context, path, completion = std::move(completion)](const Outcome<void>& outcome) {
+            if (outcome)
+                selectInClickedWindow({ *path }, context);
             if (outcome && item.openAfterCreate)
                 Workspace::shared().open(*path);
             completion(outcome);

@@ -1,6 +1,6 @@
 #include "FileManager/Shared/MenuService.h"
 #include "FileManager/Thunar/MenuProvider.h"
-#include "FileManager/Thunar/PointedFile.h"
+#include "FileManager/Thunar/WindowService.h"
 
 // The three functions that Thunar looks for in a library.
 
@@ -18,7 +18,7 @@ G_MODULE_EXPORT void thunar_extension_initialize(ThunarxProviderPlugin* plugin)
     thunarx_provider_plugin_set_resident(plugin, TRUE);
     s_types[0] = registerMenuProvider(plugin);
     MenuService::start();
-    PointedFile::serve();
+    WindowService::serve();
 }
 
 G_MODULE_EXPORT void thunar_extension_shutdown() { }

@@ -8,18 +8,6 @@
 
 namespace {
 
-constexpr auto objectPath = "/net/brenlow/Tevolta/pro/Thunar";
-constexpr auto interfaceDescription = R"(<node>
-    <interface name="net.brenlow.Tevolta.pro.Thunar">
-        <method name="SelectFileAt">
-            <arg name="window" type="u" direction="in"/>
-            <arg name="x" type="i" direction="in"/>
-            <arg name="y" type="i" direction="in"/>
-            <arg name="isSelected" type="b" direction="out"/>
-        </method>
-    </interface>
-</node>)";
-
 struct PathFree {
     void operator()(GtkTreePath* path) const { gtk_tree_path_free(path); }
 };
@@ -111,17 +99,23 @@ struct Search {
             && y < gtk_widget_get_allocated_height(widget);
         if (isHit && isA(widget, "ThunarStandardView"))
             search.isSelected = std::nullopt;
-        const bool isAmongFiles = !search.isSelected;
-        if (isHit && isAmongFiles && GTK_IS_TREE_VIEW(widget))
-            search.isSelected = selectRow(GTK_TREE_VIEW(widget), x, y);
-        else if (isHit && isAmongFiles && isA(widget, "ExoIconView"))
-            search.isSelected = selectIcon(widget, x, y);
-        else if (GTK_IS_CONTAINER(widget))
-            gtk_container_forall(GTK_CONTAINER(widget), visit, data);
+        const bool isView = isHit && !search.isSelected
+            && (GTK_IS_TREE_VIEW(widget) || isA(widget, "ExoIconView"));
+        if (!isView) {
+            if (GTK_IS_CONTAINER(widget))
+                gtk_container_forall(GTK_CONTAINER(widget), visit, data);
+            return;
+        }
+        search.isSelected = GTK_IS_TREE_VIEW(widget) ? selectRow(GTK_TREE_VIEW(widget), x, y)
+                                                     : selectIcon(widget, x, y);
+        // Commands such as "Copy" go to the part of the window that has the keys.
+        if (search.isSelected.value_or(false))
+            gtk_widget_grab_focus(widget);
     }
 };
 
-/// Nothing when that can't be told. The point is in the server's pixels.
+}
+
 std::optional<bool> selectFileAt(guint32 windowId, int x, int y)
 {
     auto* display = gdk_display_get_default();
@@ -140,32 +134,4 @@ std::optional<bool> selectFileAt(guint32 windowId, int x, int y)
     Search search { GTK_WIDGET(widget), x / scale - left, y / scale - top };
     Search::visit(search.window, &search);
     return search.isSelected;
-}
-
-void answer(GDBusConnection*, const gchar*, const gchar*, const gchar*, const gchar*,
-    GVariant* arguments, GDBusMethodInvocation* call, gpointer)
-{
-    guint32 window = 0;
-    gint32 x = 0;
-    gint32 y = 0;
-    g_variant_get(arguments, "(uii)", &window, &x, &y);
-    if (const auto isSelected = selectFileAt(window, x, y))
-        g_dbus_method_invocation_return_value(call, g_variant_new("(b)", gboolean(*isSelected)));
-    else
-        g_dbus_method_invocation_return_error_literal(
-            call, G_DBUS_ERROR, G_DBUS_ERROR_NOT_SUPPORTED, "Unknown window or view");
-}
-
-}
-
-void PointedFile::serve()
-{
-    // Thunar keeps the connection, and the object on it, until it ends.
-    const ObjectPointer<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
-    auto* description = g_dbus_node_info_new_for_xml(interfaceDescription, nullptr);
-    static const GDBusInterfaceVTable functions { answer, nullptr, nullptr, {} };
-    if (bus)
-        g_dbus_connection_register_object(bus.get(), objectPath, description->interfaces[0],
-            &functions, nullptr, nullptr, nullptr);
-    g_dbus_node_info_unref(description);
 }

@@ -1,10 +1,10 @@
 #pragma once
 
-/// Other programs can have the file under a point selected, as Thunar's own right click does before
-/// its menu opens.
-namespace PointedFile {
+#include "FileManager/Thunar/Thunarx.h"
 
-/// Offers this to the session, under the names that Thunar has on the bus.
-void serve();
+#include <optional>
 
-}
+/// Selects the file under a point of one of Thunar's windows, as its own right click does before
+/// the menu opens. False when none lies there, nothing when that can't be told. The point is in the
+/// server's pixels.
+std::optional<bool> selectFileAt(guint32 windowId, int x, int y);

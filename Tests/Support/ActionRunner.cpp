@@ -27,8 +27,10 @@ ActionRunner::ActionRunner()
 void ActionRunner::start(const MenuItem& item, const QStringList& selection)
 {
     outcome.reset();
-    MenuActionExecutor::shared().executeMenuItem(item, MenuContext(m_folder.path(), selection),
-        [this](const Outcome<void>& result) { outcome = result; });
+    MenuContext context(m_folder.path(), selection);
+    context.isDirectoryShown = isFolderShown;
+    MenuActionExecutor::shared().executeMenuItem(
+        item, context, [this](const Outcome<void>& result) { outcome = result; });
 }
 
 bool ActionRunner::waitForOutcome()

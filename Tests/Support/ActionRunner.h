@@ -39,6 +39,8 @@ public:
     RecordingSounds sounds;
     ScriptedProgressPanels panels;
     std::optional<Outcome<void>> outcome;
+    /// The window of the click shows the folder.
+    bool isFolderShown = false;
 
 private:
     QStringList actionLogLines() const;

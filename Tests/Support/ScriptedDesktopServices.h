@@ -20,11 +20,16 @@ public:
     {
         record(application.section('/', -1) + ": " + paths.join(", "));
     }
-    bool launchInFolder(const QString& application, const QString& folder) override
+    bool launchInFolder(
+        const QString& application, const QString& folder, const QStringList&) override
     {
         return record(application.section('/', -1) + " in " + folder);
     }
     void reveal(const QStringList& paths) override { record("reveal " + paths.join(", ")); }
+    void selectWhereShown(const QStringList& paths) override
+    {
+        record("select " + paths.join(", "));
+    }
 
     QString lastCall()
     {

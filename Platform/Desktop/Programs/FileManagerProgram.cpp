@@ -22,6 +22,7 @@
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
+#include <QDBusReply>
 #include <QFileInfo>
 #include <QHash>
 #include <QSet>
@@ -31,6 +32,24 @@
 using namespace std::chrono_literals;
 
 namespace {
+
+/// Our library in it answers.
+QDBusMessage questionToThunar(const QString& method)
+{
+    auto question = QDBusMessage::createMethodCall("org.xfce.FileManager",
+        "/net/brenlow/Tevolta/pro/Thunar", "net.brenlow.Tevolta.pro.Thunar", method);
+    question.setAutoStartService(false);
+    return question;
+}
+
+/// The addresses of the folders in its windows, the one used last first.
+QStringList shownFolders()
+{
+    constexpr int longestAnswer = 2000;
+    const QDBusReply<QStringList> reply = QDBusConnection::sessionBus().call(
+        questionToThunar("ShownFolders"), QDBus::Block, longestAnswer);
+    return reply.value();
+}
 
 QString folderApplication() { return defaultApplicationId("inode/directory"); }
 
@@ -53,9 +72,7 @@ public:
             answer(std::nullopt);
             return;
         }
-        auto question = QDBusMessage::createMethodCall("org.xfce.FileManager",
-            "/net/brenlow/Tevolta/pro/Thunar", "net.brenlow.Tevolta.pro.Thunar", "SelectFileAt");
-        question.setAutoStartService(false);
+        auto question = questionToThunar("SelectFileAt");
         question.setArguments({ window, point.x(), point.y() });
         auto* watcher
             = new QDBusPendingCallWatcher(bus.asyncCall(question, int(longestAnswer.count())));
@@ -112,16 +129,19 @@ public:
                 if (auto process = ProcessHandle::open(number))
                     processes.push_back(std::move(process));
             }
+            auto folders = shownFolders();
+            // The last one to open gets the keys.
+            std::ranges::reverse(folders);
             quit(entry, processes);
             constexpr auto longestEnd = 5s;
             waitUntil(longestEnd, [&] {
                 return std::ranges::all_of(processes,
                     [](const auto& process) { return ProcessHandle::hasEnded(process); });
             });
-            MainQueue::post([entry, ended, hadWindows = !numbers.isEmpty()] {
+            MainQueue::post([entry, ended, folders, hadWindows = !numbers.isEmpty()] {
                 if (hadWindows)
                     Workspace::shared().launchInFolder(
-                        entry.path, standardFolder(StandardFolder::Home));
+                        entry.path, standardFolder(StandardFolder::Home), folders);
                 ended();
             });
         });

@@ -123,7 +123,8 @@ public:
             Log::warning("[Workspace] Can't start ", application, ": ", error->message);
     }
 
-    bool launchInFolder(const QString& application, const QString& folder) override
+    bool launchInFolder(
+        const QString& application, const QString& folder, const QStringList& arguments) override
     {
         // GIO would start it in the entry's own folder or in ours.
         const auto entry = DesktopEntries::read(application);
@@ -133,7 +134,7 @@ public:
         const auto program = QStandardPaths::findExecutable(command.takeFirst());
         try {
             ChildProcess::start({ .program = program,
-                                    .arguments = command,
+                                    .arguments = command + arguments,
                                     .workingDirectory = folder,
                                     .capturesOutput = false,
                                     .leads = ChildProcess::Options::Leads::Session },
@@ -143,6 +144,19 @@ public:
             Log::warning("[Workspace] Can't start ", program, ": ", error);
             return false;
         }
+    }
+
+    /// Our library in Thunar does it.
+    void selectWhereShown(const QStringList& paths) override
+    {
+        QStringList addresses;
+        for (const auto& path : paths)
+            addresses.append(addressOf(path));
+        auto call = QDBusMessage::createMethodCall("org.xfce.FileManager",
+            "/net/brenlow/Tevolta/pro/Thunar", "net.brenlow.Tevolta.pro.Thunar", "SelectFiles");
+        call.setAutoStartService(false);
+        call << addresses;
+        QDBusConnection::sessionBus().send(call);
     }
 
     void reveal(const QStringList& paths) override

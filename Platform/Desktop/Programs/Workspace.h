@@ -16,9 +16,13 @@ public:
     /// With the application of this desktop file; a failure is logged.
     virtual void openWith(const QStringList& paths, const QString& application) = 0;
     /// Starts the application in this folder; false when it can't be started.
-    virtual bool launchInFolder(const QString& application, const QString& folder) = 0;
+    virtual bool launchInFolder(
+        const QString& application, const QString& folder, const QStringList& arguments = {})
+        = 0;
     /// Shows the items selected in the file manager, one window for each folder.
     virtual void reveal(const QStringList& paths) = 0;
+    /// The same for new files, in a window that shows their folder already; opens none.
+    virtual void selectWhereShown(const QStringList& paths) = 0;
 
     static Workspace& real();
 };

@@ -174,17 +174,16 @@ private Q_SLOTS:
     }
 
     /// There the copy command takes the path in the field.
-    void leavesTheAddressFieldItsMenu()
+    void takesTheKeysFromTheAddressField()
     {
         Pasteboard::shared().setText("the user's own");
         QTRY_COMPARE(thunarWindows().size(), 1);
         act({ "windowactivate", "--sync", m_window, "key", "--delay", "100", "Escape", "ctrl+l" });
+        m_menus.whileOpen = [] { act({ "key", "Escape" }); };
         rightClick();
-        QTRY_COMPARE(thunarWindows().size(), 2);
-        QVERIFY(m_menus.shown.isEmpty());
+        QTRY_COMPARE(m_menus.shown.size(), 1);
+        QCOMPARE(m_menus.shown.first().entries.first().title, "已选：a b.txt");
         QCOMPARE(Pasteboard::shared().text(), "the user's own");
-        // The field gives the keys back.
-        act({ "key", "Escape" });
         selectNothing();
     }
 
@@ -214,6 +213,19 @@ private Q_SLOTS:
         selectAll();
         rightClick();
         QTRY_COMPARE(m_menus.shown.size(), 1);
+    }
+
+    void newFilesAreSelectedInItsWindow()
+    {
+        const auto windows = thunarWindows();
+        selectNothing();
+        Pasteboard::shared().setText("nothing yet");
+        const auto file = m_files + "/b new.txt";
+        Files::createFile(file, {});
+        Workspace::shared().selectWhereShown({ file });
+        QTRY_VERIFY((act({ "key", "ctrl+c" }), cutFiles().endsWith("/b%20new.txt")));
+        QCOMPARE(thunarWindows(), windows);
+        Files::remove(file);
     }
 
     void keepsAWaitingCut()
@@ -253,11 +265,18 @@ private Q_SLOTS:
 
     void restartsThunar()
     {
+        const QStringList folders { "first", "second" };
+        for (const auto& name : folders) {
+            QVERIFY(QDir().mkpath(m_folder.filePath(name)));
+            QVERIFY(Workspace::shared().open(m_folder.filePath(name)));
+            QTRY_VERIFY(!titledWindow(name + " - Thunar").isEmpty());
+        }
         bool hasEnded = false;
         FileManagerProgram::shared().restart([&] { hasEnded = true; });
         QTRY_VERIFY(hasEnded);
         QTRY_COMPARE(m_thunar.state(), QProcess::NotRunning);
-        QTRY_VERIFY(!titledWindow("Thunar$").isEmpty());
+        for (const auto& name : folders)
+            QTRY_VERIFY(!titledWindow(name + " - Thunar").isEmpty());
     }
 
 private:

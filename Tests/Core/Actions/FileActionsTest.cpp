@@ -293,6 +293,25 @@ private Q_SLOTS:
         QCOMPARE(QImage(actions.path("粘贴的图片.png")).size(), QSize(3, 2));
     }
 
+    void whatIsNewIsSelectedInTheWindowOfTheClick()
+    {
+        ActionRunner actions;
+        actions.isFolderShown = true;
+        MenuItem text("Text", ActionType::newFile);
+        text.actionTarget = "Text.txt";
+        auto copy = transfer(ActionType::copyTo, QFileInfo(actions.file("a")).path());
+        copy.revealAfterAction = true;
+        const std::pair<MenuItem, QString> rows[] {
+            { text, "未命名.txt" },
+            { builtin(BuiltinOperation::newFolder), "未命名文件夹" },
+            { copy, "a 2" },
+        };
+        for (const auto& [item, name] : rows) {
+            QVERIFY(actions.run(item, { actions.path("a") }));
+            QTRY_COMPARE(actions.workspace.lastCall(), "select " + actions.path(name));
+        }
+    }
+
     void newFoldersAreSelected()
     {
         ActionRunner actions;

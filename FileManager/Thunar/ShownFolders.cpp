@@ -1,0 +1,130 @@
+#include "FileManager/Thunar/ShownFolders.h"
+
+#include "FileManager/Thunar/Thunarx.h"
+
+#include <algorithm>
+
+namespace {
+
+using File = ObjectPointer<GFile>;
+
+/// A part of a window that shows a folder.
+struct View {
+    ObjectPointer<GtkWidget> widget;
+    File folder;
+};
+
+File shownFolder(GtkWidget* view)
+{
+    ThunarxFileInfo* folder = nullptr;
+    g_object_get(view, "current-directory", &folder, nullptr);
+    const ObjectPointer<ThunarxFileInfo> shown(folder);
+    return File(shown ? thunarx_file_info_get_location(shown.get()) : nullptr);
+}
+
+void collectViews(GtkWidget* widget, gpointer data)
+{
+    const auto type = g_type_from_name("ThunarStandardView");
+    if (type && g_type_is_a(G_OBJECT_TYPE(widget), type)) {
+        if (auto folder = shownFolder(widget))
+            static_cast<std::vector<View>*>(data)->push_back(
+                { ObjectPointer<GtkWidget>(GTK_WIDGET(g_object_ref(widget))), std::move(folder) });
+    } else if (GTK_IS_CONTAINER(widget)) {
+        gtk_container_forall(GTK_CONTAINER(widget), collectViews, data);
+    }
+}
+
+std::vector<View> views()
+{
+    std::vector<View> views;
+    auto* application = g_application_get_default();
+    if (!GTK_IS_APPLICATION(application))
+        return views;
+    // The one that had the keys last is the first.
+    for (auto* window = gtk_application_get_windows(GTK_APPLICATION(application)); window;
+         window = window->next)
+        collectViews(GTK_WIDGET(window->data), &views);
+    return views;
+}
+
+/// The files of the view that it knows by now, as it keeps them itself.
+std::vector<ObjectPointer<ThunarxFileInfo>> known(GtkWidget* view, const std::vector<File>& files)
+{
+    std::vector<ObjectPointer<ThunarxFileInfo>> found;
+    GtkTreeModel* rows = nullptr;
+    g_object_get(gtk_bin_get_child(GTK_BIN(view)), "model", &rows, nullptr);
+    const ObjectPointer<GtkTreeModel> model(rows);
+    int column = 0;
+    const auto count = model ? gtk_tree_model_get_n_columns(rows) : 0;
+    while (column < count
+        && !g_type_is_a(gtk_tree_model_get_column_type(rows, column), THUNARX_TYPE_FILE_INFO))
+        ++column;
+    GtkTreeIter row;
+    bool isRow = column < count && gtk_tree_model_get_iter_first(rows, &row);
+    for (; isRow; isRow = gtk_tree_model_iter_next(rows, &row)) {
+        ThunarxFileInfo* info = nullptr;
+        gtk_tree_model_get(rows, &row, column, &info, -1);
+        ObjectPointer<ThunarxFileInfo> file(info);
+        const File place(file ? thunarx_file_info_get_location(info) : nullptr);
+        if (place && std::ranges::any_of(files, [&](const File& wanted) {
+                return g_file_equal(place.get(), wanted.get());
+            }))
+            found.push_back(std::move(file));
+    }
+    return found;
+}
+
+/// Thunar hears of new files from the system, a moment later.
+struct Waiting {
+    ObjectPointer<GtkWidget> view;
+    std::vector<File> files;
+    int looksLeft = 30;
+
+    bool look()
+    {
+        const auto found = known(view.get(), files);
+        if (found.size() < files.size())
+            return --looksLeft > 0 && gtk_widget_get_mapped(view.get());
+        GList* list = nullptr;
+        for (const auto& file : found)
+            list = g_list_prepend(list, file.get());
+        g_object_set(view.get(), "selected-files", list, nullptr);
+        g_list_free(list);
+        return false;
+    }
+};
+
+}
+
+std::vector<std::string> ShownFolders::all()
+{
+    std::vector<std::string> addresses;
+    for (const auto& view : views()) {
+        auto* address = g_file_get_uri(view.folder.get());
+        addresses.emplace_back(address);
+        g_free(address);
+    }
+    return addresses;
+}
+
+void ShownFolders::select(const std::vector<std::string>& files)
+{
+    std::vector<File> wanted;
+    for (const auto& address : files)
+        wanted.emplace_back(g_file_new_for_uri(address.c_str()));
+    const File folder(wanted.empty() ? nullptr : g_file_get_parent(wanted.front().get()));
+    if (!folder)
+        return;
+    for (auto& view : views()) {
+        if (!gtk_widget_get_mapped(view.widget.get())
+            || !g_file_equal(view.folder.get(), folder.get()))
+            continue;
+        constexpr guint pause = 100;
+        g_timeout_add_full(
+            G_PRIORITY_DEFAULT, pause,
+            [](gpointer waiting) { return gboolean(static_cast<Waiting*>(waiting)->look()); },
+            new Waiting { std::move(view.widget), std::move(wanted) },
+            [](gpointer waiting) { delete static_cast<Waiting*>(waiting); });
+        return;
+    }
+}

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+/// The folders in Thunar's windows and their tabs, by address.
+namespace ShownFolders {
+
+/// Those in the windows that were used last come first.
+std::vector<std::string> all();
+/// Selects new files where their common folder is in sight, as soon as Thunar knows of them.
+void select(const std::vector<std::string>& files);
+
+}

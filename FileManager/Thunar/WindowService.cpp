@@ -1,0 +1,84 @@
+#include "FileManager/Thunar/WindowService.h"
+
+#include "FileManager/Thunar/PointedFile.h"
+#include "FileManager/Thunar/ShownFolders.h"
+
+namespace {
+
+constexpr auto objectPath = "/net/brenlow/Tevolta/pro/Thunar";
+constexpr auto interfaceDescription = R"(<node>
+    <interface name="net.brenlow.Tevolta.pro.Thunar">
+        <method name="SelectFileAt">
+            <arg name="window" type="u" direction="in"/>
+            <arg name="x" type="i" direction="in"/>
+            <arg name="y" type="i" direction="in"/>
+            <arg name="isSelected" type="b" direction="out"/>
+        </method>
+        <method name="SelectFiles">
+            <arg name="addresses" type="as" direction="in"/>
+        </method>
+        <method name="ShownFolders">
+            <arg name="addresses" type="as" direction="out"/>
+        </method>
+    </interface>
+</node>)";
+
+void answerSelectFileAt(GVariant* arguments, GDBusMethodInvocation* call)
+{
+    guint32 window = 0;
+    gint32 x = 0;
+    gint32 y = 0;
+    g_variant_get(arguments, "(uii)", &window, &x, &y);
+    if (const auto isSelected = selectFileAt(window, x, y))
+        g_dbus_method_invocation_return_value(call, g_variant_new("(b)", gboolean(*isSelected)));
+    else
+        g_dbus_method_invocation_return_error_literal(
+            call, G_DBUS_ERROR, G_DBUS_ERROR_NOT_SUPPORTED, "Unknown window or view");
+}
+
+void answerSelectFiles(GVariant* arguments, GDBusMethodInvocation* call)
+{
+    const gchar** texts = nullptr;
+    g_variant_get(arguments, "(^a&s)", &texts);
+    std::vector<std::string> addresses;
+    for (auto* text = texts; *text; ++text)
+        addresses.emplace_back(*text);
+    g_free(texts);
+    ShownFolders::select(addresses);
+    g_dbus_method_invocation_return_value(call, nullptr);
+}
+
+void answerShownFolders(GDBusMethodInvocation* call)
+{
+    GVariantBuilder addresses;
+    g_variant_builder_init(&addresses, G_VARIANT_TYPE_STRING_ARRAY);
+    for (const auto& address : ShownFolders::all())
+        g_variant_builder_add(&addresses, "s", address.c_str());
+    g_dbus_method_invocation_return_value(call, g_variant_new("(as)", &addresses));
+}
+
+void answer(GDBusConnection*, const gchar*, const gchar*, const gchar*, const gchar* method,
+    GVariant* arguments, GDBusMethodInvocation* call, gpointer)
+{
+    const std::string name = method;
+    if (name == "SelectFileAt")
+        answerSelectFileAt(arguments, call);
+    else if (name == "SelectFiles")
+        answerSelectFiles(arguments, call);
+    else
+        answerShownFolders(call);
+}
+
+}
+
+void WindowService::serve()
+{
+    // Thunar keeps the connection, and the object on it, until it ends.
+    const ObjectPointer<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
+    auto* description = g_dbus_node_info_new_for_xml(interfaceDescription, nullptr);
+    static const GDBusInterfaceVTable functions { answer, nullptr, nullptr, {} };
+    if (bus)
+        g_dbus_connection_register_object(bus.get(), objectPath, description->interfaces[0],
+            &functions, nullptr, nullptr, nullptr);
+    g_dbus_node_info_unref(description);
+}
