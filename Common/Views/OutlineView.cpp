@@ -1,5 +1,6 @@
 #include "Common/Views/OutlineView.h"
 
+#include "Common/Views/DragSign.h"
 #include "Common/Views/MenuShortcut.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/ControlShapes.h"
@@ -153,6 +154,7 @@ void OutlineView::startDrag(Qt::DropActions actions)
     // Beside the pointer, where it doesn't hide the place that the rows will go to.
     drag->setHotSpot({ -12, -2 });
 
+    const DragSign sign(*drag, std::bind_front(&OutlineView::refusalSign, this));
     const DragWatch watch;
     const QPointer self(this);
     const auto action = drag->exec(actions, Qt::MoveAction);

@@ -40,6 +40,9 @@ protected:
     void startDrag(Qt::DropActions actions) override;
     /// Refused means: the button was released where nothing takes the rows.
     virtual void dragEnded(const QMimeData&, DragEnd) { }
+    /// In a word, what comes of releasing the rows there when nothing takes them; empty for
+    /// nothing.
+    virtual QString refusalSign(const QPoint&) const { return {}; }
 
     void keyPressEvent(QKeyEvent* event) override;
     void focusInEvent(QFocusEvent* event) override;

@@ -3,6 +3,7 @@
 #include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
 #include "Features/MenuEditor/Views/Designer/PoofEffect.h"
 #include "Features/MenuEditor/Views/DragPayload.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Look/SystemColor.h"
 
 #include <QDragMoveEvent>
@@ -103,6 +104,11 @@ void MenuDesignerOutline::dragEnded(const QMimeData& data, DragEnd end)
     if (end == DragEnd::Refused && !isInside(position)
         && m_designer.removeDraggedOut(DragPayload::lines(data)))
         showPoof(position);
+}
+
+QString MenuDesignerOutline::refusalSign(const QPoint& position) const
+{
+    return isInside(position) ? QString() : localized("移除");
 }
 
 bool MenuDesignerOutline::isInside(const QPoint& screenPosition) const

@@ -19,6 +19,7 @@ protected:
     void dragLeaveEvent(QDragLeaveEvent* event) override;
     void dropEvent(QDropEvent* event) override;
     void dragEnded(const QMimeData& data, DragEnd end) override;
+    QString refusalSign(const QPoint& position) const override;
 
     void keyPressEvent(QKeyEvent* event) override;
     void paintEvent(QPaintEvent* event) override;

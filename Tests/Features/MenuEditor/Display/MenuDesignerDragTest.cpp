@@ -4,10 +4,13 @@
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <QApplication>
 #include <QHBoxLayout>
+#include <QLabel>
 #include <QLineEdit>
 #include <QProcess>
 #include <QTest>
+#include <QTimer>
 #include <QTreeView>
 
 /// Rows of the designer under a real pointer.
@@ -24,25 +27,26 @@ private Q_SLOTS:
         QTest::addColumn<QString>("row");
         QTest::addColumn<QString>("place");
         QTest::addColumn<QString>("after");
+        QTest::addColumn<bool>("saysRemove");
 
         QTest::newRow("below another row") << "a"
                                            << "below c"
-                                           << "G(xy)bcad";
+                                           << "G(xy)bcad" << false;
         QTest::newRow("onto a closed group") << "b"
                                              << "onto G"
-                                             << "G(xyb)acd";
+                                             << "G(xyb)acd" << false;
         QTest::newRow("onto a plain row") << "b"
                                           << "onto d"
-                                          << "G(xy)abcd";
+                                          << "G(xy)abcd" << false;
         QTest::newRow("over a text field") << "G"
                                            << "field"
-                                           << "abcd";
+                                           << "abcd" << true;
         QTest::newRow("to the desktop") << "c"
                                         << "desktop"
-                                        << "G(xy)abd";
+                                        << "G(xy)abd" << true;
         QTest::newRow("to the desktop, with Escape") << "c"
                                                      << "desktop, Escape"
-                                                     << "G(xy)abcd";
+                                                     << "G(xy)abcd" << true;
     }
     void rowsGoWhereTheyAreReleased()
     {
@@ -73,7 +77,17 @@ private Q_SLOTS:
             : place.startsWith("onto")                ? rowPlace(place.last(1), 0.5)
             : place == "field"                        ? field->mapToGlobal(field->rect().center())
                                                       : QPoint(60, 60);
+        bool saysRemove = false;
+        QTimer look;
+        connect(&look, &QTimer::timeout, [&] {
+            for (const auto* shown : QApplication::topLevelWidgets()) {
+                const auto* sign = qobject_cast<const QLabel*>(shown);
+                saysRemove |= sign && sign->isVisible() && sign->text() == "移除";
+            }
+        });
+        look.start(10);
         drag(rowPlace(row, 0.5), target, place.endsWith("Escape"));
+        QTEST(saysRemove, "saysRemove");
         QTEST(menu.letters(), "after");
         QCOMPARE(field->text(), "title");
     }
