@@ -50,6 +50,11 @@ void AppDelegate::showPreferences(void (PreferencesWindowController::*showPane)(
     activate(preferencesWindowController().window());
 }
 
+void AppDelegate::removeMenuItem(const MenuItem& item)
+{
+    mainWindowController().tabViewController().removeMenuItem(item);
+}
+
 void AppDelegate::replayOnboarding()
 {
     if (!m_hasEnteredMainUI)

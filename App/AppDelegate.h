@@ -60,6 +60,7 @@ public:
     void showAdvancedPreferences() override;
     void showAboutWindow() override;
     void showPluginManagerWindow(const std::optional<QString>& pluginId = std::nullopt) override;
+    void removeMenuItem(const MenuItem& item) override;
     /// Shows the menu editor's tour again.
     void replayOnboarding();
     /// Made on first use, kept until the program ends.

@@ -31,6 +31,13 @@ void MainTabViewController::setController(Tab tab, std::unique_ptr<ViewControlle
     selectTab(m_selectedTab);
 }
 
+void MainTabViewController::removeMenuItem(const MenuItem& item)
+{
+    const auto tab = item.menuLocation == MenuLocation::statusBar ? StatusBarMenu : ContextMenu;
+    if (auto* editor = qobject_cast<MenuEditorSplitViewController*>(m_controllers[tab].get()))
+        editor->removeMenuItem(item);
+}
+
 void MainTabViewController::commitPendingEdits() { selectedController().commitPendingEdits(); }
 
 bool MainTabViewController::hasUnsavedEdits() const

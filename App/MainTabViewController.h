@@ -5,6 +5,7 @@
 #include <array>
 #include <memory>
 
+class MenuItem;
 class QStackedWidget;
 
 /// The three tabs of the main window. The toolbar switches them.
@@ -20,6 +21,9 @@ public:
     /// Gives the tab other contents.
     void setController(Tab tab, std::unique_ptr<ViewController> controller);
     ViewController& selectedController() const { return *m_controllers[m_selectedTab]; }
+
+    /// Through the editor of its menu, whether or not that has been opened.
+    void removeMenuItem(const MenuItem& item);
 
     void commitPendingEdits() override;
     /// The selected tab holds changes that couldn't be stored.

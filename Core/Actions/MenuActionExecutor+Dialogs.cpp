@@ -6,21 +6,20 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
-#include "Core/Data/MenuManager.h"
-#include "Core/Data/Notifications.h"
+#include "Core/Data/MenuTemplateManager.h"
 #include "Core/Logging/LogManager.h"
 #include "Core/Logging/PluginLogger.h"
 #include "Core/Logging/ScriptLogger.h"
 #include "Core/Lua/LuaError.h"
 #include "Core/PluginHost/PluginLoadError.h"
 #include "Core/Plugins/Plugin.h"
+#include "Core/UI/ApplicationShell.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Base/Session/NotificationCenter.h"
 #include "Platform/Desktop/Devices/SoundPlayer.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Programs/Workspace.h"
@@ -67,6 +66,11 @@ QString consequence(const MenuItem& item, const QStringList& items)
     return count > 0 ? localized("将对 %d 个选中项目执行此操作。", count) : QString();
 }
 
+bool isInLibrary(const MenuItem& item)
+{
+    return item.templateId && MenuTemplateManager::shared().fetch(*item.templateId);
+}
+
 /// The log that tells most about this failure comes first.
 void revealLog(const std::optional<QString>& logPath)
 {
@@ -77,20 +81,6 @@ void revealLog(const std::optional<QString>& logPath)
         }
     }
     Workspace::shared().open(AppPaths::logsDirectory());
-}
-
-void removeFromMenu(const MenuItem& item, const QString& appName)
-{
-    const auto id = *item.id;
-    try {
-        MenuManager::shared().remove(id);
-        NotificationCenter::shared().post(Notifications::settingDidRestore);
-        Log::info(
-            "[MenuActionExecutor] Removed menu item ", id, " whose app is missing: ", appName);
-    } catch (const std::exception& error) {
-        Log::error("[MenuActionExecutor] Failed to remove menu item ", id, ": ", error);
-        MenuActionExecutor::shared().showErrorDialog(std::current_exception(), {}, {});
-    }
 }
 
 }
@@ -117,17 +107,24 @@ void MenuActionExecutor::showAppNotFoundDialog(const MenuItem& item, const QStri
     MainQueue::post([item, appName] {
         const Alert question {
             .message = localized("未找到应用：%@", appName),
-            .detail = localized("它可能已经被删除，或者移到了别处。可以把「%@」从菜单中移除，"
-                                "以后需要时再从模板库拖回来。",
-                displayTitle(item)),
+            .detail = isInLibrary(item)
+                ? localized("它可能已经被删除，或者移到了别处。可以把「%@」从菜单中移除，"
+                            "以后需要时再从模板库拖回来。",
+                    displayTitle(item))
+                : localized("它可能已经被删除，或者移到了别处。可以把「%@」从菜单中移除。",
+                    displayTitle(item)),
             .style = Alert::Style::Warning,
             .buttons = { localized("从菜单中移除"), localized("保留") },
             .dismissingButton = 1,
             .warnsOfLoss = true,
         };
         question.ask(nullptr, [item, appName](int button) {
-            if (button == 0 && item.id)
-                removeFromMenu(item, appName);
+            auto* shell = ApplicationShell::current();
+            if (button != 0 || !item.id || !shell)
+                return;
+            shell->removeMenuItem(item);
+            Log::info("[MenuActionExecutor] Removed menu item ", *item.id,
+                " whose app is missing: ", appName);
         });
     });
 }

@@ -4,6 +4,7 @@
 #include <QString>
 
 class GlobalContextMenu;
+class MenuItem;
 
 /// The application's windows and its place on the desktop, for code that is part of none of them.
 class ApplicationShell {
@@ -18,6 +19,9 @@ public:
     virtual void showAboutWindow() = 0;
     /// With an id that plugin gets selected.
     virtual void showPluginManagerWindow(const std::optional<QString>& pluginId = std::nullopt) = 0;
+
+    /// As the editor does, where it can be undone.
+    virtual void removeMenuItem(const MenuItem& item) = 0;
 
     /// Ends the program, with a question first while it copies files.
     virtual void quit() = 0;

@@ -261,6 +261,25 @@ private Q_SLOTS:
         }
     }
 
+    /// What a question outside of the editor removes, also before that was opened.
+    void removedItemsComeBackWithUndo()
+    {
+        AppDelegate delegate({});
+        auto& menus = MenuManager::shared();
+        for (const auto& location : { MenuLocation::context, MenuLocation::statusBar }) {
+            const auto item = menus.save(MenuItem("Editor", ActionType::openWith, location));
+            delegate.removeMenuItem(item);
+            QVERIFY(!menus.fetch(*item.id));
+            auto& tabs = delegate.mainWindowController().tabViewController();
+            tabs.selectTab(location == MenuLocation::context
+                    ? MainTabViewController::ContextMenu
+                    : MainTabViewController::StatusBarMenu);
+            QCOMPARE(tabs.editCommandState(EditCommand::Undo)->title, "撤销 删除菜单项");
+            tabs.performEditCommand(EditCommand::Undo);
+            QVERIFY(menus.fetch(*item.id));
+        }
+    }
+
     void editCommandsReachTheFocusedText()
     {
         AppDelegate delegate({});

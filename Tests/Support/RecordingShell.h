@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/Data/MenuItem.h"
 #include "Core/UI/ApplicationShell.h"
 #include "Core/UI/GlobalContextMenu.h"
 #include "Platform/Desktop/Devices/PrivacyState.h"
@@ -36,6 +37,7 @@ public:
     {
         shown.append("plugins");
     }
+    void removeMenuItem(const MenuItem& item) override { shown.append("without " + item.title); }
     void quit() override { shown.append("quit"); }
     void setStatusBarIconVisible(bool) override { }
     void syncFinderSyncExtensionState() override { }

@@ -279,6 +279,13 @@ void MenuEditorSplitViewController::clearInspector()
     m_inspector.viewModel().clearInspector();
 }
 
+void MenuEditorSplitViewController::removeMenuItem(const MenuItem& item)
+{
+    // Another item may be in the middle of a change.
+    commitPendingEdits();
+    m_designer.viewModel().removeMenuItem.send(item);
+}
+
 std::optional<EditCommandTarget::State> MenuEditorSplitViewController::editCommandState(
     EditCommand command) const
 {

@@ -26,6 +26,8 @@ public:
     std::optional<State> editCommandState(EditCommand command) const override;
     void performEditCommand(EditCommand command) override;
 
+    /// For those outside of the window.
+    void removeMenuItem(const MenuItem& item);
     /// Starts the tour, unless it is running.
     void showOnboardingIfNeeded(bool allowGetStarted);
 

@@ -1,13 +1,13 @@
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/MenuActionExecutor.h"
 #include "Core/Data/MenuManager.h"
-#include "Core/Data/Notifications.h"
+#include "Core/Data/MenuTemplateManager.h"
 #include "Core/IPC/HelperInstaller.h"
 #include "Core/Logging/PluginLogger.h"
 #include "Core/PluginHost/PluginLoadError.h"
-#include "Platform/Base/Session/NotificationCenter.h"
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/Patience.h"
+#include "Tests/Support/RecordingShell.h"
 
 #include <QTest>
 
@@ -133,18 +133,22 @@ private Q_SLOTS:
     void aMissingApplicationCanBeRemoved()
     {
         ActionRunner actions;
+        RecordingShell shell;
         MenuItem item("Editor", ActionType::openWith);
+        item.id = 1;
         item.openType = OpenType::appName;
         item.actionTarget = "No Such Editor";
-        item = MenuManager::shared().save(item);
-        int restored = 0;
-        const auto observation = NotificationCenter::shared().observe(
-            Notifications::settingDidRestore, [&](const Notification&) { ++restored; });
-        actions.alerts.answerNext("从菜单中移除");
-        QVERIFY(!actions.run(item, { actions.file("a") }));
-        QTRY_COMPARE(restored, 1);
-        QVERIFY(!MenuManager::shared().fetch(*item.id));
-        observation.dispose();
+        // Only what the library has can be dragged back.
+        for (const auto& templateId :
+            { MenuTemplateManager::shared().fetchAll().first()->id, std::optional<qint64>() }) {
+            item.templateId = templateId;
+            actions.alerts.answerNext("从菜单中移除");
+            QVERIFY(!actions.run(item, { actions.file("a") }));
+            QTRY_COMPARE(shell.shown, QStringList("without Editor"));
+            shell.shown.clear();
+            QCOMPARE(
+                actions.alerts.asked().last().detail.contains("模板库"), templateId.has_value());
+        }
     }
 };
 
