@@ -129,8 +129,6 @@ std::unique_ptr<PathClaim> claimFreeName(const QString& wanted)
 void transferItem(const QString& source, const QString& destination, Transfer transfer,
     TransferProgress& progress)
 {
-    if (progress.isCancelled())
-        throw MenuActionError(MenuActionError::Cancelled);
     std::optional<PathClaim> original;
     if (transfer == Transfer::Move && !original.emplace(source).isGranted()) {
         throw MenuActionError(MenuActionError::OperationFailed,
@@ -200,6 +198,8 @@ void transferItems(const MenuItem& item, const MenuContext& context, Transfer tr
         return false;
     };
     const auto asUser = [&](const QString& source) {
+        if (progress->isCancelled())
+            throw MenuActionError(MenuActionError::Cancelled);
         if (isThereAlready(source))
             return;
         const auto destination = claimFreeName(folder + '/' + QFileInfo(source).fileName());

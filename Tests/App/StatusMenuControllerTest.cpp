@@ -4,6 +4,7 @@
 #include "Core/Data/MenuManager.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/Plugins/PluginTitleLocalizer.h"
+#include "Platform/Base/Queues/Answer.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/RecordingShell.h"
@@ -140,6 +141,26 @@ private Q_SLOTS:
         PluginTitleLocalizer::shared().setPluginTitles({});
         QCOMPARE(waiting, plugins);
         QCOMPARE(shown.first(3), QStringList({ "own 0", "以管理员身份 own 0", "own 1" }));
+
+        // Hung ones are waited for once, all together.
+        const Answer<bool> isOver;
+        PluginTitleLocalizer::shared().setPluginTitles({
+            .localizedString = {},
+            .dynamicTitle =
+                [isOver](const QString&, const QString&, const QString& title,
+                    const std::optional<QString>&, const QStringList&) {
+                    isOver.wait();
+                    return title;
+                },
+        });
+        OperationTimeout::dynamicTitle = 500ms;
+        QElapsedTimer time;
+        time.start();
+        QCOMPARE(titles(controller.currentMenu()).first(), "stored");
+        const auto needed = time.elapsed();
+        // Their calls end in a moment and need the functions until then.
+        isOver.give(true);
+        QVERIFY2(needed < 2 * 500, qPrintable(QString::number(needed)));
     }
 
     void answersClicks()
