@@ -289,6 +289,8 @@ private Q_SLOTS:
         tab = "基本";
         row("title", type("标题", "New title"), "New title");
         row("title", paste("标题", "Two\r\nlines"), "Two lines");
+        // Keys that take it away letter by letter.
+        row("title", type("标题", "a\b"), "Item");
         row("enabled", click("启用"), "0");
         row("show_icon", click("显示图标"), "0");
         tab = "脚本";

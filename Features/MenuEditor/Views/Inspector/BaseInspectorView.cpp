@@ -164,12 +164,21 @@ QWidget* BaseInspectorView::makeTitleField()
     auto* field = m_title = makeTextField(localized("菜单标题"));
     // Shown once: what is being typed may itself have a translation.
     field->setText(localizedTitle(m_viewModel->formData.value()));
-    connect(field, &QLineEdit::textEdited, this, [this](const QString& typed) {
+    const auto lastTitle = std::make_shared<QString>(m_viewModel->formData.value().title);
+    connect(field, &QLineEdit::textEdited, this, [this, lastTitle](const QString& typed) {
         const auto text = onOneLine(typed);
-        if (text != localizedTitle(m_viewModel->formData.value()))
+        if (text.trimmed().isEmpty())
+            m_viewModel->update(&MenuItem::title, *lastTitle);
+        else if (text != localizedTitle(m_viewModel->formData.value()))
             m_viewModel->update(&MenuItem::title, text);
     });
-    connect(field, &QLineEdit::editingFinished, this, [this] { m_viewModel->saveFormData(); });
+    connect(field, &QLineEdit::editingFinished, this, [this, field, lastTitle] {
+        // Without a title the item would be a blank line in its menu.
+        if (field->text().trimmed().isEmpty())
+            field->setText(localizedTitle(m_viewModel->formData.value()));
+        *lastTitle = m_viewModel->formData.value().title;
+        m_viewModel->saveFormData();
+    });
     return field;
 }
 
