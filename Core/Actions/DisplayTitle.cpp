@@ -5,5 +5,5 @@
 
 QString displayTitle(const MenuItem& item)
 {
-    return PluginTitleLocalizer::localizedTitle(item.title, item.pluginId);
+    return PluginTitleLocalizer::localizedTitle(item.title, item.pluginId, item.templateId);
 }

@@ -1,6 +1,17 @@
 #include "Core/Plugins/PluginTitleLocalizer.h"
 
+#include "Core/Data/MenuTemplateManager.h"
 #include "Platform/Base/Localized.h"
+
+namespace {
+
+bool isFactoryTitle(const QString& title, qint64 templateId)
+{
+    const auto menuTemplate = MenuTemplateManager::shared().fetch(templateId);
+    return menuTemplate && menuTemplate->builtin && menuTemplate->title == title;
+}
+
+}
 
 PluginTitleLocalizer& PluginTitleLocalizer::shared()
 {
@@ -11,11 +22,12 @@ PluginTitleLocalizer& PluginTitleLocalizer::shared()
 void PluginTitleLocalizer::setPluginTitles(PluginTitles titles) { m_titles = std::move(titles); }
 
 QString PluginTitleLocalizer::localizedTitle(const QString& title,
-    const std::optional<QString>& pluginId, const std::optional<QString>& menuId, bool isDynamic,
-    const std::optional<QString>& targetedURL, const QStringList& selectedURLs) const
+    const std::optional<QString>& pluginId, const std::optional<qint64>& templateId,
+    const std::optional<QString>& menuId, bool isDynamic, const std::optional<QString>& targetedURL,
+    const QStringList& selectedURLs) const
 {
     if (!pluginId || pluginId->isEmpty())
-        return localizedTitle(title, std::nullopt);
+        return localizedTitle(title, std::nullopt, templateId);
 
     const auto translated
         = m_titles.localizedString ? m_titles.localizedString(title, *pluginId) : title;
@@ -24,11 +36,15 @@ QString PluginTitleLocalizer::localizedTitle(const QString& title,
     return m_titles.dynamicTitle(*pluginId, *menuId, translated, targetedURL, selectedURLs);
 }
 
-QString PluginTitleLocalizer::localizedTitle(
-    const QString& title, const std::optional<QString>& pluginId)
+QString PluginTitleLocalizer::localizedTitle(const QString& title,
+    const std::optional<QString>& pluginId, const std::optional<qint64>& templateId)
 {
     const bool isFromPlugin = pluginId && !pluginId->isEmpty();
     if (isFromPlugin || title.isEmpty())
         return title;
+    // Other words of the same language, which nobody wants for a title of their own.
+    const auto ofTemplate = localized("template.title." + title, Fallback {});
+    if (!ofTemplate.isEmpty() && templateId && isFactoryTitle(title, *templateId))
+        return ofTemplate;
     return localized("menu.title." + title, Fallback { title });
 }

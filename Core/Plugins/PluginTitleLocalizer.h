@@ -16,6 +16,9 @@ concept PluginTitleLocalizable = requires(const T& entry)
         entry.pluginId
         } -> std::convertible_to<std::optional<QString>>;
     {
+        entry.templateId
+        } -> std::convertible_to<std::optional<qint64>>;
+    {
         entry.pluginMenuId
         } -> std::convertible_to<std::optional<QString>>;
     {
@@ -40,13 +43,15 @@ public:
     void setPluginTitles(PluginTitles titles);
 
     QString localizedTitle(const QString& title, const std::optional<QString>& pluginId,
-        const std::optional<QString>& menuId, bool isDynamic,
-        const std::optional<QString>& targetedURL, const QStringList& selectedURLs) const;
+        const std::optional<qint64>& templateId, const std::optional<QString>& menuId,
+        bool isDynamic, const std::optional<QString>& targetedURL,
+        const QStringList& selectedURLs) const;
 
     /// Translated, but never asked from the plugin.
     template <PluginTitleLocalizable Entry> QString localizedTitle(const Entry& entry) const
     {
-        return localizedTitle(entry.title, entry.pluginId, std::nullopt, false, std::nullopt, {});
+        return localizedTitle(
+            entry.title, entry.pluginId, entry.templateId, std::nullopt, false, std::nullopt, {});
     }
 
     /// Dynamic titles are asked from the plugin, which may take a moment.
@@ -54,12 +59,14 @@ public:
     QString localizedTitle(const Entry& entry, const std::optional<QString>& targetedURL,
         const QStringList& selectedURLs) const
     {
-        return localizedTitle(entry.title, entry.pluginId, entry.pluginMenuId, entry.isDynamic,
-            targetedURL, selectedURLs);
+        return localizedTitle(entry.title, entry.pluginId, entry.templateId, entry.pluginMenuId,
+            entry.isDynamic, targetedURL, selectedURLs);
     }
 
-    /// The form for alerts and lists: titles of plugins stay as they are stored.
-    static QString localizedTitle(const QString& title, const std::optional<QString>& pluginId);
+    /// The form for alerts and lists: titles of plugins stay as they are stored. The template is
+    /// the one that the entry was made from, or that it is.
+    static QString localizedTitle(const QString& title, const std::optional<QString>& pluginId,
+        const std::optional<qint64>& templateId);
 
 private:
     PluginTitles m_titles;

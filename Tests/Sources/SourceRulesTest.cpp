@@ -284,7 +284,7 @@ private Q_SLOTS:
             }
         }
         for (const auto& menuTemplate : factoryTemplates())
-            used.insert("menu.title." + menuTemplate.title);
+            used += { "menu.title." + menuTemplate.title, "template.title." + menuTemplate.title };
         for (const auto group : allMenuGroups)
             used.insert("menu.title." + storedTitle(group));
         for (const auto& permission : PluginPermissionRegistry::all())

@@ -184,8 +184,8 @@ void MenuEditorSplitViewController::addTemplatesIfAllowed(
 void MenuEditorSplitViewController::refuse(const MenuTemplate& menuTemplate)
 {
     const bool isContextMenu = m_menuType == MenuDisplayType::ContextMenu;
-    const auto title
-        = PluginTitleLocalizer::localizedTitle(menuTemplate.title, menuTemplate.pluginId);
+    const auto title = PluginTitleLocalizer::localizedTitle(
+        menuTemplate.title, menuTemplate.pluginId, menuTemplate.id);
     const Alert message {
         .message
         = isContextMenu ? localized("无法添加到右键菜单") : localized("无法添加到状态栏菜单"),

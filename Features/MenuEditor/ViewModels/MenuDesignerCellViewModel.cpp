@@ -18,7 +18,8 @@ bool isPluginSwitchedOff(const MenuItem& item)
 
 MenuDesignerCellViewModel::MenuDesignerCellViewModel(
     const MenuItem& menuItem, bool parentEnabled, bool showSeparator)
-    : title(PluginTitleLocalizer::localizedTitle(menuItem.title, menuItem.pluginId))
+    : title(PluginTitleLocalizer::localizedTitle(
+        menuItem.title, menuItem.pluginId, menuItem.templateId))
     , isEnabled(menuItem.enabled && parentEnabled && !isPluginSwitchedOff(menuItem))
     , showSeparator(showSeparator)
     , m_menuItem(menuItem)

@@ -13,7 +13,8 @@ namespace {
 
 QString shownTitle(const MenuTemplate& menuTemplate)
 {
-    return PluginTitleLocalizer::localizedTitle(menuTemplate.title, menuTemplate.pluginId);
+    return PluginTitleLocalizer::localizedTitle(
+        menuTemplate.title, menuTemplate.pluginId, menuTemplate.id);
 }
 
 /// By code point, which isn't the order of QString: that compares UTF-16 units.

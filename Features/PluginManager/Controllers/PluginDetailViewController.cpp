@@ -310,7 +310,7 @@ void PluginDetailViewController::showMenus(const PluginDetails& details)
         const auto image = IconLoader::loadIcon(*menu, menuIconSize);
         auto* row = new QListWidgetItem(
             image ? QIcon(QPixmap::fromImage(*image)) : symbolIcon("gearshape"),
-            PluginTitleLocalizer::localizedTitle(menu->title, menu->pluginId), m_menus);
+            PluginTitleLocalizer::localizedTitle(menu->title, menu->pluginId, menu->id), m_menus);
         row->setSizeHint({ 0, 30 });
     }
 }

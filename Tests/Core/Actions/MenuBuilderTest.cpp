@@ -1,6 +1,7 @@
 #include "Core/Actions/MenuBuilder.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
+#include "Core/Data/MenuTemplateManager.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QTest>
@@ -65,6 +66,23 @@ private Q_SLOTS:
         const MenuContext context("/tmp", { "/" });
         const auto entry = builder.buildMenuItem(item(1, ActionType::submenu), &context);
         QCOMPARE(entry ? drawn(*entry) : QString(), menu);
+    }
+
+    /// "文稿" is called "文档" in the library, but that isn't what a person has written.
+    void onlyTitlesOfTheLibraryAreReworded()
+    {
+        const TestContainer container;
+        const MenuBuilder builder({}, {}, {});
+        const auto title = [&](const QString& title, std::optional<qint64> templateId) {
+            auto named = item(1);
+            named.title = title;
+            named.templateId = templateId;
+            return builder.buildMenuItem(named, nullptr)->title;
+        };
+        for (const auto& menuTemplate : MenuTemplateManager::shared().fetchAll())
+            QCOMPARE(
+                title("文稿", menuTemplate->id), menuTemplate->title == "文稿" ? "文档" : "文稿");
+        QCOMPARE(title("文稿", {}), "文稿");
     }
 
     void entriesAskForTheirReceiver()

@@ -33,7 +33,8 @@ OutlineCell outlineCell(const PluginSubGroup& plugin)
 OutlineCell outlineCell(const MenuTemplate& menuTemplate)
 {
     return {
-        .title = PluginTitleLocalizer::localizedTitle(menuTemplate.title, menuTemplate.pluginId),
+        .title = PluginTitleLocalizer::localizedTitle(
+            menuTemplate.title, menuTemplate.pluginId, menuTemplate.id),
         .titleX = 30,
         .icon = outlineIcon(MenuBuilder::icon(menuTemplate).value_or(QImage())),
         .iconX = 8,

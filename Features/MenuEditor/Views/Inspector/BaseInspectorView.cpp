@@ -32,7 +32,7 @@ QString& rememberedTab()
 
 QString localizedTitle(const MenuItem& item)
 {
-    return PluginTitleLocalizer::localizedTitle(item.title, item.pluginId);
+    return PluginTitleLocalizer::localizedTitle(item.title, item.pluginId, item.templateId);
 }
 
 /// Pasted line breaks look like spaces in the field, but would break the line in menus.
