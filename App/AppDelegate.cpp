@@ -11,6 +11,7 @@
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/Notifications.h"
+#include "Core/IPC/RestartOffer.h"
 #include "Core/IPC/Wormhole.h"
 #include "Core/Logging/LogManager.h"
 #include "Core/LuaAPI/SystemPermissionChecker.h"
@@ -71,6 +72,7 @@ void AppDelegate::applicationDidFinishLaunching()
         .observe(Notifications::activateInstance, [this](const Notification&) { showMainWindow(); })
         .disposedBy(m_disposeBag);
     setupMainMenu();
+    RestartOffer::follow().disposedBy(m_disposeBag);
 
     // Before the log's first look at the preferences, which opens the database.
     AppDatabase::setOpenFailureHandler([this](const QString& reason) {

@@ -1,10 +1,12 @@
 #include "Core/IPC/HelperInstaller.h"
 
 #include "Core/IPC/HelperVersion.h"
+#include "Core/IPC/RestartOffer.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/Administrator.h"
+#include "Platform/Base/Processes/OwnProgram.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 
@@ -26,11 +28,13 @@ QString HelperInstaller::InstallError::text() const
 
 void HelperInstaller::ensureInstalled()
 {
-    if (!HelperVersion::needsUpdate())
+    const bool isReplaced = isOwnProgramReplaced();
+    if (!isReplaced && !HelperVersion::needsUpdate())
         return;
-    Log::info("[HelperInstaller] Helper missing or outdated (installed build ",
-        HelperVersion::installedBuild().value_or("none"), ", bundled ",
-        HelperVersion::bundledBuild().value_or("?"), "), installing");
+    if (!isReplaced)
+        Log::info("[HelperInstaller] Helper missing or outdated (installed build ",
+            HelperVersion::installedBuild().value_or("none"), ", bundled ",
+            HelperVersion::bundledBuild().value_or("?"), "), installing");
     try {
         install();
     } catch (const InstallError& error) {
@@ -46,6 +50,9 @@ void HelperInstaller::install()
     const auto fail
         = [](const QString& message) { throw InstallError(InstallError::Failed, message); };
 
+    // It would serve the new program only.
+    if (isOwnProgramReplaced())
+        fail(localized("已经安装了新版本，请先重新打开 Tevolta Pro。"));
     const auto installer = Bundle::main().helperPrograms() + "/install-helper";
     const auto answer = Administrator::shared().run(installer);
     switch (answer.kind) {
@@ -68,6 +75,8 @@ void HelperInstaller::install()
 
 void HelperInstaller::presentInstallFailure(const QString& message)
 {
+    if (isOwnProgramReplaced())
+        return RestartOffer::show();
     MainQueue::post([message] {
         const Alert alert {
             .message = localized("Root 权限助手安装失败"),

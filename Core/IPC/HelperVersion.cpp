@@ -3,6 +3,8 @@
 #include "Core/Data/VersionComparator.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Processes/MessageSocket.h"
+#include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Base/Values/EmbeddedPropertyList.h"
 #include "TevoltaHelper/Protocol/HelperService.h"
 
@@ -51,4 +53,20 @@ bool HelperVersion::needsUpdate()
         return true;
     const auto bundled = bundledBuild();
     return !bundled || VersionComparator::isLess(installedBuild().value_or("0"), *bundled);
+}
+
+bool HelperVersion::servesThisProgram()
+{
+    const auto isGreeted = [] {
+        try {
+            auto socket = MessageSocket::connectTo(HelperService::socketPath());
+            return socket.peer().user == 0 && socket.receive() == HelperService::greeting.toUtf8();
+        } catch (const std::exception&) {
+            return false;
+        }
+    };
+    // One that was just installed needs a moment.
+    constexpr auto longestStart = std::chrono::seconds(2);
+    constexpr auto pause = std::chrono::milliseconds(200);
+    return waitUntil(longestStart, isGreeted, pause);
 }

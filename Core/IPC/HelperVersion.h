@@ -14,4 +14,7 @@ public:
     static std::optional<QString> bundledVersion();
     /// The helper is missing or older than the bundle's.
     static bool needsUpdate();
+    /// It runs, and takes calls from this account and this copy of the program. Waits for it, so
+    /// never on the main thread.
+    static bool servesThisProgram();
 };

@@ -1,5 +1,6 @@
 #include "Core/Updates/UpdaterService.h"
 
+#include "Core/IPC/RestartOffer.h"
 #include "Core/Updates/UpdateArchive.h"
 #include "Core/Updates/UpdateError.h"
 #include "Core/Updates/UpdateWindow.h"
@@ -7,7 +8,6 @@
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Processes/Successor.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/UserDefaults.h"
@@ -230,8 +230,7 @@ void UpdaterService::finishInstallation(const Outcome<bool>& isInstalled)
 {
     if (isInstalled && isInstalled.value()) {
         // What runs now is no longer the installed program, so it makes room at once.
-        startAfterThisProcess(Bundle::main().program());
-        QCoreApplication::quit();
+        RestartOffer::restart();
         return;
     }
     window().hide();

@@ -1,4 +1,5 @@
 #include "Core/Actions/ScriptExecutor.h"
+#include "Core/IPC/HelperVersion.h"
 #include "Core/IPC/XPCConnectionManager.h"
 #include "Platform/Base/Files/SystemFolders.h"
 #include "Platform/Base/Processes/Administrator.h"
@@ -51,7 +52,7 @@ public:
     int ask(const Alert& alert) override
     {
         print(Value::dictionary({ { "alert", alert.message }, { "detail", alert.detail } }));
-        return 0;
+        return alert.dismissingButton.value_or(0);
     }
 };
 
@@ -147,6 +148,8 @@ void playTrick(const QStringList& arguments)
     else if (trick == "wait") {
         auto socket = connectToHelper();
         printMessages(socket);
+    } else if (trick == "status") {
+        print(HelperVersion::servesThisProgram());
     } else if (trick == "listen") {
         MessageSocket socket(FileDescriptor(arguments.at(3).toInt()));
         printMessages(socket);

@@ -170,6 +170,46 @@ private Q_SLOTS:
         QVERIFY(isReply(answers[1], { true }));
     }
 
+    /// The helper would refuse it until its user starts it again.
+    void aReplacedProgramAsksToStartAgain()
+    {
+        HelperFixture machine;
+        const auto pipe = machine.path("pipe").toUtf8();
+        QCOMPARE(::mkfifo(pipe.constData(), 0600), 0);
+        const auto client = machine.start(user,
+            { call("readDataAtPath:reply:", { machine.path("pipe") }), "then",
+                existenceCall("/") });
+        const int writing = ::open(pipe.constData(), O_WRONLY);
+        QVERIFY(writing >= 0);
+        const auto program = machine.application();
+        Files::copy(program, program + ".new");
+        QCOMPARE(::rename(qPrintable(program + ".new"), qPrintable(program)), 0);
+        ::kill(machine.helperProcesses().value(0), SIGKILL);
+        const auto answers = HelperFixture::answers(*client);
+        ::close(writing);
+        QCOMPARE(answers.size(), 3);
+        QCOMPARE(answers[0]["alert"], Value("已经安装了新版本"));
+        QVERIFY(answers[2]["error"].text().value_or("").contains("请先重新打开"));
+        // Neither asks an administrator for what can't help.
+        QCOMPARE(machine.questions(), 1);
+    }
+
+    void tellsWhomItServes()
+    {
+        HelperFixture machine;
+        QCOMPARE(machine.install(user).exitCode, 0);
+        const auto copy = machine.folderOf(user) + "/copy";
+        Files::copy(machine.application(), copy);
+        const auto isServed = [&](uint caller, const QString& program) {
+            const auto client = machine.start(caller, { "--trick", "status" }, program);
+            client->waitForFinished(patience);
+            return client->readAllStandardOutput().trimmed();
+        };
+        QCOMPARE(isServed(user, machine.application()), "true");
+        QCOMPARE(isServed(otherUser, machine.application()), "false");
+        QCOMPARE(isServed(user, copy), "false");
+    }
+
     void installsNothingThatOrdinaryUsersCanChange()
     {
         HelperFixture machine;

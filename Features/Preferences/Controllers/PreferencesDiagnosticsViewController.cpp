@@ -11,6 +11,7 @@
 #include "Platform/Base/Files/ZipArchive.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Processes/OwnProgram.h"
 #include "Platform/Base/Queues/Background.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
@@ -95,13 +96,20 @@ void PreferencesDiagnosticsViewController::updateRootPermissionStatus()
     if (!HelperVersion::isInstalled())
         return show(localized("未安装"), SystemColor::SecondaryLabel);
     const auto installed = HelperVersion::installedVersion();
-    if (!installed)
-        return show(localized("✓ 正常"), SystemColor::Green);
-    if (const auto bundled = HelperVersion::bundledVersion();
-        bundled && HelperVersion::needsUpdate())
+    const auto bundled = HelperVersion::bundledVersion();
+    if (installed && bundled && HelperVersion::needsUpdate())
         return show(localized("已安装 v%@，有新版本 v%@", *installed, *bundled),
             SystemColor::SecondaryLabel);
-    show(localized("✓ 正常 (v%@)", *installed), SystemColor::Green);
+    show(localized("正在检查…"), SystemColor::SecondaryLabel);
+    inBackground(this, HelperVersion::servesThisProgram, [=](const Outcome<bool>& isServed) {
+        if (isOwnProgramReplaced())
+            show(localized("重新打开 Tevolta Pro 后可用"), SystemColor::Orange);
+        else if (!isServed.value())
+            show(localized("不接受当前账户或这份程序"), SystemColor::Orange);
+        else
+            show(installed ? localized("✓ 正常 (v%@)", *installed) : localized("✓ 正常"),
+                SystemColor::Green);
+    });
 }
 
 void PreferencesDiagnosticsViewController::reinstallHelper()
@@ -110,6 +118,8 @@ void PreferencesDiagnosticsViewController::reinstallHelper()
     const auto install = [] {
         HelperInstaller::install();
         XPCConnectionManager::shared().invalidateAllConnections();
+        if (!HelperVersion::servesThisProgram())
+            throw AppError("Preferences", 1, localized("Root 权限助手已安装，但不接受这份程序。"));
     };
     inBackground(this, install, std::bind_front(&Pane::finishReinstallation, this));
 }
