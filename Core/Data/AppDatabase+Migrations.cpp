@@ -249,3 +249,25 @@ void AppDatabase::migrate(SQLite::Database& database)
         Log::warning("[AppDatabase] The database comes from a newer version: ",
             QStringList(unknown.values()));
 }
+
+bool AppDatabase::hasAllColumns(SQLite::Database& database)
+{
+    SQLite::Database complete(":memory:", SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
+    migrate(complete);
+    SQLite::Statement columns(complete,
+        "SELECT tables.name, columns.name FROM sqlite_master AS tables, "
+        "pragma_table_info(tables.name) AS columns WHERE tables.type = 'table'");
+    while (columns.executeStep()) {
+        const auto table = Sql::value<QString>(columns, 0);
+        const auto column = Sql::value<QString>(columns, 1);
+        const auto isThere = Sql::firstValue<int>(Sql::statement(database,
+            "SELECT 1 FROM sqlite_master AS tables, pragma_table_info(tables.name) AS columns "
+            "WHERE tables.type = 'table' AND tables.name = ? AND columns.name = ?",
+            table, column));
+        if (!isThere) {
+            Log::warning("[AppDatabase] Missing column: ", table, '.', column);
+            return false;
+        }
+    }
+    return true;
+}

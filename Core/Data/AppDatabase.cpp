@@ -271,11 +271,12 @@ void AppDatabase::checkFile(const QString& path)
 {
     bool isSound = false;
     try {
-        SQLite::Database database(
-            pathForSqlite(path), SQLite::OPEN_READWRITE, busyTimeoutMilliseconds);
-        isSound = database.execAndGet("PRAGMA quick_check").getString() == "ok"
-            && database.tableExists("menu_items") && database.tableExists("menu_templates")
-            && database.tableExists("preferences");
+        auto database = openCopy(path);
+        if (database.execAndGet("PRAGMA quick_check").getString() == "ok"
+            && database.tableExists("menu_items")) {
+            migrate(database);
+            isSound = hasAllColumns(database);
+        }
     } catch (const SQLite::Exception& error) {
         Log::warning("[AppDatabase] Unusable database ", path, ": ", error);
     }

@@ -60,7 +60,8 @@ public:
 
     /// A complete copy in one new file.
     void writeSnapshot(const QString& path);
-    /// Throws unless the file is a sound database of this application.
+    /// Brings the copy of a database that another version may have made up to date. Throws unless
+    /// it is then a sound one of this application.
     static void checkFile(const QString& path);
     /// Puts a copy of the new file in the place of the database; between `close()` and `open()`.
     /// When that fails, everything is as it was.
@@ -98,6 +99,8 @@ private:
     void putFileInPlace() const;
     std::unique_ptr<Connection> connect() const;
     static void migrate(SQLite::Database& database);
+    /// Those that every statement of the program can count on.
+    static bool hasAllColumns(SQLite::Database& database);
     void followReplacedFile();
 
     const QString m_file;

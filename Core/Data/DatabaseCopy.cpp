@@ -36,3 +36,10 @@ void copyDatabase(const QString& source, const QString& destination)
     SQLite::Database database(source.toStdString(), SQLite::OPEN_READONLY, busyTimeoutMilliseconds);
     copyDatabase(database, destination);
 }
+
+SQLite::Database openCopy(const QString& path)
+{
+    SQLite::Database copy(path.toStdString(), SQLite::OPEN_READWRITE, busyTimeoutMilliseconds);
+    copy.exec("PRAGMA synchronous = OFF");
+    return copy;
+}
