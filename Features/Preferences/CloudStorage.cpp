@@ -13,14 +13,20 @@
 #include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Core/Plugins/TemporaryItem.h"
+#include "Core/UI/NotificationReplies.h"
+#include "Features/Preferences/BackupContents.h"
 #include "Features/Preferences/ConfigurationReplacement.h"
+#include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/ItemExchange.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Session/SystemInformation.h"
 #include "Platform/Base/Session/UserDefaults.h"
+#include "Platform/Base/Values/Digest.h"
 #include "Platform/Base/Values/UniqueId.h"
 
 #include <QFileInfo>
@@ -30,6 +36,7 @@ namespace {
 constexpr qint64 secondsBetweenAutoBackups = 86400;
 const QString autoBackupKey = QStringLiteral("TVLCloudAutoBackupEnabled");
 const QString lastBackupKey = QStringLiteral("TVLCloudLastBackupAt");
+const QString obstacleKey = QStringLiteral("TVLCloudAutoBackupObstacle");
 
 QString nameOf(const QString& path) { return path.section('/', -1); }
 
@@ -39,8 +46,18 @@ QStringList localFolders()
         AppPaths::pluginDataDirectory() };
 }
 
+/// Each computer has its own: the sync program also brings those of the others, which may be in
+/// use.
+QString workingFolder(const QString& folder, const QString& name)
+{
+    const auto computer
+        = SystemInformation::machineId().value_or(QString()) + AppPaths::container();
+    return folder + '/' + name + '-'
+        + QString::fromLatin1(Digest::of(computer.toUtf8()).toHex().left(8));
+}
+
 /// Holds a complete new backup until it has taken the place of the old one, and then the old one.
-QString exchangeFolder(const QString& folder) { return folder + "/.exchange"; }
+QString exchangeFolder(const QString& folder) { return workingFolder(folder, ".exchange"); }
 
 /// Also ends an exchange that was cut short. What only the backup aside holds, such as files of the
 /// user's own, goes to the one in place.
@@ -60,14 +77,24 @@ void finishExchange(const QString& folder)
     }
 }
 
-/// The old backup stays whole until the new one is there, whatever happens.
-void putInPlace(const QString& newBackup, const QString& folder)
+/// The old backup stays whole until the new one is there, whatever happens. The check of the old
+/// one throws when it has to stay.
+void putInPlace(const QString& newBackup, const QString& folder,
+    const std::function<void(const QString& oldBackup)>& check)
 {
     const auto aside = exchangeFolder(folder);
+    const auto documents = folder + "/Documents";
     Files::move(newBackup, aside);
     try {
-        exchangeItems(aside, folder + "/Documents");
-    } catch (const FileError&) {
+        exchangeItems(aside, documents);
+        // Only now can no other computer change it any more.
+        try {
+            check(aside);
+        } catch (const CloudStorageError&) {
+            exchangeItems(aside, documents);
+            throw;
+        }
+    } catch (const AppError&) {
         PluginFolder::discard(aside);
         throw;
     }
@@ -91,7 +118,10 @@ QString containerFolderInCloud()
         finishExchange(folder);
     } catch (const FileError& error) {
         Log::error("Failed to create iCloud Documents directory: ", error);
-        throw CloudStorageError(CloudStorageError::ContainerNotFound);
+        const bool isReadOnly = error.code() == FileError::WriteNoPermission
+            || error.code() == FileError::WriteVolumeReadOnly;
+        throw CloudStorageError(
+            isReadOnly ? CloudStorageError::ReadOnly : CloudStorageError::ContainerNotFound);
     }
     return folder;
 }
@@ -140,26 +170,54 @@ void announceRestore()
     DistributedNotificationCenter::shared().post(Notifications::settingDidChanged);
 }
 
-void restoreFrom(const QString& documents, const CloudTransfer& transfer)
+QString listed(QStringList paths)
+{
+    constexpr int mostNames = 3;
+    // A plugin or a kind of template tells more than each of its files.
+    for (auto& path : paths)
+        path = path.section('/', 0, 1);
+    paths.removeDuplicates();
+    const auto names = paths.mid(0, mostNames).join(", ");
+    return paths.size() > mostNames ? names + ", …" : names;
+}
+
+struct RestoredBackup {
+    QString identity;
+    QString computer;
+    QDateTime date;
+};
+
+/// Answers nothing when this computer has only a part of it.
+std::optional<RestoredBackup> restoreFrom(
+    const QString& documents, const CloudTransfer& transfer, CloudStorage::Missing missing)
 {
     ConfigurationReplacement replacement;
     const auto database = AppDatabase::defaultDatabaseURL();
-    QStringList missing;
+    QStringList absent;
     for (const auto& item : localFolders() + QStringList { database }) {
         const auto name = nameOf(item);
         if (!transfer.ensureDownloaded(documents + '/' + name, name)) {
-            missing.append(name);
+            absent.append(name);
             continue;
         }
         copyInUse(documents + '/' + name, ConfigurationReplacement::incomingFolder() + '/' + name);
         Log::info("Downloaded ", name, " from iCloud to temp");
     }
-    if (missing.contains(nameOf(database)))
+    if (absent.contains(nameOf(database)))
         throw CloudStorageError(CloudStorageError::RestoreFailed,
             localized("云端没有可用的备份，请先在原来那台 Mac 上备份一次"));
-    if (!missing.isEmpty())
-        Log::info("[CloudStorage] Not present in iCloud, skipped: ", missing);
-    replacement.check();
+    if (!absent.isEmpty())
+        Log::info("[CloudStorage] Not present in iCloud, skipped: ", absent);
+
+    const BackupContents backup(ConfigurationReplacement::incomingFolder());
+    const RestoredBackup restored { backup.identity(), backup.computer(), backup.date() };
+    const auto missingItems = backup.missing();
+    if (!missingItems.isEmpty() && missing == CloudStorage::Missing::Refused)
+        throw CloudStorageError(CloudStorageError::Incomplete, listed(missingItems));
+    backup.tidy();
+    replacement.prepare();
+    if (!missingItems.isEmpty())
+        replacement.makePlacesForPlugins();
 
     try {
         // What they write when they end belongs to the old configuration.
@@ -174,6 +232,7 @@ void restoreFrom(const QString& documents, const CloudTransfer& transfer)
     announceRestore();
     reloadPlugins();
     Log::info("Restore from iCloud completed successfully");
+    return missingItems.isEmpty() ? std::optional(restored) : std::nullopt;
 }
 
 }
@@ -215,26 +274,95 @@ std::optional<QDateTime> CloudStorage::lastBackupAt() const
 void CloudStorage::setLastBackupAt(const std::optional<QDateTime>& date)
 {
     UserDefaults::standard().setValue(lastBackupKey, date ? Value(*date) : Value());
+    if (!date) {
+        LastBackup::forget();
+        UserDefaults::standard().setValue(obstacleKey, {});
+    }
 }
 
-bool CloudStorage::holdsOthersBackup() const
+bool CloudStorage::isOwn(const BackupContents& backup) const
 {
-    const auto database = containerIn(CloudFolder::shared().path()) + "/Documents/"
-        + nameOf(AppDatabase::defaultDatabaseURL());
-    return (!lastBackupAt() || Preferences::hasNoBackup.value()) && Files::exists(database);
+    if (Preferences::hasNoBackup.value())
+        return false;
+    const auto identities = LastBackup::stored().identities;
+    if (identities.isEmpty())
+        return lastBackupAt().has_value();
+    return identities.contains(backup.identity()) && backup.isAsMade();
+}
+
+std::optional<CloudStorage::OthersBackup> CloudStorage::othersBackup() const
+{
+    return othersBackup(containerIn(CloudFolder::shared().path()) + "/Documents");
+}
+
+std::optional<CloudStorage::OthersBackup> CloudStorage::othersBackup(const QString& folder) const
+{
+    if (!Files::exists(folder))
+        return std::nullopt;
+    const BackupContents backup(folder);
+    if (backup.isEmpty() || isOwn(backup))
+        return std::nullopt;
+    const bool hasChanged
+        = LastBackup::stored().identities.contains(backup.identity()) && !backup.isAsMade();
+    return OthersBackup { backup.identity(),
+        hasChanged ? localized("云端的备份在制作后有改动，可能正在同步另一台电脑的备份。")
+                   : localized("云端文件夹里是另一份备份：%@。",
+                       LastBackup::describe(backup.computer(), backup.date())) };
+}
+
+std::optional<QString> CloudStorage::lastBackupText() const
+{
+    const auto date = lastBackupAt();
+    const auto last = LastBackup::stored();
+    if (!date || last.identities.isEmpty())
+        return std::nullopt;
+    return localized(
+        "这台电脑上次备份或恢复的是：%@。", LastBackup::describe(last.computer, *date));
+}
+
+std::optional<QString> CloudStorage::autoBackupObstacle() const
+{
+    const auto obstacle = UserDefaults::standard().value(obstacleKey);
+    return obstacle ? obstacle->text() : std::nullopt;
+}
+
+void CloudStorage::remember(const QString& identity, const QString& computer)
+{
+    LastBackup { { identity }, computer }.store();
+    UserDefaults::standard().setValue(obstacleKey, {});
+}
+
+void CloudStorage::refuseOthersBackup(
+    const QString& folder, const std::optional<OthersBackup>& replaceable) const
+{
+    const auto others = othersBackup(folder);
+    if (others && (!replaceable || replaceable->identity != others->identity))
+        throw CloudStorageError(CloudStorageError::OthersBackup, others->text);
+}
+
+void CloudStorage::waitForUser(const QString& obstacle)
+{
+    const bool isKnown = autoBackupObstacle().has_value();
+    UserDefaults::standard().setValue(obstacleKey, obstacle);
+    if (isKnown)
+        return;
+    // The desktop's notification service may take its time.
+    GlobalQueue::post([obstacle] {
+        NotificationReplies::shared().show(localized("自动备份正在等你决定"),
+            obstacle + '\n' + localized("请在「设置 → 数据」中备份或恢复。"));
+    });
 }
 
 bool CloudStorage::isAutoBackupDue() const
 {
-    if (holdsOthersBackup())
-        return false;
     const auto last = lastBackupAt();
     // One from the future was made before the clock was set back, perhaps by years.
     return !last
         || std::abs(last->secsTo(QDateTime::currentDateTime())) >= secondsBetweenAutoBackups;
 }
 
-void CloudStorage::autoBackupIfNeeded(AutoBackup when)
+void CloudStorage::autoBackupIfNeeded(
+    AutoBackup when, const std::optional<OthersBackup>& replaceable)
 {
     if (!autoBackupEnabled() || !isAvailable())
         return;
@@ -246,30 +374,40 @@ void CloudStorage::autoBackupIfNeeded(AutoBackup when)
         Upload::LeftToItself, [](const QString&) {},
         [this](const Outcome<void>& outcome) {
             m_autoBackupInFlight = false;
-            if (outcome)
+            try {
+                outcome.value();
                 Log::info("[CloudStorage] Auto backup staged");
-            else
-                Log::error("[CloudStorage] Auto backup failed: ", outcome.error());
-        });
+            } catch (const CloudStorageError& error) {
+                Log::error("[CloudStorage] Auto backup failed: ", error);
+                if (error.reason == CloudStorageError::OthersBackup)
+                    waitForUser(error.text());
+            }
+        },
+        replaceable);
 }
 
-void CloudStorage::backup(Upload upload, const Progress& progress, const Completion& completion)
+void CloudStorage::backup(Upload upload, const Progress& progress, const Completion& completion,
+    const std::optional<OthersBackup>& replaceable)
 {
     run(CloudStorageError::BackupFailed, progress, completion,
-        [this, upload, progress](const QString& folder, const CloudTransfer& transfer) {
-            makeBackup(folder, upload, progress, transfer);
+        [=, this](const QString& folder, const CloudTransfer& transfer) {
+            makeBackup(folder, upload, progress, transfer, replaceable);
         });
 }
 
-void CloudStorage::restore(const Progress& progress, const Completion& completion)
+void CloudStorage::restore(const Progress& progress, const Completion& completion, Missing missing)
 {
     run(CloudStorageError::RestoreFailed, progress, completion,
-        [this](const QString& folder, const CloudTransfer& transfer) {
-            const auto documents = folder + "/Documents";
-            restoreFrom(documents, transfer);
+        [this, missing](const QString& folder, const CloudTransfer& transfer) {
+            // With a part of a backup this computer must not replace the whole.
+            if (missing == Missing::LeftOut)
+                setLastBackupAt(std::nullopt);
+            const auto backup = restoreFrom(folder + "/Documents", transfer, missing);
+            if (!backup)
+                return;
             // The backup is now one of these menus, and the next may replace it.
-            const QFileInfo database(documents + '/' + nameOf(AppDatabase::defaultDatabaseURL()));
-            setLastBackupAt(database.lastModified());
+            remember(backup->identity, backup->computer);
+            setLastBackupAt(backup->date);
         });
 }
 
@@ -303,10 +441,16 @@ void CloudStorage::run(CloudStorageError::Reason failure, const Progress& progre
     });
 }
 
-void CloudStorage::makeBackup(
-    const QString& folder, Upload upload, const Progress& progress, const CloudTransfer& transfer)
+void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progress& progress,
+    const CloudTransfer& transfer, const std::optional<OthersBackup>& replaceable)
 {
-    const TemporaryItem incoming(folder + "/.new");
+    const auto documents = folder + "/Documents";
+    refuseOthersBackup(documents, replaceable);
+    auto last = LastBackup::stored();
+    if (last.identities.isEmpty() && !replaceable)
+        last.identities.append(BackupContents(documents).identity());
+
+    const TemporaryItem incoming(workingFolder(folder, ".new"));
     // What an interrupted backup has left.
     PluginFolder::discard(incoming.path);
     Files::makeFolder(incoming.path, 0700);
@@ -315,28 +459,39 @@ void CloudStorage::makeBackup(
     Files::makeSingleFolder(staging.path);
     const auto databaseName = nameOf(AppDatabase::defaultDatabaseURL());
     const auto snapshot = staging.path + '/' + databaseName;
-    if (Preferences::hasNoBackup.value())
-        Preferences::hasNoBackup.setValue(false);
     AppDatabase::shared().writeSnapshot(snapshot);
 
     QStringList names;
-    for (const auto& item : localFolders() + QStringList { snapshot }) {
+    const auto stage = [&](const QString& item) {
         const auto name = nameOf(item);
         if (!Files::exists(item)) {
             Log::info("[CloudStorage] Skip absent local item: ", name);
-            continue;
+            return;
         }
         MainQueue::post([progress, text = localized("正在准备 %@", name)] { progress(text); });
         copyInUse(item, incoming.path + '/' + name);
         names.append(name);
         Log::info("Staged ", name, " to iCloud container");
-    }
-    putInPlace(incoming.path, folder);
+    };
+    std::ranges::for_each(localFolders(), stage);
+    const BackupRecord record { SystemInformation::hostName(), QDateTime::currentDateTime(),
+        BackupRecord::itemsIn(incoming.path, names) };
+    record.store(snapshot);
+    stage(snapshot);
+
+    const auto identity = BackupContents::identityOf(Files::contents(snapshot));
+    last.identities.append(identity);
+    last.store();
+    putInPlace(incoming.path, folder,
+        [&](const QString& oldBackup) { refuseOthersBackup(oldBackup, replaceable); });
+    remember(identity, record.computer);
+    if (Preferences::hasNoBackup.value())
+        Preferences::hasNoBackup.setValue(false);
 
     if (upload == Upload::Awaited) {
         for (const auto& name : names)
-            transfer.waitForUpload(folder + "/Documents/" + name, name);
+            transfer.waitForUpload(documents + '/' + name, name);
     }
-    setLastBackupAt(QDateTime::currentDateTime());
+    setLastBackupAt(record.date);
     Log::info("Backup to iCloud completed successfully");
 }

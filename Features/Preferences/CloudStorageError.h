@@ -5,12 +5,22 @@
 /// Why a backup or its restore failed, in the words the user reads.
 class CloudStorageError : public AppError {
 public:
-    enum Reason { BackupFailed, RestoreFailed, Unavailable, ContainerNotFound };
+    enum Reason {
+        BackupFailed,
+        RestoreFailed,
+        Unavailable,
+        ContainerNotFound,
+        ReadOnly,
+        /// A new backup would replace one that this computer doesn't know.
+        OthersBackup,
+        /// The sync program hasn't brought all of the backup yet.
+        Incomplete
+    };
 
     explicit CloudStorageError(Reason reason, QString message = {});
     QString text() const override;
 
     Reason reason;
-    /// What went wrong, with a failed backup or restore.
+    /// What went wrong, whose backup it is or what is missing.
     QString message;
 };

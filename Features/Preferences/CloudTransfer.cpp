@@ -36,9 +36,8 @@ void CloudTransfer::waitForUpload(const QString& item, const QString& label) con
     const auto files = filesOf(item);
     for (int index = 0; index < files.size(); ++index) {
         m_progress(localized("正在上传 %@（%d/%d）", label, index + 1, files.size()));
-        const auto isUploaded
-            = waitUntil([&] { return CloudFolder::shared().isUploaded(files.at(index)); });
-        if (!isUploaded)
+        const auto& file = files.at(index);
+        if (!waitFor(file, [&] { return CloudFolder::shared().isUploaded(file); }))
             throw CloudStorageError(CloudStorageError::BackupFailed,
                 localized("「%@」上传超时，请检查网络后重试", label));
     }
@@ -47,19 +46,19 @@ void CloudTransfer::waitForUpload(const QString& item, const QString& label) con
 bool CloudTransfer::ensureDownloaded(const QString& item, const QString& label) const
 {
     auto& cloud = CloudFolder::shared();
-    if (!Files::isTaken(item) && !Files::isTaken(placeholder(item))) {
+    if (!isAnnounced(item)) {
         Log::info("[CloudStorage] Not in iCloud at all: ", label);
         return false;
     }
     cloud.startDownload(item);
-    waitUntil([&] { return Files::isTaken(item); });
+    waitFor(item, [&] { return Files::isTaken(item); });
 
     const auto files = filesOf(item);
     for (int index = 0; index < files.size(); ++index) {
         const auto& file = files.at(index);
         cloud.startDownload(file);
         m_progress(localized("正在下载 %@（%d/%d）", label, index + 1, files.size()));
-        if (!waitUntil([&] { return cloud.isDownloaded(file); }))
+        if (!waitFor(file, [&] { return cloud.isDownloaded(file); }))
             throw CloudStorageError(CloudStorageError::RestoreFailed,
                 localized("「%@」下载超时，请确认 iCloud 已同步完成后重试", label));
     }
@@ -88,11 +87,16 @@ QStringList CloudTransfer::filesOf(const QString& item)
     return files;
 }
 
-bool CloudTransfer::waitUntil(const std::function<bool()>& condition) const
+bool CloudTransfer::isAnnounced(const QString& item)
+{
+    return Files::isTaken(item) || Files::isTaken(placeholder(item));
+}
+
+bool CloudTransfer::waitFor(const QString& item, const std::function<bool()>& condition) const
 {
     const auto deadline = std::chrono::steady_clock::now() + m_times.limit;
     while (!condition()) {
-        if (std::chrono::steady_clock::now() >= deadline)
+        if (!isAnnounced(item) || std::chrono::steady_clock::now() >= deadline)
             return false;
         std::this_thread::sleep_for(m_times.pause);
     }

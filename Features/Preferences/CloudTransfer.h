@@ -17,18 +17,21 @@ public:
 
     CloudTransfer(Progress progress, Times times);
 
-    /// Throws a CloudStorageError when a file takes too long. The label names the item for the
-    /// user.
+    /// Throws a CloudStorageError when a file takes too long or vanishes. The label names the item
+    /// for the user.
     void waitForUpload(const QString& item, const QString& label) const;
     /// The same for a download; false when the cloud doesn't have the item.
     bool ensureDownloaded(const QString& item, const QString& label) const;
 
-private:
     /// A file that isn't here yet may be represented by a hidden one.
     static QString placeholder(const QString& item);
+
+private:
     static QStringList filesOf(const QString& item);
+    /// Is it here, or will it come?
+    static bool isAnnounced(const QString& item);
     /// False when that never happens.
-    bool waitUntil(const std::function<bool()>& condition) const;
+    bool waitFor(const QString& item, const std::function<bool()>& condition) const;
 
     const Progress m_progress;
     const Times m_times;

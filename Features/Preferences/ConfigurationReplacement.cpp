@@ -4,7 +4,8 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/DatabaseCopy.h"
 #include "Core/Data/DatabaseFailure.h"
-#include "Core/Data/PreferencesManager.h"
+#include "Core/Data/Preferences.h"
+#include "Core/Data/Sql.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginFolder.h"
 #include "Platform/Base/Files/Files.h"
@@ -27,6 +28,46 @@ QStringList foldersIn(const QString& folder)
     auto names = Files::list(folder);
     names.removeOne(databaseName());
     return names;
+}
+
+/// The program has none. One that came with a backup could change what is written here.
+void removeTriggers(SQLite::Database& database)
+{
+    QStringList names;
+    SQLite::Statement rows(database, "SELECT name FROM sqlite_master WHERE type = 'trigger'");
+    while (rows.executeStep())
+        names.append(Sql::value<QString>(rows, 0));
+    rows.reset();
+    for (auto& name : names)
+        database.exec("DROP TRIGGER \"" + name.replace('"', "\"\"").toStdString() + '"');
+}
+
+/// Whether plugins that nobody has signed may run is for this computer's user to say, not for
+/// whoever can write in the cloud folder.
+void keepAnswer(SQLite::Database& database, const std::optional<QString>& allowsUnsignedPlugins)
+{
+    const auto& key = Preferences::allowUnsignedPlugins.key;
+    Sql::execute(database, "DELETE FROM preferences WHERE key = ?", key);
+    if (allowsUnsignedPlugins)
+        Sql::execute(database, "INSERT INTO preferences (key, value) VALUES (?, ?)", key,
+            *allowsUnsignedPlugins);
+    // What has been restored isn't new.
+    Sql::execute(database, "DELETE FROM preferences WHERE key = ?", Preferences::hasNoBackup.key);
+}
+
+/// The rows tell where the plugins lay on the other computer, and folders are deleted by them.
+void moveHere(SQLite::Database& database)
+{
+    for (auto& plugin : Plugin::all(database)) {
+        const auto folder = plugin.installPath.section('/', -1);
+        if (!AppPaths::isFolderName(plugin.id) || !AppPaths::isFolderName(folder)) {
+            Log::warning("[CloudStorage] Not a plugin that can be installed: ", plugin.id);
+            Plugin::remove(database, plugin.id);
+            continue;
+        }
+        plugin.installPath = AppPaths::pluginsDirectory() + '/' + folder;
+        plugin.update(database);
+    }
 }
 
 /// True when no file was in it.
@@ -122,14 +163,32 @@ ConfigurationReplacement::~ConfigurationReplacement()
 
 QString ConfigurationReplacement::incomingFolder() { return workingFolder() + "/new"; }
 
-void ConfigurationReplacement::check() const
+void ConfigurationReplacement::prepare() const
 {
-    AppDatabase::checkFile(incomingFolder() + '/' + databaseName());
+    const auto database = incomingFolder() + '/' + databaseName();
+    AppDatabase::checkFile(database);
     for (const auto& name : foldersIn(incomingFolder())) {
         const auto attributes = Files::attributes(incomingFolder() + '/' + name);
         if (!attributes || attributes->type != FileAttributes::Type::Folder)
             throw AppError("CloudStorage", 1, localized("备份中的「%@」不是文件夹", name));
     }
+    const auto answer
+        = PreferencesManager::shared().getString(Preferences::allowUnsignedPlugins.key);
+    auto connection = openCopy(database);
+    SQLite::Transaction transaction(connection);
+    removeTriggers(connection);
+    keepAnswer(connection, answer);
+    moveHere(connection);
+    transaction.commit();
+}
+
+void ConfigurationReplacement::makePlacesForPlugins() const
+{
+    const auto incoming = incomingFolder() + "/Plugins";
+    const auto folder = Files::isFolder(incoming) ? incoming : AppPaths::pluginsDirectory();
+    SQLite::Database database((incomingFolder() + '/' + databaseName()).toStdString());
+    for (const auto& plugin : Plugin::all(database))
+        Files::makeFolder(folder + '/' + plugin.installPath.section('/', -1));
 }
 
 void ConfigurationReplacement::run()

@@ -18,8 +18,10 @@ public:
     /// Where the new items are collected, each under the name of the one it replaces. Those that
     /// are missing stay as they are.
     static QString incomingFolder();
-    /// Throws unless the new items are usable.
-    void check() const;
+    /// Makes the new items fit this computer. Throws unless they are usable.
+    void prepare() const;
+    /// For plugins whose folder is missing: an empty one keeps their menu items and data.
+    void makePlacesForPlugins() const;
     /// Makes the exchange. No plugin may run meanwhile. When it throws, everything is as before.
     void run();
 

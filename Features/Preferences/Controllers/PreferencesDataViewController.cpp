@@ -2,7 +2,6 @@
 
 #include "Common/Views/ProgressIndicators.h"
 #include "Core/UI/NotificationReplies.h"
-#include "Features/Preferences/CloudStorage.h"
 #include "Platform/Base/DateText.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Localized.h"
@@ -24,6 +23,16 @@ namespace {
 constexpr auto timeBetweenLooks = 2s;
 /// After three days without a daily backup something is wrong.
 constexpr qint64 longestAge = 3LL * 86400;
+
+bool isIncomplete(const Outcome<void>& outcome)
+{
+    try {
+        outcome.value();
+    } catch (const CloudStorageError& error) {
+        return error.reason == CloudStorageError::Incomplete;
+    }
+    return false;
+}
 
 }
 
@@ -61,12 +70,16 @@ void PreferencesDataViewController::setupUI()
         m_autoBackup, &QCheckBox::clicked, this, &PreferencesDataViewController::autoBackupClicked);
 
     auto& cloud = CloudFolder::shared();
-    cloud.isAvailable()
-        .asObservable()
-        .skip(1)
-        .bind([this](bool) { refreshControls(); })
-        .disposedBy(disposeBag);
-    connect(&m_nextLook, &QTimer::timeout, this, [] { CloudFolder::shared().look(); });
+    for (const auto& state : { cloud.isAvailable(), cloud.isWritable() })
+        state.asObservable()
+            .skip(1)
+            .bind([this](bool) { refreshControls(); })
+            .disposedBy(disposeBag);
+    connect(&m_nextLook, &QTimer::timeout, this, [this] {
+        CloudFolder::shared().look();
+        // An automatic backup tells nobody else.
+        updateLastBackup();
+    });
 }
 
 void PreferencesDataViewController::viewWillAppear()
@@ -116,15 +129,23 @@ void PreferencesDataViewController::updateStatus()
         return;
     }
     const bool isAvailable = CloudStorage::shared().isAvailable();
-    m_status->setText(isAvailable ? localized("iCloud 已连接")
-                                  : localized("iCloud 未连接。请在系统设置中登录 iCloud。"));
-    m_status->setTextColor(isAvailable ? SystemColor::Green : SystemColor::Orange);
+    const bool isWritable = CloudFolder::shared().isWritable().value();
+    m_status->setText(!isAvailable ? localized("iCloud 未连接。请在系统设置中登录 iCloud。")
+            : isWritable           ? localized("iCloud 已连接")
+                         : localized("云端文件夹不可写入，请检查它的权限"));
+    m_status->setTextColor(isAvailable && isWritable ? SystemColor::Green : SystemColor::Orange);
 }
 
 void PreferencesDataViewController::updateLastBackup()
 {
     const auto last = CloudStorage::shared().lastBackupAt();
     const bool isAutomatic = CloudStorage::shared().autoBackupEnabled();
+    if (const auto obstacle = CloudStorage::shared().autoBackupObstacle();
+        obstacle && isAutomatic) {
+        m_lastBackup->setText(localized("自动备份正在等你决定") + '\n' + *obstacle);
+        m_lastBackup->setTextColor(SystemColor::Orange);
+        return;
+    }
     const bool isLate
         = isAutomatic && (!last || last->secsTo(QDateTime::currentDateTime()) > longestAge);
     if (!last)
@@ -137,22 +158,29 @@ void PreferencesDataViewController::updateLastBackup()
     m_lastBackup->setTextColor(isLate ? SystemColor::Orange : SystemColor::SecondaryLabel);
 }
 
-void PreferencesDataViewController::askBeforeReplacing(std::function<void(bool isAgreed)> answer)
+void PreferencesDataViewController::askBeforeReplacing(
+    std::function<void(const Replaceable&)> goOn, std::function<void()> cancel)
 {
     inBackground(
-        this, [] { return CloudStorage::shared().holdsOthersBackup(); },
-        [this, answer = std::move(answer)](const Outcome<bool>& isOthers) {
-            if (!isOthers.value())
-                return answer(true);
+        this, [] { return CloudStorage::shared().othersBackup(); },
+        [=, this](const Outcome<Replaceable>& others) {
+            if (!others.value())
+                return goOn(std::nullopt);
+            const auto last = CloudStorage::shared().lastBackupText();
             const Alert question {
                 .message = localized("替换已有的备份？"),
-                .detail = localized("云端文件夹里已有另一套菜单的备份，新备份会替换它。"
-                                    "想取回那些菜单，请先恢复。"),
+                .detail = others.value()->text + (last ? '\n' + *last : QString()) + "\n\n"
+                    + localized("新备份会替换它。想取回那些菜单，请先恢复。"),
                 .style = Alert::Style::Warning,
                 .buttons = { localized("替换"), localized("取消") },
                 .warnsOfLoss = true,
             };
-            question.ask(view(), [answer](int button) { answer(button == 0); });
+            question.ask(view(), [=, replaceable = others.value()](int button) {
+                if (button == 0)
+                    goOn(replaceable);
+                else
+                    cancel();
+            });
         });
 }
 
@@ -161,15 +189,11 @@ void PreferencesDataViewController::backupClicked()
     if (m_isTransferring)
         return;
     setTransferring(true);
-    askBeforeReplacing([this](bool isAgreed) {
-        if (isAgreed)
-            backup();
-        else
-            setTransferring(false);
-    });
+    askBeforeReplacing([this](const Replaceable& replaceable) { backup(replaceable); },
+        [this] { setTransferring(false); });
 }
 
-void PreferencesDataViewController::backup()
+void PreferencesDataViewController::backup(const Replaceable& replaceable)
 {
     CloudStorage::shared().backup(
         CloudStorage::Upload::Awaited,
@@ -183,7 +207,8 @@ void PreferencesDataViewController::backup()
                     { localized("备份成功"), localized("已成功备份到 iCloud"),
                         localized("备份成功") },
                     { localized("备份失败"), {}, localized("iCloud 备份失败") });
-        });
+        },
+        replaceable);
 }
 
 void PreferencesDataViewController::restoreClicked()
@@ -197,11 +222,11 @@ void PreferencesDataViewController::restoreClicked()
     };
     question.ask(view(), [this](int button) {
         if (button == 0 && !m_isTransferring)
-            restore();
+            restore(CloudStorage::Missing::Refused);
     });
 }
 
-void PreferencesDataViewController::restore()
+void PreferencesDataViewController::restore(CloudStorage::Missing missing)
 {
     setTransferring(true);
     CloudStorage::shared().restore(
@@ -210,30 +235,53 @@ void PreferencesDataViewController::restore()
                 self->setTransferStatus(status);
         },
         [self = QPointer(this)](const Outcome<void>& outcome) {
-            if (self)
-                self->finish(outcome,
-                    { localized("恢复成功"), localized("已成功从 iCloud 恢复"),
-                        localized("恢复成功") },
-                    { localized("恢复失败"), {}, localized("从 iCloud 恢复失败") });
-        });
+            if (!self)
+                return;
+            if (isIncomplete(outcome) && self->view()->window()->isVisible())
+                return self->askForPartOfBackup(outcome.errorText());
+            self->finish(outcome,
+                { localized("恢复成功"), localized("已成功从 iCloud 恢复"), localized("恢复成功") },
+                { localized("恢复失败"), {}, localized("从 iCloud 恢复失败") });
+        },
+        missing);
+}
+
+void PreferencesDataViewController::askForPartOfBackup(const QString& text)
+{
+    setTransferring(false);
+    const Alert question {
+        .message = localized("备份还不完整"),
+        .detail = text + "\n\n"
+            + localized("可以等同步软件完成后再恢复。也可以现在就恢复，但不包含缺少的部分。"),
+        .style = Alert::Style::Warning,
+        .buttons = { localized("仍然恢复"), localized("取消") },
+        .warnsOfLoss = true,
+    };
+    question.ask(view(), [this](int button) {
+        if (button == 0 && !m_isTransferring)
+            restore(CloudStorage::Missing::LeftOut);
+    });
 }
 
 void PreferencesDataViewController::autoBackupClicked(bool isOn)
 {
     if (isOn)
-        askBeforeReplacing([this](bool isAgreed) { setAutoBackup(isAgreed); });
+        askBeforeReplacing(
+            [this](const Replaceable& replaceable) { setAutoBackup(true, replaceable); },
+            [this] { setAutoBackup(false); });
     else
         setAutoBackup(false);
 }
 
-void PreferencesDataViewController::setAutoBackup(bool isOn)
+void PreferencesDataViewController::setAutoBackup(bool isOn, const Replaceable& replaceable)
 {
     CloudStorage::shared().setAutoBackupEnabled(isOn);
     Log::info("[Preferences] iCloud auto backup: ", isOn);
     refreshControls();
     if (isOn)
-        GlobalQueue::post(
-            [] { CloudStorage::shared().autoBackupIfNeeded(CloudStorage::AutoBackup::Now); });
+        GlobalQueue::post([replaceable] {
+            CloudStorage::shared().autoBackupIfNeeded(CloudStorage::AutoBackup::Now, replaceable);
+        });
 }
 
 void PreferencesDataViewController::setTransferring(bool isTransferring)

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Features/Preferences/CloudStorage.h"
 #include "Features/Preferences/Controllers/PreferencesPane.h"
-#include "Platform/Base/Queues/Outcome.h"
 
 #include <QPointer>
 #include <QTimer>
@@ -23,14 +23,18 @@ private:
     void updateStatus();
     void updateLastBackup();
 
-    /// Answers true at once when there is no backup of other menus.
-    void askBeforeReplacing(std::function<void(bool isAgreed)> answer);
+    using Replaceable = std::optional<CloudStorage::OthersBackup>;
+    /// Goes on at once when there is no backup of other menus, else with the one that may be
+    /// replaced.
+    void askBeforeReplacing(
+        std::function<void(const Replaceable&)> goOn, std::function<void()> cancel);
     void backupClicked();
-    void backup();
+    void backup(const Replaceable& replaceable);
     void restoreClicked();
-    void restore();
+    void restore(CloudStorage::Missing missing);
+    void askForPartOfBackup(const QString& text);
     void autoBackupClicked(bool isOn);
-    void setAutoBackup(bool isOn);
+    void setAutoBackup(bool isOn, const Replaceable& replaceable = std::nullopt);
 
     void setTransferring(bool isTransferring);
     void setTransferStatus(const QString& status);

@@ -4,6 +4,8 @@
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Session/UserDefaults.h"
 
+#include <QFileInfo>
+
 namespace {
 
 const QString pathKey = QStringLiteral("TVLCloudFolder");
@@ -35,8 +37,11 @@ void CloudFolder::look()
         return;
     GlobalQueue::post([this] {
         const bool isAvailable = isThere();
+        const bool isWritable = isAvailable && canWrite();
         m_isLooking = false;
-        MainQueue::post([this, isAvailable] {
+        MainQueue::post([=, this] {
+            if (m_isWritable.value() != isWritable)
+                m_isWritable.setValue(isWritable);
             if (m_isAvailable.value() != isAvailable)
                 m_isAvailable.setValue(isAvailable);
         });
@@ -48,6 +53,8 @@ bool CloudFolder::isThere() const
     const auto folder = path();
     return !folder.isEmpty() && Files::isFolder(folder);
 }
+
+bool CloudFolder::canWrite() const { return QFileInfo(path()).isWritable(); }
 
 bool CloudFolder::isUploaded(const QString&) const { return true; }
 

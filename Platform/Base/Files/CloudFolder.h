@@ -17,10 +17,12 @@ public:
 
     /// What the last look has found; changes arrive on the main thread.
     RxStateProjection<bool> isAvailable() const { return m_isAvailable.projection(); }
+    RxStateProjection<bool> isWritable() const { return m_isWritable.projection(); }
     /// Looks in the background.
     void look();
     /// Waits for the answer: never on the main thread.
     virtual bool isThere() const;
+    virtual bool canWrite() const;
 
     // Of a file in it. A plain folder tells nothing of its sync program: what is there counts as
     // complete on both sides.
@@ -32,5 +34,6 @@ public:
 
 private:
     RxState<bool> m_isAvailable;
+    RxState<bool> m_isWritable;
     std::atomic<bool> m_isLooking = false;
 };

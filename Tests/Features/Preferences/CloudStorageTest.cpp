@@ -3,16 +3,20 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/Notifications.h"
+#include "Core/Data/Preferences.h"
 #include "Core/Data/PreferencesManager.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginFolder.h"
+#include "Features/Preferences/BackupRecord.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Session/UserDefaults.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSource.h"
+#include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/Substitute.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -29,6 +33,7 @@
 
 using namespace std::chrono_literals;
 using AutoBackup = CloudStorage::AutoBackup;
+using Missing = CloudStorage::Missing;
 using Upload = CloudStorage::Upload;
 
 namespace {
@@ -58,7 +63,14 @@ public:
     bool isUploaded(const QString&) const override { return isReady(); }
     bool isDownloaded(const QString&) const override { return isReady(); }
 
+    void startDownload(const QString& item) override
+    {
+        if (item == vanishing)
+            Files::remove(item);
+    }
+
     QString folder;
+    QString vanishing;
     mutable std::atomic<int> looks = 0;
 
 private:
@@ -120,17 +132,41 @@ class CloudStorageTest : public QObject {
             return "never ended";
         return *text;
     }
-    QString backup(Upload upload = Upload::LeftToItself)
+    QString backup(Upload upload = Upload::LeftToItself,
+        const std::optional<CloudStorage::OthersBackup>& replaceable = {})
     {
         return ended([&](const auto& progress, const auto& completion) {
-            m_storage.backup(upload, progress, completion);
+            m_storage.backup(upload, progress, completion, replaceable);
         });
     }
-    QString restore()
+    QString restore(Missing missing = Missing::Refused)
     {
         return ended([&](const auto& progress, const auto& completion) {
-            m_storage.restore(progress, completion);
+            m_storage.restore(progress, completion, missing);
         });
+    }
+    /// As if an earlier version had made the backup.
+    void removeRecord() const { BackupRecord::remove(documents() + "/Tevolta.db"); }
+
+    /// What each computer remembers of its backups.
+    QMap<QString, Value::Dictionary> m_memories;
+    QString m_computer = "A";
+    void switchTo(const QString& computer)
+    {
+        auto defaults = UserDefaults::standard();
+        auto& memory = m_memories[m_computer];
+        memory.clear();
+        const auto entries = defaults.entries();
+        for (auto entry = entries.cbegin(); entry != entries.cend(); ++entry) {
+            if (entry.key() == Value("TVLCloudFolder"))
+                continue;
+            memory.insert(entry.key(), entry.value());
+            defaults.setValue(*entry.key().text(), {});
+        }
+        m_computer = computer;
+        const auto own = m_memories.value(computer);
+        for (auto entry = own.cbegin(); entry != own.cend(); ++entry)
+            defaults.setValue(*entry.key().text(), entry.value());
     }
 
     /// Gives everything that a backup holds this mark.
@@ -203,11 +239,7 @@ return Tool
             Notifications::settingDidRestore, [&](const auto&) {
                 heard.append(PreferencesManager::shared().getString("mark").value_or("none"));
             });
-        // As if another computer had made it.
-        m_storage.setLastBackupAt(std::nullopt);
-        QVERIFY(m_storage.holdsOthersBackup());
         QCOMPARE(restore(), "");
-        QVERIFY(!m_storage.holdsOthersBackup());
         QTRY_COMPARE(heard, QStringList("old"));
         observation.dispose();
         QCOMPARE(marks(), all("old"));
@@ -224,7 +256,11 @@ return Tool
         QTRY_VERIFY(LuaPluginManager::shared().hasEnvironment(pluginId));
         auto& consents = PluginConsentManager::shared();
         consents.setConsent(pluginId, "shell", false);
+        // Whoever can write in the cloud folder has changed the plugin and allows it to run.
+        Preferences::allowUnsignedPlugins.setValue(true);
         QCOMPARE(backup(), "");
+        Preferences::allowUnsignedPlugins.setValue(false);
+        removeRecord();
         consents.setConsent(pluginId, "shell", true);
         // In its place, so that no folder gets another date.
         QFile script(documents() + "/Plugins/" + pluginId + "/main.lua");
@@ -276,7 +312,19 @@ return Tool
             for (const std::string name : { "menu_items", "menu_templates", "preferences" })
                 database.exec("CREATE TABLE " + name + " (x)");
         }) << "恢复失败：";
+        QTest::newRow("missing column") << Spoil([](const QString& folder) {
+            BackupRecord::remove(folder + "/Tevolta.db");
+            SQLite::Database database(
+                (folder + "/Tevolta.db").toStdString(), SQLite::OPEN_READWRITE);
+            database.exec("ALTER TABLE menu_items DROP COLUMN sort_order");
+        }) << "恢复失败：备份的数据库已损坏，无法使用。";
+        QTest::newRow("half-written database") << Spoil([](const QString& folder) {
+            QFile database(folder + "/Tevolta.db");
+            QVERIFY(database.open(QIODevice::ReadWrite) && database.seek(database.size() - 9));
+            QVERIFY(database.write("x") == 1);
+        }) << "备份还没有同步完整，缺少：Tevolta.db";
         QTest::newRow("no folder") << Spoil([](const QString& folder) {
+            BackupRecord::remove(folder + "/Tevolta.db");
             Files::remove(folder + "/Plugins");
             Files::createFile(folder + "/Plugins", "");
         }) << "恢复失败：备份中的「Plugins」不是文件夹";
@@ -374,6 +422,14 @@ return Tool
         };
         run([&] { return backup(Upload::Awaited); });
         run([&] { return restore(); });
+
+        // Nobody has announced that it comes back.
+        slow.vanishing = documents() + "/Resources/templates/template";
+        CloudStorage patient;
+        const auto text = ended([&](const auto& progress, const auto& completion) {
+            patient.restore(progress, completion);
+        });
+        QVERIFY(text.contains("超时"));
     }
 
     void autoBackup_data()
@@ -402,31 +458,120 @@ return Tool
         QCOMPARE(restore().isEmpty(), isMade);
     }
 
-    void autoBackupKeepsThatOfOtherMenus_data()
+    void othersBackupsStay_data()
     {
-        QTest::addColumn<bool>("isLost");
-        QTest::newRow("of another computer") << false;
-        QTest::newRow("of a database that was lost") << true;
+        QTest::addColumn<QString>("steps");
+        QTest::addColumn<bool>("isReplaced");
+        const auto row = [](const char* steps, bool isReplaced) {
+            QTest::newRow(steps) << steps << isReplaced;
+        };
+        row("A backs up, A continues", true);
+        row("A backs up, B continues", false);
+        row("A backs up, B restores, B continues", true);
+        row("A backs up, B restores, B backs up, A continues", false);
+        row("A backs up, B restores, A backs up, B continues", false);
+        row("A backs up, B restores, A backs up, B restores, B continues", true);
+        row("A backs up, A loses, A continues", false);
+        // One of another computer is on its way.
+        row("A backs up, A receives, A continues", false);
+        // Earlier versions remember less.
+        row("A backs up, A updates, A continues", true);
     }
-    void autoBackupKeepsThatOfOtherMenus()
+    void othersBackupsStay()
     {
-        QFETCH(bool, isLost);
-        m_storage.setAutoBackupEnabled(true);
-        QCOMPARE(backup(), "");
-        std::optional<QDateTime> last;
-        if (isLost) {
-            last = QDateTime::currentDateTime().addDays(-2);
-            AppDatabase::shared().close();
-            Files::remove(AppDatabase::defaultDatabaseURL());
-            AppDatabase::shared().open();
-            NotificationCenter::shared().post(Notifications::settingDidRestore);
+        QFETCH(QString, steps);
+        QFETCH(bool, isReplaced);
+        RecordingNotifications notifications;
+        PluginFolder::discard(documents());
+        m_storage.setLastBackupAt(std::nullopt);
+        m_memories.clear();
+        for (const auto& step : steps.split(", ")) {
+            switchTo(step.section(' ', 0, 0));
+            const auto act = step.section(' ', 1);
+            if (act == "backs up") {
+                mark(m_computer);
+                const auto others = inBackground([&] { return m_storage.othersBackup(); });
+                QCOMPARE(backup(Upload::LeftToItself, others), "");
+            } else if (act == "restores") {
+                QCOMPARE(restore(), "");
+            } else if (act == "loses") {
+                AppDatabase::shared().close();
+                Files::remove(AppDatabase::defaultDatabaseURL());
+                AppDatabase::shared().open();
+                NotificationCenter::shared().post(Notifications::settingDidRestore);
+            } else if (act == "receives") {
+                Files::replaceContents(documents() + "/Resources/templates/template", "new");
+            } else if (act == "updates") {
+                UserDefaults::standard().setValue("TVLCloudLastBackup", {});
+            }
         }
-        m_storage.setLastBackupAt(last);
-        m_storage.autoBackupIfNeeded(AutoBackup::WhenDue);
-        // Without a database it fails, but waits for what has begun before.
-        Files::remove(documents() + "/Tevolta.db");
-        QVERIFY(!restore().isEmpty());
-        QCOMPARE(m_storage.lastBackupAt(), last);
+        const auto database = [&] { return Files::contents(documents() + "/Tevolta.db"); };
+        const auto old = database();
+        m_storage.setAutoBackupEnabled(true);
+        for (int round = 0; round < 2 && !isReplaced; ++round) {
+            m_storage.autoBackupIfNeeded(AutoBackup::Now);
+            QTRY_COMPARE(notifications.posted().size(), 1);
+            QVERIFY(m_storage.autoBackupObstacle());
+        }
+        QCOMPARE(backup().isEmpty(), isReplaced);
+        QCOMPARE(database() != old, isReplaced);
+        const auto others = inBackground([&] { return m_storage.othersBackup(); });
+        QCOMPARE(backup(Upload::LeftToItself, others), "");
+        QVERIFY(!m_storage.autoBackupObstacle());
+        switchTo("A");
+    }
+
+    void incompleteBackups_data()
+    {
+        QTest::addColumn<QString>("missing");
+        QTest::addColumn<bool>("hasRecord");
+        for (const auto* missing : { "Resources/templates", "Plugins", "Plugins/com.example.tool",
+                 "Plugins/com.example.tool/main.lua", "PluginData" })
+            QTest::newRow(missing) << missing << true;
+        QTest::newRow("earlier version") << "Plugins/com.example.tool" << false;
+    }
+    void incompleteBackups()
+    {
+        QFETCH(QString, missing);
+        QFETCH(bool, hasRecord);
+        m_storage.setLastBackupAt(std::nullopt);
+        PluginFolder::discard(documents());
+        const PluginSource source;
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        mark("old");
+        const auto data = AppPaths::pluginDataDirectory(pluginId) + "/data";
+        Files::createFile(data, "precious");
+        QCOMPARE(backup(), "");
+        mark("new");
+        Files::remove(data);
+        const auto folder = documents();
+        const auto aside = m_container.path("aside");
+        Files::move(folder + '/' + missing, aside);
+        if (!hasRecord)
+            removeRecord();
+        // What sync programs leave.
+        Files::createFile(folder + "/Resources.tmp", "half");
+        Files::makeFolder(folder + "/PluginData");
+        Files::createFile(folder + "/PluginData/data (conflict)", "other");
+
+        const auto refusal = restore();
+        QVERIFY2(refusal.startsWith("备份还没有同步完整，缺少：" + missing.section('/', 0, 1)),
+            qPrintable(refusal));
+        QCOMPARE(marks(), all("new"));
+
+        QCOMPARE(restore(Missing::LeftOut), "");
+        QCOMPARE(marks().first(), "old");
+        QVERIFY(PluginManager::shared().getPlugin(pluginId));
+        QCOMPARE(Files::exists(data), missing != "PluginData");
+        QVERIFY(backup().contains("另一份备份"));
+
+        PluginFolder::discard(folder + '/' + missing);
+        Files::move(aside, folder + '/' + missing);
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("old"));
+        QCOMPARE(Files::contents(data), "precious");
+        QCOMPARE(Files::exists(AppPaths::pluginDataDirectory() + "/data (conflict)"), !hasRecord);
+        inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
     }
 };
 

@@ -1,0 +1,176 @@
+#include "Features/Preferences/BackupContents.h"
+
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/AppPaths.h"
+#include "Core/Data/Sql.h"
+#include "Core/Plugins/PluginFolder.h"
+#include "Features/Preferences/CloudTransfer.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Values/Digest.h"
+
+#include <QFileInfo>
+#include <sqlite3.h>
+
+namespace {
+
+const QStringList folders { "Resources", "Plugins", "PluginData" };
+
+QString databaseName() { return AppDatabase::defaultDatabaseURL().section('/', -1); }
+
+bool isHidden(const QString& path) { return path.startsWith('.') || path.contains("/."); }
+
+QStringList pluginFolders(SQLite::Database& database)
+{
+    QStringList names;
+    SQLite::Statement rows(database, "SELECT install_path FROM plugins");
+    while (rows.executeStep())
+        names.append(Sql::value<QString>(rows, 0).section('/', -1));
+    return names;
+}
+
+}
+
+BackupContents::BackupContents(QString folder)
+    : m_folder(std::move(folder))
+{
+    const auto path = m_folder + '/' + databaseName();
+    if (!Files::exists(path))
+        return;
+    try {
+        auto contents = Files::contents(path);
+        m_identity = identityOf(contents);
+        m_isDatabaseWhole = BackupRecord::isSealIntact(contents);
+        // In memory: SQLite would write beside the file, and the sync program may exchange it.
+        SQLite::Database database(":memory:", SQLite::OPEN_READWRITE);
+        const auto size = contents.size();
+        if (sqlite3_deserialize(database.getHandle(), "main",
+                reinterpret_cast<unsigned char*>(contents.data()), size, size,
+                SQLITE_DESERIALIZE_READONLY)
+            != SQLITE_OK)
+            return;
+        if (m_isDatabaseWhole)
+            m_record = BackupRecord::read(database);
+        m_plugins = pluginFolders(database);
+    } catch (const std::exception& error) {
+        Log::warning("[CloudStorage] Unreadable database in ", m_folder, ": ", error);
+    }
+}
+
+QString BackupContents::identityOf(const QByteArray& database)
+{
+    return QString::fromLatin1(Digest::of(database).toHex());
+}
+
+bool BackupContents::isEmpty() const
+{
+    const auto database = m_folder + '/' + databaseName();
+    if (Files::isTaken(database) || Files::isTaken(CloudTransfer::placeholder(database)))
+        return false;
+    const auto& items = present();
+    return std::ranges::all_of(items, [](const QString& digest) { return digest.isEmpty(); });
+}
+
+QString BackupContents::computer() const { return m_record ? m_record->computer : QString(); }
+
+QDateTime BackupContents::date() const
+{
+    if (m_record)
+        return m_record->date;
+    const QFileInfo database(m_folder + '/' + databaseName());
+    return database.exists() ? database.lastModified() : QFileInfo(m_folder).lastModified();
+}
+
+const BackupRecord::Items& BackupContents::present() const
+{
+    if (!m_present)
+        m_present = BackupRecord::itemsIn(m_folder, folders);
+    return *m_present;
+}
+
+bool BackupContents::isAsMade() const
+{
+    if (!missing().isEmpty())
+        return false;
+    if (!m_record)
+        return true;
+    const auto& items = present();
+    for (auto item = items.cbegin(); item != items.cend(); ++item) {
+        if (!item.value().isEmpty() && !isHidden(item.key())
+            && !m_record->items.contains(item.key()))
+            return false;
+    }
+    return true;
+}
+
+QStringList BackupContents::missing() const
+{
+    QStringList missing;
+    if (!m_isDatabaseWhole)
+        missing.append(databaseName());
+    if (!m_record)
+        return missing + pluginsWithoutFolder();
+    const auto& items = present();
+    for (auto item = m_record->items.cbegin(); item != m_record->items.cend(); ++item) {
+        const auto& path = item.key();
+        if (item.value().isEmpty() || items.value(path) == item.value()
+            || Files::isTaken(CloudTransfer::placeholder(m_folder + '/' + path)))
+            continue;
+        missing.append(path);
+    }
+    return missing;
+}
+
+QStringList BackupContents::pluginsWithoutFolder() const
+{
+    QStringList missing;
+    for (const auto& name : m_plugins) {
+        if (!Files::exists(m_folder + "/Plugins/" + name + "/plugin.json"))
+            missing.append("Plugins/" + name);
+    }
+    return missing;
+}
+
+void BackupContents::tidy() const
+{
+    if (!m_record)
+        return;
+    removeForeignItems();
+    if (missing().isEmpty())
+        makeEmptyFolders();
+}
+
+void BackupContents::removeForeignItems() const
+{
+    const auto& items = present();
+    for (auto item = items.cbegin(); item != items.cend(); ++item) {
+        const auto path = m_folder + '/' + item.key();
+        const auto listed = m_record->items.constFind(item.key());
+        const bool isForeign = listed == m_record->items.cend() || *listed != *item;
+        // It may have gone with its folder.
+        if (!isForeign || !Files::isTaken(path))
+            continue;
+        PluginFolder::makeWritable(QFileInfo(path).path());
+        PluginFolder::remove(path);
+        Log::info("[CloudStorage] Not part of the backup: ", item.key());
+    }
+}
+
+void BackupContents::makeEmptyFolders() const
+{
+    auto items = present();
+    for (auto item = m_record->items.cbegin(); item != m_record->items.cend(); ++item) {
+        const auto& path = item.key();
+        if (!item->isEmpty() || items.contains(path))
+            continue;
+        // Only inside the backup, whatever its list says: not behind a link or two dots.
+        const auto parent = path.section('/', 0, -2);
+        const bool isInside = parent.isEmpty() ? folders.contains(path)
+                                               : items.contains(parent)
+                && items.value(parent).isEmpty() && AppPaths::isFolderName(path.section('/', -1));
+        if (!isInside)
+            continue;
+        Files::makeFolder(m_folder + '/' + path);
+        items.insert(path, {});
+    }
+}

@@ -1,0 +1,124 @@
+#include "Features/Preferences/BackupRecord.h"
+
+#include "Core/Data/DatabaseCopy.h"
+#include "Core/Data/Sql.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/Digest.h"
+
+#include <QtEndian>
+
+namespace {
+
+QString hex(const QByteArray& digest) { return QString::fromLatin1(digest.toHex()); }
+
+QString digestOf(const QString& path, FileAttributes::Type type)
+{
+    try {
+        return hex(type == FileAttributes::Type::Link
+                ? Digest::of(Files::linkDestination(path).toUtf8())
+                : Digest::ofFile(path));
+    } catch (const FileError&) {
+        // It may have gone just now. No item is listed like this.
+        return "unreadable";
+    }
+}
+
+QStringList namesIn(const QString& folder)
+{
+    try {
+        return Files::list(folder);
+    } catch (const FileError&) {
+        return {};
+    }
+}
+
+void addItem(const QString& backup, const QString& path, BackupRecord::Items& items)
+{
+    using Type = FileAttributes::Type;
+    const auto place = backup + '/' + path;
+    const auto attributes = Files::attributes(place);
+    if (!attributes || attributes->type == Type::Other)
+        return;
+    if (attributes->type != Type::Folder) {
+        items.insert(path, digestOf(place, attributes->type));
+        return;
+    }
+    items.insert(path, {});
+    for (const auto& name : namesIn(place))
+        addItem(backup, path + '/' + name, items);
+}
+
+// SQLite's header leaves a number to the application. It holds the beginning of the digest of all
+// that follows the header, which stays the same when the number is written.
+constexpr qsizetype headerLength = 100;
+constexpr qsizetype sealPlace = 68;
+
+qint32 sealFor(const QByteArray& database)
+{
+    const auto digest = Digest::of(QByteArrayView(database).sliced(headerLength));
+    // None means that there is no seal.
+    return std::max(qFromBigEndian<qint32>(digest.constData()) & 0x7fffffff, 1);
+}
+
+void removeTables(SQLite::Database& database)
+{
+    database.exec("DROP TABLE IF EXISTS backup_record");
+    database.exec("DROP TABLE IF EXISTS backup_items");
+}
+
+}
+
+BackupRecord::Items BackupRecord::itemsIn(const QString& backup, const QStringList& folders)
+{
+    Items items;
+    for (const auto& folder : folders)
+        addItem(backup, folder, items);
+    return items;
+}
+
+void BackupRecord::store(const QString& path) const
+{
+    auto database = openCopy(path);
+    SQLite::Transaction transaction(database);
+    // An earlier version restores them with the rest.
+    removeTables(database);
+    database.exec("CREATE TABLE backup_record (computer TEXT NOT NULL, made_at REAL NOT NULL)");
+    database.exec("CREATE TABLE backup_items (path TEXT NOT NULL PRIMARY KEY, digest TEXT)");
+    Sql::execute(database, "INSERT INTO backup_record VALUES (?, ?)", computer,
+        double(date.toMSecsSinceEpoch()) / 1000);
+    for (auto item = items.cbegin(); item != items.cend(); ++item)
+        Sql::execute(database, "INSERT INTO backup_items VALUES (?, ?)", item.key(), item.value());
+    transaction.commit();
+    database.exec("PRAGMA application_id = " + std::to_string(sealFor(Files::contents(path))));
+}
+
+std::optional<BackupRecord> BackupRecord::read(SQLite::Database& database)
+{
+    if (!database.tableExists("backup_record") || !database.tableExists("backup_items"))
+        return std::nullopt;
+    BackupRecord record;
+    SQLite::Statement origin(database, "SELECT computer, made_at FROM backup_record");
+    if (!origin.executeStep())
+        return std::nullopt;
+    record.computer = Sql::value<QString>(origin, 0);
+    record.date = QDateTime::fromMSecsSinceEpoch(qRound64(Sql::value<double>(origin, 1) * 1000));
+    SQLite::Statement rows(database, "SELECT path, digest FROM backup_items");
+    while (rows.executeStep())
+        record.items.insert(Sql::value<QString>(rows, 0), Sql::value<QString>(rows, 1));
+    return record;
+}
+
+bool BackupRecord::isSealIntact(const QByteArray& database)
+{
+    if (database.size() <= headerLength)
+        return true;
+    const auto seal = qFromBigEndian<qint32>(database.constData() + sealPlace);
+    return seal == 0 || seal == sealFor(database);
+}
+
+void BackupRecord::remove(const QString& path)
+{
+    auto database = openCopy(path);
+    removeTables(database);
+    database.exec("PRAGMA application_id = 0");
+}

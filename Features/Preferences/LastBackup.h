@@ -1,0 +1,21 @@
+#pragma once
+
+#include <optional>
+#include <QDateTime>
+#include <QStringList>
+
+/// What this computer remembers of the backup that it has made or restored last.
+struct LastBackup {
+    /// See BackupContents. There are two while the next one takes its place: a kill then must not
+    /// leave one that nobody has made. Earlier versions have noted none.
+    QStringList identities;
+    /// The name of the one that has made it.
+    QString computer;
+
+    static LastBackup stored();
+    void store() const;
+    static void forget();
+
+    /// For the user.
+    static QString describe(const QString& computer, const QDateTime& date);
+};
