@@ -1,0 +1,87 @@
+---@meta
+
+---Everything that a plugin can call, in modules such as `app.file`.
+---
+---A function that fails raises no error. It answers `nil` or `false`, and a `Failure` behind it:
+---```lua
+---local size, failure = app.image.size(folder .. "/missing.jpg")
+---if failure then app.log.error(failure.message) end
+---```
+---`assert(app.image.size(photo))` ends the function that runs and shows the message to the person.
+---
+---A module that names a permission stays closed until `plugin.json` lists it. Calling it then is an error.
+---@class app
+---@field errors { INVALID_ARGUMENT: string, OPERATION_FAILED: string, PERMISSION_DENIED: string, SYSTEM_PERMISSION_NOT_GRANTED: string } the values of `Failure.code`
+app = {}
+
+---@class Failure
+---@field code
+---| "INVALID_ARGUMENT"
+---| "OPERATION_FAILED" # also for most wrong arguments
+---| "PERMISSION_DENIED" # the person has refused the permission
+---| "SYSTEM_PERMISSION_NOT_GRANTED" # the desktop doesn't allow it
+---@field message string
+
+---What the script returns: `local Count = Plugin:extend()` … `return Count`
+---@class Plugin
+Plugin = {}
+
+---The selection for which an entry was chosen.
+---@class Plugin.Context
+---@field selectedFiles string[] paths of all that is selected, folders too; empty from the panel's menu
+---@field currentDirectory string the folder that is shown; empty from the panel's menu
+
+---@return Plugin plugin one of your own, to put functions into
+function Plugin:extend() end
+
+---Runs when the plugin is loaded: the place for `registerHandler`. Functions that may ask for a permission belong in `onLoad`.
+function Plugin:init() end
+
+---Says what an entry of `menus` in `plugin.json` does.
+---@param menuId string the entry's `id`
+---@param handler fun(self: Plugin, context: Plugin.Context): any
+function Plugin:registerHandler(menuId, handler) end
+
+---The title of an entry with `"dynamic": true`, asked each time the panel's menu opens. It has half a second.
+---@param menuId string
+---@param context Plugin.Context
+---@return string title
+function Plugin:getMenuTitle(menuId, context) end
+
+---Runs after loading. Timers, watchers, shortcuts and icons in the panel begin here.
+function Plugin:onLoad() end
+
+---Runs before the plugin is switched off, updated or removed. **Not when the program ends**, so keep what matters with `app.settings.set` at once.
+function Plugin:onUnload() end
+
+---Runs once after the installation.
+function Plugin:onInstall() end
+
+---@param oldVersion string
+function Plugin:onUpdate(oldVersion) end
+
+---Runs before the removal.
+function Plugin:onUninstall() end
+
+-- What plugin.json says, with its translations. `app.plugin` answers the same.
+
+---@return { id: string, name: string, version: string, author: string, description: string } metadata
+function Plugin:getMetadata() end
+
+---@return string id
+function Plugin:getId() end
+
+---@return string name
+function Plugin:getName() end
+
+---@return string version
+function Plugin:getVersion() end
+
+---@return string author
+function Plugin:getAuthor() end
+
+---@return string description
+function Plugin:getDescription() end
+
+---@return string path the plugin's folder
+function Plugin:getInstallPath() end
