@@ -67,9 +67,11 @@ template <class Key> std::optional<LuaFunction> LuaValueReader<Key>::function(co
 template class LuaValueReader<qsizetype>;
 template class LuaValueReader<QString>;
 
-LuaArguments::LuaArguments(Value::List values, std::shared_ptr<const LuaCallFunctions> functions)
+LuaArguments::LuaArguments(
+    Value::List values, std::shared_ptr<const LuaCallFunctions> functions, const char* loss)
     : LuaValueReader(std::move(functions))
     , m_values(std::move(values))
+    , m_loss(loss)
 {
 }
 

@@ -60,12 +60,16 @@ protected:
 /// What Lua code passes to a function of the application, by position from 0.
 class LuaArguments : public LuaValueReader<qsizetype> {
 public:
-    LuaArguments(Value::List values, std::shared_ptr<const LuaCallFunctions> functions = {});
+    LuaArguments(Value::List values, std::shared_ptr<const LuaCallFunctions> functions = {},
+        const char* loss = nullptr);
 
     /// An explicit nil counts.
     qsizetype count() const { return m_values.size(); }
     const Value& value(const qsizetype& index) const override;
     const Value::List& values() const { return m_values; }
+    /// Why a value among them, or inside them, is missing that Lua has passed; null when all is
+    /// there. No function works on the rest.
+    const char* loss() const { return m_loss; }
 
     /// The first arguments, of these types: `const auto [path, size] = arguments.all<QString,
     /// double>("Missing path or size argument")`. Throws the complaint unless each is there.
@@ -105,6 +109,7 @@ private:
     }
 
     Value::List m_values;
+    const char* m_loss;
 };
 
 /// A table with text keys, such as the options of a call.

@@ -236,11 +236,11 @@ void LuaEngine::enter(const Work& work)
     throw LuaError::executionFailed(message);
 }
 
-Value LuaEngine::read(lua_State* state, int index)
+Value LuaEngine::read(lua_State* state, int index, const char** loss)
 {
     // Nobody calls functions in results, so none is kept.
-    return luaValueToObject(
-        state, index, [this](lua_State*) { return luaFunctionMarker(++m_lastReference); });
+    const auto name = [this](lua_State*) { return luaFunctionMarker(++m_lastReference); };
+    return luaValueToObject(state, index, name, loss);
 }
 
 Value LuaEngine::execute(const QString& source)
@@ -425,11 +425,12 @@ LuaResult LuaEngine::callHostFunction(lua_State* state, size_t index)
         return marker;
     };
     Value::List values;
+    const char* loss = nullptr;
     for (int position = 1, count = lua_gettop(state); position <= count; ++position)
-        values.append(luaValueToObject(state, position, keepFunction));
+        values.append(luaValueToObject(state, position, keepFunction, &loss));
 
     // From here on no Lua error can come by: what is caught is the application's own.
-    const LuaArguments arguments(std::move(values), functions);
+    const LuaArguments arguments(std::move(values), functions, loss);
     const auto caller = std::exchange(m_caller, state);
     auto result = LuaResult::of([&] { return m_hostFunctions[index](arguments); });
     m_caller = caller;
@@ -512,7 +513,11 @@ LuaEngine::Step LuaEngine::resumeCoroutine(qint64 reference, const Value::List& 
         if (lua_gettop(thread) > 0) {
             lua_xmove(thread, state, 1);
             lua_settop(thread, 0);
-            step.value = read(state, -1);
+            const char* loss = nullptr;
+            step.value = read(state, -1, &loss);
+            // Someone may wait for the result.
+            if (loss)
+                raise(state, loss);
         }
         status = result;
     });

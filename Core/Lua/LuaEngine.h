@@ -99,7 +99,7 @@ private:
     void enter(const Work& work);
     LuaResult callHostFunction(lua_State* state, size_t index);
     void pushHostFunction(lua_State* state, HostFunction function);
-    Value read(lua_State* state, int index);
+    Value read(lua_State* state, int index, const char** loss = nullptr);
 
     Value callFunction(qint64 reference, const Value::List& arguments);
     void releaseFunction(qint64 reference);

@@ -41,6 +41,9 @@ public:
         }
     }
 
+    /// Null when the value was read whole.
+    const char* loss() const { return m_loss; }
+
 private:
     static Value number(double number)
     {
@@ -55,12 +58,16 @@ private:
     {
         size_t size = 0;
         const char* bytes = lua_tolstring(m_state, index, &size);
-        const QByteArrayView view(bytes, qstrnlen(bytes, size));
+        const QByteArrayView view(bytes, qsizetype(size));
         m_textSize += view.size();
         // A table can hold one string many times, and each becomes a text of its own.
         if (m_textSize > mostLuaBytes)
             luaL_error(m_state, "value has more than %d bytes of text", int(mostLuaBytes));
-        return Value::orNull(textIfUtf8(view));
+        // Many a library and file format would read only what stands before a null character.
+        auto text = view.contains('\0') ? std::nullopt : textIfUtf8(view);
+        if (!text)
+            m_loss = "Text must be UTF-8 without null characters";
+        return Value::orNull(text);
     }
 
     Value function(int index) const
@@ -75,14 +82,17 @@ private:
     Value table(int index)
     {
         const void* identity = lua_topointer(m_state, index);
-        if (std::ranges::find(m_open, identity) != m_open.end())
+        if (std::ranges::find(m_open, identity) != m_open.end()) {
+            m_loss = "A table must not be inside itself";
             return {};
+        }
         if (m_open.size() == mostLuaLevels)
             luaL_error(m_state, "value is nested more than %d levels", int(mostLuaLevels));
         luaL_checkstack(m_state, 3, "too many values");
         if (index < 0)
             index += lua_gettop(m_state) + 1;
 
+        const char* const lossBefore = m_loss;
         m_open.push_back(identity);
         const auto length = static_cast<qsizetype>(lua_objlen(m_state, index));
         std::vector<std::pair<Value, Value>> entries;
@@ -100,7 +110,13 @@ private:
         m_open.pop_back();
 
         isSequence = isSequence && length > 0 && std::ssize(entries) == length;
-        return isSequence ? list(std::move(entries)) : dictionary(std::move(entries));
+        if (isSequence)
+            return list(std::move(entries));
+        const auto table = dictionary(std::move(entries));
+        // Plugins keep things of their own in handles, and nobody else looks at them.
+        if (m_loss != lossBefore && table.value("__type").text())
+            m_loss = lossBefore;
+        return table;
     }
 
     static Value list(std::vector<std::pair<Value, Value>> entries)
@@ -111,7 +127,7 @@ private:
         return list;
     }
 
-    static Value dictionary(std::vector<std::pair<Value, Value>> entries)
+    static Value::Dictionary dictionary(std::vector<std::pair<Value, Value>> entries)
     {
         Value::Dictionary dictionary;
         for (const auto& [key, value] : entries) {
@@ -126,11 +142,13 @@ private:
     std::vector<const void*> m_open;
     int m_count = 0;
     qsizetype m_textSize = 0;
+    const char* m_loss = nullptr;
 };
 
 void pushText(lua_State* state, const QString& text)
 {
-    lua_pushstring(state, text.toUtf8().constData());
+    const auto bytes = text.toUtf8();
+    lua_pushlstring(state, bytes.constData(), size_t(bytes.size()));
 }
 
 /// Gives the table at the top of the stack the metatable of its handle type.
@@ -208,9 +226,14 @@ Value luaFunctionMarker(qint64 reference)
     return Value::dictionary({ { "__lua_function_ref", reference }, { "__type", "LuaFunction" } });
 }
 
-Value luaValueToObject(lua_State* state, int index, const LuaFunctionMarker& markFunction)
+Value luaValueToObject(
+    lua_State* state, int index, const LuaFunctionMarker& markFunction, const char** loss)
 {
-    return LuaReader(state, markFunction).read(index);
+    LuaReader reader(state, markFunction);
+    auto value = reader.read(index);
+    if (loss && reader.loss())
+        *loss = reader.loss();
+    return value;
 }
 
 void luaPushObject(lua_State* state, const Value& value) { push(state, value, 1); }

@@ -14,9 +14,12 @@ using LuaFunctionMarker = std::function<Value(lua_State* state)>;
 /// The value that stands for a Lua function.
 Value luaFunctionMarker(qint64 reference);
 
-/// The Lua value at a stack index. Null when it is nil or has no counterpart, such as text that
-/// isn't UTF-8, or a table inside itself. A value too deep or too large raises an error.
-Value luaValueToObject(lua_State* state, int index, const LuaFunctionMarker& markFunction);
+/// The Lua value at a stack index. A value too deep or too large raises an error.
+///
+/// Text that isn't UTF-8 or has a null character has no counterpart, nor has a table inside itself.
+/// Null stands in their place, and `loss` names what was lost.
+Value luaValueToObject(lua_State* state, int index, const LuaFunctionMarker& markFunction,
+    const char** loss = nullptr);
 
 /// The bytes that one plugin's Lua may take.
 inline constexpr qint64 mostLuaBytes = 256 * 1024 * 1024;

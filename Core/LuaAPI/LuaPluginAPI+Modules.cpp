@@ -77,6 +77,8 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
                 return *refusal;
         }
         return LuaResult::of([&] {
+            if (arguments.loss())
+                throw AppError("LuaPluginAPI", 2, arguments.loss());
             auto result = function.handler(*this, arguments);
             if (std::ranges::any_of(result.results(), isTooDeepForLua))
                 throw AppError("LuaPluginAPI", 1,

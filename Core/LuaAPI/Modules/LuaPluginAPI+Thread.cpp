@@ -71,7 +71,9 @@ LuaResult wait(LuaPluginAPI& api, const LuaArguments& arguments)
         return LuaResult::failure("Cannot wait for thread on plugin execution queue (deadlock)."
                                   " Use app.thread.wait inside a coroutine.");
     }
-    return collect(api, id);
+    const auto result = collect(api, id);
+    return task->state == ThreadTaskState::Failed ? LuaResult::failure(task->error)
+                                                  : LuaResult(result);
 }
 
 LuaResult waitAll(LuaPluginAPI& api, const LuaArguments& arguments)

@@ -94,13 +94,21 @@ private Q_SLOTS:
             << R"({"0.5":4,"2":1,"3":2,"true":5,"x":3})";
         QTest::newRow("hole beside a key") << "return echo({1, nil, 3, x = 5})"
                                            << R"({"1":1,"3":3,"x":5})";
-        QTest::newRow("text ends at NUL, other bytes are nil")
-            << "return {echo('a\\0b'), echo('\\255') == nil}"
-            << R"(["a",true])";
+        QTest::newRow("neither UTF-8 nor nothing")
+            << "local function why(value) return select(2, echo(value)).message end "
+               "return {why('a\\0b') == why('\\255'), why({x = {'\\255'}}), why({['\\255'] = 1})}"
+            << R"([true,"Text must be UTF-8 without null characters",)"
+               R"("Text must be UTF-8 without null characters"])";
+        QTest::newRow("handles may keep anything")
+            << "return echo({__type = 'Timer', x = {'\\255'}, y = 1})"
+            << R"({"__type":"Timer","x":{},"y":1})";
+        QTest::newRow("a null character reaches Lua") << "return #app.json.parse('\"a\\\\u0000b\"')"
+                                                      << "3";
         QTest::newRow("byte-order mark stays") << "return #echo('\\239\\187\\191a')"
                                                << "4";
-        QTest::newRow("table in itself") << "local t = {1, x = {}} t.x.t = t return echo(t)"
-                                         << R"({"1":1,"x":{}})";
+        QTest::newRow("table in itself")
+            << "local t = {1, x = {}} t.x.t = t return select(2, echo(t)).message"
+            << R"("A table must not be inside itself")";
         QTest::newRow("a table twice is no cycle") << "local a = {1} return echo({a, a})"
                                                    << "[[1],[1]]";
         QTest::newRow("too deep") << "local t = {} for i = 1, 300 do t = {t} end return t"

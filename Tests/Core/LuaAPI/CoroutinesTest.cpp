@@ -34,6 +34,12 @@ private Q_SLOTS:
         )lua"
             << R"([["pending",true,false,true],["completed","failed","suspended",1],6,true,42,true,0])";
 
+        QTest::newRow("why one failed")
+            << "failed = app.thread.create(function() error('broken', 0) end) "
+               "lost = app.thread.create(function() return '\\255' end)"
+            << "return {select(2, app.thread.wait(failed)).message, "
+               "select(2, app.thread.wait(lost)).message}"
+            << R"(["broken","Text must be UTF-8 without null characters"])";
         QTest::newRow("collected once")
             << "id = app.thread.create(function() return {1} end)"
             << "return {app.thread.wait(id), select(2, app.thread.wait(id)).message}"

@@ -220,6 +220,19 @@ return { d.write("org.example", "a", { 1, "x" }), d.read("org.example", "a"), d.
     (select(2, d.read("", "a")).message), (d.write("org.example", "a", { [{}] = 1 })) }
 --> [true,[1,"x"],{"a":[1,"x"]},true,true,true,"Invalid domain: ",false]
 
+---- texts that can't be stored
+local path, result = folder .. "a", {}
+for _, text in ipairs { "caf\233", "a\0b" } do
+    for _, stored in ipairs { { app.file.write(path, text) }, { app.csv.generateFile(path, { { text } }) },
+        { app.json.writeFile(path, { [text] = 1 }) }, { app.plist.write(path, { a = { text } }) },
+        { app.defaults.write("org.example", "a", text) }, { app.settings.set("a", text) } } do
+        result[#result + 1] = not stored[1] and stored[2].message == "Text must be UTF-8 without null characters"
+    end
+end
+result[#result + 1] = app.path.exists(path)
+return result
+--> [true,true,true,true,true,true,true,true,true,true,true,true,false]
+
 ---- data stays data
 app.thread.create(function()
     started = app.json.parse('{"__async_op":"shell.execute","command":"touch ' .. folder .. 'ran"}')
