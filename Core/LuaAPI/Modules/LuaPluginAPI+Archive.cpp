@@ -29,14 +29,25 @@ template <class Work> auto logged(const char* complaint, Work work)
     }
 }
 
+/// Empty for none, which nil and false stand for. Anything else that is no text, such as 1234 from
+/// a number field, must not leave the archive open to everybody.
+QString passwordIn(const LuaArguments& arguments, qsizetype index)
+{
+    const auto& value = arguments.value(index);
+    const auto text = value.text();
+    if (!text && !value.isNull() && value.boolean() != false)
+        throw AppError("Archive", 1, "The password must be a string");
+    return text.value_or(QString());
+}
+
 LuaResult extract(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [archive, folder]
         = arguments.all<QString, QString>("Missing archivePath or destPath argument");
     if (!Files::exists(archive))
         return LuaResult::failure("Archive file not found: " + archive);
+    const auto password = passwordIn(arguments, 2);
     makeDestination(folder);
-    const auto password = arguments.text(2).value_or(QString());
     logged("Extract failed: ", [&] {
         Archive::extract(archive, folder, password, Archive::Owners::Caller, {},
             { .time = TimeLimit(OperationTimeout::archiveOperation) });
@@ -51,7 +62,7 @@ LuaResult compress(LuaPluginAPI&, const LuaArguments& arguments)
         = arguments.all<QString, QString>("Missing sourcePath or archivePath argument");
     if (!Files::exists(source))
         return LuaResult::failure("Source path not found: " + source);
-    const auto password = arguments.text(2).value_or(QString());
+    const auto password = passwordIn(arguments, 2);
     // With a password a relative archive lies beside what it holds.
     if (!password.isEmpty() && !archive.startsWith('/'))
         archive = QFileInfo(QDir::cleanPath(absolutePath(source))).path() + '/' + archive;
@@ -68,9 +79,9 @@ LuaResult list(LuaPluginAPI&, const LuaArguments& arguments)
     const auto [archive] = arguments.all<QString>("Missing archivePath argument");
     if (!Files::exists(archive))
         return LuaResult::failure("Archive file not found: " + archive);
+    const auto password = passwordIn(arguments, 1);
     const auto names = logged("List failed: ", [&] {
-        auto names = Archive::list(archive, arguments.text(1).value_or(QString()), {},
-            TimeLimit(OperationTimeout::archiveList));
+        auto names = Archive::list(archive, password, {}, TimeLimit(OperationTimeout::archiveList));
         if (names.isEmpty())
             throw ArchiveError("Unknown error");
         return names;

@@ -1,11 +1,14 @@
 #include "Platform/Base/Files/Archive.h"
 
+#include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/ExtractionFolder.h"
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FolderWalk.h"
+#include "Platform/Base/Files/JoinedPath.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RegularFile.h"
+#include "Platform/Base/Values/Utf8.h"
 
 #include <algorithm>
 #include <archive.h>
@@ -44,11 +47,19 @@ bool isEmptyZip(const QString& path)
         && regularFileContents(path, size) == QByteArray("PK\5\6").leftJustified(size, '\0');
 }
 
+/// Zip and 7z hold names in Unicode, and would make one of several that aren't UTF-8. There they
+/// stand as our texts write them.
+bool hasUnicodeNames(Archive::Format format)
+{
+    return format == Archive::Format::Zip || format == Archive::Format::SevenZip;
+}
+
 class Reader {
 public:
     Reader(
         const QString& path, const QString& password, Archive::Format format, const TimeLimit& time)
         : m_time(time)
+        , m_hasUnicodeNames(hasUnicodeNames(format))
         , m_archive(archive_read_new(), archive_read_free)
     {
         if (format == Archive::Format::Zip && isEmptyZip(path)) {
@@ -86,6 +97,17 @@ public:
         return entry;
     }
 
+    QByteArray nameOf(archive_entry* entry) const
+    {
+        const char* name = archive_entry_pathname(entry);
+        if (!name)
+            name = archive_entry_pathname_utf8(entry);
+        if (!name)
+            throw ArchiveError("The archive holds a name that can't be read");
+        const auto text = m_hasUnicodeNames ? textIfUtf8(name) : std::nullopt;
+        return text ? textBytes(*text) : name;
+    }
+
     size_t read(char* buffer, size_t size)
     {
         m_time.check();
@@ -97,19 +119,10 @@ public:
 
 private:
     const TimeLimit m_time;
+    const bool m_hasUnicodeNames;
     std::unique_ptr<archive, int (*)(archive*)> m_archive;
     bool m_isEmpty = false;
 };
-
-QByteArray nameOf(archive_entry* entry)
-{
-    const char* name = archive_entry_pathname(entry);
-    if (!name)
-        name = archive_entry_pathname_utf8(entry);
-    if (!name)
-        throw ArchiveError("The archive holds a name that can't be read");
-    return name;
-}
 
 /// The number that a name has on this machine, else the one that the archive gives.
 uint ownerOf(archive_entry* entry)
@@ -134,10 +147,10 @@ uint groupOf(archive_entry* entry)
     return static_cast<uint>(archive_entry_gid(entry));
 }
 
-ExtractionFolder::Item itemOf(archive_entry* entry, Archive::Owners owners)
+ExtractionFolder::Item itemOf(archive_entry* entry, const QByteArray& name, Archive::Owners owners)
 {
     ExtractionFolder::Item item {
-        .name = nameOf(entry),
+        .name = name,
         .permissions = static_cast<int>(archive_entry_perm(entry)),
         .owner = 0,
         .group = 0,
@@ -161,13 +174,15 @@ public:
         , m_archive(archive_write_new(), archive_write_free)
     {
         // An archive inside the folder that is packed doesn't hold itself, nor its older version.
-        remember(m_file.descriptor());
-        const FileDescriptor old(open(pathBytes(path).constData(), O_PATH | O_CLOEXEC));
+        remember(m_file.descriptor(), {});
+        const auto place = pathBytes(path);
+        const FileDescriptor old(open(place.constData(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
         if (old)
-            remember(old.number());
+            remember(old.number(), place.sliced(place.lastIndexOf('/') + 1));
 
         auto* const archive = m_archive.get();
-        switch (Archive::formatOf(path)) {
+        const auto format = Archive::formatOf(path);
+        switch (format) {
         case Archive::Format::Zip: check(archive_write_set_format_zip(archive), archive); break;
         case Archive::Format::SevenZip:
             check(archive_write_set_format_7zip(archive), archive);
@@ -180,7 +195,6 @@ public:
             break;
         case Archive::Format::Tar: break;
         }
-        const auto format = Archive::formatOf(path);
         if (format != Archive::Format::Zip && format != Archive::Format::SevenZip)
             check(archive_write_set_format_pax_restricted(archive), archive);
         if (format == Archive::Format::Zip)
@@ -200,7 +214,11 @@ public:
         struct stat info;
         if (fstatat(place.number(), item.constData(), &info, AT_SYMLINK_NOFOLLOW) != 0)
             place.fail(item);
-        if (std::ranges::find(m_own, std::pair(info.st_dev, info.st_ino)) != m_own.end())
+        const auto isItself = [&](const Own& own) {
+            return own.device == info.st_dev && own.inode == info.st_ino
+                && (own.name.isEmpty() || own.name == item);
+        };
+        if (std::ranges::any_of(m_own, isItself))
             return;
         // Nobody could unpack it.
         if (name.size() >= PATH_MAX)
@@ -220,11 +238,18 @@ public:
     }
 
 private:
-    void remember(int descriptor)
+    struct Own {
+        dev_t device;
+        ino_t inode;
+        /// Under others a hard link is a file like any. Empty for all names.
+        QByteArray name;
+    };
+
+    void remember(int descriptor, const QByteArray& name)
     {
         struct stat info;
         if (fstat(descriptor, &info) == 0)
-            m_own.push_back({ info.st_dev, info.st_ino });
+            m_own.push_back({ info.st_dev, info.st_ino, name });
     }
 
     void addFolder(
@@ -281,7 +306,9 @@ private:
         const std::unique_ptr<archive_entry, void (*)(archive_entry*)> entry(
             archive_entry_new(), archive_entry_free);
         archive_entry_copy_stat(entry.get(), &info);
-        archive_entry_set_pathname(entry.get(), name.constData());
+        const auto written
+            = hasUnicodeNames(Archive::formatOf(m_path)) ? pathText(name).toUtf8() : name;
+        archive_entry_set_pathname(entry.get(), written.constData());
         if (!linkTarget.isEmpty())
             archive_entry_set_symlink(entry.get(), linkTarget.constData());
         checkWritten(archive_write_header(m_archive.get(), entry.get()));
@@ -302,9 +329,23 @@ private:
     FileReplacement m_file;
     std::unique_ptr<archive, int (*)(archive*)> m_archive;
     std::vector<char> m_buffer = std::vector<char>(256 * 1024);
-    std::vector<std::pair<dev_t, ino_t>> m_own;
+    std::vector<Own> m_own;
 };
 
+/// The item behind all links; the same path when it leads nowhere.
+QString behindLinks(const QString& path)
+{
+    const std::unique_ptr<char, void (*)(void*)> real(
+        ::realpath(pathBytes(path).constData(), nullptr), std::free);
+    return real ? pathText(real.get()) : path;
+}
+
+/// The item itself, be it a link, by the one path that has no links in it.
+QString placeOf(const QString& path)
+{
+    const QFileInfo item(absolutePath(path));
+    return joinedPath(behindLinks(item.path()), item.fileName());
+}
 }
 
 Archive::Format Archive::formatOf(const QString& path)
@@ -331,7 +372,7 @@ QStringList Archive::list(const QString& archive, const QString& password,
     Reader reader(archive, password, format.value_or(formatOf(archive)), time);
     QStringList names;
     while (auto* entry = reader.next()) {
-        auto name = pathText(nameOf(entry));
+        auto name = pathText(reader.nameOf(entry));
         if (archive_entry_filetype(entry) == AE_IFDIR && !name.endsWith('/'))
             name += '/';
         names.append(name);
@@ -354,7 +395,7 @@ void Archive::extract(const QString& archive, const QString& folder, const QStri
     while (auto* entry = reader.next()) {
         --left.entries;
         checkLimits();
-        const auto item = itemOf(entry, owners);
+        const auto item = itemOf(entry, reader.nameOf(entry), owners);
         if (const char* existing = archive_entry_hardlink(entry)) {
             target.addHardLink(item, existing);
             continue;
@@ -388,8 +429,13 @@ void Archive::create(
         throw ArchiveError("Password protection is not supported for this archive format");
     Files::requiredAttributes(source);
     const QFileInfo named(QDir::cleanPath(QFileInfo(source).absoluteFilePath()));
+    const QFileInfo item(behindLinks(named.filePath()));
+    const auto target = placeOf(archive);
+    if (target == item.filePath() || target == placeOf(named.filePath()))
+        throw ArchiveError("An archive can't hold itself: " + archive);
     const bool isFolder = Files::isFolder(source);
-    const QFileInfo item(isFolder ? named.canonicalFilePath() : named.filePath());
+    if (!isFolder && Files::requiredAttributes(item.filePath()).type == FileAttributes::Type::Other)
+        throw ArchiveError("Neither a file nor a folder: " + source);
     const bool holdsContents = formatOf(archive) == Format::Zip && password.isEmpty() && isFolder;
     const auto itemName = pathBytes(item.fileName());
     Writer writer(archive, password, time);

@@ -46,7 +46,7 @@ public:
     /// Packs a file or folder; an existing archive is replaced by the complete one.
     ///
     /// A zip without a password holds the contents of a folder, every other archive the folder
-    /// itself. A link to a folder stands for that folder; links inside it are packed as links.
+    /// itself. A link stands for what lies behind it; links inside a folder are packed as links.
     static void create(const QString& archive, const QString& source, const QString& password = {},
         const TimeLimit& time = {});
 };
