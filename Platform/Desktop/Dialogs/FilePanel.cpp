@@ -11,6 +11,7 @@
 #include <QHeaderView>
 #include <QLabel>
 #include <QLayout>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QMimeDatabase>
 #include <QSplitter>
@@ -107,12 +108,15 @@ private:
         return true;
     }
 
-    /// Qt adds the ending only to names without a dot.
+    /// Qt adds the ending only to names without a dot, and `selectFile` passes over a name that is
+    /// being typed.
     void completeName(const QString& path)
     {
         const QFileInfo file(path);
-        if (!m_patterns.isEmpty() && !file.isDir() && !QDir::match(m_patterns, file.fileName()))
-            selectFile(path + '.' + defaultSuffix());
+        if (m_patterns.isEmpty() || file.isDir() || QDir::match(m_patterns, file.fileName()))
+            return;
+        auto* name = findChild<QLineEdit*>("fileNameEdit");
+        name->setText(name->text() + '.' + defaultSuffix());
     }
 
     void showOnlyFolders()

@@ -72,6 +72,8 @@ private Q_SLOTS:
             << FilePanel::Kind::OpenFile << "packed.zipx" << QStringList() << true;
         QTest::newRow("a new file gets its ending")
             << FilePanel::Kind::SaveFile << "new" << QStringList { "new.jpg" } << false;
+        QTest::newRow("a new file with a dot in its name")
+            << FilePanel::Kind::SaveFile << "new 1.0" << QStringList { "new 1.0.jpg" } << false;
         QTest::newRow("cancelled") << FilePanel::Kind::SaveFile << "" << QStringList() << false;
     }
 
@@ -90,6 +92,8 @@ private Q_SLOTS:
         QTRY_VERIFY(openWindow<QFileDialog>());
         auto* panel = openWindow<QFileDialog>();
         auto* name = panel->findChild<QLineEdit*>();
+        name->setFocus();
+        QTRY_VERIFY(name->hasFocus());
         name->setText(typed);
         QTest::keyClick(name, typed.isEmpty() ? Qt::Key_Escape : Qt::Key_Return);
         QCOMPARE(openWindow<QMessageBox>() != nullptr, isRefused);
