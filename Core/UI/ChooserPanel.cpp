@@ -137,6 +137,7 @@ ChooserPanel::ChooserPanel(const QString& title, const QString& placeholder,
     resize(fittingWidth(width, *screen()), contentHeight);
 
     connect(m_searchField, &QLineEdit::textChanged, this, &ChooserPanel::search);
+    connect(m_list, &QListView::doubleClicked, this, &QDialog::accept);
     connect(acceptButton, &QPushButton::clicked, this, &QDialog::accept);
     connect(cancelButton, &QPushButton::clicked, this, &QDialog::reject);
 }
@@ -150,15 +151,23 @@ QList<int> ChooserPanel::selectedPositions() const
     return positions;
 }
 
-/// The selection stays with its items and ends for those that the search hides.
+/// What the user has selected stays so until the search hides it. Then the first item that was
+/// found is selected, so that Return chooses it.
 void ChooserPanel::search(const QString& query)
 {
-    const auto selected = selectedPositions();
+    auto selected = selectedPositions();
+    if (selected == m_found)
+        selected.clear();
     m_items->search(query);
     QItemSelection selection;
     for (int row = 0; row < m_items->rowCount() && !selected.isEmpty(); ++row) {
         if (std::ranges::binary_search(selected, m_items->position(row)))
             selection.append(QItemSelectionRange(m_items->index(row)));
+    }
+    m_found.clear();
+    if (selection.isEmpty() && !query.isEmpty() && m_items->rowCount() > 0) {
+        selection.append(QItemSelectionRange(m_items->index(0)));
+        m_found = { m_items->position(0) };
     }
     if (selection.isEmpty())
         return;

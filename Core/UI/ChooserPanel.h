@@ -28,4 +28,6 @@ private:
     SearchField* m_searchField;
     ChooserList* m_items;
     QListView* m_list;
+    /// The selection, if the search has made it.
+    QList<int> m_found;
 };

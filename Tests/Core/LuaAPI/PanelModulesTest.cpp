@@ -190,6 +190,23 @@ private Q_SLOTS:
             },
             "", R"({"id":7,"text":"Bread"})");
         row(
+            "first that fits", "",
+            [](QLineEdit& search, QListView&) {
+                QTest::keyClicks(&search, "ca");
+                QTest::keyClick(&search, Qt::Key_Backspace);
+                QTest::keyClicks(&search, "ake");
+                QTest::keyClick(&search, Qt::Key_Return);
+            },
+            "", R"({"extra":[1],"subText":"an apple pie","text":"Cake"})");
+        row(
+            "double click", "",
+            [](QLineEdit&, QListView& list) {
+                const auto place = list.visualRect(list.model()->index(1, 0)).center();
+                QTest::mouseClick(list.viewport(), Qt::LeftButton, {}, place);
+                QTest::mouseDClick(list.viewport(), Qt::LeftButton, {}, place);
+            },
+            "", R"({"id":7,"text":"Bread"})");
+        row(
             "several", ", { multiSelect = true }",
             [select](QLineEdit&, QListView& list) {
                 select(list, 2);
