@@ -46,7 +46,8 @@ std::optional<PackageManifest> readFolder(const QString& folder)
         return std::nullopt;
     const auto name = manifest["name"].text().value_or("Unknown");
     return PackageManifest { PlainText::name(PluginLocalization(folder).interpolate(name)),
-        manifest["permissions"].textList() };
+        manifest["permissions"].textList(), manifest["id"].text().value_or(QString()),
+        manifest["version"].text().value_or(QString()) };
 }
 
 std::optional<PackageManifest> readArchive(const QString& archive)

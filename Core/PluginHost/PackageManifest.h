@@ -8,6 +8,8 @@ struct PackageManifest {
     /// In the user's language.
     QString name;
     std::optional<QStringList> permissions;
+    QString id = {};
+    QString version = {};
 
     /// Of a folder or an archive; nothing when it has no readable manifest. Only the manifest and
     /// the texts for its name are unpacked.

@@ -1,5 +1,6 @@
 #include "Core/PluginHost/PluginLoadError.h"
 
+#include "Core/Plugins/PluginSignatureResult.h"
 #include "Platform/Base/Localized.h"
 
 PluginLoadError::PluginLoadError(const QString& pluginId, Cause cause, QString detail)
@@ -16,7 +17,8 @@ QString PluginLoadError::explanation() const
     case NotInstalled: return localized("它没有安装。");
     case ManifestUnusable: return localized("它的 plugin.json 缺失或有错误。");
     case MainScriptMissing: return localized("它的脚本「%@」不存在。", m_detail);
-    case SignatureInvalid: return localized("它的签名无效。");
+    case SignatureInvalid:
+        return localized("它的签名无效。") + "\n\n" + PluginSignatureResult::wayOut();
     case EngineTooOld: return localized("它需要更新版本的 Tevolta Pro。");
     case ScriptFailed: return localized("它的脚本出错了：%@", m_detail);
     case TookTooLong: return localized("它的脚本运行了太久。");

@@ -28,14 +28,6 @@ QString nameOf(const PluginMetadata& metadata, const QString& folder)
         : metadata.name;
 }
 
-void refuseUnconfirmed(const PluginMetadata& metadata, const QStringList& agreedPermissions)
-{
-    auto permissions = metadata.permissions.value_or(QStringList());
-    permissions.removeIf([&](const QString& name) { return agreedPermissions.contains(name); });
-    if (!permissions.isEmpty())
-        throw PluginPermissionError(permissions);
-}
-
 }
 
 PluginPermissionError::PluginPermissionError(QStringList permissions)
@@ -49,11 +41,10 @@ Plugin PluginManager::installPlugin(
 {
     Log::info(
         "[PluginManager] Installing plugin from: ", QFileInfo(QDir::cleanPath(path)).fileName());
-    PluginPackage package(path, "Invalid plugin format (expected .vkx, .zip, or directory)");
+    PluginPackage package(path);
     const auto metadata = validatePlugin(package.folder());
     refuseInstalled(metadata, package.folder());
-    if (agreedPermissions)
-        refuseUnconfirmed(metadata, *agreedPermissions);
+    refuseUnconfirmed(metadata, agreedPermissions);
 
     const Plugin plugin(metadata, pluginsDirectory + '/' + metadata.id);
     package.prepareFor(plugin.installPath);
@@ -85,31 +76,41 @@ Plugin PluginManager::installPlugin(
     return plugin;
 }
 
+void PluginManager::refuseUnconfirmed(
+    const PluginMetadata& metadata, const std::optional<QStringList>& agreedPermissions)
+{
+    auto permissions = metadata.permissions.value_or(QStringList());
+    permissions.removeIf([&](const QString& name) {
+        return !agreedPermissions || agreedPermissions->contains(name);
+    });
+    if (!permissions.isEmpty())
+        throw PluginPermissionError(permissions);
+}
+
 void PluginManager::refuseInstalled(const PluginMetadata& metadata, const QString& folder) const
 {
     if (!getPlugin(metadata.id))
         return;
     Log::warning("[PluginManager] Plugin already installed: ", metadata.id);
-    throw makeError("Plugin '" + nameOf(metadata, folder)
-        + "' is already installed. Please uninstall it first or use update.");
+    throw makeError(localized("「%@」已经安装。", nameOf(metadata, folder)));
 }
 
 PluginMetadata PluginManager::validatePlugin(const QString& folder) const
 {
     const auto manifest = folder + "/plugin.json";
     if (!Files::exists(manifest))
-        throw makeError("Missing plugin.json in plugin directory");
+        throw makeError(localized("其中没有 plugin.json，不是插件。"));
     const auto metadata = PluginMetadata::loadFromFile(manifest);
 
     if (metadata.minEngineVersion
         && VersionComparator::isLess(LuaPluginManager::engineVersion(), *metadata.minEngineVersion))
         throw makeError(localized("此插件需要更新版本的 Tevolta Pro，请先更新应用再安装。"));
     if (!mainScriptPath(folder, metadata))
-        throw makeError("Missing main script: " + metadata.mainScript());
+        throw makeError(localized("插件的脚本「%@」不存在。", metadata.mainScript()));
     if (!PluginMetadata::isValidId(metadata.id))
-        throw makeError("Plugin ID '" + metadata.id
-            + "' contains invalid characters. Must follow reverse domain name convention"
-              " (e.g., com.example.myplugin)");
+        throw makeError(localized("插件的标识「%@」无效。它应由字母、数字、点和连字符组成，并至少包"
+                                  "含一个点，例如 com.example.tool。",
+            metadata.id));
 
     // The same question that the host asks before it loads the plugin.
     const auto signature = m_verifier.verifyForLoading(folder);
@@ -120,8 +121,8 @@ PluginMetadata PluginManager::validatePlugin(const QString& folder) const
             "[PluginManager] Installing plugin with signature issue (allowed by settings): ",
             metadata.id, " - ", signature.description());
     else
-        throw makeError("Plugin '" + nameOf(metadata, folder)
-            + "' signature verification failed: " + signature.description());
+        throw makeError(localized("「%@」未通过签名检查。", nameOf(metadata, folder))
+            + signature.explanation());
     Log::info("[PluginManager] Plugin validation passed: ", metadata.id);
     return metadata;
 }

@@ -4,6 +4,7 @@
 #include "Core/Data/Notifications.h"
 #include "Core/PluginHost/PluginMenuReader.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 
 namespace {
@@ -29,7 +30,7 @@ Plugin PluginManager::installedPlugin(const QString& id) const
 {
     if (const auto plugin = getPlugin(id))
         return *plugin;
-    throw makeError("Plugin not found: " + id);
+    throw makeError(localized("插件「%@」没有安装。", id));
 }
 
 void PluginManager::enablePlugin(const QString& id)

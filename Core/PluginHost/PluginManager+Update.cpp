@@ -10,6 +10,7 @@
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginFolder.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 
 namespace {
@@ -27,14 +28,16 @@ void restore(FolderReplacement& replacement, const QString& pluginId, const QStr
 
 }
 
-Plugin PluginManager::updatePlugin(const QString& id, const QString& path)
+Plugin PluginManager::updatePlugin(
+    const QString& id, const QString& path, const std::optional<QStringList>& agreedPermissions)
 {
     Log::info("[PluginManager] Updating plugin: ", id);
     auto installed = installedPlugin(id);
-    PluginPackage package(path, "Invalid plugin format");
+    PluginPackage package(path);
     const auto metadata = validatePlugin(package.folder());
     if (metadata.id != id)
-        throw makeError("Plugin ID mismatch: expected " + id + ", got " + metadata.id);
+        throw makeError(localized("这是另一个插件：「%@」，而不是「%@」。", metadata.id, id));
+    refuseUnconfirmed(metadata, agreedPermissions);
     package.prepareFor(installed.installPath);
     const auto templates = PluginMenuReader::parseMenuTemplatesFromPluginJson(
         package.folder() + "/plugin.json", id, package.folder());
@@ -55,7 +58,7 @@ Plugin PluginManager::updatePlugin(const QString& id, const QString& path)
         try {
             m_database.write([&](SQLite::Database& database) {
                 if (!updated.update(database))
-                    throw makeError("Plugin not found: " + id);
+                    throw makeError(localized("插件「%@」没有安装。", id));
                 MenuTemplateManager::replacePluginTemplates(database, id, templates);
                 replacement.makeRoom();
             });

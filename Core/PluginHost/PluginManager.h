@@ -44,8 +44,10 @@ public:
 
     // PluginManager+Update.cpp
     void uninstallPlugin(const QString& id);
-    /// The menu items stay as the user has arranged them.
-    Plugin updatePlugin(const QString& id, const QString& path);
+    /// The menu items stay as the user has arranged them. The permissions are those of
+    /// `installPlugin`.
+    Plugin updatePlugin(const QString& id, const QString& path,
+        const std::optional<QStringList>& agreedPermissions = {});
 
     // PluginManager+State.cpp
     /// Switching a plugin also switches all of its menu items.
@@ -92,6 +94,8 @@ private:
     Plugin installedPlugin(const QString& id) const;
     PluginMetadata validatePlugin(const QString& folder) const;
     void refuseInstalled(const PluginMetadata& metadata, const QString& folder) const;
+    static void refuseUnconfirmed(
+        const PluginMetadata& metadata, const std::optional<QStringList>& agreedPermissions);
     static void createMenuInstancesFromTemplates(
         SQLite::Database& database, const Templates& templates, bool enabled);
 

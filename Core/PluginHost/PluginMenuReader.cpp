@@ -3,6 +3,7 @@
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Json.h"
 
@@ -15,7 +16,7 @@ QString requiredText(const Value& entry, const QString& key)
 {
     const auto text = entry[key].text();
     if (!text)
-        throw PluginManager::makeError("Missing required field: " + key);
+        throw PluginManager::makeError(localized("缺少「%@」。", key));
     return *text;
 }
 
@@ -76,7 +77,7 @@ PluginMenuReader::Templates PluginMenuReader::parseMenuTemplatesFromPluginJson(
 {
     auto manifest = Json::parse(Files::contents(path));
     if (!manifest.dictionary())
-        throw PluginManager::makeError("Invalid plugin.json format");
+        throw PluginManager::makeError(localized("plugin.json 的格式不正确。"));
     if (PluginLocalization::exists(pluginDirectory)) {
         const PluginLocalization localization(pluginDirectory, manifest["locale"].text());
         manifest = localization.localizeDictionary(manifest);
@@ -99,8 +100,8 @@ PluginMenuReader::Templates PluginMenuReader::parseMenuTemplatesFromPluginJson(
         } catch (const AppError& error) {
             Log::error(
                 "[PluginManager] Failed to parse menu template at index ", index, ": ", error);
-            throw PluginManager::makeError(
-                "Invalid menu at index " + QString::number(index) + ": " + error.text());
+            throw PluginManager::makeError(localized("plugin.json 中第 %@ 个菜单项有错误：%@",
+                QString::number(index + 1), error.text()));
         }
     }
     return templates;

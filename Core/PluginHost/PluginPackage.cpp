@@ -7,6 +7,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/UniqueId.h"
 
@@ -31,22 +32,24 @@ std::optional<QString> linkToOutside(const QString& folder)
 [[noreturn]] void refuse(const QString& entry)
 {
     Log::error("[PluginManager] Zip slip detected: ", entry, " resolves outside extract directory");
-    throw PluginManager::makeError("Plugin archive contains malicious path: " + entry);
+    throw PluginManager::makeError(
+        localized("安装包中的「%@」指向安装包之外，因此拒绝安装。", entry));
 }
 
 }
 
-PluginPackage::PluginPackage(const QString& path, const QString& invalidFormat)
+PluginPackage::PluginPackage(const QString& path)
     : m_own(AppPaths::tmpDirectory() + '/' + uniqueId())
 {
     if (!Files::exists(path))
-        throw PluginManager::makeError("Source path does not exist: " + path);
+        throw PluginManager::makeError(localized("「%@」不存在。", path));
     if (Files::isFolder(path))
         m_folder = QFileInfo(path).canonicalFilePath();
     else if (isArchive(path))
         unzipPlugin(path);
     else
-        throw PluginManager::makeError(invalidFormat);
+        throw PluginManager::makeError(
+            localized("这不是插件。插件是 .vkx 或 .zip 文件，或包含 plugin.json 的文件夹。"));
 }
 
 bool PluginPackage::isArchive(const QString& path)
@@ -64,9 +67,9 @@ void PluginPackage::unzipPlugin(const QString& archive)
         }
         Archive::extract(archive, m_own.path, {}, Archive::Owners::Caller, format, limits);
     } catch (const ArchiveError& error) {
-        throw PluginManager::makeError("Failed to unzip plugin: " + error.text());
+        throw PluginManager::makeError(localized("无法解压插件包：%@", error.text()));
     } catch (const FileError& error) {
-        throw PluginManager::makeError("Failed to unzip plugin: " + error.text());
+        throw PluginManager::makeError(localized("无法解压插件包：%@", error.text()));
     }
     if (const auto link = linkToOutside(m_own.path))
         refuse(*link);

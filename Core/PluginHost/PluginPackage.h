@@ -9,8 +9,7 @@
 /// archive. What was unpacked or copied for it is deleted in the end.
 class PluginPackage {
 public:
-    /// `invalidFormat` is what the user reads when the path is neither.
-    PluginPackage(const QString& path, const QString& invalidFormat);
+    explicit PluginPackage(const QString& path);
     PluginPackage(const PluginPackage&) = delete;
     PluginPackage& operator=(const PluginPackage&) = delete;
 

@@ -2,6 +2,7 @@
 
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/PluginHost/PluginStoreService.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Clock.h"
 
@@ -81,7 +82,7 @@ void PluginUpdateChecker::checkForUpdate(const QString& id, EntryCompletion comp
     const auto plugin = Outcome<Plugin>::of([&] {
         if (const auto installed = m_plugins.getPlugin(id))
             return *installed;
-        throw PluginManager::makeError("Plugin not found: " + id);
+        throw PluginManager::makeError(localized("插件「%@」没有安装。", id));
     });
     if (!plugin) {
         completion(plugin.error());

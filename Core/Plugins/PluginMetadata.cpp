@@ -21,9 +21,9 @@ PluginMetadataError PluginMetadataError::unsupportedManifestVersion(
     const QString& pluginId, qint64 version)
 {
     return { UnsupportedManifestVersion,
-        QString("Plugin '%1' requires manifest version %2, but this app only supports up to %3."
-                " Please update the app.")
-            .arg(pluginId, QString::number(version), QString::number(supportedManifestVersion)) };
+        localized("「%@」需要更新版本的 Tevolta Pro：它的 plugin.json 是第 %@ 版，此应用只能读取到"
+                  "第 %@ 版。",
+            pluginId, QString::number(version), QString::number(supportedManifestVersion)) };
 }
 
 PluginMetadataError PluginMetadataError::invalidManifest(const QString& key)

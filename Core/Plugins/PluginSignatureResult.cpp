@@ -1,5 +1,29 @@
 #include "Core/Plugins/PluginSignatureResult.h"
 
+#include "Platform/Base/Localized.h"
+
+namespace {
+
+QString reason(const PluginSignatureResult& result)
+{
+    switch (result.kind) {
+    case PluginSignatureResult::MissingFiles:
+        return localized("缺少已签名的文件：%@", result.detail);
+    case PluginSignatureResult::UnsupportedVersion:
+        return localized("它的签名需要更新版本的 Tevolta Pro。");
+    case PluginSignatureResult::Error:
+    case PluginSignatureResult::Pending: return localized("无法检查它的签名：%@", result.detail);
+    case PluginSignatureResult::Valid: return {};
+    case PluginSignatureResult::Unsigned: return localized("它没有签名。");
+    case PluginSignatureResult::InvalidSignature:
+        return localized("它的签名不属于此应用，或者文件在签名后被改动过。");
+    case PluginSignatureResult::CorruptedSignatureFile: return localized("它的签名文件已损坏。");
+    }
+    Q_UNREACHABLE();
+}
+
+}
+
 QString PluginSignatureResult::description() const
 {
     switch (kind) {
@@ -13,4 +37,12 @@ QString PluginSignatureResult::description() const
     case CorruptedSignatureFile: return "plugin.sig file is corrupted";
     }
     Q_UNREACHABLE();
+}
+
+QString PluginSignatureResult::explanation() const { return reason(*this) + "\n\n" + wayOut(); }
+
+QString PluginSignatureResult::wayOut()
+{
+    return localized(
+        "如果您信任它的来源，可以在「设置 → 高级」中打开「允许安装未签名的插件」，然后重试。");
 }

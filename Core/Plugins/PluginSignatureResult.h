@@ -25,7 +25,12 @@ public:
     }
 
     bool isValid() const { return kind == Valid; }
+    /// For the log.
     QString description() const;
+    /// What is wrong and what can be done about it, as the user reads it.
+    QString explanation() const;
+    /// How plugins run whatever their signature.
+    static QString wayOut();
 
     Kind kind;
     QString detail;

@@ -84,7 +84,7 @@ int add(const QString& path)
     }
     auto& plugins = PluginManager::shared();
     Plugin offered;
-    const PluginPackage package(source, "Neither a folder nor a .vkx or .zip file");
+    const PluginPackage package(source);
     offered.installPath = package.folder();
     const auto metadata = offered.metadata();
     const bool isUpdate = metadata && plugins.getPlugin(metadata->id);

@@ -2,6 +2,7 @@
 
 #include "Core/Analytics/Analytics.h"
 #include "Core/Data/AppPaths.h"
+#include "Core/Data/VersionComparator.h"
 #include "Core/PluginHost/PackageManifest.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/PluginHost/PluginStoreService.h"
@@ -25,6 +26,16 @@ QString permissionLines(const QList<PluginPermissionDef>& permissions, const QSt
                 + permission.localizedDescription() + '\n';
     }
     return lines;
+}
+
+QStringList addedPermissions(const Plugin& installed, const PackageManifest& manifest)
+{
+    const auto metadata = installed.metadata();
+    const auto known = metadata ? metadata->permissions.value_or(QStringList()) : QStringList();
+    auto added = manifest.permissions.value_or(QStringList());
+    added.removeIf(
+        [&](const QString& name) { return known.contains("*") || known.contains(name); });
+    return added;
 }
 
 Alert reviewOf(const PackageManifest& manifest, bool isDangerous)
@@ -88,9 +99,54 @@ void PluginManagerSplitViewController::installPlugin(const QString& path)
         [this, path](const auto& manifest) {
             // Without a readable manifest nobody has agreed to anything.
             const auto known = manifest.value().value_or(PackageManifest());
+            if (const auto installed = Plugin::installed(known.id))
+                return replacePlugin(*installed, path, known);
             reviewPermissions("Installation", known, [this, path, known] {
                 doInstallPlugin(path, known.permissions.value_or(QStringList()));
             });
+        });
+}
+
+void PluginManagerSplitViewController::replacePlugin(
+    const Plugin& installed, const QString& path, const PackageManifest& manifest)
+{
+    const auto update = [=, this] {
+        // Only what it adds is new to the user.
+        auto review = manifest;
+        review.permissions = addedPermissions(installed, manifest);
+        reviewPermissions("Update", review, [=, this] {
+            doUpdatePlugin(installed.id, path, manifest.permissions.value_or(QStringList()));
+        });
+    };
+    if (VersionComparator::isLess(installed.version, manifest.version))
+        return update();
+    const Alert question {
+        .message = localized("替换「%@」？", manifest.name),
+        .detail = localized("已安装的版本是 %@，您选择的版本是 %@。插件的设置和菜单会保留。",
+            installed.version, manifest.version),
+        .buttons = { localized("替换"), localized("取消") },
+    };
+    question.ask(view(), [update](int button) {
+        if (button == 0)
+            update();
+    });
+}
+
+void PluginManagerSplitViewController::doUpdatePlugin(
+    const QString& id, const QString& path, const QStringList& agreedPermissions)
+{
+    perform<Plugin>(
+        localized("正在安装更新..."),
+        [=] { return PluginManager::shared().updatePlugin(id, path, agreedPermissions); },
+        [this](const Outcome<Plugin>& plugin) {
+            if (!plugin)
+                return showFailure("Update failed", localized("更新失败"), plugin.error());
+            Log::info("[PluginManagerSplitViewController] Plugin updated: ", plugin.value().id,
+                " to ", plugin.value().version);
+            m_list.viewModel().updatePluginInstallationState(plugin.value().id, plugin.value());
+            Alert::tell(view(), localized("插件已更新"),
+                localized("「%@」现在是版本 %@。", plugin.value().localizedName(),
+                    plugin.value().version));
         });
 }
 

@@ -54,10 +54,15 @@ private:
     // PluginManagerSplitViewController+Install.cpp
     void showInstallPanel();
     void installPlugin(const QString& path);
+    /// An older version is updated; any other only when the user says so.
+    void replacePlugin(
+        const Plugin& installed, const QString& path, const PackageManifest& manifest);
     /// Asks about sensitive permissions; without any it goes on at once.
     void reviewPermissions(
         const char* logText, const PackageManifest& manifest, const std::function<void()>& install);
     void doInstallPlugin(const QString& path, const QStringList& agreedPermissions);
+    void doUpdatePlugin(
+        const QString& id, const QString& path, const QStringList& agreedPermissions);
     void installFromStore(const Item& item);
     void doInstallFromStore(const Item& item);
     /// Hands over the complete package, which is deleted afterwards.

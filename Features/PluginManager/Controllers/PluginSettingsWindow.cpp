@@ -79,7 +79,7 @@ void closeOutdatedForms(const Notification&)
 void save(const Plugin& plugin, const Value::List& fields, const Value::Dictionary& values)
 {
     if (!Plugin::installed(plugin.id))
-        throw PluginManager::makeError("Plugin not found: " + plugin.id);
+        throw PluginManager::makeError(localized("插件「%@」没有安装。", plugin.id));
     plugin.settings().change([&](Value::Dictionary& settings) {
         // A field without a value, such as an emptied number, has no entry.
         for (const auto& field : fields)

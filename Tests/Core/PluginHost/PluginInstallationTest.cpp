@@ -188,13 +188,11 @@ return Tool
             };
         };
 
-        row("nothing there", "Source path does not exist: /nowhere",
-            [](PluginSource&) { return "/nowhere"; });
-        row("another kind of file", "Invalid plugin format (expected .vkx, .zip, or directory)",
-            [](PluginSource& source) {
-                Files::move(source.packed(), source.path("a.tar"));
-                return source.path("a.tar");
-            });
+        row("nothing there", "「/nowhere」不存在。", [](PluginSource&) { return "/nowhere"; });
+        row("another kind of file", "这不是插件。", [](PluginSource& source) {
+            Files::move(source.packed(), source.path("a.tar"));
+            return source.path("a.tar");
+        });
         row("archive in capital letters", "", [](PluginSource& source) {
             Files::move(source.packed(), source.path("A.ZIP"));
             return source.path("A.ZIP");
@@ -207,44 +205,40 @@ return Tool
             Files::move(source.packed(), source.path("a[1].vkx"));
             return source.path("a[1].vkx");
         });
-        row("in a folder of its own", "Missing plugin.json in plugin directory",
-            [](PluginSource& source) {
-                const auto parent = source.path("parent");
-                Files::makeFolder(parent);
-                Files::move(source.folder(), parent + "/plugin");
-                Archive::create(source.path("a.zip"), parent);
-                return source.path("a.zip");
-            });
-        row("name that leads out", "Plugin archive contains malicious path: ../x",
-            [](PluginSource& source) {
-                Files::makeFolder(source.folder() + "/--");
-                source.write("--/x", "");
-                const auto archive = source.packed();
-                // Nothing writes such an archive by itself.
-                Files::replaceContents(archive, Files::contents(archive).replace("--/x", "../x"));
-                return archive;
-            });
-        row("link that leads out", "Plugin archive contains malicious path: link",
+        row("in a folder of its own", "其中没有 plugin.json", [](PluginSource& source) {
+            const auto parent = source.path("parent");
+            Files::makeFolder(parent);
+            Files::move(source.folder(), parent + "/plugin");
+            Archive::create(source.path("a.zip"), parent);
+            return source.path("a.zip");
+        });
+        row("name that leads out", "安装包中的「../x」指向安装包之外", [](PluginSource& source) {
+            Files::makeFolder(source.folder() + "/--");
+            source.write("--/x", "");
+            const auto archive = source.packed();
+            // Nothing writes such an archive by itself.
+            Files::replaceContents(archive, Files::contents(archive).replace("--/x", "../x"));
+            return archive;
+        });
+        row("link that leads out", "安装包中的「link」指向安装包之外",
             archiveWithLink("lib/../../x"));
-        row("link to nothing outside", "Plugin archive contains malicious path: link",
+        row("link to nothing outside", "安装包中的「link」指向安装包之外",
             archiveWithLink("/nowhere/at/all"));
         row("link that stays inside", "", archiveWithLink("locales/../main.lua"));
-        row("cut-off archive", "Failed to unzip plugin: ", [](PluginSource& source) {
+        row("cut-off archive", "无法解压插件包：", [](PluginSource& source) {
             const auto archive = source.packed();
             const auto contents = Files::contents(archive);
             Files::replaceContents(archive, contents.left(contents.size() / 2));
             return archive;
         });
-        row("unpacks to too much",
-            "Failed to unzip plugin: It unpacks to more than 1 MB or 100000 files",
+        row("unpacks to too much", "无法解压插件包：It unpacks to more than 1 MB or 100000 files",
             [](PluginSource& source) {
                 PluginPackage::limits.bytes = 1'000'000;
                 source.write("data", QByteArray(2'000'000, '\0'));
                 return source.packed();
             });
         row("unpacks to too many files",
-            "Failed to unzip plugin: It unpacks to more than 1000 MB or 2 files",
-            [](PluginSource& source) {
+            "无法解压插件包：It unpacks to more than 1000 MB or 2 files", [](PluginSource& source) {
                 PluginPackage::limits.entries = 2;
                 return source.packed();
             });
@@ -253,46 +247,42 @@ return Tool
                 source.write("plugin.json", "{\n  \"id\": \"com.tool\",\n}");
                 return source.folder();
             });
-        row("no main script", "Missing main script: src/a.lua", withManifest("main", "src/a.lua"));
-        row("main script outside", "Missing main script: ../b.lua", [](PluginSource& source) {
+        row("no main script", "插件的脚本「src/a.lua」不存在。", withManifest("main", "src/a.lua"));
+        row("main script outside", "插件的脚本「../b.lua」不存在。", [](PluginSource& source) {
             source.write("../b.lua", "return {}");
             source.set("main", "../b.lua");
             return source.folder();
         });
         for (const QString id : { "tool", "com..tool", "com.tool.", "com/tool.a", "com.tool.a\n" })
-            QTest::addRow("id %s", qPrintable(id)) << Preparation(
-                withManifest("id", id)) << "Plugin ID '" + id + "' contains invalid characters.";
+            QTest::addRow("id %s", qPrintable(id))
+                << Preparation(withManifest("id", id)) << "插件的标识「" + id + "」无效。";
         row("older engine", "", withManifest("minEngineVersion", "1.3"));
         row("this engine", "", withManifest("minEngineVersion", "1.3.0"));
         row("newer engine", "此插件需要更新版本的 Tevolta Pro，请先更新应用再安装。",
             withManifest("minEngineVersion", "1.3.1"));
-        row("unsigned", "Plugin 'Werkzeug' signature verification failed: Plugin is not signed",
-            [](PluginSource& source) {
-                source.set("name", "{{name}}");
-                Files::makeFolder(source.folder() + "/locales");
-                source.write("locales/de.json", R"({"name": "Werkzeug"})");
-                Files::remove(source.folder() + "/plugin.sig");
-                return source.folder();
-            });
+        row("unsigned", "「Werkzeug」未通过签名检查。它没有签名。", [](PluginSource& source) {
+            source.set("name", "{{name}}");
+            Files::makeFolder(source.folder() + "/locales");
+            source.write("locales/de.json", R"({"name": "Werkzeug"})");
+            Files::remove(source.folder() + "/plugin.sig");
+            return source.folder();
+        });
         row("unsigned, allowed", "", [](PluginSource& source) {
             Files::remove(source.folder() + "/plugin.sig");
             PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);
             return source.folder();
         });
-        row("unsigned code",
-            "Plugin 'Tool' signature verification failed: Plugin signature is invalid",
+        row("unsigned code", "「Tool」未通过签名检查。它的签名不属于此应用",
             [](PluginSource& source) {
                 source.write("more.lua", "");
                 return source.folder();
             });
-        row("faulty menu", "Invalid menu at index 0: Missing required field: id",
+        row("faulty menu", "plugin.json 中第 1 个菜单项有错误：缺少「id」。",
             withManifest("menus", Value::list({ Value::dictionary({}) })));
-        row("installed already",
-            "Plugin 'Tool' is already installed. Please uninstall it first or use update.",
-            [this](PluginSource& source) {
-                install(source.folder());
-                return source.packed();
-            });
+        row("installed already", "「Tool」已经安装。", [this](PluginSource& source) {
+            install(source.folder());
+            return source.packed();
+        });
     }
 
     void checksThePackage()
@@ -389,14 +379,14 @@ return Tool
         const auto before = everything();
         const PluginSource other("com.example.other");
         QCOMPARE(failureOf([&] { update(other.packed()); }),
-            "Plugin ID mismatch: expected com.example.tool, got com.example.other");
-        QCOMPARE(
-            failureOf([&] { update(source.path("plugin/main.lua")); }), "Invalid plugin format");
+            "这是另一个插件：「com.example.other」，而不是「com.example.tool」。");
+        QVERIFY(
+            failureOf([&] { update(source.path("plugin/main.lua")); }).startsWith("这不是插件。"));
         QCOMPARE(everything(), before);
         QVERIFY(!update(source.folder()).enabled);
         uninstall();
-        QCOMPARE(failureOf([&] { update(source.folder()); }), "Plugin not found: com.example.tool");
-        QCOMPARE(failureOf([&] { uninstall(); }), "Plugin not found: com.example.tool");
+        QCOMPARE(failureOf([&] { update(source.folder()); }), "插件「com.example.tool」没有安装。");
+        QCOMPARE(failureOf([&] { uninstall(); }), "插件「com.example.tool」没有安装。");
     }
 
     void everythingAtOnce()

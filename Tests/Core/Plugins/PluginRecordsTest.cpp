@@ -35,10 +35,8 @@ private Q_SLOTS:
                                            << "private";
         QTest::newRow("required") << R"("name": null)"
                                   << "name";
-        QTest::newRow("newer format")
-            << R"("manifestVersion": 2)"
-            << "Plugin 'com.example.a' requires manifest version 2, but this app only supports up "
-               "to 1. Please update the app.";
+        QTest::newRow("newer format") << R"("manifestVersion": 2)"
+                                      << "「com.example.a」需要更新版本的 Tevolta Pro";
     }
     void readsManifestsStrictly()
     {
