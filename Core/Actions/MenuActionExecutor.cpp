@@ -8,6 +8,7 @@
 #include "Core/Data/MenuItem.h"
 #include "Core/IPC/HelperInstaller.h"
 #include "Core/Logging/ActionLogger.h"
+#include "Core/PluginHost/PluginActionDropped.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
@@ -145,7 +146,8 @@ void MenuActionExecutor::finishExecution(
     }
 
     const auto actionError = errorAs<MenuActionError>(outcome.error());
-    if (actionError && actionError->reason == MenuActionError::Cancelled) {
+    if ((actionError && actionError->reason == MenuActionError::Cancelled)
+        || errorAs<PluginActionDropped>(outcome.error())) {
         Log::debug("[MenuActionExecutor] Cancelled by user: ", item.title);
         return report({});
     }

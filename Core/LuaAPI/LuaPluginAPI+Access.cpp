@@ -43,10 +43,12 @@ std::optional<QString> LuaPluginAPI::checkPluginConsent(const QString& permissio
     auto& consents = PluginConsentManager::shared();
     if (consents.consent(m_currentPlugin->id, permission) == true)
         return std::nullopt;
-    if (m_sessionDeniedPermissions.contains(permission))
+    if (m_sessionDeniedPermissions.contains(permission)
+        || consents.isWithdrawn(m_currentPlugin->id, permission))
         return permission;
 
-    if (askForPluginConsent(*m_currentPlugin, permission))
+    const auto isGone = [this] { return m_engine->isOverrunForbidden(); };
+    if (askForPluginConsent(*m_currentPlugin, permission, isGone) == true)
         return std::nullopt;
     m_sessionDeniedPermissions.insert(permission);
     return permission;

@@ -5,6 +5,7 @@
 #include "Core/Plugins/PluginMetadata.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/TaskRunner.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
 #include <atomic>
 
@@ -46,6 +47,8 @@ std::shared_ptr<LuaPluginAPI> LuaPluginAPI::create(
         // Always a task of its own: whoever lets go last may be a function that Lua has called.
         const auto end = [queue](LuaPluginAPI* api) { queue->post([api] { delete api; }); };
         std::shared_ptr<LuaPluginAPI> api(new LuaPluginAPI(queue, std::move(gatedModules)), end);
+        // The queue's thread does nothing else.
+        AwaitedDialogs::setCurrent(api->m_dialogs);
         api->registerAllAPIs();
         return api;
     });
@@ -55,6 +58,7 @@ LuaPluginAPI::LuaPluginAPI(std::shared_ptr<SerialQueue> queue, QSet<QString> gat
     : m_number(nextNumber())
     , m_queue(std::move(queue))
     , m_gatedModules(std::move(gatedModules))
+    , m_dialogs(std::make_shared<AwaitedDialogs>())
     , m_engine(std::make_shared<LuaEngine>(m_queue))
 {
 }
@@ -103,10 +107,11 @@ void LuaPluginAPI::addCleanupHandler(std::function<void()> handler)
     m_cleanupHandlers.push_back(std::move(handler));
 }
 
-void LuaPluginAPI::addWindowCloser(std::function<void()> closer)
+void LuaPluginAPI::addRunEnding(std::function<void()> ending)
 {
     std::scoped_lock lock(m_endingsMutex);
-    m_windowClosers.push_back(std::move(closer));
+    if (m_runEndings)
+        m_runEndings->push_back(std::move(ending));
 }
 
 void LuaPluginAPI::runCleanupHandlers()
@@ -125,14 +130,27 @@ void LuaPluginAPI::runCleanupHandlers()
         runTask(handler);
 }
 
+void LuaPluginAPI::beginRun()
+{
+    std::scoped_lock lock(m_endingsMutex);
+    m_runEndings.emplace();
+}
+
+void LuaPluginAPI::endRun()
+{
+    std::scoped_lock lock(m_endingsMutex);
+    m_runEndings.reset();
+}
+
 void LuaPluginAPI::closeAllProgresses()
 {
     std::unique_lock lock(m_endingsMutex);
-    const auto closers = m_windowClosers;
+    if (!m_runEndings)
+        return;
+    const auto endings = std::exchange(*m_runEndings, {});
     lock.unlock();
-    for (const auto& closer : closers)
-        runTask(closer);
-    runCleanupHandlers();
+    for (const auto& ending : endings)
+        runTask(ending);
 }
 
 void LuaPluginAPI::logTimeout(std::chrono::milliseconds timeout, const QString& context)

@@ -8,6 +8,7 @@
 #include <mutex>
 #include <QSet>
 
+class AwaitedDialogs;
 class Plugin;
 class PluginLocalization;
 class ThreadScheduler;
@@ -44,6 +45,9 @@ public:
     qint64 number() const { return m_number; }
     const std::shared_ptr<SerialQueue>& queue() const { return m_queue; }
     const QSet<QString>& gatedModules() const { return m_gatedModules; }
+
+    /// Those that the plugin waits for.
+    const std::shared_ptr<AwaitedDialogs>& dialogs() const { return m_dialogs; }
 
     LuaEngine& engine() { return *m_engine; }
     /// Does the running function stand in a step of `app.thread`? Then it may answer with a
@@ -85,12 +89,12 @@ public:
     /// permission is asked.
     void registerHiddenFunctions(const QList<LuaAPIFunc>& functions, const QString& table = {});
 
-    /// Ends what a module keeps for this plugin. Runs after a failed menu action, where the module
-    /// must work again afterwards, and when the plugin is unloaded, perhaps more than once. The
-    /// object may be going away: keep its number(), not the object.
+    /// Ends what a module keeps for this plugin. Runs when the plugin is unloaded, perhaps more
+    /// than once. The object may be going away: keep its number(), not the object.
     void addCleanupHandler(std::function<void()> handler);
-    /// Closes windows that a run has left open; called on any thread, before the clean-up.
-    void addWindowCloser(std::function<void()> closer);
+    /// Takes back what the running menu action has just opened or taken, should it fail; called on
+    /// any thread. What timers and the like open stays, and so does all that was there before.
+    void addRunEnding(std::function<void()> ending);
 
     /// May the running function be used? The failure to answer with when not. Asks the user for a
     /// permission that needs it; the queue waits meanwhile.
@@ -121,7 +125,10 @@ public:
 
     /// On the plugin's queue: at once when called there, else as soon as it is free.
     void runCleanupHandlers();
-    /// Ends what a failed run has left open: its windows, then the clean-up handlers.
+    /// Between these two a menu action runs.
+    void beginRun();
+    void endRun();
+    /// Ends what the failed run has left open.
     void closeAllProgresses();
 
 private:
@@ -140,6 +147,7 @@ private:
     const qint64 m_number;
     const std::shared_ptr<SerialQueue> m_queue;
     const QSet<QString> m_gatedModules;
+    const std::shared_ptr<AwaitedDialogs> m_dialogs;
     std::shared_ptr<LuaEngine> m_engine;
 
     std::shared_ptr<const Plugin> m_currentPlugin;
@@ -155,5 +163,6 @@ private:
 
     mutable std::mutex m_endingsMutex;
     std::vector<std::function<void()>> m_cleanupHandlers;
-    std::vector<std::function<void()>> m_windowClosers;
+    /// Nothing while no menu action runs.
+    std::optional<std::vector<std::function<void()>>> m_runEndings;
 };

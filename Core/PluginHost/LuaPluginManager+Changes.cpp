@@ -1,3 +1,4 @@
+#include "Core/Data/AppDatabase.h"
 #include "Core/Data/IconLoader.h"
 #include "Core/Data/Notifications.h"
 #include "Core/PluginHost/LuaPluginManager.h"
@@ -7,6 +8,7 @@
 #include "Core/PluginHost/PluginLoadError.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 
@@ -211,6 +213,54 @@ void LuaPluginManager::endRunningLoads()
     }
 }
 
+bool LuaPluginManager::isUpToDate(
+    const PluginEnvironment& environment, const QList<Plugin>& enabled) const
+{
+    const auto& plugin = environment.plugin();
+    return enabled.contains(plugin) && environment.hasCurrentFiles()
+        && PluginSignatureVerifier::shared().canLoadPlugin(plugin.installPath);
+}
+
+void LuaPluginManager::unloadOutdated()
+{
+    QList<Plugin> enabled;
+    try {
+        enabled = AppDatabase::shared().read(Plugin::allEnabled);
+    } catch (const AppError& error) {
+        // The plugins are still there.
+        Log::error("[LuaPluginManager] Failed to query plugins from database: ", error);
+        return;
+    }
+    QSet<QString> outdated;
+    std::map<QString, std::shared_ptr<PluginEnvironment>> environments;
+    {
+        std::scoped_lock lock(m_stateLock);
+        environments = m_pluginEnvironments;
+        for (const auto& [id, load] : m_loads)
+            outdated.insert(id);
+    }
+    for (const auto& [id, environment] : environments) {
+        if (!isUpToDate(*environment, enabled))
+            outdated.insert(id);
+    }
+    for (const auto& id : outdated) {
+        unloadPluginEnvironment(id);
+        forget(id);
+        PluginConfigCache::shared().invalidate(id);
+    }
+    IconLoader::clearCache();
+}
+
+void LuaPluginManager::restartPluginAsync(const QString& pluginId)
+{
+    m_changes.post(pluginId, [this, pluginId] {
+        unloadPluginEnvironment(pluginId);
+        const auto plugin = Plugin::installed(pluginId);
+        if (plugin && plugin->enabled)
+            loadPluginEnvironment(*plugin);
+    });
+}
+
 void LuaPluginManager::reloadNow()
 {
     bool isFirst = false;
@@ -222,7 +272,7 @@ void LuaPluginManager::reloadNow()
     // takes what is there already.
     if (!isFirst) {
         endRunningLoads();
-        unloadAllNow();
+        unloadOutdated();
     }
     loadEnabledPlugins();
     deliverPendingLifecycle();

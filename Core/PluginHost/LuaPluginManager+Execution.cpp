@@ -1,15 +1,49 @@
 #include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/PluginHost/PluginActionDropped.h"
 #include "Core/PluginHost/PluginEnvironment.h"
+#include "Core/PluginHost/PluginLoad.h"
 #include "Core/PluginHost/PluginLoadError.h"
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginConsentQuestion.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
+
+#include <QScopeGuard>
+
+bool LuaPluginManager::bringQuestionToFront(const QString& pluginId) const
+{
+    if (bringPluginConsentToFront(pluginId))
+        return true;
+    std::shared_ptr<LuaPluginAPI> loading;
+    {
+        std::scoped_lock lock(m_stateLock);
+        if (const auto load = m_loads.find(pluginId); load != m_loads.end())
+            loading = load->second->api;
+    }
+    if (loading)
+        return loading->dialogs()->bringToFront();
+    const auto loaded = environment(pluginId);
+    return loaded && loaded->api().dialogs()->bringToFront();
+}
 
 Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& menuId,
     const std::optional<QString>& targetedURL, const QStringList& selectedURLs,
     const QString& privilege)
 {
+    const bool isWaiting = bringQuestionToFront(pluginId);
+    const std::pair click(pluginId, menuId);
+    {
+        std::scoped_lock lock(m_stateLock);
+        if (isWaiting && m_clicks.contains(click))
+            throw PluginActionDropped(pluginId);
+        m_clicks.insert(click);
+    }
+    const auto end = qScopeGuard([&] {
+        std::scoped_lock lock(m_stateLock);
+        m_clicks.erase(m_clicks.find(click));
+    });
+
     const auto load = Outcome<void>::of([&] { loadWhenMissing(pluginId); });
     const auto loadedEnvironment = [&] {
         // The news of an installation load the plugin anew, also when a click was quicker.
@@ -30,8 +64,6 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
         loaded->api().closeAllProgresses();
         throw LuaError::executionFailed("Plugin execution timed out");
     }
-    if (!*outcome)
-        loaded->api().closeAllProgresses();
     return outcome->value();
 }
 
@@ -48,9 +80,17 @@ QSet<QString> LuaPluginManager::preflightConsent(const PluginEnvironment& enviro
             unanswered.append(name);
     }
 
+    // The question goes with the plugin.
+    const auto isGone = [&plugin] {
+        const auto now = Plugin::installed(plugin.id);
+        return !now || (plugin.enabled && !now->enabled);
+    };
     QSet<QString> refused;
     for (const auto& name : unanswered) {
-        if (!askForPluginConsent(plugin, name))
+        const auto isAllowed = askForPluginConsent(plugin, name, isGone);
+        if (!isAllowed)
+            throw PluginActionDropped(plugin.id);
+        if (!*isAllowed)
             refused.insert(name);
     }
     if (!refused.isEmpty()) {

@@ -9,6 +9,7 @@
 
 #include <map>
 #include <QSet>
+#include <set>
 
 class PluginEnvironment;
 class PluginLocalization;
@@ -47,8 +48,13 @@ public:
     /// loads or changes plugins. What the work throws arrives here.
     void runWithoutPlugins(const std::function<void()>& work);
     void handlePluginChanged(const QString& action, const std::optional<QString>& pluginId);
+    /// Brings all of them in line with what is installed. Those that run as they are installed go
+    /// on undisturbed.
     void reloadAllPluginsAsync();
     void reloadAllPlugins();
+    /// For one whose permissions the user has changed: it may have given up what it was refused, or
+    /// hold what it has lost.
+    void restartPluginAsync(const QString& pluginId);
 
     std::optional<Plugin> loadedPlugin(const QString& pluginId) const;
     QList<Plugin> allLoadedPlugins() const;
@@ -67,7 +73,9 @@ public:
         const QStringList& selectedURLs) const;
 
     // Menu actions: LuaPluginManager+Execution.cpp
-    /// Runs the handler of a menu entry and answers what it returns; throws a LuaError.
+    /// Runs the handler of a menu entry and answers what it returns; throws a LuaError. A second
+    /// click on an entry that still waits for an answer only brings the question to the front, and
+    /// throws a PluginActionDropped.
     Value executePlugin(const QString& pluginId, const QString& menuId,
         const std::optional<QString>& targetedURL, const QStringList& selectedURLs,
         const QString& privilege);
@@ -100,13 +108,16 @@ private:
     void applyChange(const QString& action, const QString& pluginId);
     void reloadNow();
     void unloadAllNow();
+    void unloadOutdated();
+    bool isUpToDate(const PluginEnvironment& environment, const QList<Plugin>& enabled) const;
     void endRunningLoads();
     void forget(const QString& pluginId);
     /// All that waits when no plugin is named.
     void deliverPendingLifecycle(const std::optional<QString>& pluginId = std::nullopt);
 
-    /// The permissions refused just now.
+    /// The permissions refused just now. Throws when the plugin has gone meanwhile.
     QSet<QString> preflightConsent(const PluginEnvironment& environment) const;
+    bool bringQuestionToFront(const QString& pluginId) const;
 
     // Guards one look at the tables, never Lua, a wait or another service.
     mutable std::mutex m_stateLock;
@@ -116,6 +127,8 @@ private:
     QSet<QString> m_residentPluginIds;
     QList<PendingLifecycleEvent> m_pendingLifecycleEvents;
     bool m_hasLoadedAll = false;
+    /// The plugin and entry of each click that hasn't ended.
+    std::multiset<std::pair<QString, QString>> m_clicks;
 
     PluginChangeOrder m_changes;
     DisposeBag m_disposeBag;

@@ -11,6 +11,9 @@
 #include "Core/UI/NotificationReplies.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
+
+#include <QDirIterator>
 
 namespace {
 
@@ -29,10 +32,26 @@ template <class Work> auto runScript(const QString& pluginId, Work work)
 
 }
 
-PluginEnvironment::PluginEnvironment(Plugin plugin, std::shared_ptr<LuaPluginAPI> api)
+PluginEnvironment::PluginEnvironment(
+    Plugin plugin, std::shared_ptr<LuaPluginAPI> api, CodeFiles files)
     : m_plugin(std::move(plugin))
     , m_api(std::move(api))
+    , m_files(std::move(files))
 {
+}
+
+PluginEnvironment::CodeFiles PluginEnvironment::codeFiles(const QString& folder)
+{
+    // All other files may be the plugin's own notes.
+    CodeFiles files;
+    QDirIterator found(folder, { "*.lua", "*.json" }, QDir::Files, QDirIterator::Subdirectories);
+    while (found.hasNext()) {
+        const auto path = found.next();
+        const auto name = path.sliced(folder.size() + 1);
+        if (name.endsWith(".lua") || name == "plugin.json" || name.startsWith("locales/"))
+            files.insert(name, found.fileInfo().lastModified());
+    }
+    return files;
 }
 
 std::shared_ptr<LuaPluginAPI> PluginEnvironment::makeAPI(
@@ -45,6 +64,8 @@ std::shared_ptr<LuaPluginAPI> PluginEnvironment::makeAPI(
 std::shared_ptr<PluginEnvironment> PluginEnvironment::load(
     std::shared_ptr<LuaPluginAPI> api, const Plugin& plugin, const PluginMetadata& metadata)
 {
+    // First of all: what changes meanwhile is loaded anew later.
+    auto files = codeFiles(plugin.installPath);
     api->setCurrentPlugin(plugin);
     if (PluginLocalization::exists(plugin.installPath)) {
         api->setLocalization(
@@ -67,7 +88,8 @@ std::shared_ptr<PluginEnvironment> PluginEnvironment::load(
         throw;
     }
 
-    const std::shared_ptr<PluginEnvironment> environment(new PluginEnvironment(plugin, api));
+    const std::shared_ptr<PluginEnvironment> environment(
+        new PluginEnvironment(plugin, api, std::move(files)));
     for (const auto& menuTemplate : MenuTemplateManager::shared().fetchPlugin(plugin.id))
         environment->m_menuItems.append(LuaPluginMenuItem(*menuTemplate));
     return environment;
@@ -157,7 +179,9 @@ void PluginEnvironment::unloadAndWait()
     m_api->engine().forbidOverrun();
     if (!postAndWait(PluginHostLimits::lifecycle, unload)) {
         Log::error("[LuaPluginManager] Plugin ", m_plugin.id, " unload timed out after 5s");
-        tellThatItRunsOn(m_plugin);
+        // One that waits for the user ends with the answer.
+        if (!m_api->dialogs()->areOpen())
+            tellThatItRunsOn(m_plugin);
     }
     Log::info("[LuaPluginManager] Plugin environment unloaded: ", m_plugin.id);
 }
@@ -220,6 +244,7 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
         api.setContext(selection.files, selection.currentDirectory);
         api.addSessionDeniedPermissions(refusedPermissions);
         api.setPrivilege(privilege);
+        api.beginRun();
         const auto result = Outcome<Value>::of([&] {
             return runScript(environment.m_plugin.id,
                 [&] { return api.engine().call("__callHandler", { menuId }); });
@@ -232,7 +257,9 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
         } else {
             PluginLogger::shared().problem(
                 environment.m_plugin.id, "Menu '" + menuId + "' failed: " + result.errorText());
+            api.closeAllProgresses();
         }
+        api.endRun();
         outcome.give(result);
     });
     return outcome.wait(OperationTimeout::pluginExecution);

@@ -6,6 +6,8 @@
 #include "Core/Plugins/PluginMetadata.h"
 
 #include <atomic>
+#include <QDateTime>
+#include <QMap>
 
 /// One loaded plugin: its Lua, its API object, its menu items, and all that runs on its queue.
 /// Whoever calls it doesn't wait, unless the name says so; nobody waits on the plugin's own queue.
@@ -22,6 +24,8 @@ public:
     const Plugin& plugin() const { return m_plugin; }
     const QList<LuaPluginMenuItem>& menuItems() const { return m_menuItems; }
     LuaPluginAPI& api() const { return *m_api; }
+    /// Are its scripts, manifest and translations still those that it was loaded from?
+    bool hasCurrentFiles() const { return m_files == codeFiles(m_plugin.installPath); }
 
     void postOnLoad();
     /// Calls a life-cycle method when the plugin has it; at most 5 s are waited for.
@@ -48,7 +52,11 @@ public:
         const QSet<QString>& refusedPermissions);
 
 private:
-    PluginEnvironment(Plugin plugin, std::shared_ptr<LuaPluginAPI> api);
+    /// When each was changed, by its path.
+    using CodeFiles = QMap<QString, QDateTime>;
+    static CodeFiles codeFiles(const QString& folder);
+
+    PluginEnvironment(Plugin plugin, std::shared_ptr<LuaPluginAPI> api, CodeFiles files);
 
     bool hasMethod(const char* name);
     void post(std::function<void(PluginEnvironment&)> work);
@@ -57,6 +65,7 @@ private:
 
     const Plugin m_plugin;
     const std::shared_ptr<LuaPluginAPI> m_api;
+    const CodeFiles m_files;
     QList<LuaPluginMenuItem> m_menuItems;
     std::atomic<bool> m_hasBeenToldOfUninstallation = false;
     std::atomic<bool> m_owesTitle = false;

@@ -55,6 +55,20 @@ void PluginConsentManager::setConsent(
         // The answer still holds until the program ends.
     }
     m_answers.setValue({ pluginId, permission }, allowed);
+    std::scoped_lock lock(m_mutex);
+    m_withdrawn.erase({ pluginId, permission });
+}
+
+bool PluginConsentManager::isWithdrawn(const QString& pluginId, const QString& permission) const
+{
+    std::scoped_lock lock(m_mutex);
+    return m_withdrawn.contains({ pluginId, permission });
+}
+
+void PluginConsentManager::withdraw(const Question& question)
+{
+    std::scoped_lock lock(m_mutex);
+    m_withdrawn.insert(question);
 }
 
 void PluginConsentManager::keepRevoked(const Question& question)
@@ -82,10 +96,13 @@ void PluginConsentManager::revoke(const QString& pluginId, const QString& permis
     if (!isDeleted)
         keepRevoked({ pluginId, permission });
     m_answers.remove({ pluginId, permission });
+    withdraw({ pluginId, permission });
 }
 
 void PluginConsentManager::revokeAll(const QString& pluginId)
 {
+    for (const auto& consent : consents(pluginId))
+        withdraw({ pluginId, consent.permission });
     const bool isDeleted = deleteRows("DELETE FROM plugin_consent WHERE pluginId = ?", pluginId);
     if (!isDeleted)
         keepRevoked({ pluginId, {} });

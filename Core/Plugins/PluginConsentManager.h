@@ -34,6 +34,9 @@ public:
     void setConsent(const QString& pluginId, const QString& permission, bool allowed);
     void revoke(const QString& pluginId, const QString& permission);
     void revokeAll(const QString& pluginId);
+    /// Since the user has taken a permission back, nobody has asked for it. Only an action of the
+    /// plugin does, not what it does by itself.
+    bool isWithdrawn(const QString& pluginId, const QString& permission) const;
     /// Straight from the database.
     QList<PluginConsent> consents(const QString& pluginId);
     /// Forgets what is in memory only.
@@ -46,6 +49,7 @@ private:
     using Question = std::pair<QString, QString>;
 
     bool isRevoked(const Question& question) const;
+    void withdraw(const Question& question);
     void keepRevoked(const Question& question);
     /// Answers whether the rows are gone.
     bool deleteRows(const char* sql, const auto&... values);
@@ -56,4 +60,6 @@ private:
     /// Rows that couldn't be deleted: their answers no longer count. Without a permission, all of
     /// the plugin.
     std::set<Question> m_revoked;
+    /// In the same way.
+    std::set<Question> m_withdrawn;
 };

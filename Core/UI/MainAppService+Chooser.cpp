@@ -3,6 +3,7 @@
 #include "Core/UI/ChooserPanel.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
 std::optional<QList<int>> MainAppService::showChooser(const QString& title,
@@ -10,7 +11,7 @@ std::optional<QList<int>> MainAppService::showChooser(const QString& title,
 {
     Log::info("[MainAppService] showChooser: items=", items.size(), ", multi=", int(multiSelect));
     const Answer<std::optional<QList<int>>> answer;
-    MainQueue::post([=] {
+    MainQueue::post(AwaitedDialogs::opening([=] {
         auto* panel = new ChooserPanel(title, placeholder, items, multiSelect, width);
         panel->setAttribute(Qt::WA_DeleteOnClose);
         QObject::connect(panel, &QDialog::finished, panel, [panel, answer](int result) {
@@ -19,6 +20,6 @@ std::optional<QList<int>> MainAppService::showChooser(const QString& title,
             answer.give(positions.isEmpty() ? std::nullopt : std::optional(positions));
         });
         DesktopWindows::openPanel(*panel);
-    });
+    }));
     return answer.wait();
 }

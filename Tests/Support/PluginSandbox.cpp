@@ -53,7 +53,10 @@ PluginSandbox::~PluginSandbox() { unload(); }
 
 Value PluginSandbox::run(const QString& code)
 {
-    return onQueue([&] { return m_api->engine().execute(code); });
+    return onQueue([&] {
+        m_api->beginRun();
+        return m_api->engine().execute(code);
+    });
 }
 
 QString PluginSandbox::result(const QString& code)

@@ -20,7 +20,7 @@ public:
 
     LuaPluginAPI& api() const { return *m_api; }
 
-    /// Runs Lua code and answers its last value; throws what fails.
+    /// Runs Lua code, as a menu action does, and answers its last value; throws what fails.
     Value run(const QString& code);
     /// The same as one line of JSON, or the message of the failure.
     QString result(const QString& code);

@@ -1,29 +1,15 @@
 #include "Core/LuaAPI/FormModule.h"
-#include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/PluginCallback.h"
 #include "Core/UI/RemoteForms.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
 namespace {
 
 const auto logTag = QStringLiteral("[LuaPluginAPI+Dialog]");
 const auto idKey = QStringLiteral("__form_id");
-
-/// A form that hasn't told its end yet.
-struct OpenForm { };
-
-HandleRegistry<OpenForm>& openForms()
-{
-    static auto* registry = new HandleRegistry<OpenForm>({ .type = "FormHandle",
-        .idKey = idKey,
-        .logTag = "[Dialog]",
-        .started = {},
-        .stopped = {},
-        .cleanedUp = {},
-        .plural = "forms" });
-    return *registry;
-}
 
 struct FormCallbacks {
     PluginCallback onLoad;
@@ -172,25 +158,26 @@ LuaResult FormModule::form(LuaPluginAPI& api, const LuaArguments& arguments)
         Log::error("[LuaPluginAPI] Invalid form config");
         return LuaResult::failure("Invalid form config: expected {title, fields}");
     }
-    QString formId;
-    // In one go, so that whatever is on the screen can be closed.
-    const auto handle = MainQueue::sync([&] {
-        formId = RemoteForms::shared().show(*title, *fields, config.number("width").value_or(500),
-            config.number("maxHeight").value_or(500));
-        return openForms().add({ api.number(), formId, api.queue() }, std::make_shared<OpenForm>());
-    });
 
     const FormCallbacks callbacks { { config, "onLoad", logTag }, { config, "onSubmit", logTag },
         { config, "onCancel", logTag } };
+    QString formId;
+    // In one go, so that whatever is on the screen can be closed.
+    const std::function<void()> show = [&] {
+        formId = RemoteForms::shared().show(*title, *fields, config.number("width").value_or(500),
+            config.number("maxHeight").value_or(500));
+        api.addRunEnding([formId] { RemoteForms::shared().close(formId); });
+    };
     if (!callbacks.areGiven()) {
-        auto values = waitForValues(formId);
-        openForms().stop(api.number(), formId);
-        return values;
+        MainQueue::sync(AwaitedDialogs::opening(show));
+        return waitForValues(formId);
     }
+    MainQueue::sync(show);
+    const auto handle
+        = Value::dictionary({ { idKey, formId }, { "__type", QStringLiteral("FormHandle") } });
     // Holds the plugin: its form outlives an unloading, and the callbacks still run.
     GlobalQueue::post([plugin = api.shared_from_this(), formId, handle, callbacks] {
         pollFormEvents(formId, handle, callbacks);
-        openForms().stop(plugin->number(), formId);
     });
     return handle;
 }
@@ -213,8 +200,4 @@ void FormModule::setup(LuaPluginAPI& api)
         end
         __FormHandleMT = { __index = methods }
     )lua");
-    api.addWindowCloser([plugin = api.number()] {
-        for (const auto& id : openForms().ids(plugin))
-            RemoteForms::shared().close(id);
-    });
 }

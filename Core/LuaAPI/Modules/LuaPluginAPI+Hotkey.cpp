@@ -3,6 +3,7 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/UI/GlobalHotkeys.h"
 #include "Platform/Base/Values/KeyNames.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
 #include <atomic>
 
@@ -50,14 +51,18 @@ void fire(const HandleAddress& address)
     });
 }
 
-Disposable observePresses(const HandleAddress& address, const QString& pluginId)
+Disposable observePresses(const HandleAddress& address, const LuaPluginAPI& api)
 {
-    return DistributedNotificationCenter::shared().observe(
-        Notifications::hotkeyFired, [address, pluginId](const Notification& notification) {
-            const auto& press = notification.info;
-            if (press["hotkeyId"].text() == address.id && press["pluginId"].text() == pluginId)
-                fire(address);
-        });
+    const auto pressed = [address, pluginId = api.pluginId(), dialogs = api.dialogs()](
+                             const Notification& notification) {
+        const auto& press = notification.info;
+        if (press["hotkeyId"].text() != address.id || press["pluginId"].text() != pluginId)
+            return;
+        // Else its work would begin after the answer, when nobody expects it any more.
+        if (!dialogs->bringToFront())
+            fire(address);
+    };
+    return DistributedNotificationCenter::shared().observe(Notifications::hotkeyFired, pressed);
 }
 
 LuaResult bind(LuaPluginAPI& api, const LuaArguments& arguments)
@@ -84,7 +89,7 @@ LuaResult bind(LuaPluginAPI& api, const LuaArguments& arguments)
     const HandleAddress address { api.number(), id, api.queue() };
     const auto hotkey = std::make_shared<Hotkey>(*callback, *key, *modifiers);
     hotkey->registration.insert(Disposable([id] { GlobalHotkeys::shared().remove(id); }));
-    hotkey->registration.insert(observePresses(address, api.pluginId()));
+    hotkey->registration.insert(observePresses(address, api));
     Log::debug(logTag, " Registered hotkey ", id, ": ", modifiers->join('+'), "+", *key);
     return hotkeys().add(address, hotkey);
 }

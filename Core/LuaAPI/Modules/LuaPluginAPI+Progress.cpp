@@ -31,6 +31,12 @@ std::optional<QString> progressId(const LuaArguments& arguments)
     return arguments.options(0).text(idKey);
 }
 
+void closeProgress(qint64 plugin, const QString& id)
+{
+    if (activeProgresses().stop(plugin, id))
+        RemoteProgress::shared().close(id);
+}
+
 LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto config = arguments.options(0);
@@ -43,6 +49,7 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
     RemoteProgress::shared().show(id, *title, config.text("message").value_or(QString()),
         config.boolean("indeterminate").value_or(true),
         config.boolean("cancellable").value_or(false));
+    api.addRunEnding([plugin = api.number(), id] { closeProgress(plugin, id); });
     const PluginCallback onCancel(config, "onCancel", logTag);
     return activeProgresses().add({ api.number(), id, api.queue() },
         std::make_shared<ActiveProgress>(ActiveProgress { onCancel }));
@@ -75,8 +82,7 @@ LuaResult close(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto id = progressId(arguments);
     if (!id)
         return LuaResult::failure("Invalid arguments for progress handle close");
-    if (activeProgresses().stop(api.number(), *id))
-        RemoteProgress::shared().close(*id);
+    closeProgress(api.number(), *id);
     return LuaResult::nothing();
 }
 
@@ -94,14 +100,6 @@ LuaResult isCancelled(LuaPluginAPI& api, const LuaArguments& arguments)
         RemoteProgress::shared().close(*id);
     }
     return true;
-}
-
-void closeAll(qint64 plugin)
-{
-    for (const auto& id : activeProgresses().ids(plugin)) {
-        if (activeProgresses().stop(plugin, id))
-            RemoteProgress::shared().close(id);
-    }
 }
 
 /// Without its plugin nobody else could ever close a panel.
@@ -128,7 +126,6 @@ void setup(LuaPluginAPI& api)
             isCancelled = function(self) return __progress.isCancelled(self) end,
         } }
     )lua");
-    api.addWindowCloser([plugin = api.number()] { closeAll(plugin); });
     api.addCleanupHandler([plugin = api.number()] { leaveAllToUser(plugin); });
 }
 

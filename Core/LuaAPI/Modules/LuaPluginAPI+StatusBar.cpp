@@ -4,6 +4,7 @@
 #include "Core/UI/PanelItems.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Images/PictureFile.h"
 
 namespace {
@@ -85,11 +86,15 @@ StatusBarIcon readIcon(const std::optional<QString>& icon)
     return { .picture = loadIcon(*icon) };
 }
 
-void clicked(const HandleAddress& address, const QString& pluginId, const Value& click)
+void clicked(const HandleAddress& address, const QString& pluginId, AwaitedDialogs& dialogs,
+    const Value& click)
 {
     const auto menuItemId = click[StatusBarItemClick::menuItemKey].text();
     if (click[StatusBarItemClick::itemKey].text() != address.id
         || click[StatusBarItemClick::pluginIdKey].text() != pluginId || !menuItemId)
+        return;
+    // Else its work would begin after the answer, when nobody expects it any more.
+    if (dialogs.bringToFront())
         return;
     statusBarEntries().deliver(
         address, { *menuItemId }, [id = address.id, menuItemId](const LuaError& error) {
@@ -112,9 +117,9 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
         = PanelItems::shared().create(title, readIcon(options.text("icon")), tooltip, pluginId);
     const HandleAddress address { api.number(), id, api.queue() };
     return statusBarEntries().add(address,
-        std::make_shared<StatusBarEntry>(
-            id, title, tooltip, [address, pluginId](const Notification& notification) {
-                clicked(address, pluginId, notification.info);
+        std::make_shared<StatusBarEntry>(id, title, tooltip,
+            [address, pluginId, dialogs = api.dialogs()](const Notification& notification) {
+                clicked(address, pluginId, *dialogs, notification.info);
             }));
 }
 

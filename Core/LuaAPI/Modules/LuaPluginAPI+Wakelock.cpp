@@ -62,6 +62,7 @@ LuaResult preventSleep(LuaPluginAPI& api, const LuaArguments& arguments)
     auto handle = wakelocks().add(
         address, std::make_shared<Wakelock>(block, type, reason, QDateTime::currentDateTimeUtc()));
     Log::debug("[LuaPluginAPI+Wakelock] Created assertion ", address.id, " type=", type);
+    api.addRunEnding([address] { wakelocks().stop(address.plugin, address.id); });
     releaseAfter(address, options.number("duration").value_or(0));
     return handle;
 }

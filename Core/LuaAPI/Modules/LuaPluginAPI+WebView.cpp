@@ -76,6 +76,7 @@ LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto id = WebPages::shared().open(readOptions(options));
     const auto handle
         = openWebViews().add({ api.number(), id, api.queue() }, std::make_shared<OpenWebView>(id));
+    api.addRunEnding([plugin = api.number(), id] { openWebViews().stop(plugin, id); });
     const PluginCallback onClose(options, "onClose", logTag);
     if (onClose.isGiven())
         tellWhenClosed(api, id, onClose);
@@ -93,8 +94,11 @@ QString ownWebView(const LuaPluginAPI& api, const QString& id)
 LuaResult eval(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto [id, script] = arguments.all<QString, QString>("Invalid arguments");
-    return WebPages::shared().evaluate(
-        ownWebView(api, id), script, [&api] { return api.engine().isOverrunForbidden(); });
+    // A script without end would hold the plugin's queue for ever.
+    const auto isRunOver = std::make_shared<std::atomic<bool>>(false);
+    api.addRunEnding([isRunOver] { *isRunOver = true; });
+    return WebPages::shared().evaluate(ownWebView(api, id), script,
+        [&api, isRunOver] { return api.engine().isOverrunForbidden() || *isRunOver; });
 }
 
 LuaResult loadHTML(LuaPluginAPI& api, const LuaArguments& arguments)
@@ -138,10 +142,7 @@ void setup(LuaPluginAPI& api)
             close = function(self) return __webview_close(self.__webview_id) end,
         } }
     )lua");
-    const auto closeWindows = [plugin = api.number()] { openWebViews().stopAll(plugin); };
-    // A script without end holds the plugin's queue, and the clean-up waits behind it.
-    api.addWindowCloser(closeWindows);
-    api.addCleanupHandler(closeWindows);
+    openWebViews().installCleanup(api);
 }
 
 }

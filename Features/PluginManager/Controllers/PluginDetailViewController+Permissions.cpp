@@ -3,6 +3,7 @@
 #include "Common/Views/BadgeView.h"
 #include "Common/Views/FlowStackView.h"
 #include "Common/Views/Label.h"
+#include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Look/PlainText.h"
@@ -42,6 +43,7 @@ QWidget* PluginDetailViewController::makePermissions()
     connect(reset, &QPushButton::clicked, this, [this] {
         PluginConsentManager::shared().revokeAll(m_pluginId);
         refreshConsentStates();
+        LuaPluginManager::shared().restartPluginAsync(m_pluginId);
     });
 
     m_consentSection = new QWidget;
@@ -115,6 +117,7 @@ void PluginDetailViewController::setConsent(const QString& permission, bool isAl
         PluginConsentManager::shared().setConsent(m_pluginId, permission, true);
     else
         PluginConsentManager::shared().revoke(m_pluginId, permission);
+    LuaPluginManager::shared().restartPluginAsync(m_pluginId);
 }
 
 void PluginDetailViewController::refreshConsentStates()

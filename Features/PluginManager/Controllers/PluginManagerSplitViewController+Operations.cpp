@@ -2,6 +2,7 @@
 
 #include "Common/Views/ProgressHUD.h"
 #include "Core/PluginHost/PluginManager.h"
+#include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/ZipArchive.h"
 #include "Platform/Base/Localized.h"
@@ -13,6 +14,14 @@ using namespace std::chrono_literals;
 
 namespace {
 
+/// Has it lost the entries that it declares? Many plugins declare none.
+bool lacksMenus(const Plugin& plugin)
+{
+    const auto config = PluginConfigCache::shared().config(plugin.id);
+    return config && !config->rawMenus.value_or(Value::List()).isEmpty()
+        && MenuTemplateManager::shared().fetchPlugin(plugin.id).isEmpty();
+}
+
 /// Folders may have been copied in by hand.
 void repairPlugins()
 {
@@ -20,7 +29,7 @@ void repairPlugins()
     try {
         plugins.syncWithFilesystem();
         for (const auto& plugin : plugins.getInstalledPlugins()) {
-            if (MenuTemplateManager::shared().fetchPlugin(plugin.id).isEmpty())
+            if (lacksMenus(plugin))
                 plugins.repairPluginMenuTemplates(plugin.id);
         }
     } catch (const std::exception& error) {
@@ -31,10 +40,11 @@ void repairPlugins()
 bool toggle(const QString& id)
 {
     auto& plugins = PluginManager::shared();
+    auto& verifier = PluginSignatureVerifier::shared();
     const auto plugin = plugins.getPlugin(id);
-    if (plugin && !plugin->enabled
-        && !PluginSignatureVerifier::shared().canLoadPlugin(plugin->installPath))
-        throw PluginManager::makeError(localized("插件签名验证失败，无法启用"));
+    if (plugin && !plugin->enabled && !verifier.canLoadPlugin(plugin->installPath))
+        throw PluginManager::makeError(
+            verifier.verifyForLoading(plugin->installPath).explanation());
     return plugins.togglePlugin(id);
 }
 

@@ -93,12 +93,7 @@ void PluginManagerSplitViewController::followList()
     list.checkUpdatesTapped.subscribe([this](auto) { checkUpdates(); }).disposedBy(m_disposeBag);
     list.toggleEnabledTapped.subscribe([this](const QString& id) { togglePlugin(id); })
         .disposedBy(m_disposeBag);
-    list.refreshTapped
-        .subscribe([this](auto) {
-            m_list.viewModel().loadStorePlugins();
-            DistributedNotificationCenter::shared().post(Notifications::pluginDidChanged,
-                PluginChange { PluginNotification::sync }.contents());
-        })
+    list.refreshTapped.subscribe([this](auto) { m_list.viewModel().loadStorePlugins(); })
         .disposedBy(m_disposeBag);
 }
 

@@ -6,6 +6,7 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Look/IconView.h"
 #include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <algorithm>
@@ -218,9 +219,9 @@ public:
             return window.answer();
         }
         const Answer<int> answer;
-        MainQueue::post([this, alert, answer] {
+        MainQueue::post(AwaitedDialogs::opening([this, alert, answer] {
             present(alert, nullptr, [answer](int button) { answer.give(button); });
-        });
+        }));
         return answer.wait();
     }
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
 #include <QApplication>
 #include <QEventLoop>
@@ -15,9 +16,9 @@ Answered waitForPanel(
 {
     if (!MainQueue::isCurrent()) {
         const Answer<Answered> answer;
-        MainQueue::post([panel, show, answer] {
+        MainQueue::post(AwaitedDialogs::opening([panel, show, answer] {
             (panel.*show)(nullptr, [answer](const Answered& answered) { answer.give(answered); });
-        });
+        }));
         return answer.wait();
     }
 

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Session/DesktopEntries.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/ScreenPlaces.h"
 #include "Platform/Desktop/Windows/WebPanels.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
@@ -310,6 +311,7 @@ void DesktopWindows::activateCentered(QWidget& window)
 void DesktopWindows::openPanel(QDialog& dialog, QWidget* owner)
 {
     preparePanel(dialog, owner);
+    AwaitedDialogs::didOpen(dialog);
     activate(dialog);
 }
 

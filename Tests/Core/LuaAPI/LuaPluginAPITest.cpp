@@ -68,14 +68,18 @@ private Q_SLOTS:
         api.addCleanupHandler([&, queue = api.queue()] {
             ended.append(queue->isCurrent() ? "last" : "on another thread");
         });
-        api.addWindowCloser([&] { ended.append("window"); });
+        api.addRunEnding([&] { ended.append("earlier run"); });
+        api.beginRun();
+        api.addRunEnding([&] { ended.append("window"); });
 
         api.closeAllProgresses();
-        sandbox.onQueue([] {});
-        QCOMPARE(ended, QStringList({ "window", "first", "last" }));
-        // Whoever lets go last, the clean-up runs once more, on the plugin's queue.
+        api.endRun();
+        api.addRunEnding([&] { ended.append("timer"); });
+        api.closeAllProgresses();
+        QCOMPARE(ended, QStringList("window"));
+        // Whoever lets go last, the clean-up runs on the plugin's queue.
         sandbox.unload();
-        QCOMPARE(ended.mid(3), QStringList({ "first", "last" }));
+        QCOMPARE(ended.mid(1), QStringList({ "first", "last" }));
     }
 
     void everyHandleComesWithItsMethods()

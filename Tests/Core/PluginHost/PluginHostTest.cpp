@@ -16,7 +16,9 @@
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/TestContainer.h"
+#include "Tests/Support/UserActs.h"
 
+#include <QApplication>
 #include <QElapsedTimer>
 #include <QTest>
 
@@ -82,7 +84,8 @@ private Q_SLOTS:
         QTest::addColumn<QString>("fault");
         QTest::addColumn<bool>("allowsUnsigned");
         QTest::addColumn<QString>("reason");
-        QTest::newRow("unsigned") << "" << false << "它的签名无效。";
+        QTest::newRow("unsigned") << "" << false
+                                  << "它的签名无效。\n\n" + PluginSignatureResult::wayOut();
         QTest::newRow("unsigned, allowed") << "" << true << "";
         QTest::newRow("no main script") << "missing" << true << "它的脚本「main.lua」不存在。";
         QTest::newRow("main script outside")
@@ -138,7 +141,7 @@ private Q_SLOTS:
         QTest::newRow("uninstall") << "uninstall"
                                    << "uninstall unload" << false;
         QTest::newRow("all others") << "sync"
-                                    << "unload run load event" << true;
+                                    << "event" << true;
     }
 
     void changesReachThePlugin()
@@ -161,6 +164,39 @@ private Q_SLOTS:
         QTRY_COMPARE(host.hasEnvironment(plugin.plugin.id), isLoaded);
         // News that name no plugin.
         host.handlePluginChanged(action, std::nullopt);
+    }
+
+    void onlyWhatChangedIsLoadedAgain_data()
+    {
+        QTest::addColumn<std::function<void(InstalledPlugin&)>>("change");
+        QTest::addColumn<QString>("notes");
+        const auto row = [](const char* name, const char* notes,
+                             const std::function<void(InstalledPlugin&)>& change) {
+            QTest::newRow(name) << change << QString(notes);
+        };
+        row("its own notes", "", [](InstalledPlugin& plugin) { plugin.write("state.json", "{}"); });
+        row("a script", "unload run load",
+            [](InstalledPlugin& plugin) { plugin.write("more.lua", ""); });
+        row("disabled", "unload", [](InstalledPlugin& plugin) { plugin.setEnabled(false); });
+        row("no longer allowed", "unload", [](InstalledPlugin&) {
+            PluginSignatureVerifier::shared().setAllowUnsignedPlugins(false);
+        });
+    }
+
+    void onlyWhatChangedIsLoadedAgain()
+    {
+        QFETCH(std::function<void(InstalledPlugin&)>, change);
+        InstalledPlugin plugin("test.changed");
+        LuaPluginManager host;
+        inBackground([&] { host.reloadAllPlugins(); });
+        QTRY_COMPARE(plugin.notes(), QStringList({ "run", "load" }));
+        Files::remove(plugin.path("log"));
+        change(plugin);
+        inBackground([&] { host.reloadAllPlugins(); });
+        const auto isLoaded = host.hasEnvironment("test.changed");
+        PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);
+        QTEST(plugin.notes().join(' '), "notes");
+        QCOMPARE(isLoaded, plugin.notes().isEmpty() || plugin.notes().contains("run"));
     }
 
     void newsReachTheRightInstallation()
@@ -233,6 +269,84 @@ private Q_SLOTS:
         failure(host, "test.consent");
         QCOMPARE(m_alerts.asked().size(), questions + 1);
         QCOMPARE(PluginConsentManager::shared().consent("test.consent", "shell"), false);
+    }
+
+    void aQuestionIsOpenOnceAndGoesWithItsPlugin()
+    {
+        // Both the click and the plugin itself want to know.
+        InstalledPlugin plugin("test.question", R"(
+            function self:onLoad() note(app.shell.execute("true") and "allowed" or "refused") end
+            self:registerHandler("go", function() note("go") end))",
+            R"(, "permissions": ["shell"])");
+        const Substitute<AlertPresenter> windows(AlertPresenter::real());
+        const auto questions = [] {
+            return std::ranges::count_if(
+                QApplication::topLevelWidgets(), [](const QWidget* window) {
+                    return window->isVisible() && window->objectName() == Alert::windowName;
+                });
+        };
+        LuaPluginManager host;
+        const auto click = [&] {
+            const Answer<QString> end;
+            GlobalQueue::post([&host, end] {
+                end.give(Outcome<Value>::of([&] {
+                    return host.executePlugin("test.question", "go", {}, {}, "user");
+                }).errorText());
+            });
+            return end;
+        };
+        const auto first = click();
+        QTRY_COMPARE(questions(), 1);
+        const auto second = click();
+        QVERIFY(inBackground([&] { return second.wait(); }).contains("Dropped"));
+        QCOMPARE(questions(), 1);
+        UserActs::press(*UserActs::openAlert("请求权限"), "允许");
+        QCOMPARE(inBackground([&] { return first.wait(); }), "");
+        QCOMPARE(plugin.notes().join(' '), "run allowed go");
+        QCOMPARE(questions(), 0);
+
+        // Taken back, it isn't asked for until somebody uses the plugin.
+        PluginConsentManager::shared().revoke("test.question", "shell");
+        host.restartPluginAsync("test.question");
+        QTRY_COMPARE(plugin.notes().join(' '), "run allowed go unload run refused");
+        const auto third = click();
+        QTRY_COMPARE(questions(), 1);
+        plugin.removeRow();
+        host.handlePluginChanged(PluginNotification::uninstall, "test.question");
+        QVERIFY(inBackground([&] { return third.wait(); }).contains("Dropped"));
+        QTRY_COMPARE(questions(), 0);
+        QCOMPARE(PluginConsentManager::shared().consent("test.question", "shell"), std::nullopt);
+    }
+
+    void aSecondClickShowsTheOpenList()
+    {
+        const InstalledPlugin plugin("test.list", R"(
+            self:registerHandler("go", function()
+                note("go")
+                return app.chooser.show({ { text = "One" } }, { title = "List" }) or "none"
+            end)
+            self:registerHandler("other", function() return note("other") end))",
+            R"(, "permissions": ["chooser"])");
+        LuaPluginManager host;
+        const auto click = [&](const char* entry) {
+            const Answer<QString> end;
+            GlobalQueue::post([&host, entry, end] {
+                end.give(Outcome<Value>::of([&] {
+                    return host.executePlugin("test.list", entry, {}, {}, "user");
+                }).errorText());
+            });
+            return end;
+        };
+        const auto first = click("go");
+        QTRY_VERIFY(UserActs::openDialog("List"));
+        const auto other = click("other");
+        for (int again = 0; again < 3; ++again)
+            QVERIFY(inBackground([end = click("go")] { return end.wait(); }).contains("Dropped"));
+        UserActs::openDialog("List")->reject();
+        QCOMPARE(inBackground([&] { return first.wait(); }), "");
+        QCOMPARE(inBackground([&] { return other.wait(); }), "");
+        QCOMPARE(plugin.notes().join(' '), "run load go other");
+        QVERIFY(!UserActs::openDialog("List"));
     }
 
     void aClickOutlivesALoadDuringItsQuestion()

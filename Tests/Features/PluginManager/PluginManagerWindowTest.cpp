@@ -1,5 +1,6 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/Notifications.h"
+#include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PackageManifest.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/PluginHost/PluginStoreService.h"
@@ -72,6 +73,17 @@ struct Window {
         for (auto* widget : controller.view()->findChildren<Widget*>()) {
             if (widget->text() == text && widget->isVisibleTo(controller.view()))
                 return widget;
+        }
+        return nullptr;
+    }
+
+    /// The switch for a permission of the shown plugin.
+    QCheckBox* consent(const QString& permission)
+    {
+        const auto name = PluginPermissionRegistry::permissionNamed(permission)->localizedName();
+        for (auto* box : controller.detail().view()->findChildren<QCheckBox*>()) {
+            if (box->text() == name)
+                return box;
         }
         return nullptr;
     }
@@ -162,6 +174,138 @@ private Q_SLOTS:
         QTRY_COMPARE(window.rows(), QStringList("Tool 已启用"));
         QCOMPARE(
             Files::list(AppPaths::pluginsDirectory() + '/' + toolId), Files::list(source.folder()));
+    }
+
+    void updatesFromAFile()
+    {
+        PluginSource source;
+        source.set("permissions", Value::list({ "shell" }));
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        PluginManager::shared().getPlugin(toolId)->settings().setValue("mine", "own");
+        auto group = MenuItem();
+        group.title = "My Group";
+        group.actionType = ActionType::submenu;
+        group = MenuManager::shared().save(group);
+        const auto ownItem = [] {
+            const auto items = MenuManager::shared().fetchAll();
+            const auto item = std::ranges::find(items, std::optional(toolId), &MenuItem::pluginId);
+            return item == items.end() ? MenuItem() : *item;
+        };
+        auto item = ownItem();
+        item.parentMenuId = group.id;
+        item.title = "Renamed";
+        MenuManager::shared().save(item);
+
+        ScriptedAlerts alerts;
+        ScriptedFilePanels panels;
+        Window window;
+        const auto choose = [&](const QString& version, const QStringList& answers) {
+            source.set("version", version);
+            panels.chooseNext({ source.packed() });
+            for (const auto& answer : answers)
+                alerts.answerNext(answer);
+            const auto before = alerts.asked().size();
+            window.model().installFromFileTapped.send({});
+            if (!comesTrue([&] { return alerts.asked().size() == before + answers.size(); }))
+                return QString();
+            return PluginManager::shared().getPlugin(toolId)->version;
+        };
+        QCOMPARE(choose("2.0.0", { "确定" }), "2.0.0");
+        QCOMPARE(alerts.lastMessage(), "插件已更新");
+        // Only what is new is asked for.
+        source.set("permissions", Value::list({ "shell", "hotkey" }));
+        QCOMPARE(choose("2.1.0", { "取消" }), "2.0.0");
+        QCOMPARE(alerts.asked().last().detail.count(" — "), 1);
+        QCOMPARE(choose("2.0.0", { "取消" }), "2.0.0");
+        QCOMPARE(alerts.lastMessage(), "替换「Tool」？");
+        QCOMPARE(choose("1.9.0", { "替换", "安装", "确定" }), "1.9.0");
+
+        QCOMPARE(ownItem().id, item.id);
+        QCOMPARE(ownItem().parentMenuId, group.id);
+        QCOMPARE(ownItem().title, "Renamed");
+        QCOMPARE(PluginManager::shared().getPlugin(toolId)->settings().value("own"), "mine");
+    }
+
+    void aResidentPluginStaysAlive()
+    {
+        const QString id = "com.example.resident";
+        PluginSource source(id);
+        source.write("main.lua", R"lua(
+            local Resident = Plugin:extend()
+            function Resident:onLoad()
+                self.count = 0
+                self.database = app.database.open(app.context.dataDirectory() .. "/a.db")
+                self.icon = app.statusbar.create { title = "Resident" }
+                app.hotkey.bind({ "cmd", "alt" }, "p", function() end)
+                app.timer.start(0.1, function()
+                    self.count = self.count + 1
+                    self.database:execute("CREATE TABLE IF NOT EXISTS t" .. self.count .. " (a)")
+                end)
+            end
+            function Resident:init()
+                self:registerHandler("state", function()
+                    return { self.count, self.database and #self.database:tables() or 0,
+                        #app.statusbar.list(), #(app.hotkey.list() or {}) }
+                end)
+                self:registerHandler("fail", function() error("Please select something.", 0) end)
+            end
+            return Resident)lua");
+        const QStringList permissions { "database", "statusbar", "hotkey", "timer" };
+        source.set("type", "resident");
+        source.set("menus", Value::list({}));
+        source.set("permissions", permissions);
+        for (const auto& permission : permissions)
+            PluginConsentManager::shared().setConsent(id, permission, true);
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+
+        const auto run = [&](const char* entry) {
+            return inBackground([&] {
+                return Outcome<Value>::of([&] {
+                    return LuaPluginManager::shared().executePlugin(id, entry, {}, {}, "user");
+                });
+            });
+        };
+        int count = 0;
+        /// How many icons and shortcuts it has, if it counts on from where it was.
+        const auto state = [&](int before) {
+            if (!comesTrue([&] {
+                    const auto answer = run("state");
+                    return answer && answer.value().list()->at(0).integer() > before + 2;
+                }))
+                return QString();
+            const auto values = *run("state").value().list();
+            count = int(values[0].integer().value());
+            const bool isStored = values[1].integer().value() >= count - 1;
+            return QString("%1 %2 %3")
+                .arg(isStored)
+                .arg(values[2].integer().value())
+                .arg(values[3].integer().value());
+        };
+        ScriptedAlerts alerts;
+        Window window;
+        window.controller.selectPlugin(id);
+        QTRY_VERIFY(window.model().selectedItem.value());
+        QCOMPARE(state(0), "1 1 1");
+
+        QCOMPARE(run("fail").errorText(), "Please select something.");
+        QCOMPARE(state(count), "1 1 1");
+        window.model().checkUpdatesTapped.send({});
+        QTRY_VERIFY(window.model().checkUpdatesState.value().isEnabled);
+        QCOMPARE(state(count), "1 1 1");
+        window.model().refreshTapped.send({});
+        const PluginSource other;
+        inBackground([&] { PluginManager::shared().installPlugin(other.folder()); });
+        QCOMPARE(state(count), "1 1 1");
+
+        const auto before = count;
+        // An action asks for what has been taken back.
+        alerts.answerAll("拒绝");
+        window.consent("hotkey")->click();
+        QTRY_VERIFY(run("state").value().list()->at(0).integer() < before);
+        QCOMPARE(state(0), "1 1 0");
+        window.consent("hotkey")->click();
+        QTRY_VERIFY(run("state").value().list()->at(3) == Value(1));
+        QCOMPARE(state(0), "1 1 1");
     }
 
     void installsAndUpdatesFromTheStore()
@@ -377,19 +521,11 @@ private Q_SLOTS:
         Window window;
         window.controller.detail().viewModel().displayItem.setValue(
             std::make_shared<PluginDisplayItem>(installed.plugin, PluginDisplayItem::Templates()));
-        const auto box = [&](const QString& permission) {
-            const auto name
-                = PluginPermissionRegistry::permissionNamed(permission)->localizedName();
-            for (auto* box : window.controller.detail().view()->findChildren<QCheckBox*>()) {
-                if (box->text() == name)
-                    return box;
-            }
-            return static_cast<QCheckBox*>(nullptr);
-        };
-        QVERIFY(!box("file"));
-        QVERIFY(box("applescript")->isChecked() && !box("shell")->isChecked());
-        box("shell")->click();
-        box("applescript")->click();
+        QVERIFY(!window.consent("file"));
+        QVERIFY(
+            window.consent("applescript")->isChecked() && !window.consent("shell")->isChecked());
+        window.consent("shell")->click();
+        window.consent("applescript")->click();
         QCOMPARE(consents.consent(id, "shell"), std::optional(true));
         // It will be asked again.
         QCOMPARE(consents.consent(id, "applescript"), std::nullopt);

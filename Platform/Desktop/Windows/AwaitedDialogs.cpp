@@ -1,0 +1,65 @@
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
+
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
+
+#include <QDialog>
+#include <QScopeGuard>
+
+namespace {
+
+thread_local std::shared_ptr<AwaitedDialogs> current;
+
+}
+
+void AwaitedDialogs::setCurrent(std::shared_ptr<AwaitedDialogs> dialogs)
+{
+    current = std::move(dialogs);
+}
+
+std::function<void()> AwaitedDialogs::opening(std::function<void()> task)
+{
+    return [dialogs = current, task = std::move(task)] {
+        const auto before = std::exchange(current, dialogs);
+        const auto end = qScopeGuard([&] { current = before; });
+        task();
+    };
+}
+
+void AwaitedDialogs::didOpen(QDialog& dialog)
+{
+    if (!current)
+        return;
+    ++current->m_count;
+    current->m_dialogs.append(&dialog);
+    QObject::connect(&dialog, &QObject::destroyed, [dialogs = current] {
+        --dialogs->m_count;
+        dialogs->m_dialogs.removeAll(nullptr);
+    });
+    if (current->m_areUnwanted)
+        current->dismiss();
+}
+
+void AwaitedDialogs::forEach(std::function<void(QDialog& dialog)> work)
+{
+    MainQueue::post([self = shared_from_this(), work = std::move(work)] {
+        for (const auto& dialog : QList(self->m_dialogs)) {
+            if (dialog && dialog->isVisible())
+                work(*dialog);
+        }
+    });
+}
+
+bool AwaitedDialogs::bringToFront()
+{
+    if (!areOpen())
+        return false;
+    forEach([](QDialog& dialog) { DesktopWindows::activate(dialog); });
+    return true;
+}
+
+void AwaitedDialogs::dismiss()
+{
+    m_areUnwanted = true;
+    forEach([](QDialog& dialog) { dialog.reject(); });
+}

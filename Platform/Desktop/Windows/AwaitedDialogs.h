@@ -1,0 +1,37 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <QList>
+#include <QPointer>
+
+class QDialog;
+
+/// The dialogs that are open for one asker, code of another thread that waits for their answers.
+/// So they can be found again when they lie behind other windows. From any thread.
+class AwaitedDialogs : public std::enable_shared_from_this<AwaitedDialogs> {
+public:
+    /// From now on the calling thread asks for this object, or for none.
+    static void setCurrent(std::shared_ptr<AwaitedDialogs> dialogs);
+    /// A task for the main thread: the dialogs that it opens are those of the calling thread.
+    static std::function<void()> opening(std::function<void()> task);
+
+    bool areOpen() const { return m_count > 0; }
+    /// False when none is open.
+    bool bringToFront();
+    /// Ends them as Escape does, also the one that is just opening.
+    void dismiss();
+
+private:
+    friend class DesktopWindows;
+    /// On the main thread, when a dialog opens.
+    static void didOpen(QDialog& dialog);
+
+    void forEach(std::function<void(QDialog& dialog)> work);
+
+    std::atomic<int> m_count = 0;
+    std::atomic<bool> m_areUnwanted = false;
+    /// Used on the main thread only.
+    QList<QPointer<QDialog>> m_dialogs;
+};
