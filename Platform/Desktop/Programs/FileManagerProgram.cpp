@@ -13,6 +13,7 @@
 #include "Platform/Base/Values/KeyCodes.h"
 #include "Platform/Desktop/Input/InputPoster.h"
 #include "Platform/Desktop/Programs/DefaultApplication.h"
+#include "Platform/Desktop/Programs/ShownFolders.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 
 #include <algorithm>
@@ -22,7 +23,6 @@
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
-#include <QDBusReply>
 #include <QFileInfo>
 #include <QHash>
 #include <QSet>
@@ -32,24 +32,6 @@
 using namespace std::chrono_literals;
 
 namespace {
-
-/// Our library in it answers.
-QDBusMessage questionToThunar(const QString& method)
-{
-    auto question = QDBusMessage::createMethodCall("org.xfce.FileManager",
-        "/net/brenlow/Tevolta/pro/Thunar", "net.brenlow.Tevolta.pro.Thunar", method);
-    question.setAutoStartService(false);
-    return question;
-}
-
-/// The addresses of the folders in its windows, the one used last first.
-QStringList shownFolders()
-{
-    constexpr int longestAnswer = 2000;
-    const QDBusReply<QStringList> reply = QDBusConnection::sessionBus().call(
-        questionToThunar("ShownFolders"), QDBus::Block, longestAnswer);
-    return reply.value();
-}
 
 QString folderApplication() { return defaultApplicationId("inode/directory"); }
 
@@ -108,6 +90,7 @@ public:
     void restart(std::function<void()> ended) override
     {
         QSet<qint64> numbers;
+        QList<DesktopWindows::Window> windows;
         auto id = folderApplication();
         for (const auto& window :
             DesktopWindows::shared().visibleWindows().value_or(QList<DesktopWindows::Window>())) {
@@ -115,21 +98,23 @@ public:
                 continue;
             if (id.isEmpty())
                 id = window.application;
-            if (window.application == id)
-                numbers.insert(window.process);
+            if (window.application != id)
+                continue;
+            numbers.insert(window.process);
+            windows.append(window);
         }
         const auto entry = DesktopEntries::withId(id);
         if (!entry) {
             ended();
             return;
         }
-        GlobalQueue::post([entry = *entry, numbers, ended = std::move(ended)] {
+        GlobalQueue::post([entry = *entry, numbers, windows, ended = std::move(ended)] {
             Processes processes;
             for (const auto number : numbers) {
                 if (auto process = ProcessHandle::open(number))
                     processes.push_back(std::move(process));
             }
-            auto folders = shownFolders();
+            auto folders = shownFolders(windows);
             // The last one to open gets the keys.
             std::ranges::reverse(folders);
             quit(entry, processes);

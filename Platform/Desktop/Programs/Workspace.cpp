@@ -8,6 +8,7 @@
 #include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Base/Session/SessionService.h"
 #include "Platform/Desktop/Programs/LaunchNotice.h"
+#include "Platform/Desktop/Programs/ShownFolders.h"
 
 #include <gio/gdesktopappinfo.h>
 #include <gio/gio.h>
@@ -152,11 +153,7 @@ public:
         QStringList addresses;
         for (const auto& path : paths)
             addresses.append(addressOf(path));
-        auto call = QDBusMessage::createMethodCall("org.xfce.FileManager",
-            "/net/brenlow/Tevolta/pro/Thunar", "net.brenlow.Tevolta.pro.Thunar", "SelectFiles");
-        call.setAutoStartService(false);
-        call << addresses;
-        QDBusConnection::sessionBus().send(call);
+        QDBusConnection::sessionBus().send(questionToThunar("SelectFiles") << addresses);
     }
 
     void reveal(const QStringList& paths) override
