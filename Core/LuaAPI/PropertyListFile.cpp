@@ -72,8 +72,12 @@ Value PropertyListFile::forLua(const Value& stored)
     return withLeaves(stored, [](const Value& leaf) -> Value {
         if (const auto bytes = leaf.bytes())
             return Base64::text(*bytes);
-        if (const auto date = leaf.date())
-            return date->toUTC().toString(Qt::ISODate);
+        if (const auto date = leaf.date()) {
+            const auto utc = date->toUTC();
+            // "Never" is the year 0 in some programs, which Qt counts as -1.
+            return utc.date().year() == -1 ? utc.toString("'0000'-MM-dd'T'HH:mm:ss'Z'")
+                                           : utc.toString(Qt::ISODate);
+        }
         return leaf;
     });
 }

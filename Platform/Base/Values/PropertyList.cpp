@@ -4,6 +4,8 @@
 #include "Platform/Base/Values/Utf8.h"
 
 #include <algorithm>
+#include <bit>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <limits>
@@ -22,6 +24,9 @@ constexpr qint64 sizeOfObject = 64;
 constexpr qint64 mostUnfolded = 16 * 1024 * 1024;
 
 constexpr qint64 secondsTo2001 = 978'307'200;
+// XML has years of four digits: from 0000-01-01 to the end of 9999, in seconds since 2001.
+constexpr double firstDate = -730'851.0 * 86400;
+constexpr double endOfDates = 2'921'574.0 * 86400;
 
 using Node = std::unique_ptr<void, void (*)(plist_t)>;
 using Text = std::unique_ptr<char, void (*)(void*)>;
@@ -185,6 +190,57 @@ bool isNegative(plist_t integer)
     return QByteArray::fromRawData(xml, length).contains("<integer>-");
 }
 
+// The library's functions for dates end in 1932 and 2069, but what it reads and writes doesn't. A
+// binary list of one date has its seconds since 2001 at this place.
+constexpr qsizetype placeOfSeconds = 9;
+
+QByteArray listOfDate(plist_t date)
+{
+    char* bytes = nullptr;
+    uint32_t length = 0;
+    plist_to_bin(date, &bytes, &length);
+    const Text owner(bytes, std::free);
+    if (length < placeOfSeconds + sizeof(double))
+        fail("a date can't be read");
+    return { bytes, length };
+}
+
+QDateTime dateOf(plist_t node)
+{
+    const Node alone(plist_copy(node), plist_free);
+    const auto list = listOfDate(alone.get());
+    const auto seconds
+        = std::bit_cast<double>(qFromBigEndian<quint64>(list.constData() + placeOfSeconds));
+    if (!(seconds >= firstDate && seconds < endOfDates))
+        fail("a date is too far away");
+    return QDateTime::fromMSecsSinceEpoch(
+        std::llround(seconds * 1000) + secondsTo2001 * 1000, Qt::UTC);
+}
+
+plist_t newDate(const QDateTime& date)
+{
+    const auto seconds = double(date.toMSecsSinceEpoch() - secondsTo2001 * 1000) / 1000;
+    if (!(seconds >= firstDate && seconds < endOfDates))
+        fail("a date is too far away");
+    const Node any(plist_new_date(0, 0), plist_free);
+    auto list = listOfDate(any.get());
+    qToBigEndian(std::bit_cast<quint64>(seconds), list.data() + placeOfSeconds);
+    plist_t node = nullptr;
+    plist_from_bin(list.constData(), uint32_t(list.size()), &node);
+    return node;
+}
+
+/// The library writes the year 1 as "1", which other programs don't read.
+void fillUpYears(QByteArray& xml)
+{
+    const QByteArray tag = "<date>";
+    for (qsizetype place = 0; (place = xml.indexOf(tag, place)) >= 0;) {
+        place += tag.size();
+        while (xml.indexOf('-', place) < place + 4)
+            xml.insert(place, '0');
+    }
+}
+
 Value read(plist_t node)
 {
     switch (plist_get_node_type(node)) {
@@ -213,14 +269,7 @@ Value read(plist_t node)
         return real;
     }
     case PLIST_STRING: return textOf(node);
-    case PLIST_DATE: {
-        int32_t seconds = 0;
-        int32_t microseconds = 0;
-        plist_get_date_val(node, &seconds, &microseconds);
-        // The fraction was cut off from a real and may be a little too small.
-        return QDateTime::fromMSecsSinceEpoch(
-            (seconds + secondsTo2001) * 1000 + (microseconds + 500) / 1000, Qt::UTC);
-    }
+    case PLIST_DATE: return dateOf(node);
     case PLIST_DATA: {
         uint64_t length = 0;
         const char* bytes = plist_get_data_ptr(node, &length);
@@ -285,14 +334,7 @@ plist_t write(const Value& value, int level)
         const auto bytes = *value.bytes();
         return plist_new_data(bytes.constData(), static_cast<uint64_t>(bytes.size()));
     }
-    case Value::Kind::Date: {
-        const auto milliseconds = value.date()->toMSecsSinceEpoch() - secondsTo2001 * 1000;
-        const auto fraction = (milliseconds % 1000 + 1000) % 1000;
-        const auto seconds = (milliseconds - fraction) / 1000;
-        if (seconds != static_cast<int32_t>(seconds))
-            fail("a date is too far away");
-        return plist_new_date(static_cast<int32_t>(seconds), static_cast<int32_t>(fraction * 1000));
-    }
+    case Value::Kind::Date: return newDate(*value.date());
     case Value::Kind::List: {
         Node list(plist_new_array(), plist_free);
         const auto items = *value.list();
@@ -350,7 +392,9 @@ QByteArray PropertyList::bytes(const Value& value, Form form)
     const Text owner(text, std::free);
     if (!text)
         fail("it couldn't be written");
-    const QByteArray bytes(text, length);
+    QByteArray bytes(text, length);
+    if (form == Form::Xml)
+        fillUpYears(bytes);
     // They go raw into the XML, and other programs then refuse all of it.
     const bool isReadable = form == Form::Binary || std::ranges::none_of(bytes, [](char byte) {
         return static_cast<uchar>(byte) < ' ' && !strchr("\t\n\r", byte);

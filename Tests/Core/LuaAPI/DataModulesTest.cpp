@@ -180,10 +180,11 @@ private Q_SLOTS:
         QFETCH(QString, change);
         const auto path = m_container->path("a.plist");
         const auto date = QDateTime(QDate(2024, 1, 2), QTime(3, 4, 5), Qt::UTC);
+        const auto never = QDateTime(QDate(4001, 1, 1), QTime(), Qt::UTC);
         const auto before
             = PropertyList::bytes(Value::dictionary({ { "list", Value::list({ 1, 2, 3 }) },
                                       { "a.b", QByteArray("\0\1", 2) }, { "date", date },
-                                      { "real", 2.5 }, { "negative", -1 } }),
+                                      { "never", never }, { "real", 2.5 }, { "negative", -1 } }),
                 PropertyList::Form::Binary);
         Files::replaceContents(path, before);
         const auto code = "local p = '" + path
@@ -198,6 +199,7 @@ private Q_SLOTS:
         const auto after = PropertyList::parse(Files::contents(path));
         QCOMPARE(after["a.b"].bytes(), QByteArray("\0\1", 2));
         QCOMPARE(after["date"].date(), date);
+        QCOMPARE(after["never"].date(), never);
         QCOMPARE(after["negative"].integer(), -1);
         QCOMPARE(m_sandbox->result("return { app.plist.getValue('" + path
                      + "', 'a.b'), app.plist.getValue('" + path + "', 'date') }"),

@@ -39,6 +39,9 @@ private Q_SLOTS:
         row("bytes", QByteArray("\0\xFF", 2), "");
         row("date", QDateTime::fromSecsSinceEpoch(1740820502, Qt::UTC), "");
         row("early date", QDateTime::fromSecsSinceEpoch(-5, Qt::UTC), "");
+        row("no end", QDateTime(QDate(4001, 1, 1), QTime(), Qt::UTC), "");
+        row("long ago", QDateTime(QDate(-1, 12, 30), QTime(), Qt::UTC), "");
+        row("a year of five digits", QDateTime(QDate(10000, 1, 1), QTime(), Qt::UTC), "", false);
         row("NaN", std::nan(""), "", false);
         row("a key that isn't text", Value::dictionary({ { 1, 2 } }), "", false);
     }
