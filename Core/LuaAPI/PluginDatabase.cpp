@@ -15,18 +15,20 @@ using Step = PluginDatabaseError::Step;
 /// One run of a statement.
 class Run {
 public:
-    Run(sqlite3* database, const QString& sql, const Value::List& values)
+    Run(sqlite3* database, const QString& sql, const Value& values)
         : m_database(database)
         , m_statement(nullptr, sqlite3_finalize)
     {
         sqlite3_stmt* statement = nullptr;
-        const int code
-            = sqlite3_prepare_v2(database, sql.toUtf8().constData(), -1, &statement, nullptr);
+        const auto text = sql.toUtf8();
+        const char* rest = nullptr;
+        const int code = sqlite3_prepare_v2(database, text.constData(), -1, &statement, &rest);
         m_statement.reset(statement);
         if (code != SQLITE_OK || !statement)
             fail(Step::Preparing);
-        for (qsizetype position = 0; position < values.size(); ++position)
-            bind(int(position), values[position]);
+        if (holdsStatement(rest))
+            throw PluginDatabaseError(Step::Preparing, "only one statement can run at a time");
+        bindAll(values);
         for (int column = 0; column < sqlite3_column_count(statement); ++column)
             m_columns.append(QString::fromUtf8(sqlite3_column_name(statement, column)));
     }
@@ -51,6 +53,19 @@ public:
     }
 
 private:
+    /// Comments and semicolons are none.
+    bool holdsStatement(const char* text) const
+    {
+        while (*text) {
+            sqlite3_stmt* statement = nullptr;
+            const int code = sqlite3_prepare_v2(m_database, text, -1, &statement, &text);
+            sqlite3_finalize(statement);
+            if (code != SQLITE_OK || statement)
+                return true;
+        }
+        return false;
+    }
+
     [[noreturn]] void fail(Step step) const
     {
         throw PluginDatabaseError(step, QString::fromUtf8(sqlite3_errmsg(m_database)));
@@ -67,8 +82,9 @@ private:
         case SQLITE_TEXT: {
             const auto* text
                 = reinterpret_cast<const char*>(sqlite3_column_text(statement, column));
-            size += sqlite3_column_bytes(statement, column);
-            return QString::fromUtf8(text);
+            const int length = sqlite3_column_bytes(statement, column);
+            size += length;
+            return QString::fromUtf8(text, length);
         }
         case SQLITE_BLOB: {
             const auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement, column));
@@ -80,10 +96,38 @@ private:
         }
     }
 
-    void bind(int position, const Value& value)
+    void bindAll(const Value& values)
+    {
+        if (const auto list = values.list()) {
+            for (qsizetype position = 0; position < list->size(); ++position)
+                bind(int(position) + 1, list->at(position));
+        } else if (const auto table = values.dictionary()) {
+            for (auto entry = table->begin(); entry != table->end(); ++entry)
+                bind(placeholder(entry.key()), entry.value());
+        } else if (!values.isNull()) {
+            throw PluginDatabaseError::notOneTable();
+        }
+    }
+
+    /// Also by position: Lua has no nil in a table, and `{ 1, nil, 3 }` arrives with the keys 1
+    /// and 3.
+    int placeholder(const Value& key) const
+    {
+        if (const auto position = key.integer(); position > 0 && position <= INT_MAX)
+            return int(*position);
+        const auto name = key.text().value_or(QString()).toUtf8();
+        for (const auto* sign : { "", ":", "@", "$" }) {
+            const QByteArray whole = sign + name;
+            const int index = sqlite3_bind_parameter_index(m_statement.get(), whole.constData());
+            if (index > 0)
+                return index;
+        }
+        throw PluginDatabaseError(Step::Binding, ": no placeholder has the name " + textForm(key));
+    }
+
+    void bind(int index, const Value& value)
     {
         auto* statement = m_statement.get();
-        const int index = position + 1;
         int code;
         if (const auto boolean = value.boolean())
             code = sqlite3_bind_int64(statement, index, *boolean);
@@ -99,9 +143,9 @@ private:
         if (code == SQLITE_OK)
             return;
         // Its kind alone: the value may be a password.
-        Log::error("[LuaPluginAPI] Failed to bind parameter at index ", position, ": kind ",
+        Log::error("[LuaPluginAPI] Failed to bind parameter at index ", index - 1, ": kind ",
             int(value.kind()));
-        fail(Step::Binding);
+        throw PluginDatabaseError(Step::Binding, {});
     }
 
     sqlite3* const m_database;
@@ -115,6 +159,11 @@ PluginDatabaseError::PluginDatabaseError(Step step, const QString& text)
     : AppError("PluginDatabase", step, text)
     , step(step)
 {
+}
+
+PluginDatabaseError PluginDatabaseError::notOneTable()
+{
+    return { Binding, ": the values must stand in one table" };
 }
 
 PluginDatabase::PluginDatabase(const QString& path, std::function<bool()> shouldEnd)
@@ -136,12 +185,12 @@ PluginDatabase::PluginDatabase(const QString& path, std::function<bool()> should
 
 PluginDatabase::~PluginDatabase() = default;
 
-void PluginDatabase::execute(const QString& sql, const Value::List& values)
+void PluginDatabase::execute(const QString& sql, const Value& values)
 {
     Run(m_database->getHandle(), sql, values).step();
 }
 
-Value::List PluginDatabase::query(const QString& sql, const Value::List& values)
+Value::List PluginDatabase::query(const QString& sql, const Value& values)
 {
     Run run(m_database->getHandle(), sql, values);
     Value::List rows;

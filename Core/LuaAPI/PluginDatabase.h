@@ -16,6 +16,8 @@ public:
     enum Step { Preparing, Binding, Running };
 
     PluginDatabaseError(Step step, const QString& text);
+    /// The values for the placeholders aren't the one table that holds them all.
+    static PluginDatabaseError notOneTable();
 
     const Step step;
 };
@@ -28,11 +30,11 @@ public:
     PluginDatabase(const QString& path, std::function<bool()> shouldEnd);
     ~PluginDatabase();
 
-    /// Runs the first statement of the text; rows aren't read. Values go to the placeholders by
-    /// position.
-    void execute(const QString& sql, const Value::List& values = {});
+    /// Runs one statement; rows aren't read. The values for its placeholders are a list or a table
+    /// by position or name: `{ name = "x" }` is for `:name`, `@name` and `$name`.
+    void execute(const QString& sql, const Value& values = {});
     /// Each row is a table by column name. Throws when they don't fit into a plugin's memory.
-    Value::List query(const QString& sql, const Value::List& values = {});
+    Value::List query(const QString& sql, const Value& values = {});
 
     /// Rows changed by the last statement that changed any.
     qint64 changes() const;

@@ -62,26 +62,6 @@ LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
     }
 }
 
-/// What the placeholders stand for, by position. Lua has no nil in a table: `{ 1, nil, 3 }` arrives
-/// with the keys 1 and 3.
-Value::List valuesOf(const LuaArguments& arguments)
-{
-    if (const auto list = arguments.list(2))
-        return *list;
-    // More than any statement has.
-    constexpr qint64 most = 250'000;
-    Value::List values;
-    const auto table = arguments.table(2).value_or(Value::Dictionary());
-    for (auto entry = table.begin(); entry != table.end(); ++entry) {
-        const auto position = entry.key().integer();
-        if (!position || *position < 1 || *position > most)
-            return {};
-        values.resize(std::max<qsizetype>(values.size(), *position));
-        values[*position - 1] = entry.value();
-    }
-    return values;
-}
-
 /// Runs a statement and tells what failed; its text never reaches the log.
 template <class Work>
 LuaResult perform(
@@ -91,11 +71,15 @@ LuaResult perform(
     const auto database = databaseOf(api, arguments);
     if (!database)
         return unknownHandle(handle);
+    const auto further = arguments.values().mid(3);
     try {
-        return work(*database, sql, valuesOf(arguments));
+        // Such as `execute(sql, 1, "x")`.
+        if (!std::ranges::all_of(further, &Value::isNull))
+            throw PluginDatabaseError::notOneTable();
+        return work(*database, sql, arguments.value(2));
     } catch (const PluginDatabaseError& error) {
         if (error.step == PluginDatabaseError::Binding)
-            return LuaResult::failure("Failed to bind parameters");
+            return LuaResult::failure("Failed to bind parameters" + error.text());
         const bool isPreparing = error.step == PluginDatabaseError::Preparing;
         Log::error("[LuaPluginAPI] ",
             isPreparing ? "SQL prepare failed: " : "SQL execution failed: ", error,
@@ -107,7 +91,7 @@ LuaResult perform(
 LuaResult execute(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     return perform(api, arguments,
-        "SQL error: ", [](PluginDatabase& database, const QString& sql, const Value::List& values) {
+        "SQL error: ", [](PluginDatabase& database, const QString& sql, const Value& values) {
             database.execute(sql, values);
             Log::debug("[LuaPluginAPI] SQL executed");
             return LuaResult(true);
@@ -117,7 +101,7 @@ LuaResult execute(LuaPluginAPI& api, const LuaArguments& arguments)
 LuaResult query(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     return perform(api, arguments, "SQL prepare failed: ",
-        [](PluginDatabase& database, const QString& sql, const Value::List& values) {
+        [](PluginDatabase& database, const QString& sql, const Value& values) {
             const auto rows = database.query(sql, values);
             Log::debug("[LuaPluginAPI] SQL query completed");
             return LuaResult(rows);
@@ -217,8 +201,8 @@ void setup(LuaPluginAPI& api)
     });
     api.engine().execute(R"lua(
         __DatabaseMT = { __index = {
-            execute = function(self, sql, params) return __db_execute(self.__db_handle, sql, params) end,
-            query = function(self, sql, params) return __db_query(self.__db_handle, sql, params) end,
+            execute = function(self, ...) return __db_execute(self.__db_handle, ...) end,
+            query = function(self, ...) return __db_query(self.__db_handle, ...) end,
             begin = function(self) return __db_execute(self.__db_handle, "BEGIN TRANSACTION") end,
             commit = function(self) return __db_execute(self.__db_handle, "COMMIT") end,
             rollback = function(self) return __db_execute(self.__db_handle, "ROLLBACK") end,

@@ -91,12 +91,23 @@ local db = app.database.open(":memory:")
 return db:query("SELECT ? AS a, ? AS b, ? AS c", { 1, nil, 3 })
 --> [{"a":1,"c":3}]
 
+---- values that aren't one list
+local db, result = app.database.open(":memory:"), {}
+local sql = "SELECT :name AS a, @b AS b, ?5 AS c"
+for _, values in ipairs { { 1, "x" }, { nil, "x" }, { { nme = 2 } }, { { [0] = 1 } }, { { 1 }, { 2 } } } do
+    result[#result + 1] = select(2, db:query(sql, unpack(values, 1, 2))).message:match(": (.*)") or "failed"
+end
+result[#result + 1] = db:query(sql, { name = 1, ["@b"] = 2, [5] = 3 })
+return result
+--> ["the values must stand in one table","the values must stand in one table","no placeholder has the name nme","no placeholder has the name 0","the values must stand in one table",[{"a":1,"b":2,"c":3}]]
+
 ---- databases that refuse
 local db = app.database.open(":memory:")
-db:execute("CREATE TABLE t (id UNIQUE); CREATE TABLE never (id)")
+db:execute("CREATE TABLE t (id UNIQUE); -- the end\n;")
 db:execute("INSERT INTO t VALUES (1)")
 local messages = {}
 local function note(_, failure) messages[#messages + 1] = failure.message end
+note(db:execute("DELETE FROM t; SELECT * FROM never"))
 note(db:execute("INSERT INTO t VALUES (1)"))
 note(db:query("INSERT INTO t VALUES (1)"))
 note(db:query("SELECT * FROM never"))
@@ -106,7 +117,7 @@ note(app.database.open("/nowhere/a.db"))
 db:close()
 messages[#messages + 1] = (select(2, db:close()).message:gsub("%d+", "N"))
 return messages
---> ["SQL error: UNIQUE constraint failed: t.id","SQL error: UNIQUE constraint failed: t.id","SQL prepare failed: no such table: never","Failed to bind parameters","Query result is too large","Failed to open database: SQLite error 14","Invalid database handle: N"]
+--> ["SQL error: only one statement can run at a time","SQL error: UNIQUE constraint failed: t.id","SQL error: UNIQUE constraint failed: t.id","SQL prepare failed: no such table: never","Failed to bind parameters","Query result is too large","Failed to open database: SQLite error 14","Invalid database handle: N"]
 
 ---- timers that are refused
 local t, function_ = app.timer, function() end
