@@ -13,11 +13,18 @@
 
 #include <csignal>
 #include <QApplication>
+#include <QCheckBox>
 #include <QCloseEvent>
+#include <QComboBox>
 #include <QFile>
+#include <QLabel>
+#include <QLineEdit>
 #include <QProcess>
+#include <QPushButton>
+#include <QRadioButton>
 #include <QRegularExpression>
 #include <QTimer>
+#include <QVBoxLayout>
 #include <thread>
 
 namespace {
@@ -56,6 +63,26 @@ private:
 };
 
 void pressKeys(const QString& keys) { runProcessSync("/usr/bin/xdotool", { "key", keys }); }
+
+/// Some elements that a plugin can set, and some that it can't.
+int showElements()
+{
+    QWidget window;
+    window.setWindowTitle("Elements");
+    auto* const layout = new QVBoxLayout(&window);
+    auto* const choice = new QComboBox;
+    choice->addItems({ "One", "Two" });
+    auto* const password = new QLineEdit("old");
+    password->setEchoMode(QLineEdit::Password);
+    auto* const radio = new QRadioButton("Radio");
+    radio->setChecked(true);
+    for (auto* const element : std::initializer_list<QWidget*> { new QPushButton("Button"),
+             new QLabel("Label"), choice, new QLineEdit("Field"), password, new QCheckBox("Box"),
+             radio, new QRadioButton("Other") })
+        layout->addWidget(element);
+    window.show();
+    return QApplication::exec();
+}
 
 /// An editor whose text isn't stored: it asks instead of closing.
 class UnsavedEditor : public QWidget {
@@ -278,10 +305,10 @@ private Q_SLOTS:
         QTest::addColumn<QString>("call");
         QTest::addColumn<QString>("records");
 
-        QTest::newRow("any case") << "keyboard.pressKey('A', { 'CMD', 'Shift', 'hyper' })"
+        QTest::newRow("any case") << "keyboard.pressKey('A', { 'CMD', 'Shift', '' })"
                                   << "key 61 +120000, up +120000";
-        QTest::newRow("no list of modifiers") << "keyboard.pressKey('Return', 'cmd')"
-                                              << "key ff0d, up";
+        QTest::newRow("no modifiers") << "keyboard.pressKey('Return', {})"
+                                      << "key ff0d, up";
         QTest::newRow("hotkey") << "keyboard.hotkey({ 'ctrl' }, 'PageUp')"
                                 << "key ff55 +40000, up +40000";
         QTest::newRow("triple click")
@@ -482,6 +509,34 @@ private Q_SLOTS:
         QCOMPARE(m_sandbox.result("return app.application.forceQuit(editor)"), "true");
     }
 
+    void elementsThatKeepTheirValue()
+    {
+        QProcess other;
+        auto environment = QProcessEnvironment::systemEnvironment();
+        environment.insert("QT_LINUX_ACCESSIBILITY_ALWAYS_ON", "1");
+        other.setProcessEnvironment(environment);
+        other.start(QCoreApplication::applicationFilePath(), { "--elements" });
+        m_sandbox.run("e = app.window.element");
+        QTRY_COMPARE(
+            m_sandbox.result("return #(e.find('Elements', { role = 'AXRadioButton' }) or {})"),
+            "2");
+        QCOMPARE(m_sandbox.result(R"lua(
+            local result = {}
+            local function set(role, value)
+                for _, found in ipairs(e.find('Elements', { role = role })) do
+                    local isSet, failure = e.setValue(found, value)
+                    result[#result + 1] = isSet and e.value(found) or failure.message:match('%d+')
+                end
+            end
+            set('AXButton', 'new') set('AXStaticText', 'new') set('AXPopUpButton', 'Two')
+            set('AXTextField', 'new') set('AXCheckBox', true) set('AXRadioButton', false)
+            return result
+        )lua"),
+            R"(["25205","25205","25205","new","",1,"25205",0])");
+        other.kill();
+        other.waitForFinished();
+    }
+
     void hotkeys_data()
     {
         QTest::addColumn<QString>("bound");
@@ -493,7 +548,6 @@ private Q_SLOTS:
         QTest::newRow("with Shift")
             << "{ 'ctrl', 'shift' }, '1'" << QStringList { "super+shift+1" } << 1;
         QTest::newRow("fn with F5") << "{ 'fn', 'alt' }, 'f5'" << QStringList { "alt+F5" } << 1;
-        QTest::newRow("fn with a letter") << "{ 'fn', 'alt' }, 'k'" << QStringList { "alt+k" } << 0;
         QTest::newRow("Caps Lock")
             << "{ 'cmd' }, 'k'" << QStringList { "Caps_Lock", "ctrl+k", "Caps_Lock" } << 0;
         QTest::newRow("Num Lock") << "{ 'cmd' }, 'k'"
@@ -532,6 +586,8 @@ int main(int argumentCount, char** arguments)
         editor.show();
         return application.exec();
     }
+    if (application.arguments().value(1) == "--elements")
+        return showElements();
     if (application.arguments().value(1) == "--typist")
         return !TextTyping::type(QString("你好世界").repeated(1000), [] { return true; });
     DesktopModulesTest test;

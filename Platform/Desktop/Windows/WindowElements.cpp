@@ -124,6 +124,18 @@ Value valueOf(const Facts& facts, const std::optional<QVariant>& answer)
 
 AppError failure(WindowElements::Failure code) { return { "WindowElements", code }; }
 
+/// Some programs answer "done" and stay as they are, others follow a moment later.
+void requireChange(const std::function<bool()>& hasChanged)
+{
+    constexpr auto longest = std::chrono::seconds(1);
+    constexpr auto pause = std::chrono::milliseconds(20);
+    bool isDone = false;
+    waitUntil(
+        longest, [&] { return isDone = hasChanged(); }, pause);
+    if (!isDone)
+        throw failure(WindowElements::NotSettable);
+}
+
 QDBusMessage question(const QString& service, const QString& path, const QString& interface,
     const QString& method, const QVariantList& arguments)
 {
@@ -316,8 +328,13 @@ void BusElements::setValue(const Element& element, const Value& value)
         const auto wanted = value.boolean() ? value.boolean() : value.number();
         if (!wanted)
             throw failure(NotSettable);
-        if (valueOf(facts, {}).number() != double(*wanted != 0))
+        const auto hasValue = [&](const Facts& facts) {
+            return valueOf(facts, {}).number() == double(*wanted != 0);
+        };
+        if (!hasValue(facts)) {
             press(element);
+            requireChange([&] { return hasValue(factsOf(element)); });
+        }
         return;
     }
     if (isNumber(facts.roleNumber) && value.number()) {
@@ -326,18 +343,34 @@ void BusElements::setValue(const Element& element, const Value& value)
                     { valueInterface, "CurrentValue",
                         QVariant::fromValue(QDBusVariant(*value.number())) }),
             NotSettable);
-        // Some answer "done" and stay as they are.
-        const auto after = this->value(element);
-        if (after == before && after.number() != value.number())
-            throw failure(NotSettable);
+        requireChange([&] {
+            const auto after = this->value(element);
+            return after != before || after.number() == value.number();
+        });
         return;
     }
-    if (!value.text()
-        || !require(
-            ask(element, "org.a11y.atspi.EditableText", "SetTextContents", { *value.text() }),
-            NotSettable)
-                .toBool())
+    const auto text = value.text();
+    if (!text)
         throw failure(NotSettable);
+    const auto contents = [&] {
+        auto call = ask(element, textInterface, "GetText", { 0, -1 });
+        const auto text = answer(call);
+        if (!text)
+            throw failure(m_isSilent ? NoAnswer : NotSettable);
+        return text->toString();
+    };
+    const auto before = contents();
+    const auto isSet = require(
+        ask(element, "org.a11y.atspi.EditableText", "SetTextContents", { *text }), NotSettable);
+    if (!isSet.toBool())
+        throw failure(NotSettable);
+    // Of a password only its length can be read.
+    if (facts.roleNumber != ATSPI_ROLE_PASSWORD_TEXT) {
+        requireChange([&] {
+            const auto after = contents();
+            return after != before || after == *text;
+        });
+    }
 }
 
 void BusElements::press(const Element& element)
