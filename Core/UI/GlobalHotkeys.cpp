@@ -49,7 +49,7 @@ QString GlobalHotkeys::add(
     if (impliesFunctionModifier(*keyCode))
         flags &= ~KeyNames::functionModifier;
     if (flags & KeyNames::functionModifier)
-        Log::warning("[MainAppService] No keyboard here tells of fn, which ", key, " waits for");
+        throw failure("No keyboard here tells of fn: " + quoted(modifiers) + '+' + key);
 
     const auto id = "hk_" + uniqueId().left(8);
     {

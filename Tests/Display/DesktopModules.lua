@@ -41,22 +41,23 @@ return answers { { e.tree }, { e.find, "x" }, { e.find, "no such window", {} }, 
 ---- keys and the pointer
 local k, m = app.keyboard, app.mouse
 m.move(40, 50)
-local bad = answers { { k.type, 5 }, { k.pressKey }, { k.pressKey, "numpad1" }, { k.hotkey, "cmd", "a" }, { m.click, 1 }, { m.move, "1", "2" },
+local bad = answers { { k.type, 5 }, { k.pressKey }, { k.pressKey, "numpad1" }, { k.hotkey, "cmd", "a" }, { k.hotkey, { "super" }, "c" },
+    { k.pressKey, "c", "cmd" }, { m.click, 1 }, { m.move, "1", "2" },
     { m.drag, 1, 2, 3 }, { m.scroll, 1 }, { m.move, 0 / 0, 0 }, { m.click, 1 / 0, 0 }, { m.drag, 1, 2, 3, 4, { duration = 3601 } },
     { m.scroll, 0, 2 ^ 31 } }
 return { bad, m.position() }
---> [["false: Missing text argument","false: Missing key argument","false: Unknown key: numpad1","false: Missing modifiers or key argument","false: Missing x, y arguments","false: Missing x, y arguments","false: Missing fromX, fromY, toX, toY arguments","false: Missing dx, dy arguments","false: Failed to create mouse event","false: Failed to create mouse event","false: Failed to create mouse event","false: Failed to create scroll event"],{"x":40,"y":50}]
+--> [["false: Missing text argument","false: Missing key argument","false: Unknown key: numpad1","false: Missing modifiers or key argument","false: Unknown modifier: super. There are cmd, ctrl, alt, shift and fn","false: Modifiers must be a table of names","false: Missing x, y arguments","false: Missing x, y arguments","false: Missing fromX, fromY, toX, toY arguments","false: Missing dx, dy arguments","false: Failed to create mouse event","false: Failed to create mouse event","false: Failed to create mouse event","false: Failed to create scroll event"],{"x":40,"y":50}]
 
 ---- hotkeys
 local h = app.hotkey
 local f = function() end
 local bad = answers { { h.bind, { "cmd" }, "k" }, { h.bind, {}, "k", f }, { h.bind, { "cmd" }, "", f }, { h.bind, { "cmd" }, "numpad1", f },
-    { h.bind, { "cmd" }, "k", 5 }, { __hotkey_unbind }, { __hotkey_enable, "hk_0" } }
+    { h.bind, { "cmd" }, "k", 5 }, { h.bind, { "super" }, "k", f }, { h.bind, { "fn" }, "k", f }, { __hotkey_unbind }, { __hotkey_enable, "hk_0" } }
 local first = h.bind({ "cmd", "shift" }, "k", f)
-bad[8] = answers({ { h.bind, { "Shift", "command" }, "K", f } })[1]
+bad[#bad + 1] = answers({ { h.bind, { "Shift", "command" }, "K", f } })[1]
 first:disable()
 local second = h.bind({ "Shift", "command" }, "K", f)
 local states = { first:enabled(), second:enabled(), first:enable(), first:enabled(), #h.list(), first:unbind(), (first:unbind()), first:enabled() }
 for i = 1, 19 do h.bind({ "ctrl", "alt", i > 9 and "shift" or "" }, tostring(i % 10), f) end
 return { bad, states, #h.list(), answers({ { h.bind, { "alt" }, "k", f } })[1], h.unbindAll(), #h.list() }
---> [["nil: Usage: app.hotkey.bind(mods, key, callback)","nil: First argument must be a table of modifiers","nil: Second argument must be a key string","nil: Unknown key: numpad1","nil: Third argument must be a function","false: Invalid arguments","false: Hotkey not found: hk_0","nil: Hotkey [\"Shift\", \"command\"]+K already registered by plugin PLUGIN"],[false,true,true,true,2,true,false,false],20,"nil: Maximum hotkey limit reached (20)",true,0]
+--> [["nil: Usage: app.hotkey.bind(mods, key, callback)","nil: First argument must be a table of modifiers","nil: Second argument must be a key string","nil: Unknown key: numpad1","nil: Third argument must be a function","nil: Unknown modifier: super. There are cmd, ctrl, alt, shift and fn","nil: No keyboard here tells of fn: [\"fn\"]+k","false: Invalid arguments","false: Hotkey not found: hk_0","nil: Hotkey [\"Shift\", \"command\"]+K already registered by plugin PLUGIN"],[false,true,true,true,2,true,false,false],20,"nil: Maximum hotkey limit reached (20)",true,0]

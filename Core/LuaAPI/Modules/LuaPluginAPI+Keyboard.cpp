@@ -1,3 +1,4 @@
+#include "Core/LuaAPI/HeldKeys.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/UI/InputSimulation.h"
@@ -14,7 +15,7 @@ LuaResult type(LuaPluginAPI& api, const LuaArguments& arguments)
 LuaResult pressKey(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [key] = arguments.all<QString>("Missing key argument");
-    InputSimulation::pressKey(key, arguments.texts(1).value_or(QStringList()));
+    InputSimulation::pressKey(key, heldKeys(arguments.value(1)));
     return true;
 }
 

@@ -1,3 +1,4 @@
+#include "Core/LuaAPI/HeldKeys.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/UI/InputSimulation.h"
@@ -28,7 +29,7 @@ LuaResult click(LuaPluginAPI& api, const LuaArguments& arguments)
     const InputSimulation::Click click {
         .button = options.text("button").value_or("left"),
         .count = options.integer("clicks").value_or(1),
-        .modifiers = options.texts("modifiers").value_or(QStringList()),
+        .modifiers = heldKeys(options.value("modifiers")),
     };
     InputSimulation::click(ScreenPlaces::pixel(*point), click, mayGoOn(api));
     return true;

@@ -1,5 +1,7 @@
 #include "Platform/Base/Values/KeyNames.h"
 
+#include "Platform/Base/AppError.h"
+
 #include <QMap>
 
 namespace {
@@ -52,8 +54,14 @@ quint64 modifier(const QString& name)
         { "ctrl", KeyCodes::Control },
         { "control", KeyCodes::Control },
         { "fn", KeyNames::functionModifier },
+        // Of `withShift and "shift" or ""`.
+        { "", 0 },
     };
-    return names.value(name.toLower());
+    const auto found = names.constFind(name.toLower());
+    if (found == names.constEnd())
+        throw AppError("KeyNames", 1,
+            "Unknown modifier: " + name + ". There are cmd, ctrl, alt, shift and fn");
+    return *found;
 }
 
 }

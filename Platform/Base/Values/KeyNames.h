@@ -11,7 +11,8 @@ namespace KeyNames {
 constexpr quint64 functionModifier = 0x800000;
 
 std::optional<KeyCodes::Code> key(const QString& name);
-/// A mask of KeyCodes::Modifier and the one above. Unknown names add nothing.
+/// A mask of KeyCodes::Modifier and the one above. Throws for an unknown name: the key alone would
+/// be another one.
 quint64 modifiers(const QStringList& names);
 
 }
