@@ -1,17 +1,13 @@
 #include "App/Menus/StatusBarMenuActionExecutor.h"
 
 #include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/TargetFolder.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/PluginHost/LuaPluginManager.h"
-#include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Files/StandardFolders.h"
-#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
-#include "Platform/Desktop/Programs/Workspace.h"
 
 #include <QCoreApplication>
-#include <QFileInfo>
 
 StatusBarMenuActionExecutor& StatusBarMenuActionExecutor::shared()
 {
@@ -28,27 +24,16 @@ void StatusBarMenuActionExecutor::execute(
         executePlugin(item, completion);
         return;
     }
+    if (item.actionType == ActionType::openFolder) {
+        openTargetFolder(item, completion);
+        return;
+    }
     completion(Outcome<void>::of([&] {
-        if (item.actionType == ActionType::openFolder) {
-            executeOpenFolder(item);
-        } else if (!item.isSubmenu() && !item.isSeparator()) {
-            Log::warning("[StatusBarMenuActionExecutor] Unknown action type: ", item.actionType);
-            throw MenuActionError(MenuActionError::UnsupportedActionType, item.actionType);
-        }
+        if (item.isSubmenu() || item.isSeparator())
+            return;
+        Log::warning("[StatusBarMenuActionExecutor] Unknown action type: ", item.actionType);
+        throw MenuActionError(MenuActionError::UnsupportedActionType, item.actionType);
     }));
-}
-
-void StatusBarMenuActionExecutor::executeOpenFolder(const MenuItem& item) const
-{
-    const auto path = item.targetPath.value_or(QString());
-    if (path.isEmpty())
-        throw MenuActionError(MenuActionError::MissingParameter, "target_path");
-    const auto folder = expandingTilde(path);
-    if (!Files::exists(folder))
-        throw MenuActionError(MenuActionError::FolderNotFound, path);
-    if (!Workspace::shared().open(folder))
-        throw MenuActionError(MenuActionError::OperationFailed, localized("无法打开「%@」", path));
-    Log::debug("[StatusBarMenuActionExecutor] Opened folder: ", QFileInfo(folder).fileName());
 }
 
 void StatusBarMenuActionExecutor::executePlugin(

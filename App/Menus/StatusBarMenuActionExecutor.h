@@ -13,7 +13,5 @@ public:
     void execute(const MenuItem& item, const ActionCompletion& completion) const;
 
 private:
-    /// Throws why the folder did not open.
-    void executeOpenFolder(const MenuItem& item) const;
     void executePlugin(const MenuItem& item, const ActionCompletion& completion) const;
 };

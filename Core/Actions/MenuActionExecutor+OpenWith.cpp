@@ -1,6 +1,7 @@
 #include "Core/Actions/MenuActionExecutor.h"
 
 #include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/TargetFolder.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/OpenWithAppLocator.h"
@@ -69,19 +70,18 @@ QString serviceFolder(const MenuContext& context)
 
 }
 
-void MenuActionExecutor::executeOpenFolderAction(const MenuItem& item, const MenuContext&)
+void MenuActionExecutor::executeOpenFolderAction(
+    const MenuItem& item, const MenuContext&, ActionCompletion completion)
 {
-    if (item.targetPath.value_or(QString()).isEmpty())
-        throw MenuActionError(MenuActionError::MissingParameter, "target_path");
-    const auto path = expandingTilde(*item.targetPath);
-    if (!Files::exists(path))
-        throw MenuActionError(MenuActionError::FolderNotFound, *item.targetPath);
-    if (!Workspace::shared().open(path)) {
-        throw MenuActionError(
-            MenuActionError::OperationFailed, localized("无法打开「%@」", *item.targetPath));
-    }
-    Log::debug("[MenuActionExecutor] Opened folder: ", QFileInfo(path).fileName());
-    ActionLogger::shared().logSuccess(item.title, path, {});
+    openTargetFolder(
+        item, [item, completion = std::move(completion)](const Outcome<void>& outcome) {
+            if (outcome) {
+                const auto path = expandingTilde(*item.targetPath);
+                Log::debug("[MenuActionExecutor] Opened folder: ", QFileInfo(path).fileName());
+                ActionLogger::shared().logSuccess(item.title, path, {});
+            }
+            completion(outcome);
+        });
 }
 
 void MenuActionExecutor::executeOpenWithAction(

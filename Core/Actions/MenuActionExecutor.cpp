@@ -108,7 +108,7 @@ void MenuActionExecutor::executeAction(
     if (type == ActionType::newFile) {
         executeNewFileAction(item, context, std::move(completion));
     } else if (type == ActionType::openFolder) {
-        completion(Outcome<void>::of([&] { executeOpenFolderAction(item, context); }));
+        executeOpenFolderAction(item, context, std::move(completion));
     } else if (type == ActionType::copyTo) {
         executeCopyToAction(item, context, std::move(completion));
     } else if (type == ActionType::moveTo) {

@@ -36,7 +36,8 @@ public:
     void sendNotification(const QString& title, const QString& message);
 
     // Opening: MenuActionExecutor+OpenWith.cpp
-    void executeOpenFolderAction(const MenuItem& item, const MenuContext& context);
+    void executeOpenFolderAction(
+        const MenuItem& item, const MenuContext& context, ActionCompletion completion);
     void executeOpenWithAction(
         const MenuItem& item, const MenuContext& context, ActionCompletion completion);
     void executeServiceAction(const QString& service, const MenuContext& context);

@@ -220,7 +220,7 @@ private Q_SLOTS:
             ++completions;
             result = ended ? workspace.lastCall() : ended.errorText();
         });
-        QCOMPARE(completions, 1);
+        QTRY_COMPARE(completions, 1);
         QCOMPARE(result, outcome);
     }
 
