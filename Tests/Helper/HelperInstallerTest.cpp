@@ -1,5 +1,6 @@
 #include "Core/IPC/HelperInstaller.h"
 #include "Core/IPC/HelperVersion.h"
+#include "Features/Preferences/Controllers/PreferencesDiagnosticsViewController.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Processes/Administrator.h"
@@ -9,6 +10,7 @@
 #include "TevoltaHelper/Protocol/HelperService.h"
 
 #include <QFileInfo>
+#include <QLabel>
 #include <QTemporaryDir>
 #include <QTest>
 #include <unistd.h>
@@ -135,6 +137,21 @@ private Q_SLOTS:
         QVERIFY(log.contains("(installed build none, bundled " + build + "), installing"));
         QCOMPARE(
             log.contains("[HelperInstaller] Helper installed, build " + build), error.isEmpty());
+    }
+
+    /// Its files alone prove nothing: it may have ended, or refuse this account.
+    void worksOnlyWhenItAnswers()
+    {
+        installBuild(bundledBuild());
+        PreferencesDiagnosticsViewController pane;
+        const auto shows = [&](const QString& text) {
+            const auto labels = pane.view()->findChildren<QLabel*>();
+            return std::ranges::any_of(
+                labels, [&](const QLabel* label) { return label->text() == text; });
+        };
+        pane.view()->show();
+        QVERIFY(shows("正在检查…"));
+        QTRY_VERIFY(shows("不接受当前账户或这份程序"));
     }
 
     void runsNothingThatOrdinaryUsersCanChange()
