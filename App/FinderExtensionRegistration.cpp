@@ -55,7 +55,7 @@ void FinderExtensionRegistration::sync()
 
     const auto registration = ExtensionRegistry::registration(extensionIdentifier);
     if (registration)
-        ExtensionRegistry::endOutdated(*registration);
+        ExtensionRegistry::replaceOutdated(*registration);
     const bool isEnabled = registration && registration->isInUse;
     const bool shallBeEnabled = Preferences::finderSyncEnabled.value();
     if (shallBeEnabled == isEnabled)

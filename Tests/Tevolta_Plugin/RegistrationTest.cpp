@@ -120,25 +120,26 @@ private Q_SLOTS:
         ExtensionRegistry::remove(*ExtensionRegistry::registration(identifier));
         QVERIFY(pluginkit(contents, { "-e", "use", "-i", identifier }));
 
-        ExtensionRegistry::endOutdated(*ExtensionRegistry::registration(identifier));
-        QVERIFY(!SessionService::process(identifier));
-        QVERIFY(answeringProgram().startsWith(contents));
+        ExtensionRegistry::replaceOutdated(*ExtensionRegistry::registration(identifier));
         const auto now = SessionService::process(identifier);
         QVERIFY(now && now != before);
-        ExtensionRegistry::endOutdated(*ExtensionRegistry::registration(identifier));
+        QVERIFY(answeringProgram().startsWith(contents));
+        ExtensionRegistry::replaceOutdated(*ExtensionRegistry::registration(identifier));
         QCOMPARE(SessionService::process(identifier), now);
     }
 
-    void extensionOfAnEarlierLanguageEnds()
+    void extensionOfAnEarlierLanguageIsReplaced()
     {
         forgetRegistration();
         QVERIFY(pluginkit(m_own, { "-e", "use", "-i", identifier }));
         QVERIFY(!answeringProgram().isEmpty());
+        const auto before = SessionService::process(identifier);
         const auto language = qgetenv("LANGUAGE");
         qputenv("LANGUAGE", "en");
-        ExtensionRegistry::endOutdated(*ExtensionRegistry::registration(identifier));
+        ExtensionRegistry::replaceOutdated(*ExtensionRegistry::registration(identifier));
         qputenv("LANGUAGE", language);
-        QVERIFY(!SessionService::process(identifier));
+        const auto now = SessionService::process(identifier);
+        QVERIFY(now && now != before);
     }
 
     void lastSwitchCounts()

@@ -139,7 +139,7 @@ void ExtensionRegistry::endRunning(const QString& identifier)
     }
 }
 
-void ExtensionRegistry::endOutdated(const Registration& registration)
+void ExtensionRegistry::replaceOutdated(const Registration& registration)
 {
     const auto process = SessionService::process(registration.identifier);
     if (!process)
@@ -149,6 +149,9 @@ void ExtensionRegistry::endOutdated(const Registration& registration)
     const QFileInfo registered(Bundle(registration.path + "/Contents").program());
     if (running.isEmpty())
         return;
-    if (running != registered.canonicalFilePath() || isFromSessionInOtherLanguage(*process))
-        endRunning(registration.identifier);
+    if (running == registered.canonicalFilePath() && !isFromSessionInOtherLanguage(*process))
+        return;
+    endRunning(registration.identifier);
+    if (registration.isInUse)
+        SessionService::start(registration.identifier);
 }

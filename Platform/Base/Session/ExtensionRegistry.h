@@ -32,7 +32,8 @@ void remove(const Registration& registration);
 /// Ends the process that serves this extension and waits until it has gone.
 void endRunning(const QString& identifier);
 /// The same when it runs another program than the registered one, such as that before an update, or
-/// speaks the language of an earlier session.
-void endOutdated(const Registration& registration);
+/// speaks the language of an earlier session. Its successor is ready when this returns: the start
+/// takes longer than a file manager's menu may.
+void replaceOutdated(const Registration& registration);
 
 }

@@ -48,4 +48,6 @@ std::optional<qint64> SessionService::process(const QString& name)
     return answer.arguments().value(0).toUInt();
 }
 
+void SessionService::start(const QString& name) { askBus("StartServiceByName", { name, 0u }); }
+
 void SessionService::reloadServiceFiles() { askBus("ReloadConfig"); }

@@ -20,6 +20,8 @@ public:
 
     /// The process that offers a service; asking starts none.
     static std::optional<qint64> process(const QString& name);
+    /// Has the bus start it, and waits until it answers.
+    static void start(const QString& name);
     /// Makes the bus read the files anew that say how services are started.
     static void reloadServiceFiles();
 
