@@ -7,6 +7,46 @@ namespace {
 
 const Value null;
 
+/// The tables that stand for windows, watchers and the like keep their id under such a key.
+bool isHandleKey(const Value& key) { return key.text().value_or(QString()).startsWith("__"); }
+
+}
+
+LuaCall::Reads& LuaCall::readsOf(const Value& table) const
+{
+    for (auto& reads : m_reads) {
+        if (reads.table.isSameObject(table))
+            return reads;
+    }
+    return m_reads.emplace_back(Reads { .table = table });
+}
+
+void LuaCall::noteRead(const Value& table, const QString& key) const
+{
+    std::scoped_lock lock(m_mutex);
+    readsOf(table).keys.insert(key);
+}
+
+void LuaCall::noteWholeRead(const Value& table) const
+{
+    std::scoped_lock lock(m_mutex);
+    readsOf(table).isWhole = true;
+}
+
+QStringList LuaCall::unreadOptions() const
+{
+    std::scoped_lock lock(m_mutex);
+    QStringList unread;
+    for (const auto& reads : m_reads) {
+        const auto keys = reads.table.dictionary().value_or(Value::Dictionary()).keys();
+        if (reads.isWhole || std::ranges::any_of(keys, isHandleKey))
+            continue;
+        for (const auto& key : keys) {
+            if (!reads.keys.contains(*key.text()))
+                unread.append(*key.text());
+        }
+    }
+    return unread;
 }
 
 template <class Key> std::optional<bool> LuaValueReader<Key>::boolean(const Key& key) const
@@ -33,7 +73,7 @@ std::optional<QMap<QString, QString>> LuaValueReader<Key>::textTable(const Key& 
 
 template <class Key> LuaOptions LuaValueReader<Key>::options(const Key& key) const
 {
-    return LuaOptions(value(key), m_functions);
+    return LuaOptions(value(key), m_call);
 }
 
 template <class Key>
@@ -44,7 +84,7 @@ std::optional<std::vector<LuaOptions>> LuaValueReader<Key>::optionsList(const Ke
         return std::nullopt;
     std::vector<LuaOptions> tables;
     for (const auto& item : *list) {
-        tables.emplace_back(item, m_functions);
+        tables.emplace_back(item, m_call);
         if (!tables.back())
             return std::nullopt;
     }
@@ -53,11 +93,11 @@ std::optional<std::vector<LuaOptions>> LuaValueReader<Key>::optionsList(const Ke
 
 template <class Key> std::optional<LuaFunction> LuaValueReader<Key>::function(const Key& key) const
 {
-    if (!m_functions)
+    if (!m_call)
         return std::nullopt;
     // A table with the same contents is no function: only the very marker of this call is one.
     const auto& given = value(key);
-    for (const auto& entry : m_functions->entries) {
+    for (const auto& entry : m_call->functions) {
         if (entry.marker.isSameObject(given))
             return entry.function;
     }
@@ -68,8 +108,8 @@ template class LuaValueReader<qsizetype>;
 template class LuaValueReader<QString>;
 
 LuaArguments::LuaArguments(
-    Value::List values, std::shared_ptr<const LuaCallFunctions> functions, const char* loss)
-    : LuaValueReader(std::move(functions))
+    Value::List values, std::shared_ptr<const LuaCall> call, const char* loss)
+    : LuaValueReader(std::move(call))
     , m_values(std::move(values))
     , m_loss(loss)
 {
@@ -80,9 +120,36 @@ const Value& LuaArguments::value(const qsizetype& index) const
     return index >= 0 && index < m_values.size() ? m_values[index] : null;
 }
 
-LuaOptions::LuaOptions(const Value& table, std::shared_ptr<const LuaCallFunctions> functions)
-    : LuaValueReader(std::move(functions))
+LuaOptions::LuaOptions(const Value& table, std::shared_ptr<const LuaCall> call)
+    : LuaValueReader(std::move(call))
     , m_isPresent(hasTextKeysOnly(table))
     , m_table(m_isPresent ? table : Value())
 {
+}
+
+bool LuaOptions::contains(const QString& key) const
+{
+    value(key);
+    return m_table.find(key);
+}
+
+const Value& LuaOptions::value(const QString& key) const
+{
+    if (m_isPresent && m_call)
+        m_call->noteRead(m_table, key);
+    return m_table[key];
+}
+
+const Value& LuaOptions::asValue() const
+{
+    if (m_isPresent && m_call)
+        m_call->noteWholeRead(m_table);
+    return m_table;
+}
+
+const Value& LuaOptions::asValue(const QStringList& options) const
+{
+    for (const auto& key : options)
+        value(key);
+    return m_table;
 }

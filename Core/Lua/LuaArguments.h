@@ -3,19 +3,41 @@
 #include "Core/Lua/LuaFunction.h"
 #include "Platform/Base/AppError.h"
 
+#include <mutex>
+#include <QSet>
 #include <tuple>
 #include <vector>
 
 class LuaOptions;
 
-/// The Lua functions among the values of one call, each with the value that stands for it. Those
-/// that the handler doesn't take are released after the call.
-struct LuaCallFunctions {
-    struct Entry {
+/// What the readers of one call's values share.
+class LuaCall {
+public:
+    /// A Lua function among the values, with the value that stands for it.
+    struct Function {
         Value marker;
         LuaFunction function;
     };
-    std::vector<Entry> entries;
+    /// Those that the handler doesn't take are released after the call.
+    std::vector<Function> functions;
+
+    // Which options have been asked for. From any thread.
+
+    void noteRead(const Value& table, const QString& key) const;
+    void noteWholeRead(const Value& table) const;
+    /// Of the tables that the handler has looked into. Handles are none of them.
+    QStringList unreadOptions() const;
+
+private:
+    struct Reads {
+        Value table;
+        QSet<QString> keys = {};
+        bool isWhole = false;
+    };
+    Reads& readsOf(const Value& table) const;
+
+    mutable std::mutex m_mutex;
+    mutable std::vector<Reads> m_reads;
 };
 
 /// Reads values that Lua code has handed over. Every question is answered with nothing when the
@@ -49,18 +71,18 @@ public:
     std::optional<LuaFunction> function(const Key& key) const;
 
 protected:
-    explicit LuaValueReader(std::shared_ptr<const LuaCallFunctions> functions)
-        : m_functions(std::move(functions))
+    explicit LuaValueReader(std::shared_ptr<const LuaCall> call)
+        : m_call(std::move(call))
     {
     }
 
-    std::shared_ptr<const LuaCallFunctions> m_functions;
+    std::shared_ptr<const LuaCall> m_call;
 };
 
 /// What Lua code passes to a function of the application, by position from 0.
 class LuaArguments : public LuaValueReader<qsizetype> {
 public:
-    LuaArguments(Value::List values, std::shared_ptr<const LuaCallFunctions> functions = {},
+    LuaArguments(Value::List values, std::shared_ptr<const LuaCall> call = {},
         const char* loss = nullptr);
 
     /// An explicit nil counts.
@@ -70,6 +92,8 @@ public:
     /// Why a value among them, or inside them, is missing that Lua has passed; null when all is
     /// there. No function works on the rest.
     const char* loss() const { return m_loss; }
+    /// Options that were passed and that nobody has asked for, so perhaps misspelt.
+    QStringList unreadOptions() const { return m_call ? m_call->unreadOptions() : QStringList(); }
 
     /// The first arguments, of these types: `const auto [path, size] = arguments.all<QString,
     /// double>("Missing path or size argument")`. Throws the complaint unless each is there.
@@ -119,13 +143,15 @@ public:
         : LuaValueReader({})
     {
     }
-    LuaOptions(const Value& table, std::shared_ptr<const LuaCallFunctions> functions);
+    LuaOptions(const Value& table, std::shared_ptr<const LuaCall> call);
 
     explicit operator bool() const { return m_isPresent; }
-    bool contains(const QString& key) const { return m_table.find(key); }
-    const Value& value(const QString& key) const override { return m_table[key]; }
+    bool contains(const QString& key) const;
+    const Value& value(const QString& key) const override;
     /// The whole table.
-    const Value& asValue() const { return m_table; }
+    const Value& asValue() const;
+    /// The table, for someone who reads these options of it.
+    const Value& asValue(const QStringList& options) const;
 
 private:
     bool m_isPresent = false;

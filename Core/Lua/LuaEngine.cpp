@@ -413,13 +413,13 @@ int LuaEngine::luaBlockTrampoline(lua_State* state)
 
 LuaResult LuaEngine::callHostFunction(lua_State* state, size_t index)
 {
-    const auto functions = std::make_shared<LuaCallFunctions>();
+    const auto call = std::make_shared<LuaCall>();
     const auto keepFunction = [&](lua_State* state) {
         lua_pushvalue(state, -1);
         const auto reference = ++m_lastReference;
         m_functions[reference] = luaL_ref(state, LUA_REGISTRYINDEX);
         const auto marker = luaFunctionMarker(reference);
-        functions->entries.push_back({ marker,
+        call->functions.push_back({ marker,
             LuaFunction(
                 std::make_shared<LuaFunction::Reference>(weak_from_this(), m_queue, reference)) });
         return marker;
@@ -430,7 +430,7 @@ LuaResult LuaEngine::callHostFunction(lua_State* state, size_t index)
         values.append(luaValueToObject(state, position, keepFunction, &loss));
 
     // From here on no Lua error can come by: what is caught is the application's own.
-    const LuaArguments arguments(std::move(values), functions, loss);
+    const LuaArguments arguments(std::move(values), call, loss);
     const auto caller = std::exchange(m_caller, state);
     auto result = LuaResult::of([&] { return m_hostFunctions[index](arguments); });
     m_caller = caller;

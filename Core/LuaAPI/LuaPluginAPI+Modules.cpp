@@ -1,6 +1,8 @@
+#include "Core/Logging/PluginLogger.h"
 #include "Core/Lua/LuaValues.h"
 #include "Core/LuaAPI/LuaAPIRegistry.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Platform/Base/Log.h"
 
@@ -71,12 +73,14 @@ void LuaPluginAPI::registerModules()
 LuaEngine::HostFunction LuaPluginAPI::hostFunction(
     const LuaAPIFunc& function, const LuaAPIModule* module)
 {
-    return [this, function, module](const LuaArguments& arguments) -> LuaResult {
+    // Methods of handles are hidden functions, such as "__statusbar_setMenu".
+    const auto name = module ? module->path + '.' + function.name : function.name.section('_', -1);
+    return [this, function, module, name](const LuaArguments& arguments) -> LuaResult {
         if (module && module->permission) {
             if (auto refusal = checkModuleAccess(*module->permission, module->systemCapability))
                 return *refusal;
         }
-        return LuaResult::of([&] {
+        const auto result = LuaResult::of([&] {
             if (arguments.loss())
                 throw AppError("LuaPluginAPI", 2, arguments.loss());
             auto result = function.handler(*this, arguments);
@@ -84,8 +88,25 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
                 throw AppError("LuaPluginAPI", 1,
                     QString("value is nested more than %1 levels").arg(mostLuaLevels));
             return result;
-        }).withFailureValue(function.failureValue);
+        });
+        // One that fails may have ended before it came to them.
+        if (!result.isFailure())
+            noteUnreadOptions(name, arguments.unreadOptions());
+        return result.withFailureValue(function.failureValue);
     };
+}
+
+void LuaPluginAPI::noteUnreadOptions(const QString& function, const QStringList& options)
+{
+    if (!m_currentPlugin)
+        return;
+    for (const auto& option : options) {
+        const auto note = function + " doesn't use the option “" + option + "”";
+        if (m_unreadOptions.contains(note))
+            continue;
+        m_unreadOptions.insert(note);
+        PluginLogger::shared().warning(m_currentPlugin->id, note);
+    }
 }
 
 void LuaPluginAPI::registerHiddenFunctions(const QList<LuaAPIFunc>& functions, const QString& table)

@@ -89,6 +89,9 @@ public:
     /// permission is asked.
     void registerHiddenFunctions(const QList<LuaAPIFunc>& functions, const QString& table = {});
 
+    /// Tells the plugin's author, once for each, which options a function doesn't know.
+    void noteUnreadOptions(const QString& function, const QStringList& options);
+
     /// Ends what a module keeps for this plugin. Runs when the plugin is unloaded, perhaps more
     /// than once. The object may be going away: keep its number(), not the object.
     void addCleanupHandler(std::function<void()> handler);
@@ -158,6 +161,7 @@ private:
     QString m_currentDirectory;
     QString m_currentPrivilege = QStringLiteral("normal");
     QSet<QString> m_sessionDeniedPermissions;
+    QSet<QString> m_unreadOptions;
 
     std::shared_ptr<ThreadScheduler> m_threadScheduler;
 

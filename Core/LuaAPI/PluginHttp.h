@@ -6,6 +6,11 @@
 /// How plugins' values become web requests, and answers become their values.
 namespace PluginHttp {
 
+inline const QStringList requestOptions { "url", "method", "headers", "body", "timeout",
+    "followRedirects" };
+inline const QStringList uploadOptions { "file", "fieldName", "fileName", "mimeType", "fields",
+    "method", "headers", "timeout" };
+
 /// A table with `status`, `body` and `headers`. A body that isn't UTF-8 reads as empty.
 Value responseTable(const HttpResponse& response);
 
@@ -15,7 +20,7 @@ Value responseTable(const HttpResponse& response);
 
 HttpRequest getRequest(const QString& url, const Value& headers);
 HttpRequest postRequest(const QString& url, const Value& body, const Value& headers);
-/// With `url`, `method`, `headers`, `body`, `timeout` and `followRedirects`.
+/// With `requestOptions`.
 HttpRequest requestOf(const Value& options);
 HttpRequest downloadRequest(const QString& url, const QString& path, const Value& headers);
 
@@ -26,7 +31,7 @@ LuaResult post(const QString& url, const Value& body, const Value& headers);
 LuaResult request(const Value& options);
 /// A file becomes the answer's place.
 LuaResult download(const QString& url, const QString& path, const Value& headers);
-/// Sends a file as a form does, with the fields that `options` name.
+/// Sends a file as a form does, with `uploadOptions`.
 LuaResult upload(const QString& url, const Value& options);
 
 /// "image/png" for a path that ends so; "application/octet-stream" for an unknown type.

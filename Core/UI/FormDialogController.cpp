@@ -118,10 +118,13 @@ QVBoxLayout* FormDialogController::buildFormControls(const Value::List& fields, 
         }
         Log::info("[FormDialogController] Building field type: ", *description.type,
             ", id: ", description.id.value_or("no-id"),
-            ", loading: ", description.boolean("loading").value_or(false) ? "true" : "false");
+            ", loading: ", flagOf(properties["loading"]).value_or(false) ? "true" : "false");
+        auto* field = description.isComplete() ? FormField::make(description) : nullptr;
+        for (const auto& key : description.unreadKeys())
+            m_unreadProperties.append({ *description.type, key });
         if (!description.isComplete())
             continue;
-        if (auto* field = FormField::make(description)) {
+        if (field) {
             if (!isFirst)
                 form->addSpacing(field->spaceAbove());
             form->addWidget(field);

@@ -53,6 +53,12 @@ public:
     /// What the fields hold now, by their ids.
     Value::Dictionary collectValues() const;
 
+    /// What the fields were told and have no use for: the field's type and the key.
+    const QList<std::pair<QString, QString>>& unreadProperties() const
+    {
+        return m_unreadProperties;
+    }
+
     QDialog& panel() const { return *m_panel; }
 
 private:
@@ -72,6 +78,7 @@ private:
     QList<FormField*> m_controls;
     /// The last field with each id.
     QHash<QString, FormField*> m_controlMap;
+    QList<std::pair<QString, QString>> m_unreadProperties;
 
     std::optional<Value::Dictionary> m_result;
     OnSubmit m_onSubmitCallback;

@@ -51,12 +51,28 @@ FormFieldDescription::FormFieldDescription(const Value& properties, int controlW
 
 std::optional<double> FormFieldDescription::number(const char* key) const
 {
-    return finiteNumber(m_properties[key]);
+    return finiteNumber(value(key));
 }
 
 bool FormFieldDescription::isComplete() const
 {
     return type == QLatin1String("label") || type == QLatin1String("separator") || (id && label);
+}
+
+QStringList FormFieldDescription::unreadKeys() const
+{
+    QStringList unread;
+    for (const auto& key : m_properties.dictionary().value_or(Value::Dictionary()).keys()) {
+        if (const auto name = key.text(); name && !m_readKeys.contains(*name))
+            unread.append(*name);
+    }
+    return unread;
+}
+
+const Value& FormFieldDescription::value(const char* key) const
+{
+    m_readKeys.insert(key);
+    return m_properties[key];
 }
 
 FormField::FormField(const FormFieldDescription& description)

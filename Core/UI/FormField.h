@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Values/Flag.h"
 
+#include <QSet>
 #include <QWidget>
 
 class QVBoxLayout;
@@ -11,16 +12,15 @@ class FormFieldDescription {
 public:
     FormFieldDescription(const Value& properties, int controlWidth);
 
-    std::optional<QString> text(const char* key) const { return m_properties[key].text(); }
-    std::optional<bool> boolean(const char* key) const { return flagOf(m_properties[key]); }
+    std::optional<QString> text(const char* key) const { return value(key).text(); }
+    std::optional<bool> boolean(const char* key) const { return flagOf(value(key)); }
     /// Whole numbers count too, infinite ones don't.
     std::optional<double> number(const char* key) const;
-    std::optional<QStringList> textList(const char* key) const
-    {
-        return m_properties[key].textList();
-    }
+    std::optional<QStringList> textList(const char* key) const { return value(key).textList(); }
     /// Does it say all that its type needs?
     bool isComplete() const;
+    /// Entries that no one has asked for, perhaps since they are misspelt.
+    QStringList unreadKeys() const;
 
     const std::optional<QString> type;
     const std::optional<QString> id;
@@ -28,7 +28,10 @@ public:
     const int controlWidth;
 
 private:
+    const Value& value(const char* key) const;
+
     Value m_properties;
+    mutable QSet<QString> m_readKeys { "type", "id", "key", "label" };
 };
 
 /// One row of a form: its caption, and the control that holds the value. Each field type is a

@@ -69,6 +69,14 @@ QString RemoteForms::show(
     return formId;
 }
 
+QList<std::pair<QString, QString>> RemoteForms::unreadProperties(const QString& formId) const
+{
+    return MainQueue::sync([&] {
+        const auto form = m_forms.value(formId);
+        return form ? form->unreadProperties() : QList<std::pair<QString, QString>>();
+    });
+}
+
 void RemoteForms::enqueueEvent(const QString& formId, const FormEvent& event)
 {
     if (const auto waiter = m_eventWaiters.take(formId)) {

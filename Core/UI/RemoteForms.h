@@ -24,6 +24,8 @@ public:
 
     /// Answers the id of the new form.
     QString show(const QString& title, const Value::List& fields, double width, double maxHeight);
+    /// What the fields of an open form have no use for: the field's type and the key.
+    QList<std::pair<QString, QString>> unreadProperties(const QString& formId) const;
     /// Waits for the form's next event. One thread at a time; never the main thread.
     FormEvent waitForEvent(const QString& formId);
     void updateField(const QString& formId, const QString& fieldId, const Value& properties);

@@ -4,6 +4,7 @@
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
+#include "Tests/Support/PluginWarnings.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <cstdio>
@@ -78,6 +79,7 @@ int runFile(int argumentCount, char** arguments)
             description.permissions = QStringList { "*" };
 
         PluginSandbox sandbox(description);
+        const PluginWarnings warnings(sandbox.api().pluginId());
         auto result = sandbox.run(source);
         if (sandbox.run("return type(finish) == 'function'").boolean() == true) {
             sandbox.waitForCoroutines();

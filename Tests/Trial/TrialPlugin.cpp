@@ -14,6 +14,7 @@
 #include "Tests/Support/Background.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
+#include "Tests/Support/PluginWarnings.h"
 #include "Tests/Support/SigningKey.h"
 
 #include <cstdio>
@@ -110,6 +111,7 @@ int run(QStringList words, bool refuses)
     const PermissionAnswers answers(!refuses);
     const auto pluginId = words.takeFirst();
     const auto menuId = words.takeFirst();
+    const PluginWarnings warnings(pluginId);
     QStringList files;
     for (const auto& file : words)
         files.append(QDir::current().absoluteFilePath(file));

@@ -104,7 +104,9 @@ template <class T> Value property(const char* name, const std::optional<T>& valu
 
 LuaResult updateField(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    return change(arguments, "updateField", arguments.options(2).asValue());
+    return change(arguments, "updateField",
+        arguments.options(2).asValue(
+            { "loading", "options", "value", "text", "enabled", "placeholder" }));
 }
 
 LuaResult setFieldValue(LuaPluginAPI&, const LuaArguments& arguments)
@@ -167,6 +169,8 @@ LuaResult FormModule::form(LuaPluginAPI& api, const LuaArguments& arguments)
         formId = RemoteForms::shared().show(*title, *fields, config.number("width").value_or(500),
             config.number("maxHeight").value_or(500));
         api.addRunEnding([formId] { RemoteForms::shared().close(formId); });
+        for (const auto& [type, key] : RemoteForms::shared().unreadProperties(formId))
+            api.noteUnreadOptions("A “" + type + "” field of app.dialog.form", { key });
     };
     if (!callbacks.areGiven()) {
         MainQueue::sync(AwaitedDialogs::opening(show));

@@ -41,8 +41,9 @@ LuaResult request(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto options = arguments.options(0);
     if (!options.text("url"))
         return LuaResult::failure("Missing opts table with url field");
-    return requestOrPerform(api, "http.request", *options.asValue().dictionary(),
-        [&] { return PluginHttp::request(options.asValue()); });
+    const auto& request = options.asValue(PluginHttp::requestOptions);
+    return requestOrPerform(api, "http.request", *request.dictionary(),
+        [&] { return PluginHttp::request(request); });
 }
 
 LuaResult download(LuaPluginAPI& api, const LuaArguments& arguments)
@@ -60,8 +61,9 @@ LuaResult upload(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto options = arguments.options(1);
     if (!url || !options)
         return LuaResult::failure("Missing URL or opts argument");
-    return requestOrPerform(api, "http.upload", { { "url", *url }, { "opts", options.asValue() } },
-        [&] { return PluginHttp::upload(*url, options.asValue()); });
+    const auto& upload = options.asValue(PluginHttp::uploadOptions);
+    return requestOrPerform(api, "http.upload", { { "url", *url }, { "opts", upload } },
+        [&] { return PluginHttp::upload(*url, upload); });
 }
 
 }

@@ -2,6 +2,7 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/UI/PanelItems.h"
+#include "Core/UI/StatusBarMenu.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
@@ -175,8 +176,11 @@ LuaResult setMenu(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto id = arguments.text(0);
     const auto entries = arguments.list(1);
-    if (!id || !entries || !arguments.optionsList(1))
+    const auto descriptions = arguments.optionsList(1);
+    if (!id || !entries || !descriptions)
         return LuaResult::failure("Invalid arguments");
+    for (const auto& description : *descriptions)
+        description.asValue(statusBarMenuOptions);
     if (!api.currentPlugin())
         return LuaResult::failure("No plugin context");
     const auto entry = entryOf(api, *id);

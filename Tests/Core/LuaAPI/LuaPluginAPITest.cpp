@@ -1,4 +1,5 @@
 #include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -99,8 +100,43 @@ private Q_SLOTS:
             qPrintable("LuaValues.cpp doesn't list these types: " + typesWithout));
     }
 
+    void unreadOptionsAreTold_data()
+    {
+        QTest::addColumn<QString>("code");
+        QTest::addColumn<QStringList>("told");
+
+        QTest::newRow("misspelt, told once")
+            << "for _ = 1, 2 do app.file.find('/tmp', { nam = '*.jpg', limit = 1 }) end"
+            << QStringList { "app.file.find doesn't use the option “nam”" };
+        QTest::newRow("ended before it looked")
+            << "app.file.find('relative', { name = '*.jpg' }) app.dialog.alert { message = 'a' }"
+            << QStringList();
+        QTest::newRow("read later by others")
+            << "item = app.statusbar.create()"
+               " item:setMenu({ { title = 'a', chekced = true, children = {} } }, print)"
+            << QStringList { "setMenu doesn't use the option “chekced”" };
+        QTest::newRow("of a field")
+            << "app.dialog.form { title = 'a', onLoad = function(form) form:close() end, fields = {"
+               " { type = 'text', id = 'a', label = 'a', default = 'a', placeholder = 'b' } } }"
+            << QStringList {
+                   "A “text” field of app.dialog.form doesn't use the option “placeholder”"
+               };
+    }
+
+    void unreadOptionsAreTold()
+    {
+        QFETCH(QString, code);
+        PluginSandbox sandbox;
+        const auto beginning = '[' + sandbox.api().pluginId() + "] ";
+        const LogRecorder log(Log::Warning);
+        sandbox.run(code);
+        auto told = log.texts().filter(beginning);
+        QTEST(told.replaceInStrings(beginning, QString()), "told");
+    }
+
 private:
     TestContainer m_container;
+    const PermissionAnswers m_answers { true };
 };
 
 QTEST_MAIN(LuaPluginAPITest)
