@@ -5,7 +5,7 @@ return app.dialog.form {
     maxHeight = 640,
     fields = {
         { type = "label", text = "Tab moves on, Return presses OK and Escape presses Cancel." },
-        { type = "text", id = "name", label = "Name", placeholder = "As it is written on the door" },
+        { type = "text", id = "name", label = "Name" },
         { type = "password", id = "password", label = "Password" },
         { type = "secure", id = "pin", label = "PIN" },
         { type = "number", id = "price", label = "Price", default = 12.5 },
@@ -16,7 +16,7 @@ return app.dialog.form {
         { type = "checkbox", id = "color", label = "In colour, even where it takes longer", default = true },
         { type = "color", id = "background", label = "Background", default = "#3366CC" },
         { type = "date", id = "due", label = "Due", default = "2030-01-31" },
-        { type = "textarea", id = "notes", label = "Notes" },
+        { type = "textarea", id = "notes", label = "Notes", placeholder = "Anything else" },
         { type = "file", id = "cover", label = "Cover" },
         { type = "folder", id = "target", label = "Target folder" },
         { type = "dropzone", id = "pages", label = "Pages" },
