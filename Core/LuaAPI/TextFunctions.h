@@ -1,6 +1,14 @@
 #pragma once
 
 #include "Core/LuaAPI/LuaAPIModule.h"
+#include "Platform/Base/Values/Utf8.h"
+
+/// What was decoded or deciphered, which a plugin can only have as text.
+inline LuaResult decodedText(const QByteArray& bytes)
+{
+    const auto text = textIfUtf8(bytes);
+    return text ? LuaResult(*text) : LuaResult::failure("The result isn't text in UTF-8");
+}
 
 /// A function of one text; the failure tells that it is missing.
 template <class Work> LuaHandler ofText(const QString& failure, Work work)

@@ -9,6 +9,8 @@
 ---```
 ---`assert(app.image.size(photo))` ends the function that runs and shows the message to the person.
 ---
+---Every function fails when it gets a text that isn't UTF-8 or holds a null character, also inside a table, or a table that is inside itself.
+---
 ---A module that names a permission stays closed until `plugin.json` lists it. Calling it then is an error.
 ---@class app
 ---@field errors { INVALID_ARGUMENT: string, OPERATION_FAILED: string, PERMISSION_DENIED: string, SYSTEM_PERMISSION_NOT_GRANTED: string } the values of `Failure.code`

@@ -126,7 +126,7 @@ LuaResult info(LuaPluginAPI&, const LuaArguments& arguments)
     }
     const auto path = installedPath(identifier);
     if (!path)
-        return nullptr;
+        return LuaResult::failure("Application not found: " + identifier);
     const auto entry = entryWith(identifier);
     auto table = Value::dictionary({
         { "name",

@@ -1,10 +1,10 @@
 #include "Core/LuaAPI/CipherFunctions.h"
+#include "Core/LuaAPI/TextFunctions.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/AesCipher.h"
 #include "Platform/Base/Values/Base64.h"
 #include "Platform/Base/Values/EcdsaKey.h"
 #include "Platform/Base/Values/RsaKey.h"
-#include "Platform/Base/Values/Utf8.h"
 
 namespace {
 
@@ -100,16 +100,16 @@ LuaResult CipherFunctions::aesDecrypt(LuaPluginAPI&, const LuaArguments& argumen
     const auto mode = modeOf(options);
     try {
         if (mode == AesMode::Authenticated)
-            return textIfUtf8(AesCipher::open(*data, key));
+            return decodedText(AesCipher::open(*data, key));
         if (mode == AesMode::SingleBlocks)
-            return textIfUtf8(AesCipher::decrypt(AesCipher::Mode::SingleBlocks, *data, key));
+            return decodedText(AesCipher::decrypt(AesCipher::Mode::SingleBlocks, *data, key));
         constexpr auto length = AesCipher::blockLength;
         if (const auto vector = options.text("iv"))
-            return textIfUtf8(
+            return decodedText(
                 AesCipher::decrypt(AesCipher::Mode::Chained, *data, key, fitted(*vector, length)));
         if (data->size() <= length)
             return logged("Encrypted data too short", "AES decrypt: data too short");
-        return textIfUtf8(AesCipher::decrypt(
+        return decodedText(AesCipher::decrypt(
             AesCipher::Mode::Chained, data->sliced(length), key, data->first(length)));
     } catch (const AppError& error) {
         if (mode == AesMode::Authenticated)
@@ -150,7 +150,7 @@ LuaResult CipherFunctions::rsaDecrypt(LuaPluginAPI&, const LuaArguments& argumen
     if (!key)
         return LuaResult::failure("Invalid private key PEM");
     return perform(
-        "RSA decrypt failed: ", [&] { return LuaResult(textIfUtf8(key->decrypt(*data))); });
+        "RSA decrypt failed: ", [&] { return LuaResult(decodedText(key->decrypt(*data))); });
 }
 
 LuaResult CipherFunctions::rsaSign(LuaPluginAPI&, const LuaArguments& arguments)

@@ -54,7 +54,7 @@ LuaHandler authenticationCode(Algorithm algorithm)
 LuaResult base64Decode(const QString& text)
 {
     const auto bytes = Base64::bytes(text);
-    return bytes ? LuaResult(textIfUtf8(*bytes)) : LuaResult::failure("Invalid base64 string");
+    return bytes ? decodedText(*bytes) : LuaResult::failure("Invalid base64 string");
 }
 
 LuaResult hexDecode(const QString& text)
@@ -70,7 +70,13 @@ LuaResult hexDecode(const QString& text)
             return LuaResult::failure("Invalid hex string");
         bytes.append(char(byte));
     }
-    return textIfUtf8(bytes);
+    return decodedText(bytes);
+}
+
+LuaResult urlDecode(const QString& text)
+{
+    const auto decoded = PercentEncoding::decoded(text);
+    return decoded ? LuaResult(*decoded) : LuaResult::failure("Invalid percent encoding");
 }
 
 QString base64UrlEncode(const QString& text)
@@ -121,7 +127,7 @@ const LuaAPIModule& cryptoModule()
                     noData, [](const QString& text) { return Base64::text(text.toUtf8()); }) },
             { .name = "base64Decode", .handler = ofText(noData, base64Decode) },
             { .name = "urlEncode", .handler = ofText(noText, PercentEncoding::encoded) },
-            { .name = "urlDecode", .handler = ofText(noText, PercentEncoding::decoded) },
+            { .name = "urlDecode", .handler = ofText(noText, urlDecode) },
             { .name = "hexEncode",
                 .handler = ofText(noData, [](const QString& text) { return hex(text.toUtf8()); }) },
             { .name = "hexDecode", .handler = ofText("Missing hex argument", hexDecode) },

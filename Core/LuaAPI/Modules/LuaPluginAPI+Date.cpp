@@ -1,4 +1,5 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Platform/Base/AppError.h"
 #include "Platform/Base/Values/UserCalendar.h"
 
 #include <algorithm>
@@ -36,6 +37,24 @@ const UnitRow* unitNamed(const QString& name)
     return row == std::end(units) ? nullptr : row;
 }
 
+[[noreturn]] void failForUnit(const QString& name)
+{
+    throw AppError("Date", 1, "Unknown unit: " + name);
+}
+
+/// What a time beyond the calendar gives.
+template <class T> T required(const std::optional<T>& value)
+{
+    if (!value)
+        throw AppError("Date", 1, "The time is too far away");
+    return *value;
+}
+
+double inCalendar(double time)
+{
+    return required(UserCalendar::canHold(time) ? std::optional(time) : std::nullopt);
+}
+
 /// A unit that has a beginning, which only one in the singular has.
 std::optional<Unit> enclosingUnit(const QString& name)
 {
@@ -44,13 +63,11 @@ std::optional<Unit> enclosingUnit(const QString& name)
     return encloses ? std::optional(row->unit) : std::nullopt;
 }
 
-/// Answers from the first argument, or from this moment without one. Times that no calendar holds
-/// give nil.
+/// Answers from the first argument, or from this moment without one.
 template <class Work> LuaHandler ofTime(Work work)
 {
     return [work](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
-        const double time = arguments.number(0).value_or(UserCalendar::now());
-        return UserCalendar::canHold(time) ? LuaResult(work(time, arguments)) : LuaResult(Value());
+        return work(inCalendar(arguments.number(0).value_or(UserCalendar::now())), arguments);
     };
 }
 
@@ -76,12 +93,12 @@ QString format(double time, const LuaArguments& arguments)
     return UserCalendar().text(time, arguments.text(1).value_or(fullPattern));
 }
 
-Value iso(double time, const LuaArguments&)
+QString iso(double time, const LuaArguments&)
 {
     const auto text = QDateTime::fromSecsSinceEpoch(static_cast<qint64>(std::floor(time)), Qt::UTC)
                           .toString(Qt::ISODate);
     // The form has four digits for the year. Milliseconds taken for seconds need more.
-    return text.isEmpty() ? Value() : Value(text);
+    return required(text.isEmpty() ? std::nullopt : std::optional(text));
 }
 
 LuaResult parse(LuaPluginAPI&, const LuaArguments& arguments)
@@ -99,9 +116,9 @@ LuaResult add(LuaPluginAPI&, const LuaArguments& arguments)
     const auto [time, count, unitName]
         = arguments.all<double, qint64, QString>("Missing timestamp, value or unit argument");
     const auto* row = unitNamed(unitName);
-    if (!row || !UserCalendar::canHold(time))
-        return Value();
-    return UserCalendar().adding(time, count, row->unit);
+    if (!row)
+        failForUnit(unitName);
+    return required(UserCalendar().adding(inCalendar(time), count, row->unit));
 }
 
 LuaResult diff(LuaPluginAPI&, const LuaArguments& arguments)
@@ -112,26 +129,25 @@ LuaResult diff(LuaPluginAPI&, const LuaArguments& arguments)
     return (second - first) / (row ? row->seconds : 1);
 }
 
-/// Calls the work with a time and the unit around it; where there is none, the answer is nil.
+/// Calls the work with a time and the unit around it.
 template <class Work> LuaHandler ofEnclosingUnit(Work work)
 {
     return [work](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
         const auto [time, unitName]
             = arguments.all<double, QString>("Missing timestamp or unit argument");
         const auto unit = enclosingUnit(unitName);
-        if (!unit || !UserCalendar::canHold(time))
-            return Value();
-        return LuaResult(work(time, *unit));
+        if (!unit)
+            failForUnit(unitName);
+        return work(inCalendar(time), *unit);
     };
 }
 
 double startOf(double time, Unit unit) { return UserCalendar().startOf(time, unit); }
 
-std::optional<double> endOf(double time, Unit unit)
+double endOf(double time, Unit unit)
 {
     const UserCalendar calendar;
-    const auto next = calendar.adding(calendar.startOf(time, unit), 1, unit);
-    return next ? std::optional(*next - 0.001) : std::nullopt;
+    return required(calendar.adding(calendar.startOf(time, unit), 1, unit)) - 0.001;
 }
 
 template <class Work> LuaHandler ofTwoTimes(Work work)

@@ -10,16 +10,21 @@
 
 namespace {
 
-/// Does something to files; a failure is logged and passed on.
-template <class Work> LuaResult changeFiles(const QString& complaint, Work work)
+/// A failure is logged and passed on.
+template <class Work> auto logged(const QString& complaint, Work work)
 {
     try {
-        work();
-        return true;
+        return work();
     } catch (const FileError& error) {
         Log::error("[LuaPluginAPI] ", complaint, error);
         throw;
     }
+}
+
+template <class Work> LuaResult changeFiles(const QString& complaint, Work work)
+{
+    logged(complaint, work);
+    return true;
 }
 
 template <class Work>
@@ -36,28 +41,18 @@ LuaResult changeTwo(const LuaArguments& arguments, const QString& complaint, Wor
     return changeFiles(complaint, [&] { work(first, second); });
 }
 
-/// Asks for something about a file; all failures are one nil, told only to the log.
 template <class Question>
 Value answerOf(const LuaArguments& arguments, const QString& complaint, Question question)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return {};
-    try {
-        return question(*path);
-    } catch (const FileError& error) {
-        Log::error("[LuaPluginAPI] ", complaint, error);
-        return {};
-    }
+    const auto [path] = arguments.all<QString>("Invalid arguments");
+    return logged(complaint, [&] { return question(path); });
 }
 
 LuaResult read(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return Value();
-    std::optional<QString> text;
-    changeFiles("Failed to read file " + *path + ": ", [&] { text = TextFile::read(*path); });
+    const auto [path] = arguments.all<QString>("Invalid arguments");
+    const auto text
+        = logged("Failed to read file " + path + ": ", [&] { return TextFile::read(path); });
     Log::debug("[LuaPluginAPI] File read");
     // Lua would get only what stands before a null character, and could write that back.
     if (text && !text->contains(QChar::Null))

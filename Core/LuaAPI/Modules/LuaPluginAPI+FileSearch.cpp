@@ -38,6 +38,12 @@ bool leavesFolder(const QByteArray& path, const QByteArray& pattern)
     return false;
 }
 
+/// Without a folder the list is empty; why, stands beside it.
+LuaResult nothingFound(const FileError& error)
+{
+    return LuaResult::failure(error.text(), LuaErrorCode::OperationFailed, Value::List());
+}
+
 /// Paths that begin with the folder as it is given, sorted by their bytes.
 QList<QByteArray> matchesOf(const QByteArray& word, const QByteArray& folder)
 {
@@ -61,26 +67,26 @@ QList<QByteArray> matchesOf(const QByteArray& word, const QByteArray& folder)
 
 LuaResult globFiles(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto folder = arguments.text(0);
-    const auto pattern = arguments.text(1);
-    if (!folder || !pattern)
-        return Value();
+    const auto [folder, pattern] = arguments.all<QString, QString>("Invalid arguments");
     static const QRegularExpression dangerous(R"([;|&$`"'\\(){}!<>~#\n\r])");
-    if (pattern->contains(dangerous)) {
+    if (pattern.contains(dangerous)) {
         Log::error("[LuaPluginAPI+File] globFiles: pattern contains dangerous characters, "
                    "rejected: ",
-            *pattern);
-        return Value();
+            pattern);
+        return LuaResult::failure("The pattern has characters that aren't allowed: " + pattern);
     }
     QStringList paths;
-    if (!Files::isFolder(*folder))
-        return paths;
+    try {
+        Files::requireFolder(folder);
+    } catch (const FileError& error) {
+        return nothingFound(error);
+    }
     static const QRegularExpression blanks("[ \\t]+");
     static const QRegularExpression extraSlashes("^/+|(?<=/)/+");
-    for (auto word : pattern->split(blanks, Qt::SkipEmptyParts)) {
+    for (auto word : pattern.split(blanks, Qt::SkipEmptyParts)) {
         if (word.remove(extraSlashes).isEmpty())
             continue;
-        for (const auto& path : matchesOf(word.toUtf8(), pathBytes(*folder)))
+        for (const auto& path : matchesOf(word.toUtf8(), pathBytes(folder)))
             paths.append(pathText(path));
     }
     return paths;
@@ -88,9 +94,7 @@ LuaResult globFiles(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult findFiles(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto folder = arguments.text(0);
-    if (!folder)
-        return Value();
+    const auto [folder] = arguments.all<QString>("Invalid arguments");
     const auto options = arguments.options(1);
     const auto name = options.text("name");
     const auto pattern = name ? std::optional<NamePattern>(*name) : std::nullopt;
@@ -106,7 +110,7 @@ LuaResult findFiles(LuaPluginAPI&, const LuaArguments& arguments)
             && (!pattern || pattern->matches(item.name));
     };
     try {
-        visitVisibleItems(*folder, [&](const VisibleItem& item) {
+        visitVisibleItems(folder, [&](const VisibleItem& item) {
             if (isWanted(item)) {
                 paths.append(item.path);
                 if (paths.size() >= limit)
@@ -114,10 +118,10 @@ LuaResult findFiles(LuaPluginAPI&, const LuaArguments& arguments)
             }
             return item.depth == maxDepth ? VisitNext::Beside : VisitNext::Inside;
         });
-    } catch (const FileError&) {
-        Log::error("[LuaPluginAPI] Failed to enumerate directory: ", *folder);
-        return paths;
+    } catch (const FileError& error) {
+        Log::error("[LuaPluginAPI] Failed to enumerate directory: ", folder);
+        return nothingFound(error);
     }
-    Log::debug("[LuaPluginAPI] File find: ", paths.size(), " results in ", *folder);
+    Log::debug("[LuaPluginAPI] File find: ", paths.size(), " results in ", folder);
     return paths;
 }

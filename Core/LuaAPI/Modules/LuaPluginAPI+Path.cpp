@@ -137,8 +137,7 @@ const LuaAPIModule& pathModule()
                 } },
             { .name = "caches", .handler = folder(StandardFolder::Caches) },
             { .name = "library", .handler = [](LuaPluginAPI&, const LuaArguments&) -> LuaResult {
-                 // This desktop has no such folder.
-                 return Value();
+                 return LuaResult::failure("This desktop has no such folder");
              } },
             { .name = "movies", .handler = folder(StandardFolder::Videos) },
             { .name = "music", .handler = folder(StandardFolder::Music) },

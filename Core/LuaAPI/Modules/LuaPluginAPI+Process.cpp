@@ -67,7 +67,7 @@ LuaResult info(LuaPluginAPI&, const LuaArguments& arguments)
     const auto application
         = process ? DesktopApplications::shared().withProcess(*process) : std::nullopt;
     if (!application)
-        return nullptr;
+        return LuaResult::failure("Process not found");
     auto table = describe(*application);
     table.insert("launchDate", secondsSince1970(application->launchDate));
     table.insert("isTerminated", false);
@@ -92,13 +92,11 @@ LuaResult current(LuaPluginAPI&, const LuaArguments&)
 
 LuaResult find(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto name = arguments.text(0);
-    if (!name)
-        return nullptr;
+    const auto [name] = arguments.all<QString>("Missing name argument");
     Value::List found;
     for (const auto& application : running()) {
-        if (!application.name.contains(*name, Qt::CaseInsensitive)
-            && !application.identifier.contains(*name, Qt::CaseInsensitive))
+        if (!application.name.contains(name, Qt::CaseInsensitive)
+            && !application.identifier.contains(name, Qt::CaseInsensitive))
             continue;
         auto table
             = Value::dictionary({ { "pid", application.process }, { "name", application.name } });
@@ -110,12 +108,10 @@ LuaResult find(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult findByPath(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto path = arguments.text(0);
-    if (!path)
-        return nullptr;
+    const auto [path] = arguments.all<QString>("Missing path argument");
     Value::List found;
     for (const auto& application : running()) {
-        if (!application.path.contains(*path) && !application.executable.contains(*path))
+        if (!application.path.contains(path) && !application.executable.contains(path))
             continue;
         found.append(Value::dictionary({
             { "pid", application.process },

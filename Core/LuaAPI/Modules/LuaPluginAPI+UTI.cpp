@@ -57,9 +57,10 @@ LuaResult forFile(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult description(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto type = UniformType::withIdentifier(arguments.text(0).value_or(QString()));
-    const auto text = type ? type->description() : QString();
-    return text.isEmpty() ? Value() : Value(text);
+    const auto [identifier] = arguments.all<QString>("Missing UTI argument");
+    const auto type = UniformType::withIdentifier(identifier);
+    return found(
+        type ? type->description() : QString(), "No description found for UTI: " + identifier);
 }
 
 }

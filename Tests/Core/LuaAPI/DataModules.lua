@@ -87,6 +87,15 @@ return { select(2, d.parse("2024-02-30", "yyyy-MM-dd")).message, (d.parse("2024-
     d.isToday(0 / 0), app.json.stringify(d.parse("15:30", "HH:mm") - d.parse("2000-01-01 00:00:00")) }
 --> {"1":"Failed to parse date '2024-02-30' with pattern 'yyyy-MM-dd'","6":false,"7":"55800"}
 
+---- dates out of reach
+local d, result = app.date, {}
+for _, answer in ipairs { { d.year(1 / 0) }, { d.iso(1e13) }, { d.add(0, 1, "fortnight") }, { d.startOf(0, "days") },
+    { d.endOf(1e300, "day") } } do
+    result[#result + 1] = tostring(answer[1]) .. " " .. answer[2].message
+end
+return result
+--> ["nil The time is too far away","nil The time is too far away","nil Unknown unit: fortnight","nil Unknown unit: days","nil The time is too far away"]
+
 ---- counting with dates
 local d = app.date
 local january = d.parse("2024-01-31 08:00:00")

@@ -66,7 +66,7 @@ private Q_SLOTS:
             "path.home path.temp path.desktop path.documents path.downloads path.applications "
             "path.caches path.movies path.music path.pictures i18n.locale");
         row("table", "url.decodeQuery settings.getAll i18n.locales");
-        row("nil", "path.library");
+        row("nil: This desktop has no such folder", "path.library");
         row("nil: Missing dateString argument", "date.parse");
         row("nil: Missing timestamp, value or unit argument", "date.add");
         row("nil: Missing timestamp1 or timestamp2 argument", "date.diff");

@@ -50,7 +50,7 @@ end
 ---- files without arguments
 return without("file", [[read write append copy move delete mkdir size creationDate modificationDate permissions
     attributes chmod list glob find link readlink]])
---> ["nil","false Invalid arguments","false Invalid arguments","false Invalid arguments","false Invalid arguments","false Invalid arguments","false Invalid arguments","nil","nil","nil","nil","nil","false Invalid arguments","nil","nil","nil","false Invalid arguments","nil"]
+--> ["nil Invalid arguments","false Invalid arguments","false Invalid arguments","false Invalid arguments","false Invalid arguments","false Invalid arguments","false Invalid arguments","nil Invalid arguments","nil Invalid arguments","nil Invalid arguments","nil Invalid arguments","nil Invalid arguments","false Invalid arguments","nil Invalid arguments","nil Invalid arguments","nil Invalid arguments","false Invalid arguments","nil Invalid arguments"]
 
 ---- the desktop and the trash without arguments
 return { without("finder", "open openWith select reveal"), without("trash", "moveToTrash") }
@@ -64,7 +64,7 @@ return { without("pdf", "info getText merge split extractPages toImages"), witho
 ---- archives and types without arguments
 return { without("archive", "extract compress list"),
     without("uti", "fromExtension fromMimeType toExtension toMimeType conforms forFile description") }
---> [["false Missing archivePath or destPath argument","false Missing sourcePath or archivePath argument","nil Missing archivePath argument"],["nil Missing extension argument","nil Missing MIME type argument","nil Missing UTI argument","nil Missing UTI argument","false","nil Missing path argument","nil"]]
+--> [["false Missing archivePath or destPath argument","false Missing sourcePath or archivePath argument","nil Missing archivePath argument"],["nil Missing extension argument","nil Missing MIME type argument","nil Missing UTI argument","nil Missing UTI argument","false","nil Missing path argument","nil Missing UTI argument"]]
 
 ---- what is written comes back
 local f, path = app.file, folder .. "a.txt"
@@ -76,6 +76,18 @@ f.write(folder .. "empty", "")
 return { f.read(path) == text .. "12", f.read(folder .. "empty"), f.size(path), f.write(folder .. "none/a", "x"),
     f.list(folder .. "none") == nil }
 --> [true,"",15,false,true]
+
+---- why there is no answer
+local f, none, result = app.file, folder .. "none", {}
+local function why(first, failure)
+    result[#result + 1] = tostring(first and #first) .. (failure and #failure.message > 0 and " why" or "")
+end
+for _, name in ipairs { "size", "creationDate", "attributes", "list", "readlink", "find" } do why(f[name](none)) end
+why(f.glob(none, "*"))
+why(f.glob(folder, "$x"))
+why(f.readlink(folder))
+return result
+--> ["nil why","nil why","nil why","nil why","nil why","0 why","0 why","nil why","nil why"]
 
 ---- what is no text
 local f = app.file
