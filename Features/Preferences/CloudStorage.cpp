@@ -18,6 +18,7 @@
 #include "Features/Preferences/ConfigurationReplacement.h"
 #include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/Files/CloudFolder.h"
+#include "Platform/Base/Files/FileLock.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/ItemExchange.h"
 #include "Platform/Base/Localized.h"
@@ -77,28 +78,29 @@ void finishExchange(const QString& folder)
     }
 }
 
-/// The old backup stays whole until the new one is there, whatever happens. The check of the old
-/// one throws when it has to stay.
-void putInPlace(const QString& newBackup, const QString& folder,
-    const std::function<void(const QString& oldBackup)>& check)
+/// The old backup stays whole until the new one is there, whatever happens.
+void putInPlace(const QString& newBackup, const QString& folder)
 {
     const auto aside = exchangeFolder(folder);
-    const auto documents = folder + "/Documents";
     Files::move(newBackup, aside);
     try {
-        exchangeItems(aside, documents);
-        // Only now can no other computer change it any more.
-        try {
-            check(aside);
-        } catch (const CloudStorageError&) {
-            exchangeItems(aside, documents);
-            throw;
-        }
-    } catch (const AppError&) {
+        exchangeItems(aside, folder + "/Documents");
+    } catch (const FileError&) {
         PluginFolder::discard(aside);
         throw;
     }
     finishExchange(folder);
+}
+
+/// Keeps the other computers from exchanging the backup, unless the share knows no locks.
+std::optional<FileLock> takeTurn(const QString& folder)
+{
+    try {
+        return FileLock(folder + "/.lock");
+    } catch (const FileError& error) {
+        Log::warning("[CloudStorage] Working without a lock: ", error);
+        return std::nullopt;
+    }
 }
 
 /// The part of the cloud folder that belongs to this program.
@@ -292,14 +294,10 @@ bool CloudStorage::isOwn(const BackupContents& backup) const
 
 std::optional<CloudStorage::OthersBackup> CloudStorage::othersBackup() const
 {
-    return othersBackup(containerIn(CloudFolder::shared().path()) + "/Documents");
-}
-
-std::optional<CloudStorage::OthersBackup> CloudStorage::othersBackup(const QString& folder) const
-{
-    if (!Files::exists(folder))
+    const auto documents = containerIn(CloudFolder::shared().path()) + "/Documents";
+    if (!Files::exists(documents))
         return std::nullopt;
-    const BackupContents backup(folder);
+    const BackupContents backup(documents);
     if (backup.isEmpty() || isOwn(backup))
         return std::nullopt;
     const bool hasChanged
@@ -332,10 +330,9 @@ void CloudStorage::remember(const QString& identity, const QString& computer)
     UserDefaults::standard().setValue(obstacleKey, {});
 }
 
-void CloudStorage::refuseOthersBackup(
-    const QString& folder, const std::optional<OthersBackup>& replaceable) const
+void CloudStorage::refuseOthersBackup(const std::optional<OthersBackup>& replaceable) const
 {
-    const auto others = othersBackup(folder);
+    const auto others = othersBackup();
     if (others && (!replaceable || replaceable->identity != others->identity))
         throw CloudStorageError(CloudStorageError::OthersBackup, others->text);
 }
@@ -445,7 +442,7 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
     const CloudTransfer& transfer, const std::optional<OthersBackup>& replaceable)
 {
     const auto documents = folder + "/Documents";
-    refuseOthersBackup(documents, replaceable);
+    refuseOthersBackup(replaceable);
     auto last = LastBackup::stored();
     if (last.identities.isEmpty() && !replaceable)
         last.identities.append(BackupContents(documents).identity());
@@ -482,8 +479,12 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
     const auto identity = BackupContents::identityOf(Files::contents(snapshot));
     last.identities.append(identity);
     last.store();
-    putInPlace(incoming.path, folder,
-        [&](const QString& oldBackup) { refuseOthersBackup(oldBackup, replaceable); });
+    {
+        const auto turn = takeTurn(folder);
+        // Another one may have arrived meanwhile.
+        refuseOthersBackup(replaceable);
+        putInPlace(incoming.path, folder);
+    }
     remember(identity, record.computer);
     if (Preferences::hasNoBackup.value())
         Preferences::hasNoBackup.setValue(false);

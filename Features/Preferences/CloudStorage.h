@@ -70,9 +70,7 @@ private:
         const CloudTransfer& transfer, const std::optional<OthersBackup>& replaceable);
     bool isOwn(const BackupContents& backup) const;
     void remember(const QString& identity, const QString& computer);
-    std::optional<OthersBackup> othersBackup(const QString& folder) const;
-    void refuseOthersBackup(
-        const QString& folder, const std::optional<OthersBackup>& replaceable) const;
+    void refuseOthersBackup(const std::optional<OthersBackup>& replaceable) const;
     void waitForUser(const QString& obstacle);
 
     const CloudTransfer::Times m_times;

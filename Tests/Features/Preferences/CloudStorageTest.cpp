@@ -97,7 +97,9 @@ int renameat2(int fromFolder, const char* from, int toFolder, const char* to, un
 int rename(const char* from, const char* to) { return renameat2(AT_FDCWD, from, AT_FDCWD, to, 0); }
 int mkdir(const char* path, mode_t mode)
 {
-    return disk.failsNow() ? -1 : int(syscall(SYS_mkdirat, AT_FDCWD, path, mode));
+    // The disk has nothing to do for one that is there.
+    const bool isNew = access(path, F_OK) != 0;
+    return isNew && disk.failsNow() ? -1 : int(syscall(SYS_mkdirat, AT_FDCWD, path, mode));
 }
 int unlinkat(int folder, const char* path, int flags)
 {
@@ -231,7 +233,7 @@ return Tool
         QCOMPARE(m_progress.last(), "正在上传 Tevolta.db（1/1）");
         QCOMPARE(Files::list(documents()),
             QStringList({ "PluginData", "Plugins", "Resources", "Tevolta.db", "other" }));
-        QCOMPARE(Files::list(documents() + "/.."), QStringList("Documents"));
+        QCOMPARE(Files::list(documents() + "/.."), QStringList({ ".lock", "Documents" }));
 
         mark("new");
         QStringList heard;
@@ -285,7 +287,7 @@ return Tool
             QCOMPARE(backup(), "");
             QCOMPARE(restore(), "");
         }
-        QCOMPARE(Files::list(documents() + "/.."), QStringList("Documents"));
+        QCOMPARE(Files::list(documents() + "/.."), QStringList({ ".lock", "Documents" }));
         QVERIFY(!Files::isTaken(AppPaths::container() + "/Restore"));
         const auto temporary = Files::list(AppPaths::tmpDirectory());
         QVERIFY2(temporary.size() <= 1, qPrintable(temporary.join(' ')));
@@ -401,7 +403,7 @@ return Tool
                 QCOMPARE(backUp("old"), "");
         }
         QVERIFY2(call > 10, qPrintable(QString::number(call)));
-        QCOMPARE(Files::list(documents() + "/.."), QStringList("Documents"));
+        QCOMPARE(Files::list(documents() + "/.."), QStringList({ ".lock", "Documents" }));
         disk.canExchange = true;
         Files::remove(documents());
     }

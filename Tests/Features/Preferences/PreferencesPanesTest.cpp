@@ -61,6 +61,15 @@ std::unique_ptr<PreferencesPane> paneWith(const QString& title)
 
 void restored() { NotificationCenter::shared().post(Notifications::settingDidRestore); }
 
+class ReadOnlyFolder : public CloudFolder {
+public:
+    // Root may write anywhere.
+    bool canWrite() const override { return false; }
+
+private:
+    Substitute<CloudFolder> m_substitute { *this };
+};
+
 }
 
 class PreferencesPanesTest : public QObject {
@@ -224,6 +233,13 @@ private Q_SLOTS:
         panels.chooseNext({ cloud });
         QVERIFY(press(*pane.view(), "选择文件夹..."));
         QTRY_VERIFY(shows(pane, "云端文件夹已连接"));
+        {
+            ReadOnlyFolder readOnly;
+            readOnly.look();
+            QTRY_VERIFY(readOnly.isAvailable().value());
+            PreferencesDataViewController other;
+            QVERIFY(shows(other, "云端文件夹不可写入，请检查它的权限"));
+        }
 
         pane.view()->show();
         m_alerts.answerNext("确定");
