@@ -146,6 +146,18 @@ local function actualTable(owner)
     return handle and handle.__index or found
 end
 
+-- Classes and drawings that are named have to be there.
+local function compareNames(text, fault)
+    for name in text:gmatch("app%.[%w.]*%.?%u%w+") do
+        local module = name:match("^app%.(.+)%.%u%w+$")
+        local described = module and reference(module)
+        if described and not described:find("---@class " .. name .. "%f[^%w.]") then fault("no class ", name) end
+    end
+    for name in text:gmatch('"sf:([%w.]+)"') do
+        if not contents(sources .. "/Resources/Symbols/" .. name .. ".svg") then fault("no drawing ", name) end
+    end
+end
+
 local function compareFunctions(text, fault)
     local described = {}
     for _, definition in ipairs(definitions(text)) do
@@ -208,6 +220,7 @@ function faults(module)
     local function fault(...) found[#found + 1] = table.concat({ ... }) end
     local chunk, problem = loadstring(text, "@" .. module .. ".lua")
     if not chunk then return { problem } end
+    compareNames(text, fault)
     compareFunctions(text, fault)
     if modules[module] then compareOptions(module, text, fault) end
     for example in text:gmatch("%-%-%-```lua\n(.-)%-%-%-```") do

@@ -25,7 +25,6 @@ private Q_SLOTS:
             "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 10 10]>> endobj\ntrailer <</Root 1 0 "
             "R>>\n");
         const auto sources = qEnvironmentVariable("TEVOLTA_SOURCES");
-        Files::replaceContents(folder + "/main.lua", "return Plugin:extend()");
         m_sandbox.onQueue([&] {
             auto& engine = m_sandbox.api().engine();
             PluginBootstrap { .id = "org.example.sandbox",
@@ -34,7 +33,7 @@ private Q_SLOTS:
                 .author = {},
                 .description = {},
                 .folder = folder,
-                .mainScript = folder + "/main.lua" }
+                .mainScript = sources + "/Docs/template/main.lua" }
                 .run(engine);
             engine.setGlobal("sources", sources);
             engine.setGlobal("folder", folder);

@@ -6,6 +6,7 @@
 #include "Core/PluginHost/PluginPackage.h"
 #include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/PluginLocalization.h"
+#include "Core/Plugins/PluginMetadata.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Processes/EndProcess.h"
@@ -21,9 +22,31 @@
 #include <QApplication>
 #include <QCommandLineParser>
 #include <QDir>
+#include <QRegularExpression>
 #include <QTemporaryDir>
 
 namespace {
+
+/// Begins a plugin with the template, an id of its own and the way to its definitions for editors.
+int create(const QString& folder)
+{
+    const auto documents = qEnvironmentVariable("TEVOLTA_SOURCES") + "/Docs";
+    Files::copy(documents + "/template", folder);
+    const auto name = QFileInfo(folder).fileName();
+    auto idPart = name.toLower();
+    idPart.remove(QRegularExpression("[^a-z0-9]"));
+    auto manifest = Files::contents(folder + "/plugin.json");
+    manifest.replace(
+        "com.example.count", "com.example." + (idPart.isEmpty() ? "plugin" : idPart).toUtf8());
+    manifest.replace("\"Count\"", Json::text(name).toUtf8());
+    Files::replaceContents(folder + "/plugin.json", manifest);
+    const auto settings = Value::dictionary({ { "runtime.version", "LuaJIT" },
+        { "workspace.library", QStringList { documents + "/api" } } });
+    Files::createFile(
+        folder + "/.luarc.json", Json::text(settings, Json::Layout::Indented).toUtf8() + '\n');
+    puts(qUtf8Printable(PluginMetadata::loadFromDirectory(folder).id));
+    return 0;
+}
 
 int sign(const QString& folder, const QString& keyFile)
 {
@@ -130,6 +153,8 @@ int runCommand(int argumentCount, char** arguments)
 
     QCommandLineParser parser;
     parser.addPositionalArgument(
+        "new FOLDER", "Begins a plugin and prints its id.", "new FOLDER |");
+    parser.addPositionalArgument(
         "sign FOLDER", "Writes plugin.sig and checks it.", "sign FOLDER |");
     parser.addPositionalArgument("add PATH", "Installs or updates a plugin.", "add PATH |");
     parser.addPositionalArgument("remove ID", "Uninstalls a plugin.", "remove ID |");
@@ -145,6 +170,8 @@ int runCommand(int argumentCount, char** arguments)
     // It tells why a plugin doesn't load.
     LogManager::shared().setup();
     try {
+        if (words.size() == 2 && words[0] == "new")
+            return create(QDir::cleanPath(QDir::current().absoluteFilePath(words[1])));
         if (words.size() == 2 && words[0] == "sign")
             return sign(QDir::current().absoluteFilePath(words[1]), parser.value(key));
         if (words.size() == 2 && words[0] == "add")
@@ -162,5 +189,5 @@ int runCommand(int argumentCount, char** arguments)
 
 }
 
-/// Signs, installs, runs and removes plugins, for trying them out.
+/// Begins, signs, installs, runs and removes plugins, for trying them out.
 int main(int argumentCount, char** arguments) { endProcess(runCommand(argumentCount, arguments)); }
