@@ -8,7 +8,6 @@
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
-#include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <csignal>
@@ -22,7 +21,6 @@
 #include <QProcess>
 #include <QPushButton>
 #include <QRadioButton>
-#include <QRegularExpression>
 #include <QTimer>
 #include <QVBoxLayout>
 #include <thread>
@@ -233,71 +231,6 @@ private Q_SLOTS:
         QFETCH(QString, code);
         auto result = m_sandbox.result(code);
         QTEST(result.replace(m_sandbox.api().pluginId(), "PLUGIN"), "result");
-    }
-
-    void examplesForAuthors_data()
-    {
-        QTest::addColumn<QString>("permission");
-        QTest::addColumn<QString>("code");
-
-        static const QRegularExpression row(
-            "^\\| `([\\w.]+)` \\| [^|]+ \\| ([*`\\w]*) ?\\| `(app.+)` \\|$",
-            QRegularExpression::MultilineOption);
-        const auto page = QString::fromUtf8(
-            Files::contents(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Docs/plugins.md"));
-        for (auto rows = row.globalMatch(page); rows.hasNext();) {
-            const auto match = rows.next();
-            QTest::addRow("%s %s", qPrintable(match.captured(1)), qPrintable(match.captured(2)))
-                << match.captured(2) << match.captured(3);
-        }
-    }
-
-    /// What Docs/plugins.md shows of each module, in a plugin with the permission that it names.
-    void examplesForAuthors()
-    {
-        static const QMap<QString, QString> reasons {
-            { "app.applescript", "No osascript is installed" },
-            { "app.audio", "Needs loudspeakers" },
-            { "app.bluetooth", "Needs a device" },
-            { "app.chooser", "Waits for a person" },
-            { "app.dialog", "Waits for a person" },
-            { "app.http", "Needs the internet" },
-            { "app.keychain", "Needs a person's keyring" },
-            { "app.location", "Needs a location service" },
-            { "app.shortcuts", "No shortcuts command is installed" },
-            { "app.wakelock", "Needs the login service" },
-            { "app.websocket", "Needs the internet" },
-            { "app.webview", "Needs the web engine" },
-        };
-        QFETCH(QString, permission);
-        QFETCH(QString, code);
-        if (const auto reason = reasons.value(code.section('.', 0, 1)); !reason.isEmpty())
-            QSKIP(qPrintable(reason));
-        const RecordingWorkspace workspace;
-        const RecordingNotifications notifications;
-        QWidget window;
-        window.setWindowTitle("Thunar");
-        if (code.startsWith("app.window")) {
-            // The one of the row before has gone.
-            QTRY_COMPARE(m_sandbox.result("return app.window.focused()"), "null");
-            window.show();
-            QTRY_COMPARE(
-                m_sandbox.result("return (app.window.focused() or {}).title"), "\"Thunar\"");
-        }
-
-        const auto folder = m_container.path("examples");
-        Files::makeFolder(folder);
-        Files::replaceContents(folder + "/a.txt", "text");
-        Files::replaceContents(folder + "/a.pdf",
-            "%PDF-1.4\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n"
-            "2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
-            "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 10 10]>> endobj\ntrailer <</Root 1 0 "
-            "R>>\n");
-        PluginSandbox plugin(permission.remove('*').remove('`').split(' ', Qt::SkipEmptyParts));
-        plugin.run("folder = '" + folder
-            + "' text = folder .. '/a.txt' document = folder .. '/a.pdf' photo = '"
-            + qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Support/portrait.jpg'");
-        QCOMPARE(plugin.result("return (select(2, " + code + ") or {}).message"), "null");
     }
 
     void sentInput_data()

@@ -183,7 +183,8 @@ private Q_SLOTS:
 
         QStringList rows;
         static const QRegularExpression row(
-            "^\\| `(.+)` \\| .+ \\| ?(.*) \\| `app\\..+$", QRegularExpression::MultilineOption);
+            "^\\| \\[`(.+)`\\]\\(api/\\1\\.lua\\) \\| .+ \\| ?([^ ]*) ?\\|$",
+            QRegularExpression::MultilineOption);
         const auto page = QString::fromUtf8(
             Files::contents(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Docs/plugins.md"));
         for (auto found = row.globalMatch(page); found.hasNext();) {
