@@ -2,7 +2,9 @@
 
 #include "Core/Data/ShellEnvironment.h"
 #include "Core/Logging/PluginLogger.h"
+#include "Core/Lua/LuaArguments.h"
 #include "Core/LuaAPI/CoroutineRequests.h"
+#include "Core/LuaAPI/ShellAnswer.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
@@ -24,17 +26,16 @@ void sleep(LuaPluginAPI& api, const Value& parameters, const CoroutineCompletion
         std::chrono::milliseconds(time), [completion] { completion(LuaResult::nothing()); });
 }
 
-/// Runs as the user and in the user's environment, whatever the plugin's menu action may do.
+/// Runs as the user, whatever the plugin's menu action may do.
 void executeShell(LuaPluginAPI&, const Value& parameters, const CoroutineCompletion& completion)
 {
     const auto command = parameters["command"].text().value_or(QString());
-    GlobalQueue::post([command, completion] {
+    const auto variables = LuaOptions(parameters, {}).textTable("env");
+    GlobalQueue::post([command, variables, completion] {
         constexpr double timeout = 3600;
-        const auto result = runProcessSync(
-            "/bin/bash", { "-c", command }, {}, ShellEnvironment::buildEnvironment(), timeout);
-        completion(Value::dictionary(
-            { { "code", result.exitCode }, { "stdout", result.stdout.value_or(QString()) },
-                { "stderr", result.stderr.value_or(QString()) } }));
+        const auto result = runProcessSync("/bin/bash", { "-c", command }, {},
+            ShellEnvironment::buildEnvironment(variables), timeout);
+        completion(shellAnswer(result.exitCode, result.stdout, result.stderr));
     });
 }
 

@@ -25,8 +25,8 @@ void send(const Value& parameters, const CoroutineCompletion& completion,
     if (!request)
         return completion(failurePair({}, request.errorText()));
     HttpClient::send(request.value(), [completion](const Outcome<HttpResponse>& outcome) {
-        completion(outcome ? LuaResult(PluginHttp::responseTable(outcome.value()))
-                           : failurePair({}, outcome.errorText()));
+        completion(
+            outcome ? PluginHttp::answerOf(outcome.value()) : failurePair({}, outcome.errorText()));
     });
 }
 
@@ -56,9 +56,12 @@ void httpDownloadNonBlocking(const Value& parameters, const CoroutineCompletion&
     if (!HttpRequest::isValidAddress(address(parameters)))
         return completion(failurePair(false, "Invalid URL"));
     const auto path = parameters["savePath"].text().value_or(QString());
-    const auto request
-        = PluginHttp::downloadRequest(address(parameters), path, parameters["headers"]);
-    HttpClient::send(request, [completion](const Outcome<HttpResponse>& outcome) {
+    const auto request = Outcome<HttpRequest>::of([&] {
+        return PluginHttp::downloadRequest(address(parameters), path, parameters["headers"]);
+    });
+    if (!request)
+        return completion(failurePair(false, request.errorText()));
+    HttpClient::send(request.value(), [completion](const Outcome<HttpResponse>& outcome) {
         if (outcome)
             return completion(true);
         const bool isTransfer = errorAs<HttpError>(outcome.error()).has_value();

@@ -56,7 +56,7 @@ std::optional<QString> LuaPluginAPI::checkPluginConsent(const QString& permissio
 
 LuaResult LuaPluginAPI::checkedHTTPResult(const LuaResult& answer)
 {
-    if (answer.isFailure() || answer.results().isEmpty())
+    if (answer.results().isEmpty())
         return answer;
     const auto& response = answer.results().first();
     if (!response.dictionary())

@@ -30,7 +30,7 @@ QByteArray formBody(const QByteArray& boundary, const LuaOptions& options, const
     const QByteArray& contents)
 {
     QByteArray body;
-    const auto fields = options.textTable("fields").value_or(QMap<QString, QString>());
+    const auto fields = PluginHttp::textsByName(options.value("fields"), "fields");
     for (auto field = fields.begin(); field != fields.end(); ++field) {
         body += "--" + boundary + "\r\nContent-Disposition: form-data; name=" + quoted(field.key())
             + "\r\n\r\n" + field.value().toUtf8() + "\r\n";
@@ -51,17 +51,18 @@ void setBody(HttpRequest& request, const Value& body, ContentType contentType)
 {
     if (const auto text = body.text()) {
         request.body = text->toUtf8();
-    } else if (LuaOptions(body, {})) {
+    } else if (body.dictionary() || body.list()) {
         request.body = Json::text(withTextKeys(body)).toUtf8();
         if (contentType == ContentType::Replaced || !request.headers.value("Content-Type"))
             request.headers.set("Content-Type", "application/json");
+    } else if (!body.isNull()) {
+        throw AppError("PluginHttp", 1, "The body must be a string or a table");
     }
 }
 
 void setHeaders(HttpRequest& request, const Value& headers)
 {
-    const LuaArguments table({ headers });
-    const auto texts = table.textTable(0).value_or(QMap<QString, QString>());
+    const auto texts = PluginHttp::textsByName(headers, "headers");
     for (auto header = texts.begin(); header != texts.end(); ++header)
         request.headers.set(header.key(), header.value());
 }
@@ -91,7 +92,7 @@ LuaResult send(HttpRequest request, const QString& operation, const QString& tim
 {
     request.totalLimit = request.idleLimit;
     try {
-        return PluginHttp::responseTable(HttpClient::perform(request));
+        return PluginHttp::answerOf(HttpClient::perform(request));
     } catch (const HttpError& error) {
         if (error.reason == HttpError::TimedOut)
             LuaPluginAPI::logTimeout(request.idleLimit, operation);
@@ -101,11 +102,34 @@ LuaResult send(HttpRequest request, const QString& operation, const QString& tim
 
 }
 
-Value PluginHttp::responseTable(const HttpResponse& response)
+LuaResult PluginHttp::answerOf(const HttpResponse& response)
 {
-    const auto body = response.body.isValidUtf8() ? QString::fromUtf8(response.body) : QString();
-    return Value::dictionary({ { "status", response.status }, { "body", body },
+    const bool isText = response.body.isValidUtf8();
+    const auto body = isText ? QString::fromUtf8(response.body) : QString();
+    const auto table = Value::dictionary({ { "status", response.status }, { "body", body },
         { "headers", textTable(response.headers) } });
+    return isText ? LuaResult(table)
+                  : LuaResult::failure("The body isn't text in UTF-8. app.http.download saves it",
+                      LuaErrorCode::OperationFailed, table);
+}
+
+QMap<QString, QString> PluginHttp::textsByName(const Value& table, const QString& name)
+{
+    QMap<QString, QString> texts;
+    if (table.isNull() || table.boolean() == false)
+        return texts;
+    const auto entries = table.dictionary();
+    const auto refuse
+        = [&] { throw AppError("PluginHttp", 1, name + " must be a table of texts"); };
+    if (!entries)
+        refuse();
+    for (auto entry = entries->begin(); entry != entries->end(); ++entry) {
+        const auto& value = entry.value();
+        if (!entry.key().text() || !(value.text() || value.number() || value.boolean()))
+            refuse();
+        texts.insert(*entry.key().text(), textFormInWords(value));
+    }
+    return texts;
 }
 
 HttpRequest PluginHttp::getRequest(const QString& url, const Value& headers)

@@ -11,12 +11,15 @@ inline const QStringList requestOptions { "url", "method", "headers", "body", "t
 inline const QStringList uploadOptions { "file", "fieldName", "fileName", "mimeType", "fields",
     "method", "headers", "timeout" };
 
-/// A table with `status`, `body` and `headers`. A body that isn't UTF-8 reads as empty.
-Value responseTable(const HttpResponse& response);
+/// A table with `status`, `body` and `headers`. A body that isn't UTF-8 reads as empty, and a
+/// failure behind the table tells so.
+LuaResult answerOf(const HttpResponse& response);
+/// The headers and form fields of a request: texts by name, numbers as they are written. Nil and
+/// false are none. Throws for anything else, since a request without them would be another one.
+QMap<QString, QString> textsByName(const Value& table, const QString& name);
 
-// Requests as plugins describe them. A text is sent as it is, a table with text keys as JSON;
-// anything else is no body. Headers are a table of texts; any other counts as none. They throw when
-// JSON can't hold the table.
+// Requests as plugins describe them. A text is sent as it is, a table as JSON. They throw for any
+// other body, and when JSON can't hold the table.
 
 HttpRequest getRequest(const QString& url, const Value& headers);
 HttpRequest postRequest(const QString& url, const Value& body, const Value& headers);

@@ -92,8 +92,7 @@ LuaResult externalIP(LuaPluginAPI& api, const LuaArguments&)
 {
     if (api.isInCoroutine())
         return LuaResult::request("network.externalIP");
-    const auto answer = PluginHttp::get(NetworkAPIEndpoint::externalIP());
-    return answer.isFailure() ? answer : LuaPluginAPI::checkedHTTPResult(answer);
+    return LuaPluginAPI::checkedHTTPResult(PluginHttp::get(NetworkAPIEndpoint::externalIP()));
 }
 
 QString interfaceType(const NetworkPath::State& state)

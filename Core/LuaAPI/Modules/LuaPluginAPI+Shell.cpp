@@ -2,6 +2,7 @@
 #include "Core/IPC/XPCConnectionManager.h"
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/ShellAnswer.h"
 #include "Core/LuaAPI/TextForm.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Processes/ShellWord.h"
@@ -13,15 +14,9 @@ namespace {
 
 const auto bash = QStringLiteral("/bin/bash");
 
-Value resultTable(qint64 code, const QString& output, const QString& errors)
+LuaResult answerOf(const ProcessResult& result)
 {
-    return Value::dictionary({ { "code", code }, { "stdout", output }, { "stderr", errors } });
-}
-
-Value resultTable(const ProcessResult& result)
-{
-    return resultTable(
-        result.exitCode, result.stdout.value_or(QString()), result.stderr.value_or(QString()));
+    return shellAnswer(result.exitCode, result.stdout, result.stderr);
 }
 
 /// A command in the background. Whoever finishes it first, its end or `cancel`, sets the result.
@@ -33,13 +28,13 @@ public:
         const auto task = std::make_shared<ShellTask>();
         const auto process = runProcess(bash, { "-c", command }, {}, environment,
             /*echoOutput*/ true,
-            [task](const ProcessResult& result) { task->finish(resultTable(result)); });
+            [task](const ProcessResult& result) { task->finish(answerOf(result)); });
         std::scoped_lock lock(task->m_mutex);
         task->m_process = process;
         return task;
     }
 
-    std::optional<Value> result() const
+    std::optional<LuaResult> result() const
     {
         std::scoped_lock lock(m_mutex);
         return m_result;
@@ -47,12 +42,12 @@ public:
 
     void cancel()
     {
-        if (finish(resultTable(-1, QString(), "Cancelled")))
+        if (finish(shellAnswer(-1, {}, "Cancelled")))
             m_process->terminateGroup();
     }
 
 private:
-    bool finish(const Value& result)
+    bool finish(const LuaResult& result)
     {
         std::scoped_lock lock(m_mutex);
         if (m_result)
@@ -63,7 +58,7 @@ private:
 
     mutable std::mutex m_mutex;
     std::shared_ptr<Process> m_process;
-    std::optional<Value> m_result;
+    std::optional<LuaResult> m_result;
 };
 
 HandleRegistry<ShellTask>& shellTasks()
@@ -78,17 +73,23 @@ HandleRegistry<ShellTask>& shellTasks()
     return *registry;
 }
 
-ShellEnvironment::Variables environment(const LuaArguments& arguments)
+/// What the plugin adds to the usual environment. A command whose variables are missing would do
+/// something else: `rm -r "$FOLDER"/*`.
+ShellEnvironment::Variables ownVariables(const LuaArguments& arguments)
 {
-    ShellEnvironment::Variables extra;
-    const auto given
-        = arguments.options(1).options("env").asValue().dictionary().value_or(Value::Dictionary());
-    for (auto variable = given.begin(); variable != given.end(); ++variable) {
+    const auto options = arguments.options(1);
+    const auto given = options.options("env");
+    const auto& env = options.value("env");
+    if (!given && !env.isNull() && env.boolean() != false)
+        throw AppError("Shell", 1, "env must be a table of names and values");
+    ShellEnvironment::Variables variables;
+    const auto table = given.asValue().dictionary().value_or(Value::Dictionary());
+    for (auto variable = table.begin(); variable != table.end(); ++variable) {
         const auto& value = variable.value();
-        extra.insert(
+        variables.insert(
             *variable.key().text(), value.text() ? *value.text() : Json::text(withTextKeys(value)));
     }
-    return ShellEnvironment::buildEnvironment(extra);
+    return variables;
 }
 
 LuaResult executeAsUser(const QString& command, const ShellEnvironment::Variables& environment)
@@ -96,7 +97,7 @@ LuaResult executeAsUser(const QString& command, const ShellEnvironment::Variable
     const double limit = std::chrono::duration<double>(OperationTimeout::shellCommand).count();
     const auto result = runProcessSync(bash, { "-c", command }, {}, environment, limit);
     Log::debug("[Shell] Direct execution completed, exit: ", result.exitCode);
-    return resultTable(result);
+    return answerOf(result);
 }
 
 LuaResult executeAsRoot(const QString& command, const ShellEnvironment::Variables& environment)
@@ -120,8 +121,7 @@ LuaResult executeAsRoot(const QString& command, const ShellEnvironment::Variable
                 [answer](int code, const std::optional<QString>& output,
                     const std::optional<QString>& errors) {
                     Log::debug("[Shell] RootHelper execution completed, status: ", code);
-                    answer.give(
-                        resultTable(code, output.value_or(QString()), errors.value_or(QString())));
+                    answer.give(shellAnswer(code, output, errors));
                 });
         });
     return LuaPluginAPI::operationWait(
@@ -133,17 +133,21 @@ LuaResult execute(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto [command] = arguments.all<QString>("Missing command argument");
     Log::debug("[Shell] Executing shell command");
-    if (api.isInCoroutine())
-        return LuaResult::request("shell.execute", { { "command", command } });
-    return api.currentPrivilege() == "root" ? executeAsRoot(command, environment(arguments))
-                                            : executeAsUser(command, environment(arguments));
+    const auto variables = ownVariables(arguments);
+    if (api.isInCoroutine()) {
+        return LuaResult::request(
+            "shell.execute", { { "command", command }, { "env", textTable(variables) } });
+    }
+    const auto environment = ShellEnvironment::buildEnvironment(variables);
+    return api.currentPrivilege() == "root" ? executeAsRoot(command, environment)
+                                            : executeAsUser(command, environment);
 }
 
 LuaResult start(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto [command] = arguments.all<QString>("Missing command argument");
     return shellTasks().add({ api.number(), uniqueId(), api.queue() },
-        ShellTask::start(command, environment(arguments)));
+        ShellTask::start(command, ShellEnvironment::buildEnvironment(ownVariables(arguments))));
 }
 
 LuaResult quote(LuaPluginAPI&, const LuaArguments& arguments)
@@ -179,7 +183,7 @@ LuaResult result(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto result = task ? task->result() : std::nullopt;
     if (result)
         shellTasks().take(api.number(), id);
-    return result;
+    return result.value_or(nullptr);
 }
 
 void setup(LuaPluginAPI& api)

@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PluginCallback.h"
+#include "Core/LuaAPI/PluginHttp.h"
 #include "Core/LuaAPI/SocketBacklog.h"
 #include "Platform/Base/Values/Base64.h"
 #include "Platform/Base/Values/UniqueId.h"
@@ -79,7 +80,7 @@ LuaResult connect(LuaPluginAPI& api, const LuaArguments& arguments)
 
     const auto options = arguments.options(1);
     HttpHeaders headers;
-    const auto given = options.textTable("headers").value_or(QMap<QString, QString>());
+    const auto given = PluginHttp::textsByName(options.value("headers"), "headers");
     for (auto header = given.begin(); header != given.end(); ++header)
         headers.set(header.key(), header.value());
     const HandleAddress address { api.number(), uniqueId(), api.queue() };

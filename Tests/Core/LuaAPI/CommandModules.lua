@@ -72,6 +72,13 @@ return { c.ecdsaVerify("text", signature, read("ec-public.pem")), c.ecdsaVerify(
     (select(2, c.ecdsaSign("text", "no key")).message:sub(1, 19)) }
 --> [true,false,"ECDSA verify failed: no valid signature","Invalid Base64 signature","ECDSA sign failed: "]
 
+---- what a command writes and gets
+local s = app.shell
+local output, failure = s.execute("printf 'a\\377'; echo b >&2")
+return { output, failure.message:match("UTF%-8"), #s.execute("printf 'a\\0b'").stdout, (select(2, s.execute("true", { env = { "A=1" } })).message),
+    s.execute("echo $A$B", { env = { A = 1, B = "b" } }).stdout }
+--> [{"code":0,"stderr":"b\n","stdout":""},"UTF-8",3,"env must be a table of names and values","1b\n"]
+
 ---- databases
 local db = app.database.open(folder .. "a.db")
 db:execute("CREATE TABLE t (id INTEGER PRIMARY KEY, name TEXT NOT NULL DEFAULT 'x', v)")

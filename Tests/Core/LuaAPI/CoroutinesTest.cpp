@@ -80,6 +80,11 @@ private Q_SLOTS:
                                              << "[true,0]";
 
         // What the module's own functions will ask for.
+        QTest::newRow("shell command with variables")
+            << "app.thread.create(function() "
+               "answer = app.shell.execute('echo $A', {env = {A = 1}}).stdout end)"
+            << "return answer"
+            << R"("1\n")";
         QTest::newRow("shell command, other code runs meanwhile")
             << R"lua(
             function shell(command)
