@@ -91,13 +91,19 @@ void GlobalContextMenuService::giveBack(MenuTrigger trigger)
 GlobalContextMenuService::FinderContext GlobalContextMenuService::finderContext(
     const QStringList& copiedPaths, const QPoint& point)
 {
-    const auto desktop = standardFolder(StandardFolder::Desktop);
+    const auto desktop = QDir::cleanPath(standardFolder(StandardFolder::Desktop));
     const ClickedPlace place(point);
     const bool inWindow = place.isInFinderWindow();
-    const bool isDesktopItself = copiedPaths.size() == 1 && !inWindow
-        && QDir::cleanPath(copiedPaths.first()) == QDir::cleanPath(desktop);
-    if (isDesktopItself)
-        return { {}, desktop };
+    if (!inWindow && !copiedPaths.isEmpty()) {
+        // Icons of the home folder and of disks are places beside the desktop's own files.
+        auto files = copiedPaths;
+        files.removeIf([&](const QString& path) { return folderOf(path) != desktop; });
+        if (!files.isEmpty())
+            return { files, desktop };
+        if (copiedPaths.size() == 1)
+            return { {}, copiedPaths.first() };
+        return {};
+    }
     if (!copiedPaths.isEmpty())
         return { copiedPaths, folderOf(copiedPaths.first()) };
     if (!inWindow && place.isFinderFrontmost()) {

@@ -198,8 +198,14 @@ private Q_SLOTS:
         QTest::newRow("nothing on the desktop")
             << list << QByteArray() << desktopWindow << "位置：" + QFileInfo(desktop).fileName()
             << QStringList {};
-        QTest::newRow("on the desktop") << list << addresses({ one }) << desktopWindow
-                                        << "已选：one.txt" << QStringList { one };
+        const auto letter = file(QFileInfo(desktop).fileName() + "/letter");
+        QTest::newRow("on the desktop") << list << addresses({ letter }) << desktopWindow
+                                        << "已选：letter" << QStringList { letter };
+        QTest::newRow("a disk on the desktop")
+            << list << addresses({ "/" }) << desktopWindow << "位置：/" << QStringList {};
+        QTest::newRow("a disk among files of the desktop")
+            << list << addresses({ "/", letter }) << desktopWindow << "已选：letter"
+            << QStringList { letter };
         QTest::newRow("the desktop's folder in a window")
             << list << addresses({ desktop }) << folder << "已选：" + QFileInfo(desktop).fileName()
             << QStringList { desktop };
