@@ -1,5 +1,6 @@
 #include "Core/Actions/AdministratorRule.h"
 
+#include "Core/Actions/Consequence.h"
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/HelperCall.h"
 #include "Core/Actions/MenuActionError.h"
@@ -21,13 +22,16 @@ bool isCancellation(const std::exception_ptr& error)
     return actionError && actionError->reason == MenuActionError::Cancelled;
 }
 
-bool askRetryAsAdministrator(const QString& title)
+bool askRetryAsAdministrator(const MenuItem& item, const QStringList& refused)
 {
     const Alert question {
-        .message = localized("「%@」需要管理员权限", title),
-        .detail = localized("当前操作因权限不足失败，是否以管理员身份重试？"),
+        .message = localized("「%@」需要管理员权限", displayTitle(item)),
+        .detail = localized("当前操作因权限不足失败，是否以管理员身份重试？") + "\n\n"
+            + consequence(item, refused.size()) + "\n\n" + whichItems(refused),
         .style = Alert::Style::Warning,
         .buttons = { localized("以管理员身份重试"), localized("取消") },
+        // It may open while the user works on something else.
+        .warnsOfLoss = true,
     };
     return question.ask() == 0;
 }
@@ -78,7 +82,7 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
     const auto retried = Outcome<void>::of([&] {
         if (refused.isEmpty())
             return;
-        if (!askRetryAsAdministrator(displayTitle(item)))
+        if (!askRetryAsAdministrator(item, refused))
             throw MenuActionError(MenuActionError::Cancelled);
         asRoot(refused);
     });

@@ -1,5 +1,6 @@
 #include "Core/Actions/MenuActionExecutor.h"
 
+#include "Core/Actions/Consequence.h"
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/OutputView.h"
@@ -16,7 +17,6 @@
 #include "Core/UI/ApplicationShell.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -24,47 +24,9 @@
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 
-#include <QFileInfo>
-
 namespace {
 
 const auto defaultSound = QStringLiteral("Glass.aiff");
-
-/// The names of the first items, one on each line, and the folder they lie in.
-QString whichItems(const QStringList& items)
-{
-    constexpr int longestList = 5;
-    QStringList lines;
-    for (const auto& path : items.first(std::min<qsizetype>(items.size(), longestList)))
-        lines.append(QFileInfo(path).fileName().replace('\n', ' '));
-    if (items.size() > longestList)
-        lines.last() += localized("等 %d 项", items.size());
-    lines.append(localized("位置：%@", abbreviatingWithTilde(QFileInfo(items.first()).path())));
-    return lines.join('\n');
-}
-
-bool isPermanentDeletion(const MenuItem& item)
-{
-    return item.actionType == ActionType::builtin
-        && item.actionTarget == BuiltinOperation::deletePermanently;
-}
-
-/// What the action is going to do, for the question before it.
-QString consequence(const MenuItem& item, const QStringList& items)
-{
-    const auto count = items.size();
-    const auto folder
-        = item.targetPath.value_or(QString()).section('/', -1, -1, QString::SectionSkipEmpty);
-    if (item.actionType == ActionType::moveTo)
-        return localized("将移动 %d 个项目到「%@」，原位置的文件会被移走。", count, folder);
-    if (item.actionType == ActionType::copyTo)
-        return localized("将复制 %d 个项目到「%@」。", count, folder);
-    if (isPermanentDeletion(item)) {
-        const auto sentence = localized("将永久删除 %d 个项目，不经过废纸篓，无法恢复。", count);
-        return count > 0 ? sentence + "\n\n" + whichItems(items) : sentence;
-    }
-    return count > 0 ? localized("将对 %d 个选中项目执行此操作。", count) : QString();
-}
 
 bool isInLibrary(const MenuItem& item)
 {
@@ -88,7 +50,11 @@ void revealLog(const std::optional<QString>& logPath)
 void MenuActionExecutor::confirmExecution(const MenuItem& item,
     const std::optional<MenuContext>& context, std::function<void(bool isConfirmed)> completion)
 {
-    auto detail = consequence(item, context ? context->selectedItems : QStringList());
+    const auto items = context ? context->selectedItems : QStringList();
+    const bool losesItems = isPermanentDeletion(item);
+    auto detail = consequence(item, items.size());
+    if (losesItems && !items.isEmpty())
+        detail += "\n\n" + whichItems(items);
     if (item.execPrivilege == ExecPrivilege::root)
         detail += (detail.isEmpty() ? "" : "\n") + localized("（以管理员身份执行）");
     const Alert question {
@@ -96,7 +62,7 @@ void MenuActionExecutor::confirmExecution(const MenuItem& item,
         .detail = detail,
         .style = Alert::Style::Warning,
         .buttons = { localized("执行"), localized("取消") },
-        .warnsOfLoss = isPermanentDeletion(item),
+        .warnsOfLoss = losesItems,
     };
     question.ask(
         nullptr, [completion = std::move(completion)](int button) { completion(button == 0); });

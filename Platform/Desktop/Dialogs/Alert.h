@@ -27,8 +27,8 @@ struct Alert {
     /// The button that Escape and the close button press. Not given, it is "取消" or "Cancel", or
     /// the only one; without any of them they do nothing.
     std::optional<int> dismissingButton = {};
-    /// For what can't be undone: Return too presses the dismissing button, since it may have been
-    /// meant for another window.
+    /// For what can't be undone or gives more rights: Return too presses the dismissing button,
+    /// since it may have been meant for another window.
     bool warnsOfLoss = false;
 
     /// Shows it and returns at once. Only the owner is blocked meanwhile, and nothing without one;

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <QStringList>
+
+class MenuItem;
+
+// What an action is going to do, for the questions before it.
+
+bool isPermanentDeletion(const MenuItem& item);
+/// The sentence for this number of selected items. Empty when there is nothing to tell.
+QString consequence(const MenuItem& item, qsizetype count);
+/// The names of the first items, one on each line, and the folder they lie in.
+QString whichItems(const QStringList& items);
