@@ -28,6 +28,7 @@
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <QApplication>
 #include <QEventLoop>
@@ -66,10 +67,16 @@ void AppDelegate::activateRunningInstance()
 
 void AppDelegate::applicationDidFinishLaunching()
 {
+    if (!isBackgroundStart(m_arguments))
+        UserRequest::note();
     Analytics::start();
     followTerminationSignals([this] { terminate(); });
     DistributedNotificationCenter::shared()
-        .observe(Notifications::activateInstance, [this](const Notification&) { showMainWindow(); })
+        .observe(Notifications::activateInstance,
+            [this](const Notification&) {
+                UserRequest::note();
+                showMainWindow();
+            })
         .disposedBy(m_disposeBag);
     setupMainMenu();
     RestartOffer::follow().disposedBy(m_disposeBag);
@@ -211,6 +218,8 @@ void AppDelegate::handleMenuExecuteRequest(const Value& message)
         Log::error("[AppDelegate] Invalid menu execute request: missing itemId");
         return;
     }
+    const UserRequest::Clock::duration clicked(message["clicked"].integer().value_or(0));
+    UserRequest::note(UserRequest::Clock::time_point(clicked));
     auto currentDirectory = message["currentDirectory"].text();
     if (currentDirectory && currentDirectory->isEmpty())
         currentDirectory.reset();

@@ -6,6 +6,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <QDir>
 
@@ -43,6 +44,8 @@ void FinderSync::delegateToMainApp(qint64 itemId, const MenuContext& context)
             { "files", context.selectedItems },
             { "currentDirectory", context.currentDirectory.value_or(QString()) },
             { "isDirectoryShown", context.isDirectoryShown },
+            // The application may have to start first.
+            { "clicked", qint64(UserRequest::Clock::now().time_since_epoch().count()) },
         }),
         "menuExecute");
     if (!isPassed)

@@ -4,6 +4,7 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/Cbor.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 #include "Platform/Desktop/Windows/WebPanelMessage.h"
 #include "WebPanels/WebPage.h"
 #include "WebPanels/WebPanelWindow.h"
@@ -59,7 +60,12 @@ void WebPanelProgram::open(qint64 number, const Value& options)
         // The window is still closing.
         MainQueue::post([this, number] { close(number); });
     });
-    DesktopWindows::activate(*window);
+    const UserRequest::Clock::duration requested(
+        options[WebPanelMessage::requested].integer().value_or(0));
+    UserRequest::note(UserRequest::Clock::time_point(requested));
+    // The program may have had to start.
+    constexpr auto longestStart = std::chrono::seconds(20);
+    DesktopWindows::open(*window, longestStart);
     m_panels.emplace(number, Panel { page, std::move(window) });
     send(WebPanelMessage::opened, number);
 }

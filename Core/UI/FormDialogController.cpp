@@ -190,7 +190,7 @@ std::optional<Value::Dictionary> FormDialogController::runModal()
     m_onSubmitCallback = {};
     m_onCancelCallback = {};
     m_panel->setModal(true);
-    DesktopWindows::activate(*m_panel);
+    DesktopWindows::open(*m_panel);
     m_panel->exec();
     return m_result;
 }

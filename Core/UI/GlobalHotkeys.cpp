@@ -7,6 +7,7 @@
 #include "Platform/Base/Values/KeyNames.h"
 #include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Desktop/Devices/PrivacyState.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 
 namespace {
 
@@ -137,6 +138,8 @@ void GlobalHotkeys::handleHotkeyEvent(const KeyMonitor::Press& press)
         return !entry->enabled || entry->keyCode != press.key
             || entry->modifierFlags != press.modifiers;
     });
+    if (!fired.isEmpty())
+        UserRequest::note();
     for (auto entry = fired.cbegin(); entry != fired.cend(); ++entry) {
         Log::debug("[MainAppService] Hotkey fired: ", entry.key(), " (", quoted(entry->modifiers),
             "+", entry->key, ")");

@@ -6,6 +6,7 @@
 #include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <QApplication>
 #include <QWidget>
@@ -106,6 +107,7 @@ NotificationReplies::Reply NotificationReplies::takeReply(const QString& identif
 
 void NotificationReplies::notificationClicked(const QString& identifier, const QString& buttonId)
 {
+    UserRequest::note();
     const auto isBody = buttonId.isEmpty();
     if (const auto reply = takeReply(identifier)) {
         const auto isClicked = isBody || buttonId == actionButton;

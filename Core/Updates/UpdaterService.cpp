@@ -109,7 +109,7 @@ void UpdaterService::checkForUpdates()
         return;
     }
     window().showChecking();
-    DesktopWindows::activateCentered(window());
+    DesktopWindows::openCentered(window());
     check(Asker::User);
 }
 
@@ -196,7 +196,7 @@ void UpdaterService::showUpdate(const AppcastItem& item)
     removeReminder();
     m_offered = item;
     window().showUpdate(item, m_settings.runningVersion);
-    DesktopWindows::activateCentered(window());
+    DesktopWindows::openCentered(window());
 }
 
 void UpdaterService::download(const AppcastItem& item)

@@ -25,6 +25,8 @@
 #include <QVBoxLayout>
 #include <thread>
 
+using namespace std::chrono_literals;
+
 namespace {
 
 /// Writes down what would be pressed.
@@ -410,6 +412,8 @@ private Q_SLOTS:
     {
         if (!QFile::exists(Bundle::main().helperPrograms() + "/web-panels"))
             QSKIP("This build has no web engine");
+        // Later than now, as a busy machine may take long.
+        UserRequest::note(UserRequest::Clock::now() + 1min);
         QCOMPARE(
             m_sandbox.result("page, why = app.webview.open { title = 'Page' } return why"), "null");
         QTRY_COMPARE(m_sandbox.result("return (app.window.focused() or {}).title"), "\"Page\"");

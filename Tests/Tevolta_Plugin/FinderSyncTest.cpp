@@ -241,20 +241,23 @@ private Q_SLOTS:
         ScriptedApplications applications;
         Extension extension;
         const auto message = [] {
-            return UserDefaults("group.net.brenlow.Tevolta.pro", sessionFolder())
-                .take("wormhole.menuExecute");
+            auto taken = *UserDefaults("group.net.brenlow.Tevolta.pro", sessionFolder())
+                              .take("wormhole.menuExecute")
+                              ->dictionary();
+            taken.remove("clicked");
+            return Value(taken);
         };
 
         const qint64 largeId = 9007199254740993;
         extension.object.Click(
             largeId, "file:///tmp/", { "b%20c%25%23.txt\nfile:///tmp/%E6%96%87/" });
-        QCOMPARE(*message(),
+        QCOMPARE(message(),
             Value::dictionary({ { "itemId", largeId }, { "currentDirectory", "/tmp" },
                 { "isDirectoryShown", false },
                 { "files", QStringList { "/tmp/b c%#.txt", "/tmp/文" } } }));
 
         extension.object.Click(7, "", {}, true);
-        QCOMPARE(*message(),
+        QCOMPARE(message(),
             Value::dictionary({ { "itemId", 7 }, { "currentDirectory", "" },
                 { "isDirectoryShown", true }, { "files", QStringList() } }));
         QCOMPARE(applications.opened.size(), 1);

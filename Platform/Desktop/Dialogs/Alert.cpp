@@ -214,7 +214,7 @@ public:
         if (MainQueue::isCurrent()) {
             AlertWindow window(alert);
             window.setModal(true);
-            DesktopWindows::activate(window);
+            DesktopWindows::open(window);
             window.exec();
             return window.answer();
         }

@@ -4,6 +4,7 @@
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Panel/DockedIcon.h"
 #include "Platform/Desktop/Panel/PanelWatcher.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <QSystemTrayIcon>
 
@@ -116,6 +117,7 @@ private:
         m_notifier->setToolTip(squareToolTip());
         connect(m_notifier.get(), &QSystemTrayIcon::activated, this,
             [this](QSystemTrayIcon::ActivationReason reason) {
+                UserRequest::note();
                 if (reason == QSystemTrayIcon::Trigger)
                     m_clicked(StatusIcon::Button::Left, pointerPlace());
                 else if (reason == QSystemTrayIcon::Context)

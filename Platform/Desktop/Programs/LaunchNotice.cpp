@@ -10,23 +10,9 @@ namespace {
 xcb_window_t makeWindow(const XDisplay& display)
 {
     const auto window = xcb_generate_id(display.connection());
-    constexpr quint32 changes = XCB_EVENT_MASK_PROPERTY_CHANGE;
     xcb_create_window(display.connection(), 0, window, display.root(), 0, 0, 1, 1, 0,
-        XCB_WINDOW_CLASS_INPUT_ONLY, XCB_COPY_FROM_PARENT, XCB_CW_EVENT_MASK, &changes);
+        XCB_WINDOW_CLASS_INPUT_ONLY, XCB_COPY_FROM_PARENT, 0, nullptr);
     return window;
-}
-
-/// The server tells its time with every change of a property.
-xcb_timestamp_t serverTime(xcb_connection_t* connection, xcb_window_t window)
-{
-    xcb_change_property(connection, XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NAME,
-        XCB_ATOM_STRING, 8, 0, nullptr);
-    xcb_flush(connection);
-    while (const OwnedReply<xcb_generic_event_t> event { xcb_wait_for_event(connection) }) {
-        if (event->response_type == XCB_PROPERTY_NOTIFY)
-            return reinterpret_cast<const xcb_property_notify_event_t*>(event.get())->time;
-    }
-    return XCB_CURRENT_TIME;
 }
 
 /// Window managers put the pieces together again; the last one ends with a zero.
@@ -57,8 +43,7 @@ QByteArray announceLaunch()
     static std::atomic<int> count = 0;
     const auto window = makeWindow(*display);
     const auto id = "Tevolta-" + QByteArray::number(QCoreApplication::applicationPid()) + '-'
-        + QByteArray::number(++count) + "_TIME"
-        + QByteArray::number(serverTime(display->connection(), window));
+        + QByteArray::number(++count) + "_TIME" + QByteArray::number(display->time());
     broadcast(*display, window, "new: ID=" + id + " NAME=Tevolta SCREEN=0 SILENT=1");
     // Nothing is lost when the connection closes now: the server has seen it all.
     const OwnedReply<xcb_get_input_focus_reply_t> reply(xcb_get_input_focus_reply(

@@ -266,6 +266,40 @@ private:
     WindowClasses m_classes;
 };
 
+/// Decides it for the next time that the window appears.
+void setTakesKeys(QWidget& window, bool takesKeys)
+{
+    window.setAttribute(Qt::WA_ShowWithoutActivating, !takesKeys);
+    // The attribute is heard only before the window is made.
+    if (auto* handle = window.windowHandle())
+        handle->setProperty("_q_showWithoutActivating", !takesKeys);
+}
+
+void showWithoutKeys(QWidget& window)
+{
+    setTakesKeys(window, false);
+    window.show();
+    window.raise();
+}
+
+/// Then nobody else can use the keys.
+bool blocksActiveWindow(const QWidget& window)
+{
+    const auto* active = QGuiApplication::focusWindow();
+    return window.isModal() && active && window.windowHandle()
+        && window.windowHandle()->transientParent() == active;
+}
+
+void center(QWidget& window)
+{
+    if (window.testAttribute(Qt::WA_Moved))
+        return;
+    window.adjustSize();
+    auto geometry = window.rect();
+    geometry.moveCenter(window.screen()->availableGeometry().center());
+    window.move(geometry.topLeft());
+}
+
 void preparePanel(QDialog& dialog, QWidget* owner)
 {
     dialog.setWindowModality(owner ? Qt::WindowModal : Qt::NonModal);
@@ -288,6 +322,7 @@ DesktopWindows& DesktopWindows::real()
 
 void DesktopWindows::activate(QWidget& window)
 {
+    setTakesKeys(window, true);
     if (window.isMinimized())
         window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
     window.show();
@@ -299,29 +334,37 @@ void DesktopWindows::activate(QWidget& window)
 
 void DesktopWindows::activateCentered(QWidget& window)
 {
-    if (!window.testAttribute(Qt::WA_Moved)) {
-        window.adjustSize();
-        auto geometry = window.rect();
-        geometry.moveCenter(window.screen()->availableGeometry().center());
-        window.move(geometry.topLeft());
-    }
+    center(window);
     activate(window);
+}
+
+void DesktopWindows::open(QWidget& window, UserRequest::Clock::duration longestWait)
+{
+    if (blocksActiveWindow(window))
+        longestWait = UserRequest::Clock::duration::max();
+    if (UserRequest::isAwaited(longestWait))
+        return activate(window);
+    showWithoutKeys(window);
+    QApplication::alert(&window);
+}
+
+void DesktopWindows::openCentered(QWidget& window)
+{
+    center(window);
+    open(window);
 }
 
 void DesktopWindows::openPanel(QDialog& dialog, QWidget* owner)
 {
     preparePanel(dialog, owner);
     AwaitedDialogs::didOpen(dialog);
-    activate(dialog);
+    open(dialog);
 }
 
 void DesktopWindows::openPanelWithoutKeys(QDialog& dialog)
 {
-    // Heard only before the window is made.
-    dialog.setAttribute(Qt::WA_ShowWithoutActivating);
     preparePanel(dialog, nullptr);
-    dialog.show();
-    dialog.raise();
+    showWithoutKeys(dialog);
 }
 
 QList<DesktopWindows::WindowId> DesktopWindows::minimizeOthers()

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Service.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <optional>
 #include <QList>
@@ -49,10 +50,17 @@ public:
     /// The same, in the middle of the screen when it opens for the first time.
     static void activateCentered(QWidget& window);
 
-    /// Activates a dialog that blocks only its owner. One without an owner blocks nothing, and can
-    /// be used also while a modal window is open.
+    /// Activates the window if a click or key has just asked for something. Otherwise the keys stay
+    /// where they are, since what is being typed isn't meant for this window, and the taskbar tells
+    /// that it waits. For all that may also open by itself.
+    static void open(
+        QWidget& window, UserRequest::Clock::duration longestWait = UserRequest::usualWait);
+    static void openCentered(QWidget& window);
+    /// Opens a dialog that blocks only its owner. One without an owner blocks nothing, and can be
+    /// used also while a modal window is open.
     static void openPanel(QDialog& dialog, QWidget* owner = nullptr);
-    /// For a dialog that opens by itself: the window in use keeps the keys. It blocks nothing.
+    /// For a dialog that wants nothing of the user. The window in use keeps the keys, and the
+    /// taskbar is quiet. It blocks nothing.
     static void openPanelWithoutKeys(QDialog& dialog);
 
     /// Minimises the windows of all other programs and answers which ones.

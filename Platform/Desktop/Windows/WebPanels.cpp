@@ -8,6 +8,7 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/SystemError.h"
 #include "Platform/Base/Values/Cbor.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 #include "Platform/Desktop/Windows/WebPanelMessage.h"
 
 #include <map>
@@ -211,10 +212,13 @@ public:
             m_program = program;
         }
         const auto number = program->add(std::move(events));
+        const qint64 requested
+            = UserRequest::isAwaited() ? UserRequest::latest().time_since_epoch().count() : 0;
         program->send(WebPanelMessage::open, number, options.title,
             { { "width", options.width }, { "height", options.height },
                 { "x", Value::orNull(options.x) }, { "y", Value::orNull(options.y) },
-                { "isResizable", options.isResizable }, { "isClosable", options.isClosable } });
+                { "isResizable", options.isResizable }, { "isClosable", options.isClosable },
+                { WebPanelMessage::requested, requested } });
         auto panel = std::make_unique<RemotePanel>(program, number);
         if (options.url && isAddress(*options.url))
             panel->load(*options.url);

@@ -101,6 +101,24 @@ xcb_window_t XDisplay::selectionOwner(const QByteArray& name) const
     return reply ? reply->owner : xcb_window_t(XCB_WINDOW_NONE);
 }
 
+xcb_timestamp_t XDisplay::time() const
+{
+    const auto window = xcb_generate_id(connection());
+    constexpr quint32 changes = XCB_EVENT_MASK_PROPERTY_CHANGE;
+    xcb_create_window(connection(), 0, window, root(), 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY,
+        XCB_COPY_FROM_PARENT, XCB_CW_EVENT_MASK, &changes);
+    // The server tells its time with every change of a property.
+    xcb_change_property(connection(), XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_NAME,
+        XCB_ATOM_STRING, 8, 0, nullptr);
+    xcb_destroy_window(connection(), window);
+    xcb_flush(connection());
+    while (const OwnedReply<xcb_generic_event_t> event { xcb_wait_for_event(connection()) }) {
+        if (event->response_type == XCB_PROPERTY_NOTIFY)
+            return reinterpret_cast<const xcb_property_notify_event_t*>(event.get())->time;
+    }
+    return XCB_CURRENT_TIME;
+}
+
 OwnedReply<xcb_query_pointer_reply_t> XDisplay::pointer() const
 {
     return OwnedReply<xcb_query_pointer_reply_t>(

@@ -46,6 +46,8 @@ public:
     void follow(xcb_window_t window) const;
     /// The window that offers the selection; none when nobody does.
     xcb_window_t selectionOwner(const QByteArray& name) const;
+    /// The server's clock, which events carry. Only for a connection of its own.
+    xcb_timestamp_t time() const;
     /// Where the pointer is, and what is held meanwhile; null when the server has gone.
     OwnedReply<xcb_query_pointer_reply_t> pointer() const;
 

@@ -1,0 +1,84 @@
+#include "Platform/Desktop/Windows/UserRequest.h"
+
+#include "Platform/Desktop/Windows/XDisplay.h"
+
+#include <atomic>
+#include <QApplication>
+#include <QKeyEvent>
+#include <QWidget>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+std::atomic<UserRequest::Clock::time_point> latestRequest;
+
+/// Letters that go into a text ask for nothing.
+bool isTyped(const QKeyEvent& event)
+{
+    constexpr auto commands = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
+    const auto* field = QApplication::focusWidget();
+    return field && field->testAttribute(Qt::WA_InputMethodEnabled) && !event.text().isEmpty()
+        && event.text().front().isPrint() && !(event.modifiers() & commands);
+}
+
+class OwnWindows : public QObject {
+public:
+    using QObject::QObject;
+
+    bool eventFilter(QObject*, QEvent* event) override
+    {
+        switch (event->type()) {
+        case QEvent::KeyPress:
+            if (isTyped(*static_cast<QKeyEvent*>(event)))
+                return false;
+            [[fallthrough]];
+        case QEvent::Shortcut:
+        case QEvent::MouseButtonPress:
+        case QEvent::MouseButtonRelease:
+        case QEvent::MouseButtonDblClick:
+        case QEvent::TouchEnd:
+        case QEvent::Drop: UserRequest::note(); return false;
+        default: return false;
+        }
+    }
+};
+
+void followOwnWindows() { qApp->installEventFilter(new OwnWindows(qApp)); }
+Q_COREAPP_STARTUP_FUNCTION(followOwnWindows)
+
+/// How long ago the user has clicked or typed in the window in use; nothing when it doesn't tell.
+std::optional<UserRequest::Clock::duration> timeSinceInput()
+{
+    const auto display = XDisplay::open();
+    if (!display)
+        return std::nullopt;
+    const auto window = display->property(display->root(), "_NET_ACTIVE_WINDOW").value(0);
+    if (!window)
+        return UserRequest::Clock::duration::max();
+    // Where the window manager supports it, a window of its own keeps the time, so that its changes
+    // wake nobody up.
+    const auto keeper = display->property(window, "_NET_WM_USER_TIME_WINDOW").value(0, window);
+    auto times = display->property(keeper, "_NET_WM_USER_TIME");
+    if (times.isEmpty())
+        times = display->property(window, "_NET_WM_USER_TIME");
+    if (times.isEmpty())
+        return std::nullopt;
+    return std::chrono::milliseconds(display->time() - times.first());
+}
+
+}
+
+void UserRequest::note(Clock::time_point time) { latestRequest = time; }
+
+UserRequest::Clock::time_point UserRequest::latest() { return latestRequest; }
+
+bool UserRequest::isAwaited(Clock::duration longestWait)
+{
+    const auto waited = Clock::now() - latest();
+    const auto unused = timeSinceInput();
+    // Some terminals don't tell that something is typed in them. That soon, it hardly is.
+    constexpr int partWithoutTyping = 4;
+    return unused ? waited <= longestWait && waited <= *unused
+                  : waited <= longestWait / partWithoutTyping;
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <chrono>
+
+/// The latest click or key with which the user has asked this program for something. What opens
+/// long after it, or when the user does something else already, is no answer to it: what is being
+/// typed then is meant for another window.
+namespace UserRequest {
+
+using Clock = std::chrono::steady_clock;
+
+/// For requests that reach us through another program, such as the file manager. Those in our own
+/// windows are noted by themselves. The clock is the same for all programs.
+void note(Clock::time_point time = Clock::now());
+Clock::time_point latest();
+
+/// Long enough for a plugin that has to start first.
+constexpr std::chrono::seconds usualWait(2);
+/// Has the user neither clicked nor typed anything since, nor waited longer than this?
+bool isAwaited(Clock::duration longestWait = usualWait);
+
+}

@@ -1,0 +1,94 @@
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/XDisplay.h"
+#include "Tests/Support/DesktopUser.h"
+#include "Tests/Support/Patience.h"
+#include "Tests/Support/Substitute.h"
+#include "Tests/Support/UserActs.h"
+
+#include <QDialog>
+#include <QProcess>
+#include <QTemporaryDir>
+#include <QTest>
+
+using namespace std::chrono_literals;
+
+/// Who gets the keys when a window of ours opens.
+class WindowKeysTest : public QObject {
+    Q_OBJECT
+
+    const Substitute<AlertPresenter> m_realWindows { AlertPresenter::real() };
+
+private Q_SLOTS:
+    void initTestCase()
+    {
+        Files::createFile(m_letter, {});
+        m_editor.start("mousepad", { m_letter });
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+    }
+
+    void cleanupTestCase()
+    {
+        m_editor.kill();
+        m_editor.waitForFinished();
+    }
+
+    void typingGoesOnWhenWindowsOpenByThemselves()
+    {
+        QWidget known;
+        DesktopWindows::activate(known);
+        QVERIFY(QTest::qWaitForWindowActive(&known, patience));
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        QTRY_VERIFY(!QGuiApplication::focusWindow());
+        known.hide();
+
+        // An answer to this click would come too late.
+        UserRequest::note();
+        DesktopUser::type("Dear ");
+        Alert { .message = "Result" }.ask(nullptr);
+        DesktopWindows::open(known);
+        auto* alert = UserActs::openAlert("Result");
+        for (const auto* window : { static_cast<QWidget*>(alert), &known })
+            QTRY_VERIFY(isAskingForAttention(*window));
+        DesktopUser::type("Anna\n");
+        DesktopUser::press({ "ctrl+s" });
+        QTRY_COMPARE(Files::contents(m_letter).trimmed(), "Dear Anna");
+        QVERIFY(alert->isVisible() && !alert->isActiveWindow());
+        UserActs::press(*alert, "好");
+    }
+
+    void whatAClickAsksForGetsTheKeys()
+    {
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        const auto open = [] {
+            Alert { .message = "Question" }.ask(nullptr);
+            return UserActs::openAlert("Question");
+        };
+        UserRequest::note(UserRequest::Clock::now() + slowMachine);
+        auto* alert = open();
+        QTRY_VERIFY(alert->isActiveWindow());
+        // Its own buttons count, too.
+        UserRequest::note({});
+        DesktopUser::press({ "Return" });
+        QTRY_VERIFY(!UserActs::openAlert("Question"));
+        QVERIFY(UserRequest::isAwaited(slowMachine));
+    }
+
+private:
+    static constexpr auto slowMachine = 1min;
+
+    static bool isAskingForAttention(const QWidget& window)
+    {
+        const auto display = XDisplay::ofApplication();
+        return display->property(quint32(window.internalWinId()), "_NET_WM_STATE")
+            .contains(display->atom("_NET_WM_STATE_DEMANDS_ATTENTION"));
+    }
+
+    const QTemporaryDir m_folder;
+    const QString m_letter = m_folder.filePath("letter.txt");
+    QProcess m_editor;
+};
+
+QTEST_MAIN(WindowKeysTest)
+#include "WindowKeysTest.moc"
