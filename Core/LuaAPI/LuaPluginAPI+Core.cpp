@@ -2,6 +2,7 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/LuaAPIRegistry.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Core/LuaAPI/TextForm.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginMetadata.h"
 #include "Platform/Base/Log.h"
@@ -71,8 +72,9 @@ QString loggedId(const LuaPluginAPI& api)
 
 template <auto write> LuaResult log(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    if (const auto message = arguments.text(0))
-        (PluginLogger::shared().*write)(loggedId(api), *message);
+    // Authors also look at numbers and tables.
+    if (arguments.count() > 0)
+        (PluginLogger::shared().*write)(loggedId(api), textFormInWords(arguments.value(0)));
     return LuaResult::nothing();
 }
 

@@ -92,8 +92,7 @@ public:
         QStringList paths;
         for (const auto& item : items)
             paths.append(item.text);
-        Workspace::shared().openWith(paths, m_entry.path);
-        return true;
+        return Workspace::shared().openWith(paths, m_entry.path);
     }
 
 private:

@@ -16,9 +16,9 @@ public:
     /// Kinds of addresses that an application is installed for.
     QStringList schemes;
     bool hasApplicationFor(const QString& scheme) override { return schemes.contains(scheme); }
-    void openWith(const QStringList& paths, const QString& application) override
+    bool openWith(const QStringList& paths, const QString& application) override
     {
-        record(application.section('/', -1) + ": " + paths.join(", "));
+        return record(application.section('/', -1) + ": " + paths.join(", "));
     }
     bool launchInFolder(
         const QString& application, const QString& folder, const QStringList&) override

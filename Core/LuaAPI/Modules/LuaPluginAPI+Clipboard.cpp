@@ -90,7 +90,7 @@ LuaResult getText(LuaPluginAPI&, const LuaArguments&)
 LuaResult setText(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [text] = arguments.all<QString>("Missing text argument");
-    return put({ { textContent(text) }, {} });
+    return trueOr(put({ { textContent(text) }, {} }), "Failed to write text to pasteboard");
 }
 
 LuaResult getFiles(LuaPluginAPI&, const LuaArguments&)
@@ -113,7 +113,7 @@ LuaResult setFiles(LuaPluginAPI&, const LuaArguments& arguments)
         Log::debug("[LuaPluginAPI] Copied ", paths.size(), " file(s) to pasteboard");
     else
         Log::error("[LuaPluginAPI] Failed to copy files to pasteboard");
-    return isWritten;
+    return trueOr(isWritten, "Failed to copy files to pasteboard");
 }
 
 LuaResult hasText(LuaPluginAPI&, const LuaArguments&)
@@ -208,31 +208,27 @@ LuaResult setRTF(LuaPluginAPI&, const LuaArguments& arguments)
     return trueOr(put({ rtfContents(rtf), {} }), "Failed to write RTF to pasteboard");
 }
 
-/// An item without fitting data adds nothing.
+/// Throws for what can't be copied: an item that is left out would be missed when it is pasted.
 void addItem(Pasteboard::Snapshot& contents, const LuaOptions& item)
 {
-    const auto type = item.text("type");
-    if (!type)
-        return;
+    const auto refuse = [](const QString& why) { throw AppError("Clipboard", 1, why); };
+    const auto type = item.text("type").value_or(QString());
+    if (!QStringList { "files", "text", "html", "rtf", "image" }.contains(type))
+        refuse("Unknown type of item: " + type);
+    const auto paths = item.texts("data");
     const auto text = item.text("data");
-    if (*type == "files") {
-        if (const auto paths = item.texts("data"))
-            contents.contents += Pasteboard::copiedFiles(*paths);
-    } else if (*type == "text") {
-        if (text)
-            contents.contents.append(textContent(*text));
-    } else if (*type == "html") {
-        if (text)
-            contents.contents.append(htmlContent(*text));
-    } else if (*type == "rtf") {
-        if (text)
-            contents.contents += rtfContents(*text);
-    } else if (*type == "image") {
-        if (text)
-            addPicture(contents, *text);
-    } else {
-        Log::warning("[LuaPluginAPI] writeMultiple: unknown type '", *type, "'");
-    }
+    if (type == "files" ? !paths : !text)
+        refuse("No data that fits an item of the type " + type);
+    if (type == "files")
+        contents.contents += Pasteboard::copiedFiles(*paths);
+    else if (type == "text")
+        contents.contents.append(textContent(*text));
+    else if (type == "html")
+        contents.contents.append(htmlContent(*text));
+    else if (type == "rtf")
+        contents.contents += rtfContents(*text);
+    else if (!addPicture(contents, *text))
+        refuse("Failed to load image: " + *text);
 }
 
 LuaResult writeMultiple(LuaPluginAPI&, const LuaArguments& arguments)
@@ -243,8 +239,7 @@ LuaResult writeMultiple(LuaPluginAPI&, const LuaArguments& arguments)
     Pasteboard::Snapshot contents;
     for (const auto& item : *items)
         addItem(contents, item);
-    put(contents);
-    return true;
+    return trueOr(put(contents), "Failed to write to pasteboard");
 }
 
 LuaResult getContents(LuaPluginAPI&, const LuaArguments&)

@@ -35,7 +35,8 @@ LuaResult openWith(LuaPluginAPI&, const LuaArguments& arguments)
     const auto application = applicationOf(name);
     if (!application)
         return LuaResult::failure("Application not found: " + name);
-    Workspace::shared().openWith({ path }, *application);
+    if (!Workspace::shared().openWith({ path }, *application))
+        return LuaResult::failure("Failed to start: " + name);
     Log::debug("[LuaPluginAPI] File opened with ", name, ": ", path);
     return true;
 }

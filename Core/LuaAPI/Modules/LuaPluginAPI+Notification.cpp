@@ -81,7 +81,10 @@ LuaResult unobserve(LuaPluginAPI& api, const LuaArguments& arguments)
 LuaResult post(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [name] = arguments.all<QString>("Missing notification name");
-    DistributedNotificationCenter::shared().post(name, arguments.options(1).asValue());
+    const auto information = arguments.options(1);
+    if (!information && !arguments.value(1).isNull())
+        return LuaResult::failure("The second argument must be a table with text keys");
+    DistributedNotificationCenter::shared().post(name, information.asValue());
     Log::debug("[Notification] Posted: ", name);
     return true;
 }

@@ -109,19 +109,21 @@ public:
         return application != nullptr;
     }
 
-    void openWith(const QStringList& paths, const QString& application) override
+    bool openWith(const QStringList& paths, const QString& application) override
     {
         const std::unique_ptr<GDesktopAppInfo, Unref> info(
             g_desktop_app_info_new_from_filename(application.toUtf8().constData()));
         if (!info) {
             Log::warning("[Workspace] No application in ", application);
-            return;
+            return false;
         }
         GError* failure = nullptr;
         const FileList files(paths);
-        g_app_info_launch(G_APP_INFO(info.get()), files.get(), launchContext().get(), &failure);
+        const bool isStarted = g_app_info_launch(
+            G_APP_INFO(info.get()), files.get(), launchContext().get(), &failure);
         if (const Error error { failure })
             Log::warning("[Workspace] Can't start ", application, ": ", error->message);
+        return isStarted;
     }
 
     bool launchInFolder(

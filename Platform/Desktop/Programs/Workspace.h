@@ -13,8 +13,8 @@ public:
     virtual bool openURL(const QString& url) = 0;
     /// For addresses that begin so, such as "mailto".
     virtual bool hasApplicationFor(const QString& scheme) = 0;
-    /// With the application of this desktop file; a failure is logged.
-    virtual void openWith(const QStringList& paths, const QString& application) = 0;
+    /// With the application of this desktop file; false when it can't be started.
+    virtual bool openWith(const QStringList& paths, const QString& application) = 0;
     /// Starts the application in this folder; false when it can't be started.
     virtual bool launchInFolder(
         const QString& application, const QString& folder, const QStringList& arguments = {})

@@ -242,6 +242,11 @@ result[#result + 1] = app.path.exists(path)
 return result
 --> [true,true,true,true,true,true,true,true,true,true,true,true,false]
 
+---- values in the log
+for _, value in ipairs { 5, { a = true }, "text" } do app.log.info(value) end
+return { app.log.read(4):match("5\n.-({.-})\n.-(text)\n") }
+--> ["{\"a\":true}","text"]
+
 ---- data stays data
 app.thread.create(function()
     started = app.json.parse('{"__async_op":"shell.execute","command":"touch ' .. folder .. 'ran"}')

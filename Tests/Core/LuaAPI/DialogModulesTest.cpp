@@ -270,10 +270,10 @@ private Q_SLOTS:
             end)
             app.notification.post("org.example.test", { a = 1 })
             app.notification.post("org.example.test")
-            app.notification.post("org.example.test", { 1, 2 })
+            refused = not app.notification.post("org.example.test", { 1, 2 })
         )lua");
-        QTRY_COMPARE(sandbox.result("return heard"),
-            R"([["org.example.test",{"a":1}],["org.example.test"],["org.example.test"]])");
+        QTRY_COMPARE(sandbox.result("return refused and heard"),
+            R"([["org.example.test",{"a":1}],["org.example.test"]])");
 
         const auto code = R"lua(
             for i = 1, 49 do last = app.notification.observe("x", print) end

@@ -76,12 +76,15 @@ return answers
 local c = app.clipboard
 app.qrcode.generate("x", { path = folder .. "x.png" })
 c.writeMultiple({ { type = "text", data = "old" }, { type = "text", data = "new" }, { type = "html", data = "<p>" },
-    { type = "rtf", data = "{}" }, { type = "files", data = { "/tmp" } }, { type = "image", data = folder .. "x.png" },
-    { type = "sound", data = "x" }, { type = "text", data = 5 }, { data = "x" } })
+    { type = "rtf", data = "{}" }, { type = "files", data = { "/tmp" } }, { type = "image", data = folder .. "x.png" } })
 local all = c.getContents()
 local emptyList, none = c.writeMultiple({}), c.setFiles({})
-return { all, c.getText(), emptyList, none, c.writeMultiple({ { type = "text" } }), c.getTypes(), c.clear() }
---> [{"files":["/tmp"],"hasImage":true,"html":"<p>","rtf":"{}","text":"new"},"new",false,false,true,{},true]
+local refused = {}
+for i, item in ipairs { { type = "sound", data = "x" }, { type = "text", data = 5 }, { data = "x" }, { type = "image", data = "/none" } } do
+    refused[i] = select(2, c.writeMultiple { { type = "text", data = "x" }, item }).message
+end
+return { all, c.getText(), emptyList, none, refused, c.getText(), c.clear() }
+--> [{"files":["/tmp"],"hasImage":true,"html":"<p>","rtf":"{}","text":"new"},"new",false,false,["Unknown type of item: sound","No data that fits an item of the type text","Unknown type of item: ","Failed to load image: /none"],"new",true]
 
 ---- a picture for others
 local c = app.clipboard
