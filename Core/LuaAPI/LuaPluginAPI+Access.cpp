@@ -47,7 +47,7 @@ std::optional<QString> LuaPluginAPI::checkPluginConsent(const QString& permissio
         || consents.isWithdrawn(m_currentPlugin->id, permission))
         return permission;
 
-    const auto isGone = [this] { return m_engine->isOverrunForbidden(); };
+    const auto isGone = [this] { return m_isGoing || m_engine->isOverrunForbidden(); };
     if (askForPluginConsent(*m_currentPlugin, permission, isGone) == true)
         return std::nullopt;
     m_sessionDeniedPermissions.insert(permission);

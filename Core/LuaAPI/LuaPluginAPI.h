@@ -5,6 +5,7 @@
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/SerialQueue.h"
 
+#include <atomic>
 #include <mutex>
 #include <QSet>
 
@@ -133,6 +134,8 @@ public:
     void endRun();
     /// Ends what the failed run has left open.
     void closeAllProgresses();
+    /// For a plugin that is about to go: questions about permissions count as refused.
+    void endQuestions() { m_isGoing = true; }
 
 private:
     LuaPluginAPI(std::shared_ptr<SerialQueue> queue, QSet<QString> gatedModules);
@@ -162,6 +165,7 @@ private:
     QString m_currentPrivilege = QStringLiteral("normal");
     QSet<QString> m_sessionDeniedPermissions;
     QSet<QString> m_unreadOptions;
+    std::atomic<bool> m_isGoing = false;
 
     std::shared_ptr<ThreadScheduler> m_threadScheduler;
 

@@ -139,8 +139,10 @@ void PluginEnvironment::postOnLoad()
 
 void PluginEnvironment::callLifecycleAndWait(const QString& method, const QStringList& arguments)
 {
-    if (method == "onUninstall")
+    if (method == "onUninstall") {
         m_hasBeenToldOfUninstallation = true;
+        m_api->endQuestions();
+    }
     const auto call = [method, arguments](PluginEnvironment& environment) {
         const auto& id = environment.m_plugin.id;
         if (!environment.hasMethod(method.toUtf8().constData()))

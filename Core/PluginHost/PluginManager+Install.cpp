@@ -121,7 +121,7 @@ PluginMetadata PluginManager::validatePlugin(const QString& folder) const
             "[PluginManager] Installing plugin with signature issue (allowed by settings): ",
             metadata.id, " - ", signature.description());
     else
-        throw makeError(localized("「%@」未通过签名检查。", nameOf(metadata, folder))
+        throw makeError(localized("「%@」未能安装。", nameOf(metadata, folder))
             + signature.explanation());
     Log::info("[PluginManager] Plugin validation passed: ", metadata.id);
     return metadata;

@@ -260,7 +260,7 @@ return Tool
         row("this engine", "", withManifest("minEngineVersion", "1.3.0"));
         row("newer engine", "此插件需要更新版本的 Tevolta Pro，请先更新应用再安装。",
             withManifest("minEngineVersion", "1.3.1"));
-        row("unsigned", "「Werkzeug」未通过签名检查。它没有签名。", [](PluginSource& source) {
+        row("unsigned", "「Werkzeug」未能安装。它没有签名。", [](PluginSource& source) {
             source.set("name", "{{name}}");
             Files::makeFolder(source.folder() + "/locales");
             source.write("locales/de.json", R"({"name": "Werkzeug"})");
@@ -272,7 +272,7 @@ return Tool
             PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);
             return source.folder();
         });
-        row("unsigned code", "「Tool」未通过签名检查。它的签名不属于此应用",
+        row("unsigned code", "「Tool」未能安装。它的签名不属于此应用",
             [](PluginSource& source) {
                 source.write("more.lua", "");
                 return source.folder();
