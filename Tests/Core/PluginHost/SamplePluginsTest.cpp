@@ -111,17 +111,10 @@ private Q_SLOTS:
         QCOMPARE(m_notifications.posted().last().body, "已复制文字行数：2");
     }
 
-    void theFirstPluginOfThePageRuns()
+    void theTemplateRuns()
     {
-        const auto page = QString::fromUtf8(
-            Files::contents(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Docs/plugins.md"));
-        const auto block = [&](const QString& language) {
-            return page.section("```" + language + '\n', 1, 1).section("```", 0, 0).toUtf8();
-        };
         const auto folder = m_files.filePath("first");
-        Files::makeFolder(folder);
-        Files::replaceContents(folder + "/plugin.json", block("json"));
-        Files::replaceContents(folder + "/main.lua", block("lua"));
+        Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Docs/template", folder);
         install(folder);
         run("com.example.count", "count", { file("a.txt", ""), file("b.txt", "") });
         QCOMPARE(m_notifications.posted().last().body, "2 selected");
