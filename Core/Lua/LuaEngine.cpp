@@ -295,13 +295,19 @@ Value LuaEngine::callFunction(qint64 reference, const Value::List& arguments)
     if (function == m_functions.end())
         throw LuaError::executionFailed("Invalid function reference");
     Value result;
-    enter([&, anchor = function->second](lua_State* state) {
-        lua_rawgeti(state, LUA_REGISTRYINDEX, anchor);
-        for (const auto& argument : arguments)
-            luaPushObject(state, argument);
-        lua_call(state, int(arguments.size()), 1);
-        result = read(state, -1);
-    });
+    try {
+        enter([&, anchor = function->second](lua_State* state) {
+            lua_rawgeti(state, LUA_REGISTRYINDEX, anchor);
+            for (const auto& argument : arguments)
+                luaPushObject(state, argument);
+            lua_call(state, int(arguments.size()), 1);
+            result = read(state, -1);
+        });
+    } catch (const LuaError& error) {
+        if (callbackFailed)
+            callbackFailed(error);
+        throw;
+    }
     return result;
 }
 

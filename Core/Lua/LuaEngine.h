@@ -33,6 +33,9 @@ public:
     /// From any thread: long work for the plugin looks here whether it should end.
     bool isOverrunForbidden() const { return m_isOverrunForbidden; }
 
+    /// Hears what functions raise that were passed to the application and that it calls.
+    std::function<void(const LuaError&)> callbackFailed;
+
     /// The bytes that the Lua state holds.
     quint64 memoryUsage() const { return m_bytesInUse; }
     /// A fresh state with nothing but the standard library. Functions and coroutines of the old

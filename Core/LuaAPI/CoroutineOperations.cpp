@@ -107,8 +107,7 @@ void runStep(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const V
     try {
         step = api.engine().resumeCoroutine(task->coroutineRef, values);
     } catch (const LuaError& error) {
-        Log::error("[Thread] Task ", task->id, " failed: ", error);
-        PluginLogger::shared().problem(
+        PluginLogger::shared().error(
             api.pluginId(), "Task " + QString::number(task->id) + " failed: " + error.text());
         task->error = error.text();
         scheduler.setState(ThreadTaskState::Failed, task->id);

@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/LuaPluginAPI.h"
 
+#include "Core/Logging/PluginLogger.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginMetadata.h"
@@ -61,6 +62,10 @@ LuaPluginAPI::LuaPluginAPI(std::shared_ptr<SerialQueue> queue, QSet<QString> gat
     , m_dialogs(std::make_shared<AwaitedDialogs>())
     , m_engine(std::make_shared<LuaEngine>(m_queue))
 {
+    m_engine->callbackFailed = [this](const LuaError& error) {
+        if (m_currentPlugin)
+            PluginLogger::shared().error(m_currentPlugin->id, "A callback failed: " + error.text());
+    };
 }
 
 LuaPluginAPI::~LuaPluginAPI()

@@ -134,6 +134,14 @@ private Q_SLOTS:
         QTEST(told.replaceInStrings(beginning, QString()), "told");
     }
 
+    void errorsOfCallbacksAreTold()
+    {
+        PluginSandbox sandbox;
+        const LogRecorder log(Log::Error);
+        sandbox.run("app.timer.after(0.1, function() error('broken', 0) end)");
+        QTRY_VERIFY(log.contains('[' + sandbox.api().pluginId() + "] A callback failed: "));
+    }
+
 private:
     TestContainer m_container;
     const PermissionAnswers m_answers { true };
