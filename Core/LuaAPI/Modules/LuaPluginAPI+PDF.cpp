@@ -55,6 +55,16 @@ void makeOutputFolder(const QString& path)
     step("Failed to create output directory: ", [&] { Files::makeFolder(path); });
 }
 
+/// Such as "1,3-5" or the number 2; nothing when it is missing, which means all pages.
+std::optional<QString> chosenPages(const Value& pages)
+{
+    if (const auto number = pages.wholeNumber())
+        return QString::number(*number);
+    if (pages.list())
+        throw AppError("Pdf", 1, "Pages must be a string such as \"1,3-5\"");
+    return pages.text();
+}
+
 /// "folder/report_page" for "report.pdf"; the number follows.
 QString outputPath(const QString& folder, const QString& input, const QString& part)
 {
@@ -118,9 +128,10 @@ LuaResult split(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [path, folder]
         = arguments.all<QString, QString>("Missing path or outputDir argument");
+    const auto range = chosenPages(arguments.value(2));
     const auto document = load(path);
     makeOutputFolder(folder);
-    if (const auto range = arguments.text(2)) {
+    if (range) {
         const PageSelection selection(*range, document.pageCount());
         if (selection.groups().isEmpty())
             return LuaResult::failure("Invalid page range: " + *range);
@@ -139,8 +150,12 @@ LuaResult split(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult extractPages(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto [path, output, wanted]
-        = arguments.all<QString, QString, QString>("Missing path, outputPath or pages argument");
+    const QString usage = "Missing path, outputPath or pages argument";
+    const auto [path, output] = arguments.all<QString, QString>(usage);
+    const auto given = chosenPages(arguments.value(2));
+    if (!given)
+        return LuaResult::failure(usage);
+    const auto& wanted = *given;
     const auto document = load(path);
     const auto pages = PageSelection(wanted, document.pageCount()).pages();
     if (pages.isEmpty())
@@ -167,10 +182,10 @@ LuaResult toImages(LuaPluginAPI&, const LuaArguments& arguments)
     const auto document = load(path);
     const auto options = arguments.options(2);
     const auto format = options.text("format").value_or("png");
+    const auto wanted = chosenPages(options.value("pages"));
     const auto dotsPerInch = options.number("dpi").value_or(usualDotsPerInch);
     makeOutputFolder(folder);
 
-    const auto wanted = options.text("pages");
     const auto allPages = "1-" + QString::number(document.pageCount());
     const auto pages = PageSelection(wanted.value_or(allPages), document.pageCount()).pages();
     if (wanted && pages.isEmpty())

@@ -359,6 +359,14 @@ result[#result + 1] = p.toImages(pdf("b.pdf", {}), folder .. "out")
 return result
 --> ["Failed to create graphics context for page 1","Failed to create graphics context for page 1","Failed to create graphics context for page 1","Failed to create graphics context for page 1","Failed to create graphics context for page 1",true,["a_page1.JPG"],true]
 
+---- pages by number
+local p, path = app.pdf, pdf("a.pdf", { "one", "two" })
+p.split(path, folder .. "split", 2)
+p.toImages(path, folder .. "pictures", { pages = 2 })
+return { textsOf(folder .. "split/a_part1.pdf"), app.file.list(folder .. "pictures"), p.extractPages(path, folder .. "b.pdf", 1),
+    select(2, p.split(path, folder .. "split", { 1, 2 })).message }
+--> ["two",["a_page2.png"],true,"Pages must be a string such as \"1,3-5\""]
+
 ---- values that files carry
 local x, path = app.xattr, folder .. "a"
 app.file.write(path, "")
