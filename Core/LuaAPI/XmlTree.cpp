@@ -92,10 +92,14 @@ QString escaped(QString text)
     return text.replace("&", "&amp;").replace("<", "&lt;").replace(">", "&gt;");
 }
 
+[[noreturn]] void refuse(const char* reason) { throw AppError("Xml", 1, reason); }
+
 QString attributesText(const Value& attributes)
 {
-    if (!hasTextKeysOnly(attributes))
+    if (attributes.isNull())
         return {};
+    if (!hasTextKeysOnly(attributes))
+        refuse("The attributes of an element must be a table with text keys");
     // By code point, as the bytes are sorted, not by UTF-16 unit.
     QMap<QByteArray, QString> sorted;
     const auto entries = *attributes.dictionary();
@@ -110,13 +114,15 @@ void write(const Value& node, const QString& indent, QString& xml)
 {
     const auto tag = node["tag"].text();
     if (!tag)
-        return;
+        refuse("An element has no tag");
     xml += indent + '<' + *tag + attributesText(node["attributes"]);
 
-    const auto text = escaped(node["text"].text().value_or(QString()));
-    auto children = node["children"].list().value_or(Value::List());
-    if (!std::ranges::all_of(children, hasTextKeysOnly))
-        children.clear();
+    const auto text = node["text"].isNull() ? QString() : escaped(textForm(node["text"]));
+    const auto& below = node["children"];
+    const auto children = below.list().value_or(Value::List());
+    const bool isEmpty = below.isNull() || below == Value::Dictionary();
+    if ((!isEmpty && children.isEmpty()) || !std::ranges::all_of(children, hasTextKeysOnly))
+        refuse("The children of an element must be a list of elements");
     if (children.isEmpty()) {
         xml += text.isEmpty() ? "/>\n" : '>' + text + "</" + *tag + ">\n";
         return;

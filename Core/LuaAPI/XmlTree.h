@@ -7,6 +7,7 @@ class XmlTree {
 public:
     /// The root element. Throws an AppError with the parser's words.
     static Value parse(const QString& text);
-    /// With the declaration; every element ends with a line break.
+    /// With the declaration; every element ends with a line break. Throws for what no element can
+    /// be made of.
     static QString text(const Value& root);
 };

@@ -8,6 +8,7 @@
 #include "Core/UI/FormFieldContainer.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Values/RealText.h"
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/PlainText.h"
@@ -27,6 +28,15 @@ std::optional<double> finiteNumber(const Value& value)
 {
     const auto number = value.number();
     return number && std::isfinite(*number) ? number : std::nullopt;
+}
+
+/// A text, or a number as people write it.
+std::optional<QString> writtenText(const Value& value)
+{
+    if (const auto whole = value.wholeNumber())
+        return QString::number(*whole);
+    const auto number = finiteNumber(value);
+    return number ? realText(*number) : value.text();
 }
 
 /// Lies in a widget of its own.
@@ -52,6 +62,11 @@ FormFieldDescription::FormFieldDescription(const Value& properties, int controlW
 std::optional<double> FormFieldDescription::number(const char* key) const
 {
     return finiteNumber(value(key));
+}
+
+QString FormFieldDescription::initialText() const
+{
+    return writtenText(value("default")).value_or(QString());
 }
 
 bool FormFieldDescription::isComplete() const
@@ -195,7 +210,7 @@ public:
     std::optional<Value> value() const override { return m_text->text(); }
     void setValue(const Value& value) override
     {
-        if (const auto text = value.text())
+        if (const auto text = writtenText(value))
             m_text->setText(*text);
     }
     void setPlaceholder(const QString& text) override { m_text->setPlaceholderText(text); }
@@ -205,7 +220,7 @@ protected:
         : LoadingField(description, text)
         , m_text(text)
     {
-        setValue(description.text("default").value_or(QString()));
+        setValue(description.initialText());
     }
 
     QLineEdit* m_text;
@@ -348,7 +363,7 @@ public:
         m_text->setFixedHeight(80);
         m_text->document()->setDocumentMargin(6);
         m_text->setTabChangesFocus(true);
-        m_text->setPlainText(description.text("default").value_or(QString()));
+        m_text->setPlainText(description.initialText());
         setPlaceholder(description.text("placeholder").value_or(QString()));
         addRow(m_text, m_text);
     }
@@ -356,7 +371,7 @@ public:
     std::optional<Value> value() const override { return m_text->toPlainText(); }
     void setValue(const Value& value) override
     {
-        if (const auto text = value.text())
+        if (const auto text = writtenText(value))
             m_text->setPlainText(*text);
     }
     void setPlaceholder(const QString& text) override { m_text->setPlaceholderString(text); }

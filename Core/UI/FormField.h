@@ -13,6 +13,8 @@ public:
     FormFieldDescription(const Value& properties, int controlWidth);
 
     std::optional<QString> text(const char* key) const { return value(key).text(); }
+    /// What a field of text begins with. Also a number: plugins keep what was typed as one.
+    QString initialText() const;
     std::optional<bool> boolean(const char* key) const { return flagOf(value(key)); }
     /// Whole numbers count too, infinite ones don't.
     std::optional<double> number(const char* key) const;

@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PathText.h"
+#include "Core/LuaAPI/TextForm.h"
 #include "Core/LuaAPI/TextFunctions.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/StandardFolders.h"
@@ -53,7 +54,10 @@ LuaResult join(LuaPluginAPI&, const LuaArguments& arguments)
 {
     std::optional<PathText> path;
     for (qsizetype index = 0; index < arguments.count(); ++index) {
-        if (const auto part = arguments.text(index))
+        const auto& value = arguments.value(index);
+        // Without its number the path would be that of the folder, which somebody then deletes.
+        const auto part = value.number() ? std::optional(textForm(value)) : value.text();
+        if (part)
             path = path ? path->appended(*part) : PathText(*part);
     }
     return path ? LuaResult(path->text()) : LuaResult::failure("Missing path arguments");

@@ -1,6 +1,8 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/TextForm.h"
 #include "Core/LuaAPI/UrlComponents.h"
+#include "Platform/Base/AppError.h"
+#include "Platform/Base/Values/Digits.h"
 #include "Platform/Base/Values/PercentEncoding.h"
 
 namespace {
@@ -43,6 +45,16 @@ LuaResult parse(LuaPluginAPI&, const LuaArguments& arguments)
     return table;
 }
 
+/// Also from a text field.
+std::optional<qint64> port(const LuaOptions& table)
+{
+    const auto digits = table.text("port");
+    const auto number = digits ? numberOfDigits(*digits) : table.integer("port");
+    if (digits && !digits->isEmpty() && !number)
+        throw AppError("URL", 1, "Invalid port: " + *digits);
+    return number;
+}
+
 LuaResult build(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto table = arguments.options(0);
@@ -53,7 +65,7 @@ LuaResult build(LuaPluginAPI&, const LuaArguments& arguments)
         .user = table.text("user"),
         .password = table.text("password"),
         .host = table.text("host"),
-        .port = table.integer("port"),
+        .port = port(table),
         .path = table.text("path").value_or(QString()),
         .query = table.text("query"),
         .queryItems = queryItems(table.options("queryParams")),

@@ -163,6 +163,15 @@ return { x.parse('<n:a x="1"> one <b/><!-- no -->two<c/> </n:a>'), x.parse("<a><
     (select(2, x.parse("<a>")).message:sub(1, 17)), (select(2, x.parse(("<a>"):rep(200))).message) }
 --> [{"attributes":{"x":"1"},"children":[{"tag":"b"},{"tag":"c"}],"tag":"n:a","text":"one"},{"tag":"a","text":"<raw>"},"<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<r b=\"q&quot;\" z=\"1\">\n  <c\/>\n  t&lt;\n<\/r>\n","XML parse error: ","XML parse error: nested too deeply"]
 
+---- XML that would lack something
+local x, result = app.xml, {}
+for _, node in ipairs { { name = "a" }, { tag = "a", children = { "text" } }, { tag = "a", attributes = { "b" } } } do
+    result[#result + 1] = select(2, x.generate(node)).message
+end
+result[#result + 1] = x.generate({ tag = "a", text = 5, children = {} }):match("\n(.*)\n")
+return result
+--> ["An element has no tag","The children of an element must be a list of elements","The attributes of an element must be a table with text keys","<a>5<\/a>"]
+
 ---- addresses
 return app.url.parse("HTTP://me:pa%3Ass@EXAMPLE.com:80/%7Eu/路?a=1&b&a=%E4%BD%A0+#x y")
 --> {"fragment":"x y","host":"EXAMPLE.com","password":"pa:ss","path":"/~u/路","port":80,"query":"a=1&b&a=你+","queryParams":{"a":"你+","b":""},"scheme":"HTTP","user":"me"}
@@ -181,7 +190,7 @@ local u = app.url
 return { u.build({ scheme = "https", host = "例子.cn", path = "/a b", queryParams = { z = true, A = "x=&y", m = 1.5 }, query = "no" }),
     u.build({ path = "a:b/c:d" }), u.build({ scheme = "http", host = "::1", port = "80" }),
     (select(2, u.build({ host = "a", path = "b" })).message), (u.build({ path = "//a" })), (u.build({ scheme = "1" })) }
---> ["https://%E4%BE%8B%E5%AD%90.cn/a%20b?A=x%3D%26y&m=1.5&z=true","a%3Ab/c:d","http://%3A%3A1","Cannot build URL from components"]
+--> ["https://%E4%BE%8B%E5%AD%90.cn/a%20b?A=x%3D%26y&m=1.5&z=true","a%3Ab/c:d","http://%3A%3A1:80","Cannot build URL from components"]
 
 ---- colours
 local c = app.color
@@ -206,7 +215,7 @@ local p = app.path
 return { p.join("/a", 5, "/b"), p.normalize("/a/./b/../../../c"), p.relative("/a/x", "/a/y/z"), p.relative("/a", "/a"),
     p.withExtension("/a/b.txt", ".md"), p.withExtension("/a/b.txt", ""), p.withName("/a/b.txt", "c.d"),
     p.withBasename("/a/b.txt", "c.md"), p.withDirname("/a/b.txt", "/x"), p.expandTilde("~root/x"), p.expandTilde("~nobodyhere") }
---> ["/a/b","/c","../../x",".","/a/b.md","/a/b","/a/c.d.txt","/a/c.md","/x/b.txt","/root/x","~nobodyhere"]
+--> ["/a/5/b","/c","../../x",".","/a/b.md","/a/b","/a/c.d.txt","/a/c.md","/x/b.txt","/root/x","~nobodyhere"]
 
 ---- what lies there
 os.execute("mkdir '" .. folder .. "d'; ln -s d '" .. folder .. "link'; ln -s gone '" .. folder .. "dangling'")

@@ -134,6 +134,7 @@ private Q_SLOTS:
         };
 
         row("text", R"("type": "text", "default": "a & <b>")", R"("a & <b>")", type("x"), R"("x")");
+        row("number as text", R"("type": "text", "default": 5)", R"("5")", type("x"), R"("x")");
         row("secure", R"("type": "secure", "default": "s")", R"("s")", type("x"), R"("x")");
         row("password", R"("type": "password", "default": "s")", R"("s")", type("x"), R"("x")");
         row("number keeps its value", R"("type": "number", "default": 1234567.125)", "1234567.125",
