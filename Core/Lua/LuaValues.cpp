@@ -17,6 +17,11 @@ constexpr std::array handleTypes { "FormHandle", "ProgressHandle", "ShellTask", 
     "AppWatcher", "SystemWatcher", "PowerWatcher", "NetworkWatcher", "ScreenWatcher",
     "BluetoothWatcher", "AudioWatcher", "LocationWatcher" };
 
+bool hasHandleMetatable(const QString& type)
+{
+    return std::ranges::find(handleTypes, type) != handleTypes.end();
+}
+
 /// One conversion of a Lua value with all that it holds.
 class LuaReader {
 public:
@@ -114,7 +119,8 @@ private:
             return list(std::move(entries));
         const auto table = dictionary(std::move(entries));
         // Plugins keep things of their own in handles, and nobody else looks at them.
-        if (m_loss != lossBefore && table.value("__type").text())
+        const auto type = m_loss != lossBefore ? table.value("__type").text() : std::nullopt;
+        if (type && (hasHandleMetatable(*type) || type == "AXElement"))
             m_loss = lossBefore;
         return table;
     }
@@ -154,7 +160,7 @@ void pushText(lua_State* state, const QString& text)
 /// Gives the table at the top of the stack the metatable of its handle type.
 void setHandleMetatable(lua_State* state, const QString& type)
 {
-    if (std::ranges::find(handleTypes, type) == handleTypes.end())
+    if (!hasHandleMetatable(type))
         return;
     pushText(state, "__" + type + "MT");
     lua_rawget(state, LUA_GLOBALSINDEX);

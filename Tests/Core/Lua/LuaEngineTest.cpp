@@ -96,7 +96,8 @@ private Q_SLOTS:
                                            << R"({"1":1,"3":3,"x":5})";
         QTest::newRow("neither UTF-8 nor nothing")
             << "local function why(value) return select(2, echo(value)).message end "
-               "return {why('a\\0b') == why('\\255'), why({x = {'\\255'}}), why({['\\255'] = 1})}"
+               "return {why('a\\0b') == why('\\255'), why({x = {'\\255'}, __type = 'mine'}), "
+               "why({['\\255'] = 1})}"
             << R"([true,"Text must be UTF-8 without null characters",)"
                R"("Text must be UTF-8 without null characters"])";
         QTest::newRow("handles may keep anything")
