@@ -44,14 +44,34 @@ std::optional<QString> LuaPluginAPI::checkPluginConsent(const QString& permissio
     if (consents.consent(m_currentPlugin->id, permission) == true)
         return std::nullopt;
     if (m_sessionDeniedPermissions.contains(permission)
-        || consents.isWithdrawn(m_currentPlugin->id, permission))
+        || consents.isWithdrawn(m_currentPlugin->id, permission)) {
+        rememberRefusal(permission);
         return permission;
+    }
 
     const auto isGone = [this] { return m_isGoing || m_engine->isOverrunForbidden(); };
     if (askForPluginConsent(*m_currentPlugin, permission, isGone) == true)
         return std::nullopt;
     m_sessionDeniedPermissions.insert(permission);
+    rememberRefusal(permission);
     return permission;
+}
+
+void LuaPluginAPI::rememberRefusal(const QString& permission)
+{
+    std::scoped_lock lock(m_endingsMutex);
+    if (!m_runEndings)
+        m_refusedPermissions.insert(permission);
+}
+
+bool LuaPluginAPI::lacksWhatIsAllowed() const
+{
+    std::unique_lock lock(m_endingsMutex);
+    const auto refused = m_refusedPermissions;
+    lock.unlock();
+    return std::ranges::any_of(refused, [this](const QString& permission) {
+        return PluginConsentManager::shared().consent(m_currentPlugin->id, permission) == true;
+    });
 }
 
 LuaResult LuaPluginAPI::checkedHTTPResult(const LuaResult& answer)

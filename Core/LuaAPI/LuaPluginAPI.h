@@ -134,6 +134,9 @@ public:
     void endRun();
     /// Ends what the failed run has left open.
     void closeAllProgresses();
+    /// Was the plugin refused something outside its menu actions, say a shortcut when it was
+    /// loaded, that the user allows by now? It won't ask again by itself.
+    bool lacksWhatIsAllowed() const;
     /// For a plugin that is about to go: questions about permissions count as refused.
     void endQuestions() { m_isGoing = true; }
 
@@ -149,6 +152,7 @@ private:
     LuaEngine::HostFunction hostFunction(const LuaAPIFunc& function, const LuaAPIModule* module);
     /// The refused permission.
     std::optional<QString> checkPluginConsent(const QString& permission);
+    void rememberRefusal(const QString& permission);
 
     const qint64 m_number;
     const std::shared_ptr<SerialQueue> m_queue;
@@ -173,4 +177,6 @@ private:
     std::vector<std::function<void()>> m_cleanupHandlers;
     /// Nothing while no menu action runs.
     std::optional<std::vector<std::function<void()>>> m_runEndings;
+    /// Those that no menu action asked for.
+    QSet<QString> m_refusedPermissions;
 };

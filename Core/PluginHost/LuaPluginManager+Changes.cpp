@@ -13,6 +13,7 @@
 #include "Platform/Base/Queues/GlobalQueue.h"
 
 #include <algorithm>
+#include <QScopeGuard>
 
 void LuaPluginManager::enqueuePendingLifecycle(
     const QString& pluginId, const QString& method, const QStringList& arguments)
@@ -251,14 +252,19 @@ void LuaPluginManager::unloadOutdated()
     IconLoader::clearCache();
 }
 
-void LuaPluginManager::restartPluginAsync(const QString& pluginId)
+Answer<bool> LuaPluginManager::restartPluginAsync(const QString& pluginId)
 {
-    m_changes.post(pluginId, [this, pluginId] {
+    const Answer<bool> end;
+    m_changes.post(pluginId, [this, pluginId, end] {
+        const auto answer = qScopeGuard([&] { end.give(true); });
+        // A disabled one may have been loaded for a click.
+        const bool isLoaded = hasEnvironment(pluginId);
         unloadPluginEnvironment(pluginId);
         const auto plugin = Plugin::installed(pluginId);
-        if (plugin && plugin->enabled)
+        if (plugin && (plugin->enabled || isLoaded))
             loadPluginEnvironment(*plugin);
     });
+    return end;
 }
 
 void LuaPluginManager::reloadNow()

@@ -52,7 +52,10 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
         load.value();
         throw PluginLoadError(pluginId, PluginLoadError::Changed);
     };
-    const auto refused = preflightConsent(*loadedEnvironment());
+    const auto asked = loadedEnvironment();
+    const auto refused = preflightConsent(*asked);
+    if (asked->api().lacksWhatIsAllowed() && isOnlyClick(pluginId))
+        restartPluginAsync(pluginId).wait();
     // The plugin may have been reloaded or removed while the user was thinking.
     const auto loaded = loadedEnvironment();
 
@@ -65,6 +68,13 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
         throw LuaError::executionFailed("Plugin execution timed out");
     }
     return outcome->value();
+}
+
+/// Any other may be running.
+bool LuaPluginManager::isOnlyClick(const QString& pluginId) const
+{
+    std::scoped_lock lock(m_stateLock);
+    return std::ranges::count(m_clicks, pluginId, &std::pair<QString, QString>::first) == 1;
 }
 
 QSet<QString> LuaPluginManager::preflightConsent(const PluginEnvironment& environment) const

@@ -4,6 +4,7 @@
 #include "Core/PluginHost/PluginChangeOrder.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginMetadata.h"
+#include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/Disposable.h"
 #include "Platform/Base/Values/Value.h"
 
@@ -53,8 +54,8 @@ public:
     void reloadAllPluginsAsync();
     void reloadAllPlugins();
     /// For one whose permissions the user has changed: it may have given up what it was refused, or
-    /// hold what it has lost.
-    void restartPluginAsync(const QString& pluginId);
+    /// hold what it has lost. The answer comes when it runs again.
+    Answer<bool> restartPluginAsync(const QString& pluginId);
 
     std::optional<Plugin> loadedPlugin(const QString& pluginId) const;
     QList<Plugin> allLoadedPlugins() const;
@@ -118,6 +119,7 @@ private:
     /// The permissions refused just now. Throws when the plugin has gone meanwhile.
     QSet<QString> preflightConsent(const PluginEnvironment& environment) const;
     bool bringQuestionToFront(const QString& pluginId) const;
+    bool isOnlyClick(const QString& pluginId) const;
 
     // Guards one look at the tables, never Lua, a wait or another service.
     mutable std::mutex m_stateLock;

@@ -309,6 +309,14 @@ private Q_SLOTS:
         PluginConsentManager::shared().revoke("test.question", "shell");
         host.restartPluginAsync("test.question");
         QTRY_COMPARE(plugin.notes().join(' '), "run allowed go unload run refused");
+        const auto use = click();
+        QTRY_COMPARE(questions(), 1);
+        UserActs::press(*UserActs::openAlert("请求权限"), "允许");
+        QCOMPARE(inBackground([&] { return use.wait(); }), "");
+        // It had given up by itself, so it begins again.
+        QVERIFY(plugin.notes().join(' ').endsWith("run refused unload run allowed go"));
+
+        PluginConsentManager::shared().revoke("test.question", "shell");
         const auto third = click();
         QTRY_COMPARE(questions(), 1);
         plugin.removeRow();
