@@ -1,5 +1,6 @@
 #include "Platform/Desktop/Dialogs/ApplicationPanel.h"
 
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Dialogs/SearchKeys.h"
 #include "Platform/Desktop/Look/PlainText.h"
@@ -18,6 +19,7 @@
 namespace {
 
 constexpr int rowHeight = 32;
+constexpr int twoLinesHeight = 44;
 constexpr int pathRole = Qt::UserRole;
 /// What a search looks through: the name, and the one that others may know.
 constexpr int namesRole = Qt::UserRole + 1;
@@ -37,18 +39,26 @@ public:
     ApplicationList()
     {
         setIconSize({ 24, 24 });
-        setUniformItemSizes(true);
+        setTextElideMode(Qt::ElideMiddle);
         setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
         // Then its frame is that of a field.
         viewport()->setAutoFillBackground(false);
         setViewportMargins(3, 3, 3, 3);
-        for (const auto& entry : shownEntries()) {
+        const auto entries = shownEntries();
+        for (const auto& entry : entries) {
             const auto icon = applicationIcon(entry);
             auto* item = new QListWidgetItem(icon.availableSizes().isEmpty()
                     ? symbolIcon("macwindow", SystemColor::SecondaryLabel)
                     : icon,
                 entry.localizedName, this);
             item->setSizeHint({ 0, rowHeight });
+            const auto place = abbreviatingWithTilde(entry.path);
+            item->setToolTip(PlainText::toolTip(place));
+            if (std::ranges::count(entries, entry.localizedName, &DesktopEntry::localizedName)
+                > 1) {
+                item->setText(entry.localizedName + '\n' + place);
+                item->setSizeHint({ 0, twoLinesHeight });
+            }
             item->setData(pathRole, entry.path);
             item->setData(namesRole, entry.localizedName + '\n' + entry.name);
         }
