@@ -7,6 +7,7 @@
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/DatabaseFailure.h"
+#include "Core/Data/IconLoader.h"
 #include "Core/Data/Leftovers.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuManager.h"
@@ -113,8 +114,10 @@ void AppDelegate::applicationDidFinishLaunching()
         return;
     HiddenItem::keepNotesIn(AppPaths::copyNotesDirectory());
     // The extension looks after its pictures itself.
-    GlobalQueue::post(
-        [] { removeLeftovers(AppPaths::tmpDirectory(), { AppPaths::menuIconsDirectory() }); });
+    GlobalQueue::post([] {
+        removeLeftovers(AppPaths::tmpDirectory(), { AppPaths::menuIconsDirectory() });
+        IconLoader::shrinkImportedIcons();
+    });
     // Before anything posts a notification that can be clicked.
     MainAppService::shared();
     UpdaterService::shared();

@@ -107,14 +107,19 @@ std::optional<QString> knownName(const QByteArray& picture)
     return std::nullopt;
 }
 
-/// Answers the icon path.
-QString store(const QImage& image, const QString& source)
+QByteArray encoded(const QImage& image)
 {
     QByteArray bytes;
     QBuffer buffer(&bytes);
     if (!image.save(&buffer, "PNG"))
         throw IconLoader::ImportError(IconLoader::ImportError::EncodeFailed);
+    return bytes;
+}
 
+/// Answers the icon path.
+QString store(const QImage& image, const QString& source)
+{
+    const auto bytes = encoded(image);
     auto name = QFileInfo(source).completeBaseName() + ".png";
     try {
         if (const auto known = knownName(bytes)) {
@@ -258,4 +263,24 @@ QString IconLoader::importAppIcon(const QString& file)
     if (image.isNull())
         throw ImportError(ImportError::Unreadable, QFileInfo(file).fileName());
     return store(image, file);
+}
+
+void IconLoader::shrinkImportedIcons()
+{
+    for (const auto& file :
+        QDir(AppPaths::iconsDirectory()).entryInfoList({ "*.png" }, QDir::Files)) {
+        const auto path = file.filePath();
+        const auto size = PictureFile::size(path).value_or(QSize());
+        if (std::max(size.width(), size.height()) <= importedSize)
+            continue;
+        const auto image = readImage(path, importedSize);
+        if (image.isNull())
+            continue;
+        try {
+            Files::replaceContents(path, encoded(image));
+            Log::info("[IconLoader] Made smaller: ", file.fileName());
+        } catch (const std::exception& error) {
+            Log::warning("[IconLoader] Failed to make ", file.fileName(), " smaller: ", error);
+        }
+    }
 }

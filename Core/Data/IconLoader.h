@@ -75,6 +75,8 @@ public:
     static QString importIcon(const QString& file);
     /// The same with the icon that the desktop shows for an application or a file.
     static QString importAppIcon(const QString& file);
+    /// Earlier versions kept photos at their full size, which every menu and backup had to carry.
+    static void shrinkImportedIcons();
 
 private:
     struct Source {

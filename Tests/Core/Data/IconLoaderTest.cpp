@@ -148,7 +148,13 @@ private Q_SLOTS:
         const auto photo = m_container.path("photo.jpg");
         paint(photo, Qt::blue, { 3000, 1500 });
         const auto kept = IconLoader::importIcon(photo);
-        QCOMPARE(QImage(AppPaths::resourcesDirectory() + '/' + kept).size(), QSize(256, 128));
+        const auto icon = AppPaths::resourcesDirectory() + '/' + kept;
+        QCOMPARE(QImage(icon).size(), QSize(256, 128));
+
+        // As an earlier version has left it.
+        QVERIFY(QImage(photo).save(icon));
+        IconLoader::shrinkImportedIcons();
+        QCOMPARE(QImage(icon).size(), QSize(256, 128));
 
         Files::replaceContents(m_container.path("text.png"), "No picture");
         try {
