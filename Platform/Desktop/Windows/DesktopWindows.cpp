@@ -278,8 +278,9 @@ void setTakesKeys(QWidget& window, bool takesKeys)
 void showWithoutKeys(QWidget& window)
 {
     setTakesKeys(window, false);
+    // New windows are in front by themselves. Some window managers answer the wish to be there with
+    // the keys.
     window.show();
-    window.raise();
 }
 
 /// Then nobody else can use the keys.
