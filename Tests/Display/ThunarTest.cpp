@@ -10,6 +10,7 @@
 
 #include <csignal>
 #include <QProcess>
+#include <QScopeGuard>
 #include <QTest>
 
 using DesktopUser::activateWindow;
@@ -42,6 +43,9 @@ class ThunarTest : public QObject {
 private Q_SLOTS:
     void initTestCase()
     {
+        // The display may still name the bus of an earlier test, where programs would tell of their
+        // windows to nobody.
+        run("xprop", { "-root", "-remove", "AT_SPI_BUS" });
         makeBundle();
         QVERIFY(QDir().mkpath(m_files) && QDir().mkpath(m_elsewhere));
         for (const auto& name : { m_name, QString("c.txt"), QString("d.txt") })
@@ -109,6 +113,35 @@ private Q_SLOTS:
         QVERIFY(hasOwnMenu);
         QVERIFY(hasTyped);
         QVERIFY2(needed < m_elsewhere.size() * 400, qPrintable(QString::number(needed)));
+    }
+
+    /// Nothing may be done to the home folder or a disk, whose icons stand beside the files.
+    void onXfcesDesktopOnlyFilesCanBeSelected()
+    {
+        const auto home = m_folder.filePath("home");
+        Files::makeFolder(home + "/Desktop/folder");
+        auto environment = m_thunar.processEnvironment();
+        environment.insert("HOME", home);
+        QProcess desktop;
+        desktop.setProcessEnvironment(environment);
+        desktop.start("xfdesktop", QStringList());
+        const auto end = qScopeGuard([&] {
+            desktop.terminate();
+            desktop.waitForFinished();
+        });
+
+        // One below the other: file system, home folder, and the folder.
+        QStringList offers;
+        for (const auto* height : { "45", "155", "265" }) {
+            const auto isOpen = [&] {
+                DesktopUser::xdotool({ "mousemove", "70", height, "click", "3" });
+                return DesktopUser::sees("xfdesktop", "Applications", 1000);
+            };
+            QTRY_VERIFY(isOpen());
+            offers << (DesktopUser::sees("xfdesktop", "Note the path", 0) ? "offered" : "");
+            press({ "Escape" });
+        }
+        QCOMPARE(offers, QStringList({ "", "", "offered" }));
     }
 
 private:

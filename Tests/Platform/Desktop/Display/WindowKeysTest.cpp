@@ -46,6 +46,8 @@ private Q_SLOTS:
         // An answer to this click would come too late.
         UserRequest::note();
         DesktopUser::type("Dear ");
+        // The title gets a star when the editor has read it.
+        QVERIFY(DesktopUser::activateWindow("^\\*"));
         Alert { .message = "Result" }.ask(nullptr);
         DesktopWindows::open(known);
         auto* alert = UserActs::openAlert("Result");
