@@ -251,6 +251,9 @@ void MenuEditorSplitViewController::settingDidRestore()
 void MenuEditorSplitViewController::pluginDidChange(const PluginChange& change)
 {
     const auto& [action, id] = change;
+    const auto shownItem
+        = [this] { return m_shownItemId ? m_dataSource->menuItem(*m_shownItemId) : std::nullopt; };
+    const auto shownBefore = shownItem();
     if (action == PluginNotification::enable || action == PluginNotification::disable) {
         if (id)
             m_dataSource->pluginWasSwitched(*id, action == PluginNotification::enable);
@@ -259,10 +262,11 @@ void MenuEditorSplitViewController::pluginDidChange(const PluginChange& change)
         reloadMenuTemplates();
     }
     m_designer.reloadDataSources();
-    if (m_shownItemId) {
-        if (const auto item = m_dataSource->menuItem(*m_shownItemId))
-            show(item);
-    }
+    const auto shown = shownItem();
+    const bool isOfPlugin = shown && shown->pluginId && (!id || shown->pluginId == id);
+    // Somebody may be typing, and a new form would take the keys away.
+    if (shown && (isOfPlugin || shown != shownBefore))
+        show(shown);
     Log::info("[MenuEditorSplitViewController] Refreshed after plugin ", action);
 }
 

@@ -347,6 +347,19 @@ private Q_SLOTS:
         QVERIFY(editor.row(editor.outline(), "Mine").isValid());
     }
 
+    void typingGoesOnWhilePluginsChange()
+    {
+        Editor editor;
+        editor.click(editor.outline(), editor.row(editor.outline(), "Excel 表格"));
+        auto* title = editor.field("Excel 表格");
+        QVERIFY(title);
+        title->selectAll();
+        QTest::keyClicks(title, "Budget");
+        NotificationCenter::shared().post(Notifications::pluginDidChanged,
+            PluginChange { PluginNotification::install, "com.example.count" }.contents());
+        QCOMPARE(editor.field("Budget"), title);
+    }
+
     /// Though the state before the edit was another.
     void undoLeavesPluginsSwitchedOnOrOff()
     {
