@@ -16,12 +16,22 @@
 
 namespace {
 
+constexpr auto platformVariable = "QT_QPA_PLATFORM";
+
 /// Names of files are UTF-8. Qt leaves the locale "C", which knows no such letters, when the
 /// session names one that isn't installed.
 void readNamesAsUtf8()
 {
     if (std::string_view(nl_langinfo(CODESET)) != "UTF-8")
         std::setlocale(LC_CTYPE, "C.UTF-8");
+}
+
+/// GNOME gives the clipboard only to the Wayland program that has the focus; through Xwayland we
+/// have it always. True when this has set the variable.
+bool preferXwayland()
+{
+    return qEnvironmentVariableIsSet("WAYLAND_DISPLAY") && qEnvironmentVariableIsSet("DISPLAY")
+        && !qEnvironmentVariableIsSet(platformVariable) && qputenv(platformVariable, "xcb;wayland");
 }
 
 int runApplication(int argc, char** argv)
