@@ -5,6 +5,7 @@
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ChildProcess.h"
+#include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Base/Session/SessionService.h"
 #include "Platform/Desktop/Programs/LaunchNotice.h"
@@ -68,11 +69,11 @@ private:
 
 QString addressOf(const QString& path) { return QString::fromLatin1(FileAddress::ofPath(path)); }
 
-/// Thunar opens a window for each item that it is to show. One that isn't running yet may be it.
+/// Others open a window for each item that they are to show.
 bool selectsSeveral()
 {
     const auto fileManager = SessionService::process("org.freedesktop.FileManager1");
-    return fileManager && fileManager != SessionService::process("org.xfce.FileManager");
+    return fileManager && ProcessFacts::executable(*fileManager).endsWith("/dolphin");
 }
 
 QStringList firstOfEachFolder(const QStringList& paths)
