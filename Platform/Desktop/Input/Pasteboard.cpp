@@ -21,14 +21,17 @@ const QString plainText = QStringLiteral("text/plain");
 const QString addressList = QStringLiteral("text/uri-list");
 /// Any picture that Qt can read.
 const QString anyPicture = QStringLiteral("application/x-qt-image");
-const QString copiedFileList = QStringLiteral("x-special/gnome-copied-files");
 
-QByteArrayList encodedAddresses(const QStringList& paths)
+/// The files as programs take them, and as file managers paste them after this operation, "copy" or
+/// "cut".
+QList<Pasteboard::Content> fileContents(const QByteArray& operation, const QStringList& paths)
 {
     QByteArrayList addresses;
     for (const auto& path : paths)
         addresses.append(FileAddress::ofPath(path));
-    return addresses;
+    const auto pasted = operation + '\n' + addresses.join('\n');
+    return { { addressList, addresses.join("\r\n") }, { "x-special/gnome-copied-files", pasted },
+        { "x-special/mate-copied-files", pasted } };
 }
 
 std::optional<QString> encodedPictureType(const QStringList& offered)
@@ -110,10 +113,9 @@ public:
 
     void setCutFiles(const QStringList& paths) override
     {
-        const auto addresses = encodedAddresses(paths);
-        setContents({ { addressList, addresses.join("\r\n") },
-            { copiedFileList, "cut\n" + addresses.join('\n') },
-            { "application/x-kde-cutselection", "1" } });
+        auto contents = fileContents("cut", paths);
+        contents.append(Content { "application/x-kde-cutselection", "1" });
+        setContents(contents);
     }
 
     bool isOurs() const override { return clipboard()->ownsClipboard(); }
@@ -238,10 +240,7 @@ std::optional<QByteArray> Pasteboard::encodedImage() const
 
 QList<Pasteboard::Content> Pasteboard::copiedFiles(const QStringList& paths)
 {
-    const auto addresses = encodedAddresses(paths);
-    // Thunar pastes nothing without the second one.
-    return { { addressList, addresses.join("\r\n") },
-        { copiedFileList, "copy\n" + addresses.join('\n') } };
+    return fileContents("copy", paths);
 }
 
 bool Pasteboard::offers(const QString& type) const

@@ -274,9 +274,10 @@ private Q_SLOTS:
         QVERIFY(actions.run(builtin(BuiltinOperation::cutFile), files));
         const auto* data = clipboard->mimeData();
         QCOMPARE(data->urls().size(), 2);
-        QCOMPARE(data->data("x-special/gnome-copied-files"),
-            "cut\n" + QUrl::fromLocalFile(files[0]).toEncoded() + '\n'
-                + QUrl::fromLocalFile(files[1]).toEncoded());
+        for (const auto* format : { "x-special/gnome-copied-files", "x-special/mate-copied-files" })
+            QCOMPARE(data->data(format),
+                "cut\n" + QUrl::fromLocalFile(files[0]).toEncoded() + '\n'
+                    + QUrl::fromLocalFile(files[1]).toEncoded());
     }
 
     void imagesArePastedAsFiles()
