@@ -53,6 +53,8 @@ public:
     /// Posted clicks that the tap let pass.
     QList<QPoint> passed;
     int copyCommands = 0;
+    /// The file manager can show our menu.
+    bool hasMenu = true;
     /// The file manager has been open for longer than the program is installed.
     bool isOutdated = false;
     int restarts = 0;
@@ -62,6 +64,7 @@ public:
         QString toolTip;
         StatusIcon::ClickHandler clicked;
     };
+    RxState<bool> panelShowsIcons { true };
     /// The icons in the panel, the oldest first.
     QList<std::shared_ptr<ShownIcon>> statusIcons;
 
@@ -82,10 +85,12 @@ public:
         answer(std::nullopt);
     }
     bool copySelection() override;
+    bool loadsLibraries() override { return hasMenu; }
     bool lacks(const QString&) override { return isOutdated; }
     void restart(std::function<void()> ended) override;
     std::unique_ptr<StatusIcon::Item> show(
         const QIcon& icon, const QString& toolTip, StatusIcon::ClickHandler clicked) override;
+    RxStateProjection<bool> hasPanel() override { return panelShowsIcons.projection(); }
 
 private:
     PointerTap::Handler m_handler;

@@ -11,6 +11,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Panel/StatusIcon.h"
 
 #include <QPushButton>
 #include <QVBoxLayout>
@@ -58,10 +59,10 @@ void MenuDesignerViewController::setupUI()
     m_hintBar->setFixedHeight(28);
     m_hintLabel = new Label({}, 12, QFont::Normal, SystemColor::SecondaryLabel);
     m_hintLabel->setElided(true);
-    auto* button = new QPushButton(localized("去开启"));
-    button->setFlat(true);
-    button->setFont(Appearance::font(11));
-    connect(button, &QPushButton::clicked, this, [] {
+    m_hintButton = new QPushButton(localized("去开启"));
+    m_hintButton->setFlat(true);
+    m_hintButton->setFont(Appearance::font(11));
+    connect(m_hintButton, &QPushButton::clicked, this, [] {
         if (auto* shell = ApplicationShell::current())
             shell->showPreferencesWindow();
     });
@@ -69,7 +70,7 @@ void MenuDesignerViewController::setupUI()
     hint->setContentsMargins(12, 0, 12, 0);
     hint->setSpacing(8);
     hint->addWidget(m_hintLabel, 1);
-    hint->addWidget(button);
+    hint->addWidget(m_hintButton);
 
     m_designerView = new MenuDesignerView(m_menuType, m_clock);
     auto* layout = new QVBoxLayout(view());
@@ -81,7 +82,10 @@ void MenuDesignerViewController::setupUI()
     distributedNotificationStream(Notifications::settingDidChanged)
         .bind([this](const Notification&) { updateDisabledHint(); })
         .disposedBy(m_disposeBag);
-    updateDisabledHint();
+    StatusIcon::shared()
+        .hasPanel()
+        .bind([this](bool) { updateDisabledHint(); })
+        .disposedBy(m_disposeBag);
 }
 
 void MenuDesignerViewController::setupDataSource()
@@ -95,11 +99,17 @@ void MenuDesignerViewController::setupDataSource()
 void MenuDesignerViewController::updateDisabledHint()
 {
     const bool isContextMenu = m_menuType == MenuDisplayType::ContextMenu;
-    m_hintLabel->setText(isContextMenu
-            ? localized("Finder 右键菜单已关闭，这里的改动暂时不会生效。")
-            : localized("状态栏图标已隐藏，这些菜单暂时没有入口。"));
-    m_hintBar->setHidden(isContextMenu ? Preferences::finderSyncEnabled.value()
-                                       : Preferences::showStatusBarIcon.value());
+    const bool isPossible = isContextMenu || StatusIcon::shared().hasPanel().value();
+    const bool isOn = isContextMenu ? Preferences::finderSyncEnabled.value()
+                                    : Preferences::showStatusBarIcon.value();
+    if (isContextMenu)
+        m_hintLabel->setText(localized("Finder 右键菜单已关闭，这里的改动暂时不会生效。"));
+    else if (isPossible)
+        m_hintLabel->setText(localized("状态栏图标已隐藏，这些菜单暂时没有入口。"));
+    else
+        m_hintLabel->setText(localized("这个桌面的面板不显示图标，这些菜单暂时没有入口。"));
+    m_hintButton->setVisible(isPossible);
+    m_hintBar->setHidden(isPossible && isOn);
 }
 
 void MenuDesignerViewController::addTemplates(const MenuTemplateManager::Templates& templates)

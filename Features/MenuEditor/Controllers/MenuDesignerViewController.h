@@ -7,6 +7,7 @@
 
 class Label;
 class MenuDesignerView;
+class QPushButton;
 class TintedBackgroundView;
 
 /// The menu in the middle of its editor: places what comes from the library, tells of changes that
@@ -44,6 +45,7 @@ private:
     MenuDesignerView* m_designerView = nullptr;
     TintedBackgroundView* m_hintBar = nullptr;
     Label* m_hintLabel = nullptr;
+    QPushButton* m_hintButton = nullptr;
     bool m_showsSaveFailure = false;
     DisposeBag m_disposeBag;
 };

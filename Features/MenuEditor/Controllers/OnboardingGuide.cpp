@@ -1,13 +1,13 @@
 #include "Features/MenuEditor/Controllers/OnboardingGuide.h"
 
 #include "Core/UI/ApplicationShell.h"
+#include "Core/UI/FileManagerMenu.h"
 #include "Features/MenuEditor/Views/Onboarding/OnboardingBubble.h"
 #include "Features/MenuEditor/Views/Onboarding/OnboardingMask.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
-#include "Platform/Desktop/Programs/FileManagerProgram.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 
 #include <QTimer>
@@ -18,10 +18,12 @@ namespace {
 
 constexpr auto pauseBetweenSteps = 150ms;
 
-/// The menu needs a library that the file manager loads, and only this one can.
-bool fileManagerShowsMenu() { return DesktopEntries::withId("thunar").has_value(); }
-
-void showDownloads() { Workspace::shared().open(standardFolder(StandardFolder::Downloads)); }
+void showDownloads()
+{
+    const auto downloads = standardFolder(StandardFolder::Downloads);
+    Workspace::shared().open(
+        Files::isFolder(downloads) ? downloads : standardFolder(StandardFolder::Home));
+}
 
 }
 
@@ -122,11 +124,11 @@ void OnboardingGuide::showGetStartedAlert()
         = localized("在 Finder 里右键一个文件，或者窗口的空白处，就能看到 Tevolta Pro 的菜单。"),
         .buttons = { localized("打开 Finder 试试"), localized("好") },
     };
-    const bool needsRestart = FileManagerProgram::shared().lacks("tevolta-menu.so");
+    const bool needsRestart = FileManagerMenu::needsRestart();
     if (needsRestart)
         alert.detail
             += localized("\n\n现在打开的 Finder 窗口还没有这个菜单，Finder 会先重新启动。");
-    if (!fileManagerShowsMenu()) {
+    if (!FileManagerMenu::isPossible()) {
         alert.detail = localized("这个文件管理器不能显示 Tevolta Pro 的菜单。"
                                  "要在其中使用，请到「设置 → 高级」打开「覆盖系统右键菜单」功能。");
         alert.buttons.insert(1, localized("打开高级设置"));

@@ -8,3 +8,9 @@ void showPermission(Label& label, bool isGranted)
     label.setText(isGranted ? localized("✓ 权限已授予") : localized("✗ 需要权限"));
     label.setTextColor(isGranted ? SystemColor::Green : SystemColor::Orange);
 }
+
+QString wayToAccessibility()
+{
+    return localized("此功能需要辅助功能权限才能工作。\n\n点击\"打开设置\"后，请在\"隐私与安全"
+                     "性\" > \"辅助功能\"中勾选 Tevolta Pro。\n\n授权后功能将自动生效。");
+}

@@ -154,9 +154,7 @@ void PreferencesAdvancedViewController::showAccessibilityPermissionAlert()
 {
     const Alert question {
         .message = localized("需要辅助功能权限"),
-        .detail
-        = localized("此功能需要辅助功能权限才能工作。\n\n点击\"打开设置\"后，请在\"隐私与安全"
-                    "性\" > \"辅助功能\"中勾选 Tevolta Pro。\n\n授权后功能将自动生效。"),
+        .detail = wayToAccessibility(),
         .buttons = { localized("打开设置"), localized("取消") },
     };
     question.ask(view(), [](int button) {

@@ -2,11 +2,13 @@
 
 #include "Core/Data/Preferences.h"
 #include "Core/UI/ApplicationShell.h"
+#include "Core/UI/FileManagerMenu.h"
 #include "Core/Updates/UpdaterService.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/LoginItem.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Panel/StatusIcon.h"
 
 #include <QCheckBox>
 #include <QPushButton>
@@ -15,7 +17,10 @@ void PreferencesGeneralViewController::setupUI()
 {
     using Pane = PreferencesGeneralViewController;
     m_finderSync = addCheckBox(20, localized("启用 Finder 右键菜单"),
-        localized("在 Finder 中显示自定义右键菜单。关闭后右键菜单将不可用。"));
+        FileManagerMenu::isPossible()
+            ? localized("在 Finder 中显示自定义右键菜单。关闭后右键菜单将不可用。")
+            : localized("这个文件管理器不能显示 Tevolta Pro 的菜单。"
+                        "要在其中使用，请到「设置 → 高级」打开「覆盖系统右键菜单」功能。"));
     connect(m_finderSync, &QCheckBox::clicked, this, &Pane::finderSyncClicked);
 
     constexpr int indent = 20;
@@ -29,7 +34,9 @@ void PreferencesGeneralViewController::setupUI()
     connect(m_launchAtLogin, &QCheckBox::clicked, this, &Pane::launchAtLoginClicked);
 
     m_statusBarIcon = addCheckBox(20, localized("在状态栏显示图标"),
-        localized("关闭后状态栏菜单将不可用。双击应用图标可重新打开主窗口。"));
+        StatusIcon::shared().hasPanel().value()
+            ? localized("关闭后状态栏菜单将不可用。双击应用图标可重新打开主窗口。")
+            : localized("这个桌面的面板不显示图标。双击应用图标可重新打开主窗口。"));
     connect(m_statusBarIcon, &QCheckBox::clicked, this, &Pane::statusBarIconClicked);
 
     const bool canUpdate = UpdaterService::shared().isConfigured();
@@ -65,6 +72,21 @@ void PreferencesGeneralViewController::finderSyncClicked(bool isOn)
     if (auto* shell = ApplicationShell::current())
         shell->syncFinderSyncExtensionState();
     Log::info("[Preferences] FinderSync enabled: ", isOn);
+    if (isOn && FileManagerMenu::needsRestart())
+        offerToRestartFileManager();
+}
+
+void PreferencesGeneralViewController::offerToRestartFileManager()
+{
+    const Alert question {
+        .message = localized("重新启动文件管理器？"),
+        .detail = localized("现在打开的窗口还没有这个菜单。"),
+        .buttons = { localized("重新启动"), localized("以后") },
+    };
+    question.ask(view(), [](int button) {
+        if (button == 0)
+            FileManagerProgram::shared().restart([] {});
+    });
 }
 
 void PreferencesGeneralViewController::launchAtLoginClicked(bool isOn)

@@ -11,6 +11,7 @@ protected:
 
 private:
     void finderSyncClicked(bool isOn);
+    void offerToRestartFileManager();
     void launchAtLoginClicked(bool isOn);
     void setLaunchAtLogin(bool isOn);
     void statusBarIconClicked(bool isOn);

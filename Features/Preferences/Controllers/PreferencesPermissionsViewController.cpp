@@ -3,6 +3,7 @@
 #include "Core/LuaAPI/SystemPermissionChecker.h"
 #include "Features/Preferences/Controllers/PermissionStatusText.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 
 #include <QGridLayout>
 #include <QPushButton>
@@ -42,8 +43,12 @@ void PreferencesPermissionsViewController::addPermissionRow(SystemCapability cap
     auto* status = new Label({}, 12);
     auto* settings = makeButton(localized("打开系统设置"));
     settings->setAccessibleName(settings->text() + ": " + displayName(capability));
-    connect(settings, &QPushButton::clicked, this,
-        [capability] { SystemPermissionChecker::openSettings(capability); });
+    connect(settings, &QPushButton::clicked, this, [this, capability] {
+        if (capability == SystemCapability::Accessibility)
+            Alert::tell(view(), localized("需要辅助功能权限"), wayToAccessibility());
+        else
+            SystemPermissionChecker::openSettings(capability);
+    });
     // The texts keep their places when it comes and goes.
     auto policy = settings->sizePolicy();
     policy.setRetainSizeWhenHidden(true);

@@ -138,11 +138,27 @@ private:
 
 class PanelIcons : public StatusIcon {
 public:
+    PanelIcons()
+    {
+        auto& panel = PanelWatcher::shared();
+        for (const auto signal : { &PanelWatcher::changed, &PanelWatcher::started })
+            QObject::connect(&panel, signal, &panel, [this, &panel] {
+                m_hasPanel.setValue(
+                    panel.asksForIcons() || panel.dockingWindow() != XCB_WINDOW_NONE);
+            });
+    }
+
     std::unique_ptr<Item> show(
         const QIcon& icon, const QString& toolTip, ClickHandler clicked) override
     {
         return std::make_unique<PanelIcon>(icon, toolTip, std::move(clicked));
     }
+
+    RxStateProjection<bool> hasPanel() override { return m_hasPanel.projection(); }
+
+private:
+    /// Until the first answer nobody shall be told that there is none.
+    RxState<bool> m_hasPanel { true };
 };
 
 }

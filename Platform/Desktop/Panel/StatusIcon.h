@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Queues/Rx.h"
 #include "Platform/Base/Service.h"
 
 #include <functional>
@@ -28,6 +29,8 @@ public:
     virtual std::unique_ptr<Item> show(
         const QIcon& icon, const QString& toolTip, ClickHandler clicked)
         = 0;
+    /// Does the desktop have a panel that shows icons?
+    virtual RxStateProjection<bool> hasPanel() = 0;
 
     static StatusIcon& real();
 };

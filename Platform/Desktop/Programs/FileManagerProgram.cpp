@@ -35,6 +35,38 @@ namespace {
 
 QString folderApplication() { return defaultApplicationId("inode/directory"); }
 
+/// A file manager that loads libraries which add to its menu.
+struct Host {
+    /// The name of the executable.
+    QString program;
+    /// What it calls itself on the session's bus.
+    QString service;
+};
+
+std::optional<Host> hostNamed(const QString& program)
+{
+    static const QList<Host> hosts {
+        { "thunar", "org.xfce.FileManager" },
+        { "nautilus", "org.gnome.Nautilus" },
+        { "nemo", "org.Nemo" },
+        { "caja", "org.mate.Caja" },
+    };
+    const auto host = std::ranges::find(hosts, program.toLower(), &Host::program);
+    return host == hosts.end() ? std::nullopt : std::optional(*host);
+}
+
+QString programOf(const DesktopEntry& entry)
+{
+    return QStandardPaths::findExecutable(entry.command({}).value(0));
+}
+
+/// Its desktop entries are many: one opens folders, another one has the windows.
+std::optional<Host> hostBehind(const QString& application)
+{
+    const auto entry = DesktopEntries::withId(application);
+    return entry ? hostNamed(QFileInfo(programOf(*entry)).fileName()) : std::nullopt;
+}
+
 class DesktopFileManager : public FileManagerProgram {
 public:
     bool owns(const DesktopWindows::Window& window) override
@@ -79,12 +111,19 @@ public:
         });
     }
 
+    bool loadsLibraries() override { return hostBehind(folderApplication()).has_value(); }
+
     bool lacks(const QString& library) override
     {
-        const auto process = SessionService::process("org.xfce.FileManager");
-        const auto loaded = process ? ProcessFacts::libraries(*process) : QStringList();
-        // Without a window it hasn't loaded any.
-        return !loaded.filter("/thunarx-3/").isEmpty() && loaded.filter('/' + library).isEmpty();
+        const auto host = hostBehind(folderApplication());
+        const auto process = host ? SessionService::process(host->service) : std::nullopt;
+        if (!process)
+            return false;
+        const auto loaded = ProcessFacts::libraries(*process);
+        // Thunar loads them, its own ones too, with its first window.
+        const bool hasLoadedAny
+            = host->program != "thunar" || !loaded.filter("/thunarx-3/").isEmpty();
+        return hasLoadedAny && loaded.filter('/' + library).isEmpty();
     }
 
     void restart(std::function<void()> ended) override
@@ -92,13 +131,15 @@ public:
         QSet<qint64> numbers;
         QList<DesktopWindows::Window> windows;
         auto id = folderApplication();
+        const auto host = hostBehind(id);
         for (const auto& window :
             DesktopWindows::shared().visibleWindows().value_or(QList<DesktopWindows::Window>())) {
             if (!owns(window) || window.process <= 0)
                 continue;
             if (id.isEmpty())
                 id = window.application;
-            if (window.application != id)
+            const auto other = host ? hostBehind(window.application) : std::nullopt;
+            if (window.application != id && !(other && other->program == host->program))
                 continue;
             numbers.insert(window.process);
             windows.append(window);
@@ -108,6 +149,9 @@ public:
             ended();
             return;
         }
+        // It also runs without windows, and under Wayland nobody is told of them.
+        if (const auto process = host ? SessionService::process(host->service) : std::nullopt)
+            numbers.insert(*process);
         GlobalQueue::post([entry = *entry, numbers, windows, ended = std::move(ended)] {
             Processes processes;
             for (const auto number : numbers) {
@@ -123,7 +167,7 @@ public:
                 return std::ranges::all_of(processes,
                     [](const auto& process) { return ProcessHandle::hasEnded(process); });
             });
-            MainQueue::post([entry, ended, folders, hadWindows = !numbers.isEmpty()] {
+            MainQueue::post([entry, ended, folders, hadWindows = !windows.isEmpty()] {
                 if (hadWindows)
                     Workspace::shared().launchInFolder(
                         entry.path, standardFolder(StandardFolder::Home), folders);
@@ -142,18 +186,20 @@ private:
         auto known = m_isFileManager.constFind(application);
         if (known == m_isFileManager.constEnd()) {
             const auto entry = DesktopEntries::withId(application);
-            known = m_isFileManager.insert(
-                application, entry && entry->categories.contains("FileManager"));
+            // Not all of them say it. Their windows belong to the entry that has their name.
+            known = m_isFileManager.insert(application,
+                entry
+                    && (entry->categories.contains("FileManager")
+                        || hostNamed(QFileInfo(application).completeBaseName())));
         }
         return *known || application == folderApplication();
     }
 
     static void quit(const DesktopEntry& entry, const Processes& processes)
     {
-        const auto program = QStandardPaths::findExecutable(entry.command({}).value(0));
-        // They also end the part that goes on without windows.
-        static const QStringList endOnRequest { "thunar", "nautilus", "nemo", "caja" };
-        if (endOnRequest.contains(QFileInfo(program).fileName().toLower())) {
+        const auto program = programOf(entry);
+        // This also ends the part that goes on without windows.
+        if (hostNamed(QFileInfo(program).fileName())) {
             try {
                 const Answer<bool> hasEnded;
                 ChildProcess::start({ .program = program, .arguments = { "-q" } },

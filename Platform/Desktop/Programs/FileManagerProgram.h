@@ -21,6 +21,8 @@ public:
     /// Makes the active window copy what is selected in it; the clipboard has it a moment later.
     /// False when that can't be asked.
     virtual bool copySelection() = 0;
+    /// Does the one that opens folders load libraries that add to its menu?
+    virtual bool loadsLibraries() = 0;
     /// It has been open since before this library was there, and loads it only at its next start.
     virtual bool lacks(const QString& library) = 0;
     /// Closes its windows and opens those folders again, or the home folder where it can't tell

@@ -15,6 +15,7 @@
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/RecordingShell.h"
 #include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QLineEdit>
@@ -397,6 +398,7 @@ private Q_SLOTS:
     void hintLeadsToThePreferences()
     {
         RecordingShell shell;
+        ScriptedDesktop desktop;
         Editor context;
         Editor statusBar(MenuDisplayType::StatusBarMenu);
         const auto button = [](Editor& editor) {
@@ -412,6 +414,11 @@ private Q_SLOTS:
         QVERIFY(!button(context));
         button(statusBar)->click();
         QCOMPARE(shell.shown, QStringList("preferences"));
+        // It leads nowhere on a desktop without icons.
+        desktop.panelShowsIcons.setValue(false);
+        QTRY_VERIFY(!button(statusBar));
+        desktop.panelShowsIcons.setValue(true);
+        QTRY_VERIFY(button(statusBar));
         Preferences::showStatusBarIcon.setValue(true);
         QTRY_VERIFY(!button(statusBar));
     }

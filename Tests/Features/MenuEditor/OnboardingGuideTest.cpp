@@ -1,5 +1,4 @@
 #include "Features/MenuEditor/Controllers/OnboardingGuide.h"
-#include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/RecordingShell.h"
 #include "Tests/Support/ScriptedAlerts.h"
@@ -9,7 +8,6 @@
 
 #include <QHBoxLayout>
 #include <QPushButton>
-#include <QTemporaryDir>
 #include <QTest>
 
 namespace {
@@ -57,31 +55,13 @@ public:
 class OnboardingGuideTest : public QObject {
     Q_OBJECT
 
-    QTemporaryDir m_applications;
-
-    void installFileManager(bool isThunar)
-    {
-        const auto path = m_applications.filePath("applications/thunar.desktop");
-        QDir(m_applications.path()).mkpath("applications");
-        QFile::remove(path);
-        QFile file(path);
-        if (isThunar && file.open(QIODevice::WriteOnly))
-            file.write("[Desktop Entry]\nType=Application\nName=Thunar\nExec=true\n");
-    }
-
 private Q_SLOTS:
-    void initTestCase()
-    {
-        ProcessEnvironment::setValue("XDG_DATA_HOME", m_applications.path());
-        ProcessEnvironment::setValue("XDG_DATA_DIRS", m_applications.filePath("none"));
-    }
-
     void everyWayEndsItOnce_data()
     {
         QTest::addColumn<MenuDisplayType>("menu");
         QTest::addColumn<bool>("isFirstTour");
         QTest::addColumn<bool>("skips");
-        QTest::addColumn<bool>("hasThunar");
+        QTest::addColumn<bool>("hasMenu");
         QTest::addColumn<QString>("answer");
         QTest::addColumn<QString>("opened");
 
@@ -101,9 +81,10 @@ private Q_SLOTS:
         QFETCH(MenuDisplayType, menu);
         QFETCH(bool, isFirstTour);
         QFETCH(bool, skips);
-        QFETCH(bool, hasThunar);
+        QFETCH(bool, hasMenu);
         QFETCH(QString, answer);
-        installFileManager(hasThunar);
+        ScriptedDesktop desktop;
+        desktop.hasMenu = hasMenu;
         ScriptedAlerts alerts;
         if (!answer.isEmpty())
             alerts.answerNext(answer);
@@ -127,7 +108,6 @@ private Q_SLOTS:
 
     void restartsAFileManagerWithoutTheMenu()
     {
-        installFileManager(true);
         ScriptedDesktop desktop;
         desktop.isOutdated = true;
         ScriptedAlerts alerts;

@@ -18,6 +18,7 @@
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/RecordingShell.h"
 #include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/ScriptedPanels.h"
 #include "Tests/Support/ScriptedPrivacy.h"
@@ -177,6 +178,19 @@ private Q_SLOTS:
         QVERIFY(!preferences.getString("shell.environment"));
     }
 
+    void offersToRestartAFileManagerWithoutTheMenu()
+    {
+        ScriptedDesktop desktop;
+        desktop.isOutdated = true;
+        PreferencesGeneralViewController pane;
+        auto& isInFileManager = checkBox(pane, "启用文件管理器右键菜单");
+        isInFileManager.click();
+        QCOMPARE(desktop.restarts, 0);
+        m_alerts.answerNext("重新启动");
+        isInFileManager.click();
+        QTRY_COMPARE(desktop.restarts, 1);
+    }
+
     void permissionsFollowTheDesktop()
     {
         PreferencesPermissionsViewController pane;
@@ -191,6 +205,13 @@ private Q_SLOTS:
         QTRY_COMPARE(openButtons(), 1);
         m_privacy.isAccessible.setValue(false);
         QTRY_COMPARE(openButtons(), 2);
+        // No settings of the desktop grant this one.
+        m_alerts.answerNext("确定");
+        for (auto* button : pane.view()->findChildren<QPushButton*>()) {
+            if (button->accessibleName().endsWith(": 辅助功能"))
+                button->click();
+        }
+        QCOMPARE(m_alerts.asked().last().message, "需要辅助功能权限");
         m_privacy.isAccessible.setValue(true);
     }
 

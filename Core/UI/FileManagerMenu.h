@@ -1,0 +1,12 @@
+#pragma once
+
+#include "Platform/Desktop/Programs/FileManagerProgram.h"
+
+/// Our menu in the program that opens folders on this desktop.
+namespace FileManagerMenu {
+
+inline bool isPossible() { return FileManagerProgram::shared().loadsLibraries(); }
+/// It runs without the menu, as after the installation.
+inline bool needsRestart() { return FileManagerProgram::shared().lacks("tevolta-menu.so"); }
+
+}
