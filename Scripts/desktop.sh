@@ -4,7 +4,12 @@ set -eu
 
 runtime=$(mktemp -d)
 desktop="${VIRTUAL_DESKTOP-}$runtime"
-mkdir "$runtime/cache" "$runtime/config" "$runtime/data"
+mkdir -p "$runtime"/{cache,config,data,dbus-1/services}
+
+# This desktop's file manager, whichever others the machine has.
+printf '[Default Applications]\ninode/directory=thunar.desktop\n' >"$runtime/config/mimeapps.list"
+printf '[D-BUS Service]\nName=org.freedesktop.FileManager1\nExec=/usr/bin/thunar --gapplication-service\n' \
+    >"$runtime/dbus-1/services/org.freedesktop.FileManager1.service"
 
 # All that was started on this desktop and on those within it, services of the bus included.
 processes() {

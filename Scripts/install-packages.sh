@@ -1,11 +1,13 @@
 #!/usr/bin/env bash
-# Installs those packages of packages.txt that this machine lacks.
+# install-packages.sh [PACKAGE…]: installs those packages of packages.txt, and these, that this machine
+# lacks.
 set -eu
 cd "$(dirname "$0")"
+wanted=$(sort -u packages.txt <(printf '%s\n' "$@"))
 export LC_ALL=C DEBIAN_FRONTEND=noninteractive
 
 installed=$(dpkg-query --show --showformat '${db:Status-Status} ${Package}\n' | sed -n 's/^installed //p')
-missing=$(comm -23 <(sort packages.txt) <(sort -u <<<"$installed"))
+missing=$(comm -23 <(sort <<<"$wanted") <(sort -u <<<"$installed"))
 # They conflict, and apt would take the sound of a developer's desktop away. The tests of sound are
 # skipped there.
 if grep -Eqx 'pipewire-(alsa|audio)' <<<"$installed"; then

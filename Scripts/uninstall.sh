@@ -39,7 +39,8 @@ end_programs_in() {
 
 remove_for_everybody() {
     local installation=/opt/$name service=/etc/systemd/system/$name.Helper.service file
-    local files=(/usr/lib/*/thunarx-3/tevolta-menu.so{,.new} {/var/log,/run}/"$name".Helper.*)
+    local files=(/usr/lib/*/{thunarx-3,{nautilus,nemo,caja}/extensions-*}/tevolta-menu.so{,.new}
+        {/var/log,/run}/"$name".Helper.*)
     for file in "$installation" "$service" "/usr/local/share/applications/$name.desktop"; do
         [ ! -e "$file" ] || files+=("$file")
     done
@@ -52,6 +53,11 @@ remove_for_everybody() {
     fi
     end_programs_in "$installation" "${administrator[@]}"
     "${administrator[@]}" rm -rf "${files[@]}"
+    # Folders of file managers that aren't installed.
+    for file in /usr/lib/*/{nautilus,nemo,caja}/extensions-*; do
+        dpkg --search "$file" >/dev/null 2>&1 ||
+            "${administrator[@]}" rmdir --parents --ignore-fail-on-non-empty "$file"
+    done
     [ -z "$has_service" ] || "${administrator[@]}" systemctl daemon-reload
     printf 'Removed %s\n' "${files[@]}"
 }

@@ -15,10 +15,18 @@ constexpr int timeLimitInMilliseconds = 500;
 struct VariantUnref {
     void operator()(GVariant* variant) const { g_variant_unref(variant); }
 };
+using Variant = std::unique_ptr<GVariant, VariantUnref>;
 
-ObjectPointer<GDBusConnection> sessionBus()
+struct ErrorFree {
+    void operator()(GError* error) const { g_error_free(error); }
+};
+
+/// Kept: in a program that doesn't use this connection itself, it would close behind each call, and
+/// a click would get lost.
+GDBusConnection* sessionBus()
 {
-    return ObjectPointer<GDBusConnection>(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
+    static auto* bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+    return bus;
 }
 
 /// One text for all addresses: the bus would take long for thousands.
@@ -28,27 +36,82 @@ GVariant* fileList(const MenuTarget& target)
     return g_variant_new_strv(&text, target.files.empty() ? 0 : 1);
 }
 
+void ping(int timeLimit, GAsyncReadyCallback answered, gpointer data)
+{
+    g_dbus_connection_call(sessionBus(), serviceName, objectPath, "org.freedesktop.DBus.Peer",
+        "Ping", nullptr, nullptr, G_DBUS_CALL_FLAGS_NONE, timeLimit, nullptr, answered, data);
+}
+
+void (*s_changed)() = [] {};
+
+/// The extension has let a question lapse. Until it answers again nobody waits for it: some file
+/// managers ask twice at every selection.
+bool s_isHanging = false;
+
+void answersAgain(GObject* bus, GAsyncResult* result, gpointer wasSmall)
+{
+    const Variant reply(g_dbus_connection_call_finish(G_DBUS_CONNECTION(bus), result, nullptr));
+    s_isHanging = false;
+    // A question about very many files may take too long each time.
+    if (reply && wasSmall)
+        s_changed();
+}
+
+void waitInBackground(const MenuTarget& target)
+{
+    constexpr size_t largestSmallQuestion = 100'000;
+    s_isHanging = true;
+    ping(G_MAXINT, answersAgain, GINT_TO_POINTER(target.files.size() <= largestSmallQuestion));
+}
+
+}
+
+std::string MenuRow::label() const
+{
+    if (isSeparator)
+        return "────────";
+    std::string label;
+    for (const char character : title)
+        label.append(character == '_' ? 2 : 1, character);
+    return label;
 }
 
 void MenuService::start()
 {
-    if (const auto bus = sessionBus())
-        g_dbus_connection_call(bus.get(), serviceName, objectPath, "org.freedesktop.DBus.Peer",
-            "Ping", nullptr, nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
+    if (sessionBus())
+        ping(-1, nullptr, nullptr);
+}
+
+void MenuService::observeChanges(void (*changed)())
+{
+    auto* bus = sessionBus();
+    if (!bus)
+        return;
+    s_changed = changed;
+    const auto hear = [](GDBusConnection*, const gchar*, const gchar*, const gchar*, const gchar*,
+                          GVariant*, gpointer) { s_changed(); };
+    g_dbus_connection_signal_subscribe(bus, "org.freedesktop.DBus", "org.freedesktop.DBus",
+        "NameOwnerChanged", "/org/freedesktop/DBus", serviceName, G_DBUS_SIGNAL_FLAGS_NONE, hear,
+        nullptr, nullptr);
+    g_dbus_connection_signal_subscribe(bus, serviceName, "org.freedesktop.DBus.Properties",
+        "PropertiesChanged", objectPath, nullptr, G_DBUS_SIGNAL_FLAGS_NONE, hear, nullptr, nullptr);
 }
 
 std::vector<MenuRow> MenuService::menu(const MenuTarget& target)
 {
-    const auto bus = sessionBus();
-    if (!bus)
+    auto* bus = sessionBus();
+    if (!bus || s_isHanging)
         return {};
-    const std::unique_ptr<GVariant, VariantUnref> reply(
-        g_dbus_connection_call_sync(bus.get(), serviceName, objectPath, serviceName, "Menu",
-            g_variant_new("(ss@as)", target.kind, target.folder.c_str(), fileList(target)),
-            G_VARIANT_TYPE("(a(ixssbb))"), G_DBUS_CALL_FLAGS_NONE, timeLimitInMilliseconds, nullptr,
-            nullptr));
-    if (!reply)
+    GError* failure = nullptr;
+    const Variant reply(g_dbus_connection_call_sync(bus, serviceName, objectPath, serviceName,
+        "Menu", g_variant_new("(ss@as)", target.kind, target.folder.c_str(), fileList(target)),
+        G_VARIANT_TYPE("(a(ixssbb))"), G_DBUS_CALL_FLAGS_NONE, timeLimitInMilliseconds, nullptr,
+        &failure));
+    if (const std::unique_ptr<GError, ErrorFree> error { failure }) {
+        if (g_error_matches(failure, G_IO_ERROR, G_IO_ERROR_TIMED_OUT))
+            waitInBackground(target);
         return {};
+    }
 
     std::vector<MenuRow> rows;
     GVariantIter* iterator = nullptr;
@@ -67,8 +130,8 @@ std::vector<MenuRow> MenuService::menu(const MenuTarget& target)
 
 void MenuService::click(gint64 tag, const MenuTarget& target)
 {
-    if (const auto bus = sessionBus())
-        g_dbus_connection_call(bus.get(), serviceName, objectPath, serviceName, "Click",
+    if (auto* bus = sessionBus())
+        g_dbus_connection_call(bus, serviceName, objectPath, serviceName, "Click",
             g_variant_new(
                 "(xs@asb)", tag, target.folder.c_str(), fileList(target), target.isFolderShown),
             nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);

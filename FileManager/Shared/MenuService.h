@@ -15,6 +15,10 @@ struct MenuRow {
     std::string icon;
     bool isEnabled;
     bool isSeparator;
+
+    /// The title as menus take it, in which an underscore marks the shortcut letter. Few file
+    /// managers know separators in menus of others; a short line stands for one.
+    std::string label() const;
 };
 
 /// The extension's object on the session's bus, which decides what the menu holds.
@@ -22,6 +26,8 @@ namespace MenuService {
 
 /// Has the extension started, without waiting for it: its start takes longer than a menu may.
 void start();
+/// `changed` runs on the main thread when the menu may be another one than before.
+void observeChanges(void (*changed)());
 /// The menu for this target; empty also when the answer takes too long.
 std::vector<MenuRow> menu(const MenuTarget& target);
 /// Says that an entry was chosen, without waiting for an answer.

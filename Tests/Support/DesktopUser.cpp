@@ -40,31 +40,50 @@ QRect placeOnScreen(const Element& element)
     return { x, y, width, height };
 }
 
+/// What is looked for in a program.
+struct Sought {
+    QString program;
+    QString name;
+    /// Any other kind than entries of menus, too.
+    bool isAnything = true;
+
+    /// GTK 4 says of nothing in a window that it is showing, nor where.
+    bool isShowing(const WindowElements::Facts& facts) const
+    {
+        constexpr int showing = 25;
+        return program == "org.gnome.Nautilus" || (facts.state >> showing & 1);
+    }
+    bool is(const WindowElements::Facts& facts) const
+    {
+        return facts.title == name && (isAnything || facts.role == "AXMenuItem")
+            && (program == "org.gnome.Nautilus" || !placeOnScreen(facts.element).isEmpty());
+    }
+};
+
 /// The newest windows and menus come last, and controls behind their captions.
-std::optional<Element> find(WindowElements& elements, const Element& parent, const QString& name)
+std::optional<Element> find(WindowElements& elements, const Element& parent, const Sought& sought)
 {
-    constexpr int showing = 25;
     const auto children = elements.children(parent);
     for (auto child = children.rbegin(); child != children.rend(); ++child) {
-        if (!(child->state >> showing & 1))
+        if (!sought.isShowing(*child))
             continue;
-        if (const auto found = find(elements, child->element, name))
+        if (const auto found = find(elements, child->element, sought))
             return found;
-        if (child->title == name && !placeOnScreen(child->element).isEmpty())
+        if (sought.is(*child))
             return child->element;
     }
     return std::nullopt;
 }
 
-std::optional<Element> find(const QString& program, const QString& name)
+std::optional<Element> find(const Sought& sought)
 {
     const Element desktop { "org.a11y.atspi.Registry", "/org/a11y/atspi/accessible/root" };
     const auto elements = WindowElements::open();
     try {
         for (const auto& application : elements->children(desktop)) {
-            if (application.title != program)
+            if (application.title != sought.program)
                 continue;
-            if (const auto found = find(*elements, application.element, name))
+            if (const auto found = find(*elements, application.element, sought))
                 return found;
         }
     } catch (const AppError&) {
@@ -117,7 +136,11 @@ bool DesktopUser::activateWindow(const QString& title)
 bool DesktopUser::click(const QString& program, const QString& name, Button button)
 {
     std::optional<Element> element;
-    if (!QTest::qWaitFor([&] { return (element = find(program, name)).has_value(); }, patience)) {
+    if (!QTest::qWaitFor(
+            [&] {
+                return (element = find({ program, name })).has_value();
+            },
+            patience)) {
         qWarning() << program << "doesn't show" << name;
         return false;
     }
@@ -129,5 +152,19 @@ bool DesktopUser::click(const QString& program, const QString& name, Button butt
 
 bool DesktopUser::sees(const QString& program, const QString& name, int time)
 {
-    return QTest::qWaitFor([&] { return find(program, name).has_value(); }, time);
+    return QTest::qWaitFor([&] { return find({ program, name }).has_value(); }, time);
+}
+
+bool DesktopUser::choose(const QString& program, const QString& entry, int time)
+{
+    std::optional<Element> element;
+    const Sought sought { program, entry, false };
+    if (!QTest::qWaitFor([&] { return (element = find(sought)).has_value(); }, time))
+        return false;
+    try {
+        WindowElements::open()->press(*element);
+    } catch (const AppError&) {
+        return false;
+    }
+    return true;
 }

@@ -20,6 +20,8 @@ enum class Button { Left = 1, Right = 3 };
 /// Clicks on what has this name in a window or menu of the program; the one in front when there
 /// are several.
 bool click(const QString& program, const QString& name, Button button = Button::Left);
+/// Chooses an entry of the menu that is open in the program, or false after this time.
+bool choose(const QString& program, const QString& entry, int time = patience);
 /// Is it there within this time, in milliseconds?
 bool sees(const QString& program, const QString& name, int time = patience);
 

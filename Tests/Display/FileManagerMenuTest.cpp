@@ -3,6 +3,7 @@
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Base/Session/SessionService.h"
+#include "Platform/Desktop/Programs/FileManagerProgram.h"
 #include "Tests/Support/DesktopUser.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/SessionBus.h"
@@ -11,6 +12,7 @@
 #include <csignal>
 #include <QProcess>
 #include <QScopeGuard>
+#include <QStandardPaths>
 #include <QTest>
 
 using DesktopUser::activateWindow;
@@ -36,8 +38,9 @@ QStringList lines(const QString& path)
 
 }
 
-/// The whole road: a key press in Thunar, its menu, the extension, the application, a script.
-class ThunarTest : public QObject {
+/// The whole road: a key press in a file manager, its menu, the extension, the application, a
+/// script.
+class FileManagerMenuTest : public QObject {
     Q_OBJECT
 
 private Q_SLOTS:
@@ -48,50 +51,102 @@ private Q_SLOTS:
         run("xprop", { "-root", "-remove", "AT_SPI_BUS" });
         makeBundle();
         QVERIFY(QDir().mkpath(m_files) && QDir().mkpath(m_elsewhere));
-        for (const auto& name : { m_name, QString("c.txt"), QString("d.txt") })
+        for (const auto& name : { m_name, QString("c.txt") })
             Files::createFile(m_files + '/' + name, {});
 
-        MenuItem item("Note the path", ActionType::script);
-        item.scriptType = "bash";
-        item.scriptContent = "printf '%s\\n' \"$@\" >> '" + m_output + "'";
-        item.notifyType = NotifyType::none;
-        item.sortOrder = 1000;
-        MenuManager::shared().save(item);
+        m_item.scriptType = "bash";
+        m_item.scriptContent = "printf '%s\\n' \"$PWD\" \"$@\" > '" + m_output + "'";
+        m_item.notifyType = NotifyType::none;
+        // So it stands in the menus of files and folders.
+        m_item.showOnFiles = false;
+        m_item.showOnFolders = false;
+        m_item = MenuManager::shared().save(m_item);
 
         QVERIFY(
             run(m_bundle + "/Library/LaunchServices/pluginkit", { "-e", "use", "-i", extension }));
         // Its windows are found by their English titles.
-        auto environment = QProcessEnvironment::systemEnvironment();
-        environment.insert("LANGUAGE", "en");
-        m_thunar.setProcessEnvironment(environment);
-        m_thunar.setProcessChannelMode(QProcess::ForwardedChannels);
-        m_thunar.start("thunar", { m_files });
-        QVERIFY(activateWindow("files - Thunar"));
-        QTRY_VERIFY(SessionService::process(extension));
+        qputenv("LANGUAGE", "en");
+        m_fileManager.setProcessChannelMode(QProcess::ForwardedChannels);
+    }
+
+    void cleanup()
+    {
+        if (m_fileManager.state() == QProcess::NotRunning)
+            return;
+        run(m_fileManager.program(), { "-q" });
+        QVERIFY(m_fileManager.waitForFinished(patience));
     }
 
     void cleanupTestCase()
     {
         for (const auto process : RunningApplications::shared().processes(application))
             kill(static_cast<pid_t>(process), SIGTERM);
-        m_thunar.terminate();
-        m_thunar.waitForFinished();
+        // Qt can't remove a file with such a name.
+        Files::remove(m_files + '/' + m_name);
     }
 
+    void chosenEntryRuns_data()
+    {
+        QTest::addColumn<QString>("accessibleName");
+        QTest::addColumn<QString>("folderApplication");
+        QTest::addColumn<QStringList>("keysToSelectNothing");
+        const QStringList invertAll { "ctrl+a", "ctrl+shift+i" };
+        // clang-format off
+        QTest::newRow("thunar") << "thunar" << "thunar.desktop" << QStringList { "Home", "ctrl+space" };
+        QTest::newRow("nautilus") << "org.gnome.Nautilus" << "org.gnome.Nautilus.desktop" << invertAll;
+        QTest::newRow("nemo") << "nemo" << "nemo.desktop" << invertAll;
+        QTest::newRow("caja") << "caja" << "caja-folder-handler.desktop" << invertAll;
+        // clang-format on
+    }
     void chosenEntryRuns()
     {
-        QVERIFY(RunningApplications::shared().processes(application).isEmpty());
-        chooseLastEntry(1);
-        const auto started = RunningApplications::shared().processes(application);
-        QCOMPARE(started.size(), 1);
+        QFETCH(QString, accessibleName);
+        QFETCH(QString, folderApplication);
+        QFETCH(QStringList, keysToSelectNothing);
+        const QString program = QTest::currentDataTag();
+        if (QStandardPaths::findExecutable(program).isEmpty())
+            QSKIP("It isn't installed.");
+        QVERIFY(run("gio", { "mime", "inode/directory", folderApplication }));
+        // Otherwise its files don't get the keys.
+        m_fileManager.start(program,
+            program == "nautilus" ? QStringList { "--select", m_files + "/c.txt" }
+                                  : QStringList { m_files });
+        QVERIFY(activateWindow("^files"));
+        // On a busy machine the files may not be there yet, or the menu comes without our entries.
+        const auto runsOn = [&](const QStringList& expected, const QStringList& keys) {
+            for (int attempt = 0; attempt < 5; ++attempt) {
+                QFile::remove(m_output);
+                press(keys + QStringList { "Menu" });
+                if (!DesktopUser::choose(accessibleName, m_item.title, 10'000))
+                    press({ "Escape" });
+                else if (comesTrue([&] { return !lines(m_output).isEmpty(); })
+                    && lines(m_output) == expected)
+                    return true;
+            }
+            return false;
+        };
 
-        chooseLastEntry(2);
-        QCOMPARE(RunningApplications::shared().processes(application), started);
+        QVERIFY(runsOn({ m_files, m_files + '/' + m_name, m_files + "/c.txt" }, { "ctrl+a" }));
+        QVERIFY(runsOn({ m_files }, keysToSelectNothing));
+
+        m_item.title = "Note it in " + program;
+        m_item = MenuManager::shared().save(m_item);
+        QVERIFY(runsOn({ m_files }, keysToSelectNothing));
+        QCOMPARE(RunningApplications::shared().processes(application).size(), 1);
+
+        auto& fileManager = FileManagerProgram::real();
+        QTRY_VERIFY(fileManager.lacks("another.so"));
+        QVERIFY(!fileManager.lacks("tevolta-menu.so"));
     }
 
     /// Thunar asks for the menu on its main thread, at key presses too.
     void hangingExtensionHoldsNothingUp()
     {
+        if (QStandardPaths::findExecutable("thunar").isEmpty())
+            QSKIP("It isn't installed.");
+        m_fileManager.start("thunar", { m_files });
+        QVERIFY(activateWindow("files - Thunar"));
+        QTRY_VERIFY(SessionService::process(extension));
         const auto process = static_cast<pid_t>(SessionService::process(extension).value_or(0));
         QVERIFY(process);
         kill(process, SIGSTOP);
@@ -118,10 +173,16 @@ private Q_SLOTS:
     /// Nothing may be done to the home folder or a disk, whose icons stand beside the files.
     void onXfcesDesktopOnlyFilesCanBeSelected()
     {
+        m_item.showOnFolders = true;
+        m_item = MenuManager::shared().save(m_item);
         const auto home = m_folder.filePath("home");
         Files::makeFolder(home + "/Desktop/folder");
-        auto environment = m_thunar.processEnvironment();
+        auto environment = QProcessEnvironment::systemEnvironment();
         environment.insert("HOME", home);
+        // Not every machine has a trash there.
+        QVERIFY(run("xfconf-query",
+            { "--channel", "xfce4-desktop", "--property", "/desktop-icons/file-icons/show-trash",
+                "--create", "--type", "bool", "--set", "false" }));
         QProcess desktop;
         desktop.setProcessEnvironment(environment);
         desktop.start("xfdesktop", QStringList());
@@ -138,7 +199,7 @@ private Q_SLOTS:
                 return DesktopUser::sees("xfdesktop", "Applications", 1000);
             };
             QTRY_VERIFY(isOpen());
-            offers << (DesktopUser::sees("xfdesktop", "Note the path", 0) ? "offered" : "");
+            offers << (DesktopUser::sees("xfdesktop", m_item.title, 0) ? "offered" : "");
             press({ "Escape" });
         }
         QCOMPARE(offers, QStringList({ "", "", "offered" }));
@@ -157,20 +218,6 @@ private:
             QFile::copy(QCoreApplication::applicationDirPath() + "/trial-application", program));
     }
 
-    /// Our last entry stands right above "Properties…".
-    void chooseLastEntry(int expectedRuns)
-    {
-        const auto hasRun = [&] { return lines(m_output).size() >= expectedRuns; };
-        // On a busy machine the files may not be there yet, or the menu comes without our entries.
-        for (int attempt = 0; attempt < 4 && !hasRun(); ++attempt) {
-            activateWindow("files - Thunar");
-            press({ "Escape", "Home", "Menu", "Up", "Up", "Return" });
-            if (QTest::qWaitFor(hasRun, 30000))
-                break;
-        }
-        QCOMPARE(lines(m_output), QStringList(expectedRuns, m_files + '/' + m_name));
-    }
-
     TestContainer m_container;
     QTemporaryDir m_folder;
     SessionBus m_bus { m_folder.filePath("data") };
@@ -180,8 +227,9 @@ private:
     const QString m_name = pathText("a b\xfc.txt");
     const QString m_elsewhere = m_folder.filePath("a folder with a name of some length/elsewhere");
     const QString m_output = m_folder.filePath("output");
-    QProcess m_thunar;
+    QProcess m_fileManager;
+    MenuItem m_item { "Note it", ActionType::script };
 };
 
-QTEST_GUILESS_MAIN(ThunarTest)
-#include "ThunarTest.moc"
+QTEST_GUILESS_MAIN(FileManagerMenuTest)
+#include "FileManagerMenuTest.moc"

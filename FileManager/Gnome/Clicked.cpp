@@ -1,0 +1,71 @@
+#include "FileManager/Gnome/Clicked.h"
+
+namespace {
+
+std::string taken(char* text)
+{
+    std::string copy = text ? text : "";
+    g_free(text);
+    return copy;
+}
+
+std::string address(HostFileInfo* file) { return taken(HOST(file_info_get_uri)(file)); }
+
+/// Nemo and Caja have addresses of their own for the desktop and for its icons that are no files.
+bool isOfDesktop(const std::string& address)
+{
+    return address.starts_with("x-nemo-desktop:") || address.starts_with("x-caja-desktop:");
+}
+
+std::string folderAddress(HostFileInfo* folder)
+{
+    const auto* desktop = g_get_user_special_dir(G_USER_DIRECTORY_DESKTOP);
+    return isOfDesktop(address(folder)) && desktop
+        ? taken(g_filename_to_uri(desktop, nullptr, nullptr))
+        : address(folder);
+}
+
+ObjectPointer<HostFileInfo> keep(gpointer file)
+{
+    return ObjectPointer<HostFileInfo>(static_cast<HostFileInfo*>(g_object_ref(file)));
+}
+
+}
+
+Clicked Clicked::ofBackground(HostFileInfo* folder)
+{
+    Clicked clicked { .kind = Kind::Background, .shownFolder = folderAddress(folder) };
+    clicked.files.push_back(keep(folder));
+    return clicked;
+}
+
+std::optional<Clicked> Clicked::ofSelection(GList* selected)
+{
+    Clicked files { .kind = Kind::Files };
+    Clicked places { .kind = Kind::Place };
+    for (auto* item = selected; item; item = item->next) {
+        auto file = keep(item->data);
+        auto& clicked = isOfDesktop(address(file.get())) ? places : files;
+        clicked.files.push_back(std::move(file));
+    }
+    if (!files.files.empty())
+        return files;
+    return places.files.size() == 1 ? std::optional(std::move(places)) : std::nullopt;
+}
+
+MenuTarget Clicked::target() const
+{
+    auto* first = files.front().get();
+    switch (kind) {
+    case Kind::Background:
+        return { .kind = "container", .folder = folderAddress(first), .isFolderShown = true };
+    case Kind::Place:
+        return { .kind = "sidebar", .folder = taken(HOST(file_info_get_activation_uri)(first)) };
+    case Kind::Files: break;
+    }
+    MenuTarget target { .kind = "items", .folder = taken(HOST(file_info_get_parent_uri)(first)) };
+    target.isFolderShown = target.folder == shownFolder;
+    for (const auto& file : files)
+        target.add(address(file.get()), HOST(file_info_is_directory)(file.get()));
+    return target;
+}

@@ -1,0 +1,123 @@
+#include "FileManager/Gnome/Clicked.h"
+#include "FileManager/Shared/MenuItems.h"
+
+// The menu in Nautilus, Nemo and Caja; built once for each.
+
+namespace {
+
+struct Host {
+    using Item = HostMenuItem;
+    using Menu = HostMenu;
+
+    static Item* newItem(const MenuRow& row, size_t position, const Clicked& clicked)
+    {
+        // One name is one action for the whole window: with equal ones an entry of a file's menu
+        // would run for the folder. Nemo and Caja ask again after the click and run the entry of
+        // the same name, so it must not depend on the place in the menu.
+        const bool isOfBackground = clicked.kind == Clicked::Kind::Background;
+        const auto name = std::string(isOfBackground ? "TevoltaFolder" : "TevoltaFiles")
+            + (row.isSeparator ? "Line" + std::to_string(position) : std::to_string(row.tag));
+#ifdef HOST_NEMO
+        if (row.isSeparator && !isOfBackground)
+            return nemo_menu_item_new_separator(name.c_str());
+#endif
+        auto* item = HOST(menu_item_new)(
+            name.c_str(), row.label().c_str(), "", row.icon.empty() ? nullptr : row.icon.c_str());
+        g_object_set(item, "sensitive", row.isEnabled && !row.isSeparator, nullptr);
+        return item;
+    }
+    static constexpr auto newMenu = HOST(menu_new);
+    static constexpr auto setSubmenu = HOST(menu_item_set_submenu);
+    static constexpr auto append = HOST(menu_append_item);
+};
+
+GList* itemsFor(const std::shared_ptr<const Clicked>& clicked)
+{
+    return menuItems<Host>(MenuService::menu(clicked->target()), clicked);
+}
+
+#ifdef HOST_NAUTILUS
+/// It asks for a selection and for the folder around it, one right after the other.
+std::weak_ptr<Clicked> s_lastSelection;
+#else
+/// They ask for the folder when a window has opened it. The window remembers it under this name.
+constexpr auto shownFolder = "tevolta-shown-folder";
+#endif
+
+GList* selectionItems(HostMenuProvider*, HOST_WINDOW GList* files)
+{
+    auto selection = Clicked::ofSelection(files);
+    if (!selection)
+        return nullptr;
+    const auto clicked = std::make_shared<Clicked>(std::move(*selection));
+#ifdef HOST_NAUTILUS
+    s_lastSelection = clicked;
+#else
+    if (const auto* folder = g_object_get_data(G_OBJECT(window), shownFolder))
+        clicked->shownFolder = static_cast<const char*>(folder);
+#endif
+    return itemsFor(clicked);
+}
+
+GList* backgroundItems(HostMenuProvider*, HOST_WINDOW HostFileInfo* folder)
+{
+    if (!folder)
+        return nullptr;
+    const auto clicked = std::make_shared<Clicked>(Clicked::ofBackground(folder));
+#ifdef HOST_NAUTILUS
+    if (const auto selection = s_lastSelection.lock())
+        selection->shownFolder = clicked->shownFolder;
+#else
+    g_object_set_data_full(
+        G_OBJECT(window), shownFolder, g_strdup(clicked->shownFolder.c_str()), g_free);
+#endif
+    return itemsFor(clicked);
+}
+
+/// The only one, which the file manager makes at its start and keeps.
+HostMenuProvider* s_provider = nullptr;
+
+void initialize(GTypeInstance* provider, gpointer)
+{
+    s_provider = reinterpret_cast<HostMenuProvider*>(provider);
+    // Nemo and Caja keep the menu of a folder until another one is opened or this is heard.
+    MenuService::observeChanges([] { HOST(menu_provider_emit_items_updated_signal)(s_provider); });
+}
+
+void initializeInterface(gpointer interface, gpointer)
+{
+    auto* provider = static_cast<HostMenuProviderInterface*>(interface);
+    provider->get_file_items = selectionItems;
+    provider->get_background_items = backgroundItems;
+}
+
+GType s_types[1];
+
+}
+
+// The three functions that they look for in a library.
+extern "C" {
+
+G_MODULE_EXPORT void HOST(module_initialize)(GTypeModule* module)
+{
+    GTypeInfo type {};
+    type.class_size = sizeof(GObjectClass);
+    type.instance_size = sizeof(GObject);
+    type.instance_init = initialize;
+    s_types[0] = g_type_module_register_type(
+        module, G_TYPE_OBJECT, "TevoltaMenuProvider", &type, GTypeFlags(0));
+    const GInterfaceInfo interface {
+        initializeInterface, nullptr, nullptr
+    };
+    g_type_module_add_interface(module, s_types[0], HOST(menu_provider_get_type)(), &interface);
+    MenuService::start();
+}
+
+G_MODULE_EXPORT void HOST(module_shutdown)() { }
+
+G_MODULE_EXPORT void HOST(module_list_types)(const GType** types, int* count)
+{
+    *types = s_types;
+    *count = 1;
+}
+}

@@ -1,0 +1,23 @@
+#!/usr/bin/env bash
+# install-menu-libraries.sh BUNDLE: puts the libraries that add our menu to the file managers where
+# these look for them.
+set -eu
+
+administrator=()
+[ "$(id -u)" = 0 ] || administrator=(sudo)
+
+while read -r program package variable; do
+    library="$1/Contents/Library/$program/tevolta-menu.so"
+    target=$(pkg-config --variable="$variable" "$package")/$(basename "$library")
+    if cmp -s "$library" "$target"; then
+        continue
+    fi
+    # File managers load whatever ends in .so, and a running one still uses the old file.
+    "${administrator[@]}" install -D -m 644 "$library" "$target.new"
+    "${administrator[@]}" mv "$target.new" "$target"
+done <<END
+Thunar thunarx-3 extensionsdir
+Nautilus libnautilus-extension-4 extensiondir
+Nemo libnemo-extension extensiondir
+Caja libcaja-extension extensiondir
+END
