@@ -7,9 +7,11 @@
 -- Examples with these calls are only compiled.
 local untried = {
     ["app.applescript."] = "no osascript is installed",
+    ["app.application.launch"] = "its window would stay for the other examples",
     ["app.audio."] = "needs loudspeakers",
     ["app.bluetooth."] = "needs a device",
     ["app.chooser."] = "waits for a person",
+    ["app.color.pick"] = "waits for a person",
     ["app.dialog."] = "waits for a person",
     ["app.http."] = "needs the internet",
     ["app.keychain."] = "needs a person's keyring",

@@ -169,13 +169,11 @@ LuaResult launch(LuaPluginAPI&, const LuaArguments& arguments)
         return LuaResult::failure("Application not found: " + identifier);
     }
     const auto options = arguments.options(1);
-    const auto isTrue
-        = [&](const char* key) { return options.value(key).boolean().value_or(false); };
     const ApplicationLaunch launch {
         .application = *entry,
         .arguments = options.texts("arguments").value_or(QStringList()),
-        .isInBackground = isTrue("background"),
-        .isHidden = isTrue("hide"),
+        .isInBackground = options.value("background").boolean() == true,
+        .isHidden = options.value("hide").boolean() == true,
     };
     const auto outcome
         = LuaPluginAPI::operationWait(launch.start(), timeLimit, "application.launch");

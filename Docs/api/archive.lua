@@ -1,0 +1,48 @@
+---@meta
+
+---Packing and unpacking. Permission: `archive`.
+---
+---The archive's ending names its kind: `.zip`, `.tar`, `.tar.gz`, `.tgz`, `.tar.bz2`, `.tbz2` or `.7z`. Any other counts as a zip. A path with `~` isn't expanded.
+---@class app.archive
+app.archive = {}
+
+---Unpacks into a folder, which is made when missing. **Files of the same name are replaced.**
+---```lua
+---app.archive.compress(text, folder .. "/a.zip")
+---app.archive.extract(folder .. "/a.zip", folder .. "/unpacked") --> true
+---```
+---@param archivePath string
+---@param destPath string
+---@param password? string
+---@return boolean isUnpacked
+---@return Failure? failure also for an entry that leads out of the folder. Those before it stay there
+function app.archive.extract(archivePath, destPath, password) end
+
+---Packs one file or folder. An existing archive is replaced.
+---
+---A zip without a password holds what is in the folder; every other archive holds the folder itself. To pack several files, copy them into a folder:
+---```lua
+---local copies = assert(app.file.temp { directory = true })
+---for _, path in ipairs { text, photo } do
+---    assert(app.file.copy(path, copies .. "/" .. app.path.basename(path)))
+---end
+---app.archive.compress(copies, folder .. "/both.zip") --> true
+---app.file.delete(copies) --> true
+---```
+---@param sourcePath string
+---@param archivePath string its folder is made when missing
+---@param password? string for `.zip` only. Every program for zips understands it, and experts can break it
+---@return boolean isPacked
+---@return Failure? failure
+function app.archive.compress(sourcePath, archivePath, password) end
+
+---The names in an archive. Those of folders end with a slash.
+---```lua
+---app.archive.compress(text, folder .. "/a.tar")
+---app.archive.list(folder .. "/a.tar") --> { "a.txt" }
+---```
+---@param archivePath string
+---@param password? string
+---@return string[]? names
+---@return Failure? failure also for an empty archive
+function app.archive.list(archivePath, password) end

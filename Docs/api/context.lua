@@ -1,0 +1,40 @@
+---@meta
+
+---For which files an entry was chosen, and folders of the plugin. No permission needed.
+---@class app.context
+app.context = {}
+
+---All that is selected, as in `context.selectedFiles` of the entry's function. Take it at once: another entry, or the next look at the panel's menu, replaces it.
+---```lua
+---for _, path in ipairs(app.context.selectedFiles()) do app.log.info(path) end
+---```
+---@return string[] paths files and folders; empty from the panel's menu
+function app.context.selectedFiles() end
+
+---The folder that the file manager showed.
+---```lua
+---app.log.info(app.context.currentDirectory())
+---```
+---@return string path `""` from the panel's menu
+function app.context.currentDirectory() end
+
+---The folder with all installed plugins.
+---```lua
+---app.log.info(app.context.pluginsDirectory())
+---```
+---@return string path
+function app.context.pluginsDirectory() end
+
+---The plugin's own folder, with `plugin.json`. **An update replaces it**, so keep files of your own in `dataDirectory`.
+---```lua
+---local template = app.context.pluginDirectory() .. "/template.txt"
+---```
+---@return string path
+function app.context.pluginDirectory() end
+
+---A folder for the plugin's own files, which updates leave alone.
+---```lua
+---local notes = app.context.dataDirectory() .. "/notes.txt"
+---```
+---@return string path
+function app.context.dataDirectory() end

@@ -1,0 +1,54 @@
+---@meta
+
+---Tables as text. No permission needed.
+---@class app.csv
+app.csv = {}
+
+---@class app.csv.ParseOptions
+---@field delimiter? string one character between the cells, such as `";"` or `"\t"`; `","` unless given
+---@field header? boolean `true` answers the other rows as tables by the names in the first; `false` unless given
+
+---The cells of a text, all of them as texts.
+---```lua
+---app.csv.parse("name,size\na.jpg,12") --> { { "name", "size" }, { "a.jpg", "12" } }
+---app.csv.parse("name,size\na.jpg,12", { header = true }) --> { { name = "a.jpg", size = "12" } }
+---```
+---@param text string
+---@param options? app.csv.ParseOptions
+---@return string[][]|table<string, string>[]|nil rows
+---@return Failure? failure
+function app.csv.parse(text, options) end
+
+---```lua
+---app.csv.generateFile(folder .. "/sizes.csv", { { "a.jpg", 12 } })
+---app.csv.parseFile(folder .. "/sizes.csv") --> { { "a.jpg", "12" } }
+---```
+---@param path string
+---@param options? app.csv.ParseOptions
+---@return string[][]|table<string, string>[]|nil rows
+---@return Failure? failure also for what isn't UTF-8
+function app.csv.parseFile(path, options) end
+
+---@class app.csv.GenerateOptions
+---@field delimiter? string between the cells; `","` unless given
+
+---Writes rows as text, with quotes where a cell needs them.
+---```lua
+---app.csv.generate { { "name", "size" }, { "Lina, Tom", 12 } } --> 'name,size\n"Lina, Tom",12'
+---```
+---@param rows (string|number)[][] one row at least, each with a cell. `true` becomes `1`, a table JSON. An empty cell is `""`, not `nil`
+---@param options? app.csv.GenerateOptions
+---@return string? text without a line break at the end
+---@return Failure? failure
+function app.csv.generate(rows, options) end
+
+---Puts the same text in place of what a file holds.
+---```lua
+---app.csv.generateFile(folder .. "/sizes.csv", { { "a.jpg", 12 } }, { delimiter = ";" }) --> true
+---```
+---@param path string
+---@param rows (string|number)[][]
+---@param options? app.csv.GenerateOptions
+---@return boolean isWritten
+---@return Failure? failure
+function app.csv.generateFile(path, rows, options) end
