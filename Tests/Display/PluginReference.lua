@@ -22,8 +22,9 @@ local untried = {
     ["app.webview."] = "needs the web engine",
 }
 
--- Read from messages between threads and from answers of servers, not from what plugins pass.
-local internal = { command = true, lat = true, lon = true, ms = true, opts = true, savePath = true }
+-- Read from messages inside the program and from answers of servers, not from what plugins pass.
+local internal = { address = true, command = true, hotkeyId = true, lat = true, lon = true, ms = true,
+    opts = true, pluginId = true, savePath = true }
 
 -- The program calls it where a plugin has one; the base class has none.
 local optionalMethods = { getMenuTitle = true }
@@ -114,7 +115,7 @@ end
 
 local function compareOptions(module, text, fault)
     for key in pairs(modules[module].options) do
-        if not describes(text, key) then fault("no option ", key) end
+        if not internal[key] and not describes(text, key) then fault("no option ", key) end
     end
     for header, file in pairs(helpers) do
         local isUser, texts = false, {}

@@ -1,0 +1,84 @@
+---@meta
+
+---Requests to the web, by http and https. Permission: `http`.
+---
+---Every status is an answer, 404 too: look at `status`. A `Failure` means that no complete answer came. Redirects are followed, and cookies are kept until the program ends.
+---
+---The plugin waits for the answer, and nothing else of it runs meanwhile. In a function that `app.thread.create` runs, others have their turn; **there a failure is only its text**, without `message`.
+---@class app.http
+app.http = {}
+
+---@class app.http.Response
+---@field status integer such as 200 or 404
+---@field body string `""` when it isn't text in UTF-8, with a `Failure` behind the table: use `download`
+---@field headers table<string, string> each name begins with capitals: `headers["Content-Type"]`
+
+---Gets a page, in 30 seconds at most.
+---```lua
+---local answer = assert(app.http.get("https://example.com/list.json", { Accept = "application/json" }))
+---if answer.status == 200 then app.log.info(answer.body) end
+---```
+---@param url string
+---@param headers? table<string, string|number>
+---@return app.http.Response? response
+---@return Failure? failure
+function app.http.get(url, headers) end
+
+---Sends data, in 30 seconds at most.
+---```lua
+---local answer = assert(app.http.post("https://example.com/notes", { title = "Photos" }))
+---```
+---@param url string
+---@param data string|table a table is sent as JSON. A text goes as it is and without a type, so name one: `{ ["Content-Type"] = "text/plain" }`
+---@param headers? table<string, string|number>
+---@return app.http.Response? response
+---@return Failure? failure
+function app.http.post(url, data, headers) end
+
+---@class app.http.RequestOptions
+---@field url string
+---@field method? string such as `"PUT"`, `"GET"` unless given
+---@field headers? table<string, string|number>
+---@field body? string|table a table is sent as JSON
+---@field timeout? number in seconds, 30 unless given
+---@field followRedirects? boolean `true` unless given
+
+---Any other request.
+---```lua
+---local answer = assert(app.http.request { url = "https://example.com/notes/5", method = "DELETE" })
+---```
+---@param opts app.http.RequestOptions
+---@return app.http.Response? response
+---@return Failure? failure
+function app.http.request(opts) end
+
+---Saves what an address holds, in 5 minutes at most. Missing folders are made, and an existing file is replaced when all has come.
+---```lua
+---app.http.download("https://example.com/photo.jpg", folder .. "/photo.jpg")
+---```
+---@param url string
+---@param savePath string the file itself, not its folder
+---@param headers? table<string, string|number>
+---@return boolean isSaved **`true` also for the page that tells of an error**, such as 404
+---@return Failure? failure
+function app.http.download(url, savePath, headers) end
+
+---@class app.http.UploadOptions
+---@field file string path of the file
+---@field fieldName? string the file's field in the form, `"file"` unless given
+---@field fileName? string the name that the server gets, the file's own unless given
+---@field mimeType? string found by the file's ending unless given
+---@field fields? table<string, string|number> other fields of the form
+---@field method? string `"POST"` unless given
+---@field headers? table<string, string|number>
+---@field timeout? number in seconds, 300 unless given
+
+---Sends a file as the form of a web page does.
+---```lua
+---local answer = assert(app.http.upload("https://example.com/photos", { file = photo, fields = { album = "May" } }))
+---```
+---@param url string
+---@param opts app.http.UploadOptions
+---@return app.http.Response? response
+---@return Failure? failure
+function app.http.upload(url, opts) end

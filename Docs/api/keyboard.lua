@@ -1,0 +1,36 @@
+---@meta
+
+---Presses keys as if the person did, for the window in use. Not under Wayland. Permission: `keyboard`.
+---
+---Keys are named by what they write, `"a"`, `"5"` or `"/"`, or are one of `return`, `tab`, `space`, `escape`, `delete` (to the left), `forwarddelete`, `left`, `right`, `up`, `down`, `home`, `end`, `pageup`, `pagedown` and `f1` to `f12`. Small and capital letters mean the same.
+---@class app.keyboard
+app.keyboard = {}
+
+---Types a text, also characters that the keyboard lacks. A line break presses Return.
+---```lua
+---app.keyboard.type("Grüße 你好") --> true
+---```
+---@param text string
+---@return boolean isTyped
+---@return Failure? failure
+function app.keyboard.type(text) end
+
+---```lua
+---app.keyboard.pressKey("right", { "shift" }) --> true
+---```
+---@param key string
+---@param modifiers? ("cmd"|"ctrl"|"alt"|"shift")[] held with it. `"cmd"` is Ctrl, and **`"ctrl"` is the Super key**
+---@return boolean isPressed
+---@return Failure? failure
+function app.keyboard.pressKey(key, modifiers) end
+
+---The same with the modifiers first.
+---```lua
+----- Copies what is selected.
+---app.keyboard.hotkey({ "cmd" }, "c") --> true
+---```
+---@param modifiers ("cmd"|"ctrl"|"alt"|"shift")[] at least one
+---@param key string
+---@return boolean isPressed
+---@return Failure? failure
+function app.keyboard.hotkey(modifiers, key) end

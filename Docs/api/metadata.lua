@@ -1,0 +1,59 @@
+---@meta
+
+---Details of files, and a search for files by them. Permission: `metadata`.
+---@class app.metadata
+app.metadata = {}
+
+---What a file doesn't have is `nil`.
+---@class app.metadata.Details
+---@field kMDItemPath? string
+---@field kMDItemFSName? string the name with its ending
+---@field kMDItemDisplayName? string the same
+---@field kMDItemKind? string such as `"JPEG image"`, in the person's language
+---@field kMDItemContentType? string such as `"public.jpeg"`, for `app.uti`
+---@field kMDItemContentTypeTree? string[] that type and all that it belongs to, such as `"public.image"`
+---@field kMDItemFSSize? integer in bytes
+---@field kMDItemPhysicalSize? integer bytes that it takes on the disk
+---@field kMDItemFSCreationDate? number seconds since 1970, for `app.date`
+---@field kMDItemContentCreationDate? number the same
+---@field kMDItemFSContentChangeDate? number
+---@field kMDItemContentModificationDate? number the same
+---@field kMDItemFSOwnerUserID? integer
+---@field kMDItemFSOwnerGroupID? integer
+---@field kMDItemFSInvisible? boolean
+---@field kMDItemUserTags? string[] for more see `app.xattr`
+---@field kMDItemFinderComment? string
+---@field kMDItemPixelWidth? integer of a picture, as stored: of a photo taken on its side, `app.image.size` answers the two the other way round
+---@field kMDItemPixelHeight? integer
+---@field kMDItemNumberOfPages? integer of a PDF
+---@field kMDItemTitle? string of a PDF
+---@field kMDItemAuthors? string[] of a PDF
+
+---```lua
+---app.metadata.get(text, { "kMDItemFSSize" }) --> { kMDItemFSSize = 4 }
+---```
+---@param path string
+---@param attributes? string[] the details to find out; all unless given
+---@return app.metadata.Details? details
+---@return Failure? failure
+function app.metadata.get(path, attributes) end
+
+---@class app.metadata.Match
+---@field path string
+---@field name string
+---@field kind? string
+
+---Searches a folder and all below it, but for what is hidden.
+---
+---The query compares details by `==`, `!=`, `<`, `<=`, `>` and `>=`, joined by `&&`, `||` and parentheses. In texts `*` stands for anything; behind the closing quotation mark, `c` means that small and capital letters, and `d` that accents don't matter. `$time.today(-7)` is the start of the day a week ago; there are `now` (in seconds), `this_week`, `this_month`, `this_year` and `iso(2026-12-25)`, too.
+---```lua
+---app.metadata.search('kMDItemFSName == "*.TXT"c && kMDItemFSSize < 1000', folder)[1].name --> "a.txt"
+---app.metadata.search('kMDItemContentTypeTree == "public.image"', folder) --> {}
+---app.metadata.search("kMDItemFSContentChangeDate >= $time.today", folder, 5)
+---```
+---@param query string
+---@param scope? string a folder, `"kMDQueryScopeHome"` (unless given) or `"kMDQueryScopeComputer"`
+---@param limit? integer **the search ends at so many files: 100 unless given**
+---@return app.metadata.Match[]? matches in no certain order; empty without such a folder
+---@return Failure? failure when the query isn't understood; the program's log tells where
+function app.metadata.search(query, scope, limit) end
