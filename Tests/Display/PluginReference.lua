@@ -22,9 +22,10 @@ local untried = {
     ["app.webview."] = "needs the web engine",
 }
 
--- Read from messages inside the program and from answers of servers, not from what plugins pass.
-local internal = { address = true, command = true, hotkeyId = true, lat = true, lon = true, ms = true,
-    opts = true, pluginId = true, savePath = true }
+-- Read from messages inside the program, from plugin.json and from answers of servers, not from what
+-- plugins pass.
+local internal = { address = true, command = true, hotkeyId = true, key = true, lat = true, lon = true,
+    ms = true, opts = true, pluginId = true, savePath = true }
 
 -- The program calls it where a plugin has one; the base class has none.
 local optionalMethods = { getMenuTitle = true }
