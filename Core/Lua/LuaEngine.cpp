@@ -6,15 +6,16 @@
 #include "Platform/Base/Values/TruncatedNumber.h"
 
 #include <luajit-2.1/lua.hpp>
+#include <pthread.h>
 #include <QScopeGuard>
 
 namespace {
 
 constexpr int instructionLimit = 10'000'000;
 constexpr qsizetype longestMessage = 1023;
-// Callbacks of string.gsub and coroutines nest on the stack of the thread, and LuaJIT doesn't count
-// them: endless recursion has to meet a limit of Lua's before the stack ends.
-constexpr size_t stackSize = 128 * 1024 * 1024;
+// Callbacks of string.gsub nest on the stack of the thread, and LuaJIT doesn't count them: endless
+// recursion has to meet the end of Lua's own stack first. One of those takes up to half of this.
+constexpr size_t stackSize = 256 * 1024 * 1024;
 
 /// The string at the top of the stack; null for any other value.
 QByteArrayView stringAtTop(lua_State* state)
@@ -95,10 +96,54 @@ void switchCompilerOff(lua_State* state)
     luaJIT_setmode(state, 0, LUAJIT_MODE_ENGINE | LUAJIT_MODE_FLUSH);
 }
 
+/// Is less than half of this thread's stack in use?
+bool isHalfOfStackFree()
+{
+    thread_local const auto middle = [] {
+        pthread_attr_t attributes;
+        void* end = nullptr;
+        size_t size = 0;
+        pthread_getattr_np(pthread_self(), &attributes);
+        pthread_attr_getstack(&attributes, &end, &size);
+        pthread_attr_destroy(&attributes);
+        return reinterpret_cast<uintptr_t>(end) + size / 2;
+    }();
+    return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) > middle;
+}
+
+/// Each coroutine has a Lua stack of its own, but they share the thread's.
+void limitNestedCoroutines(lua_State* state)
+{
+    const auto* const code = R"lua(
+        local requireStack = ...
+        local resume, wrap = coroutine.resume, coroutine.wrap
+        function coroutine.resume(...)
+            requireStack()
+            return resume(...)
+        end
+        function coroutine.wrap(...)
+            local continue = wrap(...)
+            return function(...)
+                requireStack()
+                return continue(...)
+            end
+        end
+    )lua";
+    if (luaL_loadstring(state, code) != 0)
+        lua_error(state);
+    lua_pushcfunction(state, [](lua_State* state) {
+        if (!isHalfOfStackFree())
+            raise(state, "stack overflow");
+        return 0;
+    });
+    lua_call(state, 1, 0);
+}
+
 int openLibraries(lua_State* state)
 {
     luaL_openlibs(state);
     switchCompilerOff(state);
+    limitNestedCoroutines(state);
     lua_getglobal(state, "jit");
     lua_pushcfunction(state, [](lua_State*) { return 0; });
     lua_setfield(state, -2, "on");

@@ -158,6 +158,9 @@ private Q_SLOTS:
         QTest::newRow("endless recursion through a library function")
             << "local function f(s) return (s:gsub('.', f)) end return f('a')"
             << "stack overflow";
+        QTest::newRow("endless recursion through coroutines")
+            << "local function f(s) return (s:gsub('.', coroutine.wrap(f))) end return f('a')"
+            << "stack overflow";
         QTest::newRow("end of the process") << "local ok, e = pcall(os.exit) return {ok, e}"
                                             << R"([false,"os.exit is not available to plugins"])";
         QTest::newRow("too many arguments") << "return select(2, pcall(echo, unpack({}, 1, 7900)))"
