@@ -162,12 +162,17 @@ void setHandleMetatable(lua_State* state, const QString& type)
 {
     if (!hasHandleMetatable(type))
         return;
+    luaL_checkstack(state, 3, "too many values");
     pushText(state, "__" + type + "MT");
     lua_rawget(state, LUA_GLOBALSINDEX);
-    if (lua_istable(state, -1))
-        lua_setmetatable(state, -2);
-    else
-        lua_pop(state, 1);
+    if (!lua_istable(state, -1))
+        return lua_pop(state, 1);
+    lua_setmetatable(state, -2);
+    // Lets a type keep a list of its handles.
+    if (luaL_getmetafield(state, -1, "__made")) {
+        lua_pushvalue(state, -2);
+        lua_call(state, 1, 0);
+    }
 }
 
 bool hasLevelsBeyond(const Value& value, size_t levels)

@@ -8,6 +8,8 @@ namespace {
 HandleRegistry<PluginDatabase>& databases()
 {
     static auto* registry = new HandleRegistry<PluginDatabase>({ .type = "Database",
+        .limit = 50,
+        .limitMessage = "Maximum database limit reached (50)",
         .logTag = "[LuaPluginAPI+Database]",
         .started = {},
         .stopped = "Database closed: handle ",
@@ -23,6 +25,16 @@ qint64 nextHandle(qint64 plugin)
     static std::map<qint64, qint64> last;
     std::scoped_lock lock(mutex);
     return ++last[plugin];
+}
+
+/// Many plugins leave it to Lua to tidy up, which knows nothing of the open files.
+void closeForgottenOnes(LuaPluginAPI& api)
+{
+    const auto held = api.engine().call("__db_held").list().value_or(Value::List());
+    for (const auto& handle : databases().ids(api.number())) {
+        if (!held.contains(handle.toLongLong()))
+            databases().stop(api.number(), handle);
+    }
 }
 
 LuaResult unknownHandle(qint64 handle)
@@ -42,6 +54,10 @@ std::shared_ptr<PluginDatabase> databaseOf(const LuaPluginAPI& api, const LuaArg
 LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto [path] = arguments.all<QString>("Missing path argument");
+    if (databases().isFull(api))
+        closeForgottenOnes(api);
+    if (databases().isFull(api))
+        return databases().limitFailure();
     const auto fullPath = expandingTilde(path);
     Log::info("[LuaPluginAPI+Database] Plugin '",
         api.pluginId().isEmpty() ? "unknown" : api.pluginId(), "' opening database: ", fullPath);
@@ -200,7 +216,14 @@ void setup(LuaPluginAPI& api)
         { .name = "__db_close", .handler = close, .failureValue = false },
     });
     api.engine().execute(R"lua(
-        __DatabaseMT = { __index = {
+        local made = setmetatable({}, { __mode = "k" })
+        function __db_held()
+            collectgarbage()
+            local held = {}
+            for database in pairs(made) do held[#held + 1] = database.__db_handle end
+            return held
+        end
+        __DatabaseMT = { __made = function(self) made[self] = true end, __index = {
             execute = function(self, ...) return __db_execute(self.__db_handle, ...) end,
             query = function(self, ...) return __db_query(self.__db_handle, ...) end,
             begin = function(self) return __db_execute(self.__db_handle, "BEGIN TRANSACTION") end,

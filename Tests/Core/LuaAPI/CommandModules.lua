@@ -108,6 +108,15 @@ result[#result + 1] = db:query(sql, { name = 1, ["@b"] = 2, [5] = 3 })
 return result
 --> ["the values must stand in one table","the values must stand in one table","no placeholder has the name nme","no placeholder has the name 0","the values must stand in one table",[{"a":1,"b":2,"c":3}]]
 
+---- databases that nobody closes
+local kept = app.database.open(folder .. "a.db")
+kept:execute("CREATE TABLE t (id)")
+for _ = 1, 400 do assert(app.database.open(folder .. "a.db")):tables() end
+local held, failure = {}
+repeat held[#held + 1], failure = app.database.open(":memory:") until failure
+return { #kept:tables(), #held, failure.message }
+--> [1,49,"Maximum database limit reached (50)"]
+
 ---- databases that refuse
 local db = app.database.open(":memory:")
 db:execute("CREATE TABLE t (id UNIQUE); -- the end\n;")
