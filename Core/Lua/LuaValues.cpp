@@ -9,7 +9,12 @@
 
 namespace {
 
-constexpr int maximumCount = 1'000'000;
+void countEntries(lua_State* state, qint64& count, qint64 more)
+{
+    count += more;
+    if (count > mostLuaEntries)
+        luaL_error(state, "value has more than %d entries", mostLuaEntries);
+}
 
 // The metatable of type X is the global __XMT.
 constexpr std::array handleTypes { "FormHandle", "ProgressHandle", "ShellTask", "WebView",
@@ -33,8 +38,6 @@ public:
 
     Value read(int index)
     {
-        if (++m_count > maximumCount)
-            luaL_error(m_state, "value has more than %d entries", maximumCount);
         switch (lua_type(m_state, index)) {
         case LUA_TNIL: return {};
         case LUA_TBOOLEAN: return lua_toboolean(m_state, index) != 0;
@@ -102,10 +105,12 @@ private:
         const auto length = static_cast<qsizetype>(lua_objlen(m_state, index));
         std::vector<std::pair<Value, Value>> entries;
         // The length of a table with holes can be far beyond its entries.
-        entries.reserve(std::min<qsizetype>(length, maximumCount));
+        constexpr qsizetype mostReserved = 1'000'000;
+        entries.reserve(std::min(length, mostReserved));
         bool isSequence = true;
         lua_pushnil(m_state);
         while (lua_next(m_state, index)) {
+            countEntries(m_state, m_count, 1);
             auto key = read(-2);
             const auto position = key.integer();
             isSequence = isSequence && position && *position >= 1 && *position <= length;
@@ -146,7 +151,7 @@ private:
     lua_State* m_state;
     const LuaFunctionMarker& m_markFunction;
     std::vector<const void*> m_open;
-    int m_count = 0;
+    qint64 m_count = 0;
     qsizetype m_textSize = 0;
     const char* m_loss = nullptr;
 };
@@ -186,7 +191,7 @@ bool hasLevelsBeyond(const Value& value, size_t levels)
     return false;
 }
 
-void push(lua_State* state, const Value& value, size_t depth)
+void push(lua_State* state, const Value& value, size_t depth, qint64& count)
 {
     if (depth > mostLuaLevels)
         luaL_error(state, "value is nested more than %d levels", int(mostLuaLevels));
@@ -202,23 +207,25 @@ void push(lua_State* state, const Value& value, size_t depth)
         return pushText(state, value.date()->toUTC().toString("yyyy-MM-dd hh:mm:ss +0000"));
     case Value::Kind::List: {
         const auto list = *value.list();
+        countEntries(state, count, list.size());
         lua_createtable(state, int(list.size()), 0);
         for (qsizetype index = 0; index < list.size(); ++index) {
-            push(state, list[index], depth + 1);
+            push(state, list[index], depth + 1, count);
             lua_rawseti(state, -2, int(index) + 1);
         }
         return;
     }
     case Value::Kind::Dictionary: {
         const auto entries = *value.dictionary();
+        countEntries(state, count, entries.size());
         lua_createtable(state, 0, int(entries.size()));
         for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
             // Lua has no such keys.
             if (entry.key().isNull()
                 || (entry.key().kind() == Value::Kind::Real && std::isnan(*entry.key().number())))
                 continue;
-            push(state, entry.key(), depth + 1);
-            push(state, entry.value(), depth + 1);
+            push(state, entry.key(), depth + 1, count);
+            push(state, entry.value(), depth + 1, count);
             lua_rawset(state, -3);
         }
         if (const auto type = value["__type"].text())
@@ -247,4 +254,8 @@ Value luaValueToObject(
     return value;
 }
 
-void luaPushObject(lua_State* state, const Value& value) { push(state, value, 1); }
+void luaPushObject(lua_State* state, const Value& value)
+{
+    qint64 count = 0;
+    push(state, value, 1, count);
+}

@@ -23,6 +23,9 @@ Value luaValueToObject(lua_State* state, int index, const LuaFunctionMarker& mar
 
 /// The bytes that one plugin's Lua may take.
 inline constexpr qint64 mostLuaBytes = 256 * 1024 * 1024;
+/// The entries of all tables in one value, in both directions: what a plugin gets it can also hand
+/// back. A test can lower it.
+inline int mostLuaEntries = 16'000'000;
 /// Lua takes tables up to this many levels inside one another.
 inline constexpr size_t mostLuaLevels = 200;
 bool isTooDeepForLua(const Value& value);

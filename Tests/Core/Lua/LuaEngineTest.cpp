@@ -1,3 +1,4 @@
+#include "Core/Lua/LuaValues.h"
 #include "Platform/Base/Localized.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/TestContainer.h"
@@ -114,8 +115,6 @@ private Q_SLOTS:
                                                    << "[[1],[1]]";
         QTest::newRow("too deep") << "local t = {} for i = 1, 300 do t = {t} end return t"
                                   << "value is nested more than 200 levels";
-        QTest::newRow("too many") << "local t = {} for i = 1, 40 do t = {t, t} end return t"
-                                  << "value has more than 1000000 entries";
         QTest::newRow("one text many times")
             << "local s, t = ('x'):rep(1e7), {} for i = 1, 1000 do t[i] = s end return t"
             << "value has more than 268435456 bytes of text";
@@ -175,6 +174,18 @@ private Q_SLOTS:
         // Whatever it was, the next run has a working engine and a full budget.
         QCOMPARE(
             m_sandbox->result("local n = 0 for i = 1, 1e6 do n = n + 1 end return n"), "1000000");
+    }
+
+    void valuesHaveALimit()
+    {
+        const auto usual = std::exchange(mostLuaEntries, 1000);
+        const auto fromLua
+            = m_sandbox->result("local t = {} for i = 1, 40 do t = {t, t} end return t");
+        const auto toLua
+            = m_sandbox->result("return app.json.parse('[' .. ('1,'):rep(1000) .. '1]')");
+        mostLuaEntries = usual;
+        QCOMPARE(fromLua, "value has more than 1000 entries");
+        QCOMPARE(toLua, "value has more than 1000 entries");
     }
 
     void memoryHasALimit()

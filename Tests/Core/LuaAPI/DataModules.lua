@@ -156,6 +156,11 @@ return { c.parse('x"a,b"y\r\n\nlast'), c.parse("a;b;;", { delimiter = ";," }), c
     c.parse("k,k,z\n1,2\n1,2,3,4", { header = true }), c.parse("k", { header = true }), c.parse("") }
 --> [[["xa,by"],[""],["last"]],[["a","b","",""]],[["open\n,"]],[{"k":"2"},{"k":"2","z":"3"}],{},{}]
 
+---- a large table of CSV there and back
+local rows = app.csv.parse(("1,2,3,4\n"):rep(140000))
+return { app.csv.generateFile(folder .. "large.csv", rows), app.file.size(folder .. "large.csv") }
+--> [true,1119999]
+
 ---- XML
 local x = app.xml
 return { x.parse('<n:a x="1"> one <b/><!-- no -->two<c/> </n:a>'), x.parse("<a><![CDATA[<raw>]]></a>"),
