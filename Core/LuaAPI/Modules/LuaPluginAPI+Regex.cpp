@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/BoundedText.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/RegularExpression.h"
 
@@ -8,14 +9,15 @@ namespace {
 using Match = RegularExpression::Match;
 using Matches = RegularExpression::Matches;
 
-RegularExpression compiled(const QString& pattern, const LuaOptions& options)
+RegularExpression compiled(LuaPluginAPI& api, const QString& pattern, const LuaOptions& options)
 {
     const auto isOn = [&](const char* key) { return options.boolean(key).value_or(false); };
     try {
         return RegularExpression(pattern,
             { .ignoresCase = isOn("ignoreCase"),
                 .anchorsMatchLines = isOn("multiline"),
-                .dotMatchesLineBreaks = isOn("dotMatchesLineSeparators") });
+                .dotMatchesLineBreaks = isOn("dotMatchesLineSeparators"),
+                .shouldEnd = [&api] { return api.engine().isOverrunForbidden(); } });
     } catch (const AppError& error) {
         const auto message = "Invalid regex pattern '" + pattern + "': " + error.text();
         Log::error("[LuaPluginAPI] ", message);
@@ -23,10 +25,10 @@ RegularExpression compiled(const QString& pattern, const LuaOptions& options)
     }
 }
 
-QList<Match> search(
-    const QString& text, const QString& pattern, const LuaOptions& options, Matches wanted)
+QList<Match> search(LuaPluginAPI& api, const QString& text, const QString& pattern,
+    const LuaOptions& options, Matches wanted)
 {
-    auto expression = compiled(pattern, options);
+    auto expression = compiled(api, pattern, options);
     try {
         return expression.matches(text, wanted);
     } catch (const AppError& error) {
@@ -38,10 +40,10 @@ QList<Match> search(
 /// A function of a text and its matches.
 template <class Work> LuaHandler ofMatches(Matches wanted, Work work)
 {
-    return [=](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
+    return [=](LuaPluginAPI& api, const LuaArguments& arguments) -> LuaResult {
         const auto [text, pattern]
             = arguments.all<QString, QString>("Missing string or pattern argument");
-        return LuaResult(work(text, search(text, pattern, arguments.options(2), wanted)));
+        return LuaResult(work(text, search(api, text, pattern, arguments.options(2), wanted)));
     };
 }
 
@@ -136,12 +138,12 @@ void appendReplacement(
 
 LuaHandler replace(Matches wanted)
 {
-    return [wanted](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
+    return [wanted](LuaPluginAPI& api, const LuaArguments& arguments) -> LuaResult {
         const auto [text, pattern, replacement] = arguments.all<QString, QString, QString>(
             "Missing string, pattern or replacement argument");
         BoundedText result;
         qsizetype begin = 0;
-        for (const auto& match : search(text, pattern, arguments.options(3), wanted)) {
+        for (const auto& match : search(api, text, pattern, arguments.options(3), wanted)) {
             result.append(QStringView(text).sliced(begin, match[0]->begin - begin));
             appendReplacement(replacement, text, match, result);
             begin = match[0]->end;

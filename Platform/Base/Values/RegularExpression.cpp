@@ -7,9 +7,8 @@
 
 namespace {
 
-// In ICU's steps of some hundred matching operations: about two milliseconds, and seven seconds.
+// About two milliseconds.
 constexpr int timeLimitForMenus = 20;
-constexpr int timeLimit = 50'000;
 
 // Some gigabytes.
 constexpr qsizetype mostMatches = 16 << 20;
@@ -48,6 +47,7 @@ std::optional<bool> RegularExpression::isFoundIn(const QString& text)
 }
 
 RegularExpression::RegularExpression(const QString& pattern, const Options& options)
+    : m_shouldEnd(options.shouldEnd)
 {
     const uint32_t flags = (options.ignoresCase ? UREGEX_CASE_INSENSITIVE : 0)
         | (options.anchorsMatchLines ? UREGEX_MULTILINE : 0)
@@ -67,6 +67,10 @@ QList<RegularExpression::Match> RegularExpression::matches(const QString& text, 
     UErrorCode status = U_ZERO_ERROR;
     uregex_setText(expression, icuCharacters(text), icuLength(text), &status);
     const int groupCount = uregex_groupCount(expression, &status);
+    const auto goesOn = [](const void* shouldEnd, int32_t) -> UBool {
+        return !(*static_cast<const std::function<bool()>*>(shouldEnd))();
+    };
+    uregex_setMatchCallback(expression, goesOn, &m_shouldEnd, &status);
     QList<Match> matches;
     while (uregex_findNext(expression, &status)) {
         Match match;

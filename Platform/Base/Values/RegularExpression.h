@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Values/TextRange.h"
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <QList>
@@ -22,8 +23,10 @@ public:
         /// `^` and `$` also match at the beginning and the end of each line.
         bool anchorsMatchLines = false;
         bool dotMatchesLineBreaks = false;
+        /// Long searches ask now and then whether they should be given up.
+        std::function<bool()> shouldEnd = [] { return false; };
     };
-    /// For searches that may take seconds. Throws an AppError that says what is wrong with the
+    /// For searches that may take a minute. Throws an AppError that says what is wrong with the
     /// pattern.
     RegularExpression(const QString& pattern, const Options& options);
 
@@ -32,6 +35,8 @@ public:
     enum class Matches { First, All };
     /// Throws an AppError when the search is given up.
     QList<Match> matches(const QString& text, Matches wanted);
+    /// In ICU's steps of some hundred matching operations: about a minute. A test can shorten it.
+    inline static int timeLimit = 500'000;
 
 private:
     struct Close {
@@ -43,4 +48,5 @@ private:
     }
 
     std::unique_ptr<URegularExpression, Close> m_expression;
+    std::function<bool()> m_shouldEnd;
 };

@@ -69,9 +69,10 @@ return { r.replace("x a-b y", "(\\w+)-(\\w+)", "$2 to $1"), r.replaceAll("foo", 
 return { select(2, app.regex.test("a", "(")).message, select(2, app.regex.match("a", "a{2,1}")).message }
 --> ["Invalid regex pattern '(': mismatched paren at position 1","Invalid regex pattern 'a{2,1}': max lt min at position 6"]
 
----- a search that never ends
-return (select(2, app.regex.test(('a'):rep(60) .. 'b', '(a+)+$')).message:sub(1, 39))
---> "Regex search failed for pattern '(a+)+$"
+---- lines of a large log
+local line = ("2026-05-01 09:15:02 INFO Something has been done"):rep(35) .. "\n"
+return app.regex.findAll(line:rep(600) .. "12:00 ERROR Disk full\n", ".*ERROR.*")
+--> ["12:00 ERROR Disk full"]
 
 ---- dates
 local d = app.date

@@ -1,6 +1,7 @@
 #include "Core/Plugins/PluginSettings.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Values/PropertyList.h"
+#include "Platform/Base/Values/RegularExpression.h"
 #include "Tests/Support/LuaCases.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/TestContainer.h"
@@ -128,6 +129,15 @@ private Q_SLOTS:
     {
         QFETCH(QString, code);
         QTEST(m_sandbox->result(code), "result");
+    }
+
+    void aSearchThatNeverEndsIsGivenUp()
+    {
+        const auto usual = std::exchange(RegularExpression::timeLimit, 100);
+        const auto result
+            = m_sandbox->result("return { app.regex.test(('a'):rep(60) .. 'b', '(a+)+$') }");
+        RegularExpression::timeLimit = usual;
+        QVERIFY2(result.contains("time out"), qPrintable(result));
     }
 
     void settingsAreTheFile()
