@@ -32,6 +32,11 @@ public:
             switch (m_reader.readNext()) {
             case QXmlStreamReader::StartElement: begin(); break;
             case QXmlStreamReader::Characters: m_text += m_reader.text(); break;
+            // Only a document type on the web could explain it, such as "&nbsp;" in XHTML. It stays
+            // as it is, as in attributes.
+            case QXmlStreamReader::EntityReference:
+                m_text += '&' + m_reader.name().toString() + ';';
+                break;
             case QXmlStreamReader::EndElement: end(); break;
             default: break;
             }
@@ -89,7 +94,17 @@ private:
 
 QString escaped(QString text)
 {
-    return text.replace("&", "&amp;").replace("<", "&lt;").replace(">", "&gt;");
+    return text.replace("&", "&amp;")
+        .replace("<", "&lt;")
+        .replace(">", "&gt;")
+        // Readers take it for the end of a line.
+        .replace("\r", "&#13;");
+}
+
+/// Readers take line ends and tabs for blanks there.
+QString escapedAttribute(const QString& text)
+{
+    return escaped(text).replace("\"", "&quot;").replace("\n", "&#10;").replace("\t", "&#9;");
 }
 
 [[noreturn]] void refuse(const char* reason) { throw AppError("Xml", 1, reason); }
@@ -105,8 +120,7 @@ QString attributesText(const Value& attributes)
     const auto entries = *attributes.dictionary();
     for (auto entry = entries.begin(); entry != entries.end(); ++entry)
         sorted.insert(entry.key().text()->toUtf8(),
-            ' ' + *entry.key().text() + "=\""
-                + escaped(textForm(entry.value())).replace("\"", "&quot;") + '"');
+            ' ' + *entry.key().text() + "=\"" + escapedAttribute(textForm(entry.value())) + '"');
     return QStringList(sorted.values()).join(QString());
 }
 

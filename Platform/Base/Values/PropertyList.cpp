@@ -393,11 +393,14 @@ QByteArray PropertyList::bytes(const Value& value, Form form)
     if (!text)
         fail("it couldn't be written");
     QByteArray bytes(text, length);
-    if (form == Form::Xml)
+    if (form == Form::Xml) {
         fillUpYears(bytes);
+        // Readers take it for the end of a line.
+        bytes.replace("\r", "&#13;");
+    }
     // They go raw into the XML, and other programs then refuse all of it.
     const bool isReadable = form == Form::Binary || std::ranges::none_of(bytes, [](char byte) {
-        return static_cast<uchar>(byte) < ' ' && !strchr("\t\n\r", byte);
+        return static_cast<uchar>(byte) < ' ' && !strchr("\t\n", byte);
     });
     if (!isReadable)
         fail("a text holds a control character");

@@ -178,6 +178,15 @@ result[#result + 1] = x.generate({ tag = "a", text = 5, children = {} }):match("
 return result
 --> ["An element has no tag","The children of an element must be a list of elements","The attributes of an element must be a table with text keys","<a>5<\/a>"]
 
+---- XML keeps what has a meaning for its readers
+local x = app.xml
+local text = { k = "a\rb\r\nc\td" }
+app.plist.write(folder .. "lines.plist", text)
+return { x.parse('<!DOCTYPE html PUBLIC "x" "http://example.com/x.dtd"><p title="a&nbsp;b">a&nbsp;b</p>'),
+    x.parse(x.generate({ tag = "r", text = text.k, attributes = text })), app.plist.read(folder .. "lines.plist"),
+    app.file.read(folder .. "lines.plist"):find("\r") == nil }
+--> [{"attributes":{"title":"a&nbsp;b"},"tag":"p","text":"a&nbsp;b"},{"attributes":{"k":"a\rb\r\nc\td"},"tag":"r","text":"a\rb\r\nc\td"},{"k":"a\rb\r\nc\td"},true]
+
 ---- addresses
 return app.url.parse("HTTP://me:pa%3Ass@EXAMPLE.com:80/%7Eu/路?a=1&b&a=%E4%BD%A0+#x y")
 --> {"fragment":"x y","host":"EXAMPLE.com","password":"pa:ss","path":"/~u/路","port":80,"query":"a=1&b&a=你+","queryParams":{"a":"你+","b":""},"scheme":"HTTP","user":"me"}
