@@ -97,6 +97,7 @@ std::shared_ptr<Process> runProcess(const QString& program, const QStringList& a
         .workingDirectory = workingDirectory,
         .environment = environment,
         .capturesOutput = echoOutput,
+        .endsWith = ChildProcess::Options::EndsWith::Process,
     });
     startProcess(process, std::move(completion));
     return process;

@@ -50,7 +50,8 @@ private:
 /// Starts it; a failure is reported like a result.
 void startProcess(const std::shared_ptr<Process>& process, ProcessCompletion completion = {});
 
-/// Without `echoOutput` the child writes to this program's own outputs.
+/// Ends with the program itself: what a shell has left in the background runs on. Without
+/// `echoOutput` the child writes to this program's own outputs.
 std::shared_ptr<Process> runProcess(const QString& program, const QStringList& arguments = {},
     const std::optional<QString>& workingDirectory = {},
     const std::optional<QMap<QString, QString>>& environment = {}, bool echoOutput = true,

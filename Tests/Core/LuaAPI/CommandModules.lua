@@ -8,6 +8,13 @@ local ok = app.shell.execute("printf %s " .. app.shell.quote("it's $(id)\n\"x\""
 return { r.code, r.stdout, r.stderr, ok.stdout }
 --> [3,"","late\n","it's $(id)\n\"x\""]
 
+---- programs that a command leaves in the background
+local begin = os.time()
+local output = app.shell.execute("sleep 50 & echo started; echo $!").stdout
+os.execute("kill " .. output:match("%d+"))
+return { output:match("%a+"), os.time() - begin < 40 }
+--> ["started",true]
+
 ---- a command in the background
 local task = app.shell.start("echo done")
 while not task:isDone() do end

@@ -94,12 +94,12 @@ private Q_SLOTS:
         QTRY_VERIFY(hasEnded(grandchild));
     }
 
-    void whatRunsInTheBackgroundOutlivesTheTimeLimit()
+    void whatRunsInTheBackgroundIsNotWaitedFor()
     {
         TestContainer container;
         const auto file = container.path("process");
-        const auto result = runScript("sleep 1000 & echo $! >" + file, 1);
-        QCOMPARE(result.exitCode, -1);
+        const auto result = runScript("echo a; sleep 1000 & echo $! >" + file, 60);
+        QCOMPARE(result.output, Text("a\n"));
         const auto background = processIn(file);
         QVERIFY(background > 0);
         QVERIFY(!hasEnded(background));
