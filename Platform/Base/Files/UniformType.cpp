@@ -214,7 +214,12 @@ QStringList UniformType::parents() const
 {
     if (const auto* known = KnownTypes::shared().find(m_identifier))
         return known->parents;
+    // The desktop's own parents don't say that a film in Matroska's format is one.
+    static const QMap<QString, QString> groups { { "video", "public.movie" },
+        { "audio", "public.audio" }, { "image", "public.image" }, { "font", "public.font" } };
     QStringList parents;
+    if (const auto group = groups.value(mimeType().section('/', 0, 0)); !group.isEmpty())
+        parents.append(group);
     for (const auto& mimeType : QMimeDatabase().mimeTypeForName(mimeType()).parentMimeTypes()) {
         if (const auto type = ofMimeType(mimeType))
             parents.append(type->identifier());
