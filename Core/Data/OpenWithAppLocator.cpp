@@ -5,6 +5,7 @@
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Session/DesktopEntries.h"
 
+#include <algorithm>
 #include <QFileInfo>
 #include <QRegularExpression>
 
@@ -63,18 +64,21 @@ std::optional<QString> applicationAt(const QString& path)
 std::optional<QString> applicationNamed(const QString& name)
 {
     const auto entries = DesktopEntries::all();
-    const auto firstWith = [&](auto property) -> std::optional<QString> {
-        for (const auto& entry : entries) {
-            if (std::invoke(property, entry) == name)
-                return entry.path;
-        }
-        return std::nullopt;
+    const auto firstWith = [&](auto property, Qt::CaseSensitivity caseSensitivity) {
+        const auto entry = std::ranges::find_if(entries, [&](const DesktopEntry& entry) {
+            return std::invoke(property, entry).compare(name, caseSensitivity) == 0;
+        });
+        return entry == entries.end() ? std::nullopt : std::optional(entry->path);
     };
-    if (const auto path = firstWith(&DesktopEntry::name))
-        return path;
-    if (const auto path = firstWith(&DesktopEntry::localizedName))
-        return path;
-    return firstWith(&DesktopEntry::shortId);
+    for (const auto caseSensitivity : { Qt::CaseSensitive, Qt::CaseInsensitive }) {
+        if (const auto path = firstWith(&DesktopEntry::name, caseSensitivity))
+            return path;
+        if (const auto path = firstWith(&DesktopEntry::localizedName, caseSensitivity))
+            return path;
+        if (const auto path = firstWith(&DesktopEntry::shortId, caseSensitivity))
+            return path;
+    }
+    return std::nullopt;
 }
 
 std::optional<QString> candidate(const std::optional<QString>& openType, const QString& target)
