@@ -48,6 +48,15 @@ local bad = answers { { k.type, 5 }, { k.pressKey }, { k.pressKey, "numpad1" }, 
 return { bad, m.position() }
 --> [["false: Missing text argument","false: Missing key argument","false: Unknown key: numpad1","false: Missing modifiers or key argument","false: Unknown modifier: super. There are cmd, ctrl, alt, shift and fn","false: Modifiers must be a table of names","false: Missing x, y arguments","false: Missing x, y arguments","false: Missing fromX, fromY, toX, toY arguments","false: Missing dx, dy arguments","false: Failed to create mouse event","false: Failed to create mouse event","false: Failed to create mouse event","false: Failed to create scroll event"],{"x":40,"y":50}]
 
+---- the pointer's place right after each move
+local late = 0
+for place = 1, 300 do
+    app.mouse.move(place, place)
+    if app.mouse.position().x ~= place then late = late + 1 end
+end
+return late
+--> 0
+
 ---- hotkeys
 local h = app.hotkey
 local f = function() end

@@ -27,7 +27,7 @@ public:
                 records, [](const Record& record) { return record.kind == Kind::Move; })) {
             for (const auto& record : records)
                 moveTo(record.point);
-            xcb_flush(m_display->connection());
+            waitForServer();
             return true;
         }
 
@@ -49,7 +49,7 @@ public:
             post(records[index], keys[index]);
         for (const auto code : held)
             fake(XCB_KEY_PRESS, code);
-        xcb_flush(m_display->connection());
+        waitForServer();
         return true;
     }
 
@@ -69,6 +69,9 @@ private:
             m_display = XDisplay::open();
         return m_display.has_value();
     }
+
+    /// Whoever asks next, on a connection of its own, sees the pointer where it is now.
+    void waitForServer() const { m_display->pointer(); }
 
     struct Keys {
         xcb_keycode_t key = 0;
