@@ -311,6 +311,9 @@ private Q_SLOTS:
         TextTyping::longestReading = usual;
         QCOMPARE(m_sandbox.result("return app.keyboard.hotkey({ 'cmd' }, 's')"), "true");
         QTRY_COMPARE(QString::fromUtf8(Files::contents(file)).trimmed(), text);
+        m_sandbox.run("app.keyboard.hotkey({ 'cmd' }, 'a') app.keyboard.hotkey({ 'cmd' }, 'c')");
+        QTRY_COMPARE(
+            m_sandbox.run("return app.clipboard.getText()").text().value_or("").trimmed(), text);
 
         const auto frame = [&](const QString& call) {
             return m_sandbox.result("local ok = app.window." + call

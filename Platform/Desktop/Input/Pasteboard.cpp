@@ -73,7 +73,12 @@ public:
 
     std::optional<QString> text() const override
     {
-        return offers(plainText) ? std::optional(clipboard()->mimeData()->text()) : std::nullopt;
+        if (!offers(plainText))
+            return std::nullopt;
+        // Qt's own question for text gets it with the line ends of Windows from GTK programs.
+        const auto* data = clipboard()->mimeData();
+        const auto text = textIfUtf8(data->data(plainText));
+        return text && !text->isEmpty() ? *text : data->text();
     }
 
     std::optional<QImage> image() const override
