@@ -17,6 +17,23 @@ return { editor.name, editor.path, editor.version, #found > 0, found[1].bundleId
     a.defaultApp("txt") == a.defaultApp(".txt"), a.defaultApp("") == nil }
 --> ["Mousepad","/usr/share/applications/org.xfce.mousepad.desktop","",true,"org.xfce.mousepad",0,true,true,false,true,true]
 
+---- applications that a terminal has started
+local a = app.application
+local entries = os.getenv("XDG_DATA_HOME") .. "/applications"
+local entry = entries .. "/org.example.events.desktop"
+app.file.mkdir(entries)
+app.file.write(entry, "[Desktop Entry]\nName=Events\nExec=xev %U\n")
+app.shell.execute("mousepad & xev &")
+local function areRunning(expected)
+    for _ = 1, 300 do
+        if a.isRunning("org.xfce.mousepad") == expected and a.isRunning("org.example.events") == expected then return true end
+        app.shell.execute("sleep 0.1")
+    end
+end
+return { areRunning(true), a.launch("org.xfce.mousepad"), #app.window.list({ app = "Mousepad" }), a.quit("org.xfce.mousepad"),
+    a.quit("org.example.events"), areRunning(false), app.file.delete(entry) }
+--> [true,true,1,true,true,true,true]
+
 ---- watchers of applications
 local a = app.application
 local f = function() end

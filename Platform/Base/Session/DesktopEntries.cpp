@@ -144,6 +144,7 @@ std::optional<DesktopEntry> readEntry(const QString& id, const QString& path)
     entry.mimeTypes = lines.value("MimeType").split(';', Qt::SkipEmptyParts);
     entry.startupWMClass = unescaped(lines.value("StartupWMClass"));
     entry.isHiddenInMenus = lines.value("NoDisplay") == "true";
+    entry.needsTerminal = lines.value("Terminal") == "true";
 
     const auto needed = lines.value("TryExec");
     const bool isUsable = lines.value("Type", "Application") == "Application"

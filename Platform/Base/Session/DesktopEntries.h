@@ -25,6 +25,8 @@ struct DesktopEntry {
     QString startupWMClass;
     /// Left out of menus, but good for opening files.
     bool isHiddenInMenus = false;
+    /// Runs in a terminal, and so has no windows of its own.
+    bool needsTerminal = false;
 
     /// The id without ".desktop".
     QString shortId() const;

@@ -12,8 +12,10 @@
 #include <QApplication>
 #include <QCoreApplication>
 #include <QDialog>
+#include <QFileInfo>
 #include <QHash>
 #include <QScreen>
+#include <QStandardPaths>
 #include <QWindow>
 #include <xcb/res.h>
 
@@ -30,6 +32,14 @@ DesktopWindows::Window::Kind kindOf(const XDisplay& display, const QList<quint32
     return is("_NET_WM_WINDOW_TYPE_DOCK") ? Kind::Panel : Kind::Other;
 }
 
+/// What a window says of its application.
+struct WindowNames {
+    /// That of GTK's newer programs, which is also the id of their desktop entry.
+    QString applicationId;
+    /// In small letters.
+    QStringList classes;
+};
+
 /// The questions about one window. All are sent before the first answer is read, since each
 /// waiting costs a way to the server and back.
 class WindowQuery {
@@ -43,6 +53,7 @@ public:
         , m_statedProcess(ask("_NET_WM_PID"))
         , m_process(askProcess())
         , m_class(ask("WM_CLASS"))
+        , m_applicationId(ask("_GTK_APPLICATION_ID"))
         , m_attributes(xcb_get_window_attributes(display.connection(), window))
         , m_geometry(xcb_get_geometry(display.connection(), window))
         , m_origin(xcb_translate_coordinates(display.connection(), window, display.root(), 0, 0))
@@ -51,7 +62,7 @@ public:
 
     struct Answer {
         DesktopWindows::Window window;
-        QStringList classes;
+        WindowNames names;
         bool isVisible;
     };
     /// Nothing for a window that has gone. Reads every answer in any case.
@@ -62,13 +73,8 @@ public:
         const auto state = numbers(m_state);
         const auto statedProcess = numbers(m_statedProcess);
         const auto process = serverProcess();
-        QStringList classes;
-        if (const auto reply = answer(m_class)) {
-            const auto* text = static_cast<const char*>(xcb_get_property_value(reply.get()));
-            const QByteArray names(text, xcb_get_property_value_length(reply.get()));
-            for (const auto& name : names.split('\0'))
-                classes.append(QString::fromUtf8(name).toLower());
-        }
+        const WindowNames names { .applicationId = text(m_applicationId),
+            .classes = text(m_class).toLower().split(QChar::Null) };
         auto* connection = m_display.connection();
         const OwnedReply<xcb_get_window_attributes_reply_t> attributes(
             xcb_get_window_attributes_reply(connection, m_attributes, nullptr));
@@ -90,7 +96,7 @@ public:
                 .process = process.value_or(statedProcess.value(0)),
                 .isMinimized = state.contains(m_display.atom("_NET_WM_STATE_HIDDEN")),
             },
-            .classes = classes,
+            .names = names,
             .isVisible = attributes->map_state == XCB_MAP_STATE_VIEWABLE,
         };
     }
@@ -114,6 +120,14 @@ private:
             return {};
         const auto* values = static_cast<const quint32*>(xcb_get_property_value(reply.get()));
         return { values, values + xcb_get_property_value_length(reply.get()) / 4 };
+    }
+    QString text(xcb_get_property_cookie_t cookie) const
+    {
+        const auto reply = answer(cookie);
+        return reply
+            ? QString::fromUtf8(static_cast<const char*>(xcb_get_property_value(reply.get())),
+                xcb_get_property_value_length(reply.get()))
+            : QString();
     }
 
     std::optional<xcb_res_query_client_ids_cookie_t> askProcess() const
@@ -149,33 +163,58 @@ private:
     xcb_get_property_cookie_t m_statedProcess;
     std::optional<xcb_res_query_client_ids_cookie_t> m_process;
     xcb_get_property_cookie_t m_class;
+    xcb_get_property_cookie_t m_applicationId;
     xcb_get_window_attributes_cookie_t m_attributes;
     xcb_get_geometry_cookie_t m_geometry;
     xcb_translate_coordinates_cookie_t m_origin;
 };
 
-/// Finds applications by what their windows say of themselves. Reads the desktop entries only when
-/// a window of a new kind appears.
+/// The programs that a process may be: its own, and the script that this runs.
+QStringList programsOf(qint64 process)
+{
+    return { ProcessFacts::executable(process),
+        QFileInfo(ProcessFacts::commandLine(process).value(1)).canonicalFilePath() };
+}
+
+/// Finds applications by what their windows say of themselves, or else by their programs. Reads the
+/// desktop entries only when a window of a new kind appears.
 class WindowClasses {
 public:
-    QString application(const QStringList& classes)
+    QString application(const WindowNames& names, qint64 process)
     {
-        const auto key = classes.join('\n');
-        if (const auto known = m_applications.constFind(key); known != m_applications.constEnd())
-            return *known;
-        if (m_entries.isEmpty())
-            m_entries = DesktopEntries::all();
-        return *m_applications.insert(key, find(classes));
+        const auto byName = remembered(
+            names.applicationId + '\n' + names.classes.join('\n'), [&] { return find(names); });
+        if (!byName.isEmpty())
+            return byName;
+        for (const auto& program : programsOf(process)) {
+            const auto byProgram = remembered(program, [&] { return find(program); });
+            if (!byProgram.isEmpty())
+                return byProgram;
+        }
+        return {};
     }
     /// New applications may be installed until the next question.
     void forgetEntries() { m_entries.clear(); }
 
 private:
-    QString find(const QStringList& classes) const
+    template <class Search> QString remembered(const QString& key, Search search)
+    {
+        if (const auto known = m_applications.constFind(key); known != m_applications.constEnd())
+            return *known;
+        if (m_entries.isEmpty())
+            m_entries = DesktopEntries::all();
+        return *m_applications.insert(key, search());
+    }
+
+    QString find(const WindowNames& names) const
     {
         const auto fits = [&](const QString& name) {
-            return !name.isEmpty() && classes.contains(name.toLower());
+            return !name.isEmpty() && names.classes.contains(name.toLower());
         };
+        for (const auto& entry : m_entries) {
+            if (entry.shortId() == names.applicationId)
+                return entry.id;
+        }
         for (const auto& entry : m_entries) {
             if (fits(entry.startupWMClass))
                 return entry.id;
@@ -185,6 +224,21 @@ private:
                 return entry.id;
         }
         return {};
+    }
+
+    /// Entries that only differ in the arguments can't be told apart by the program.
+    QString find(const QString& program) const
+    {
+        QStringList found;
+        for (const auto& entry : m_entries) {
+            const auto command = entry.command({});
+            if (program.isEmpty() || entry.needsTerminal || command.size() != 1)
+                continue;
+            const auto file = QStandardPaths::findExecutable(command.first());
+            if (QFileInfo(file).canonicalFilePath() == program)
+                found.append(entry.id);
+        }
+        return found.size() == 1 ? found.first() : QString();
     }
 
     QHash<QString, QString> m_applications;
@@ -249,7 +303,8 @@ private:
             auto answer = query.read();
             if (!answer || (which == Which::Visible && !answer->isVisible))
                 continue;
-            answer->window.application = m_classes.application(answer->classes);
+            answer->window.application
+                = m_classes.application(answer->names, answer->window.process);
             windows.append(answer->window);
         }
         m_classes.forgetEntries();
