@@ -41,7 +41,8 @@ public:
     const Subject<std::monostate> refreshTapped;
 
     // What the user wants of somebody else:
-    const Subject<std::monostate> installFromFileTapped;
+    /// The package, or an empty text when it is still to be chosen.
+    const Subject<QString> installFromFileTapped;
     const Subject<Item> installPluginTapped;
     const Subject<Item> uninstallTapped;
     const Subject<Plugin> exportTapped;

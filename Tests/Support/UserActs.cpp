@@ -3,6 +3,8 @@
 #include "Platform/Desktop/Dialogs/Alert.h"
 
 #include <QApplication>
+#include <QDropEvent>
+#include <QMimeData>
 #include <QPushButton>
 #include <QTest>
 #include <QTextEdit>
@@ -52,4 +54,17 @@ bool UserActs::press(const QWidget& window, const QString& title)
         }
     }
     return false;
+}
+
+void UserActs::drop(QWidget* widget, const QStringList& paths)
+{
+    QMimeData data;
+    QList<QUrl> urls;
+    for (const auto& path : paths)
+        urls << QUrl::fromLocalFile(path);
+    data.setUrls(urls);
+    QDragEnterEvent entered({ 5, 5 }, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+    QApplication::sendEvent(widget, &entered);
+    QDropEvent dropped({ 5, 5 }, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+    QApplication::sendEvent(widget, &dropped);
 }

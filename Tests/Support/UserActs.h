@@ -15,5 +15,7 @@ QDialog* openAlert(const QString& message);
 void whenOpen(const QString& title, std::function<void(QDialog& dialog)> act);
 /// Clicks on the button with this title; false when it can't be pressed.
 bool press(const QWidget& window, const QString& title);
+/// Drags these files there and lets them go.
+void drop(QWidget* widget, const QStringList& paths);
 
 }

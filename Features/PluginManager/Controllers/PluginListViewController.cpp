@@ -146,7 +146,7 @@ void PluginListViewController::followControls()
         m_viewModel.itemSelected.send(rows.isEmpty() ? -1 : rows.first().row());
     });
     connect(m_table, &PluginTableView::packageDropped, this,
-        [this] { m_viewModel.installFromFileTapped.send({}); });
+        [this](const QString& path) { m_viewModel.installFromFileTapped.send(path); });
     connect(m_table, &PluginTableView::doubleClicked, this, [this](const QModelIndex& index) {
         if (const auto item = m_model->items().value(index.row()); item && item->isInstalled())
             m_viewModel.toggleEnabledTapped.send(item->id);

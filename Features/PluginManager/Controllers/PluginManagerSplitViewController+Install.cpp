@@ -77,11 +77,12 @@ PluginManagerSplitViewController::Download::Download(QString name)
 
 PluginManagerSplitViewController::Download::~Download() { PluginFolder::discard(m_folder); }
 
-void PluginManagerSplitViewController::showInstallPanel()
+void PluginManagerSplitViewController::showInstallPanel(const QString& package)
 {
     const FilePanel panel {
         .title = localized("安装插件"),
         .message = localized("选择要安装的插件包（.vkx、.zip 或插件目录）"),
+        .selectedPath = package,
         .allowedTypes = { "vkx", "zip" },
         .countsAsFile
         = [](const QString& folder) { return Files::exists(folder + "/plugin.json"); },

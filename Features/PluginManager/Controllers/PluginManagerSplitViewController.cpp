@@ -77,9 +77,8 @@ void PluginManagerSplitViewController::followList()
     list.selectedItem
         .bind([this](const Item& item) { m_detail.viewModel().displayItem.setValue(item); })
         .disposedBy(m_disposeBag);
-    list.storeLoadingState.bind([this](const auto& state) { storeStateDidChange(state); })
-        .disposedBy(m_disposeBag);
-    list.installFromFileTapped.subscribe([this](auto) { showInstallPanel(); })
+    list.installFromFileTapped
+        .subscribe([this](const QString& package) { showInstallPanel(package); })
         .disposedBy(m_disposeBag);
     list.installPluginTapped.subscribe([this](const Item& item) { installFromStore(item); })
         .disposedBy(m_disposeBag);

@@ -52,7 +52,8 @@ private:
         std::function<void(const Outcome<Result>&)> completion);
 
     // PluginManagerSplitViewController+Install.cpp
-    void showInstallPanel();
+    /// The package is chosen from the start; it may be empty.
+    void showInstallPanel(const QString& package);
     void installPlugin(const QString& path);
     /// An older version is updated; any other only when the user says so.
     void replacePlugin(

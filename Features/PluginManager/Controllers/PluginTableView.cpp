@@ -29,20 +29,18 @@ constexpr std::array<Widths, 3> limits { {
 constexpr int iconWidth = 32;
 constexpr int smallestName = 120;
 
-/// The first file alone counts.
-bool holdsPackage(const QMimeData& data)
+/// Empty without one. The first file alone counts.
+QString packageIn(const QMimeData& data)
 {
-    const auto urls = data.urls();
-    if (urls.isEmpty() || !urls.first().isLocalFile())
-        return false;
-    const auto path = urls.first().toLocalFile();
-    return PluginPackage::isArchive(path)
+    const auto path = data.urls().value(0).toLocalFile();
+    const bool isPackage = PluginPackage::isArchive(path)
         || (Files::isFolder(path) && Files::exists(path + "/plugin.json"));
+    return isPackage ? path : QString();
 }
 
 void acceptPackage(QDropEvent& event)
 {
-    if (!holdsPackage(*event.mimeData()))
+    if (packageIn(*event.mimeData()).isEmpty())
         return event.ignore();
     event.setDropAction(Qt::CopyAction);
     event.accept();
@@ -156,5 +154,5 @@ void PluginTableView::dropEvent(QDropEvent* event)
 {
     acceptPackage(*event);
     if (event->isAccepted())
-        Q_EMIT packageDropped();
+        Q_EMIT packageDropped(packageIn(*event->mimeData()));
 }

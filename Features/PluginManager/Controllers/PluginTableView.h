@@ -11,7 +11,7 @@ public:
 Q_SIGNALS:
     /// The row is selected by then. The position is one of the screen.
     void menuRequested(const QPoint& position);
-    void packageDropped();
+    void packageDropped(const QString& path);
 
 protected:
     void resizeEvent(QResizeEvent* event) override;

@@ -59,6 +59,8 @@ public:
             m_patterns = namePatterns(panel.allowedTypes);
         if (!m_patterns.isEmpty())
             setNameFilter(m_patterns.join(u' '));
+        if (!panel.selectedPath.isEmpty())
+            selectFile(panel.selectedPath);
         if (panel.kind == FilePanel::Kind::SaveFile) {
             setDefaultSuffix(panel.allowedTypes.value(0));
             selectFile(panel.nameFieldValue);

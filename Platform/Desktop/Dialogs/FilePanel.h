@@ -19,6 +19,8 @@ struct FilePanel {
     QString message = {};
     /// Where the panel begins.
     QString directory = {};
+    /// Chosen from the start, in its own folder. For opening.
+    QString selectedPath = {};
     /// File-name extensions without dot; none lets every file through. An extension stands for
     /// its type, so jpg admits photo.jpeg.
     QStringList allowedTypes = {};

@@ -8,14 +8,13 @@
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedPanels.h"
+#include "Tests/Support/UserActs.h"
 
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDateEdit>
 #include <QDialog>
-#include <QDropEvent>
 #include <QLineEdit>
-#include <QMimeData>
 #include <QPushButton>
 #include <QScrollArea>
 #include <QScrollBar>
@@ -59,19 +58,6 @@ void replaceText(QWidget* field, const QString& text)
     field->setFocus();
     QTest::keyClick(field, Qt::Key_A, Qt::ControlModifier);
     QTest::keyClicks(field, text);
-}
-
-void drop(QWidget* zone, const QStringList& paths)
-{
-    QMimeData data;
-    QList<QUrl> urls;
-    for (const auto& path : paths)
-        urls << QUrl::fromLocalFile(path);
-    data.setUrls(urls);
-    QDragEnterEvent entered({ 5, 5 }, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
-    QApplication::sendEvent(zone, &entered);
-    QDropEvent dropped({ 5, 5 }, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
-    QApplication::sendEvent(zone, &dropped);
 }
 
 using Act = std::function<void(const Form&)>;
@@ -200,20 +186,20 @@ private Q_SLOTS:
             "dropzone takes the first that fits",
             R"("type": "dropzone", "allowedTypes": ["PNG", "jpg"])", "[]",
             [](const Form& form) {
-                drop(control(form), { "/c.gif", "/none", "/B.JPG", "/a.png" });
+                UserActs::drop(control(form), { "/c.gif", "/none", "/B.JPG", "/a.png" });
             },
             R"(["/B.JPG"])");
         row(
             "dropzone collects", R"("type": "dropzone", "multiple": true, "default": "/a")",
             R"(["/a"])",
             [](const Form& form) {
-                drop(control(form), { "/b", "/a" });
+                UserActs::drop(control(form), { "/b", "/a" });
             },
             R"(["/a","/b","/a"])");
         row(
             "dropzone refuses",
             R"("type": "dropzone", "allowedTypes": ["png"], "default": ["/a.png"])",
-            R"(["/a.png"])", [](const Form& form) { drop(control(form), { "/b.txt" }); },
+            R"(["/a.png"])", [](const Form& form) { UserActs::drop(control(form), { "/b.txt" }); },
             R"(["/a.png"])");
         row(
             "dropzone is clicked", R"("type": "dropzone")", "[]",
