@@ -12,6 +12,10 @@
 
 namespace {
 
+/// A store that goes on and on gets no further.
+constexpr qsizetype mostListings = 5000;
+constexpr qint64 mostListingBytes = 10'000'000;
+
 bool belongsTo(PluginDisplayCategory category, const PluginDisplayItem& item)
 {
     switch (category) {
@@ -60,6 +64,7 @@ PluginListViewModel::PluginListViewModel(PluginManager& plugins, PluginStoreServ
         .subscribe([this](int row) { selectedItem.setValue(filteredItems.value().value(row)); })
         .disposedBy(m_disposeBag);
     refreshTapped.subscribe([this](auto) { synchronise(); }).disposedBy(m_disposeBag);
+    Disposable([this] { m_storeAnswer.dispose(); }).disposedBy(m_disposeBag);
 }
 
 Observable<bool> PluginListViewModel::selectedItemIsInstalled() const
@@ -132,9 +137,15 @@ void PluginListViewModel::loadStorePlugins()
     if (storeLoadingState.value().kind == StoreLoadingState::Loading)
         return;
     storeLoadingState.setValue({ StoreLoadingState::Loading });
-    m_storeAnswer = m_store.fetchPluginsStream().subscribe(
-        [this](const auto& answer) { setStorePlugins(answer); });
-    m_storeAnswer.disposedBy(m_disposeBag);
+    m_arrivedListings.clear();
+    m_arrivedBytes = 0;
+    loadStorePage(1);
+}
+
+void PluginListViewModel::loadStorePage(int page)
+{
+    m_storeAnswer = m_store.fetchPluginsStream({}, page).subscribe(
+        [=, this](const auto& answer) { takeStorePage(page, answer); });
 }
 
 void PluginListViewModel::retryStoreLoad()
@@ -144,18 +155,49 @@ void PluginListViewModel::retryStoreLoad()
     loadStorePlugins();
 }
 
-void PluginListViewModel::setStorePlugins(const Outcome<PluginStoreListResponse>& answer)
+void PluginListViewModel::takeStorePage(int page, const Outcome<PluginStoreListResponse>& answer)
 {
     if (!answer) {
         Log::error("[PluginListViewModel] Failed to load store plugins: ", answer.errorText());
         storeLoadingState.setValue({ StoreLoadingState::Error, answer.errorText() });
+        if (m_arrivedListings.size() > m_storeItems.size())
+            showArrivedListings();
         return;
     }
-    m_storeItems = answer.value().plugins;
+    const auto total = answer.value().total;
+    const bool bringsNew = addListings(answer.value().plugins);
+    m_arrivedBytes += answer.value().bytes;
+    const auto count = m_arrivedListings.size();
+    if (bringsNew && count < std::min<qint64>(total, mostListings)
+        && m_arrivedBytes < mostListingBytes) {
+        // An old list is better than the beginning of a new one, and making rows takes a while.
+        if (count >= 2 * m_storeItems.size())
+            showArrivedListings();
+        return loadStorePage(page + 1);
+    }
     storeLoadingState.setValue({ StoreLoadingState::Loaded });
+    showArrivedListings();
+    Log::info(
+        "[PluginListViewModel] Loaded ", count, " store plugins from server (total: ", total, ")");
+}
+
+bool PluginListViewModel::addListings(const QList<PluginStoreItem>& plugins)
+{
+    QSet<QString> known;
+    for (const auto& listing : m_arrivedListings)
+        known.insert(listing.id);
+    const auto before = m_arrivedListings.size();
+    for (const auto& listing : plugins) {
+        if (!known.contains(listing.id) && m_arrivedListings.size() < mostListings)
+            m_arrivedListings.append(listing);
+    }
+    return m_arrivedListings.size() > before;
+}
+
+void PluginListViewModel::showArrivedListings()
+{
+    m_storeItems = m_arrivedListings;
     refreshDisplayItems();
-    Log::info("[PluginListViewModel] Loaded ", m_storeItems.size(),
-        " store plugins from server (total: ", answer.value().total, ")");
 }
 
 std::optional<PluginUpdateInfo> PluginListViewModel::updateFor(const Plugin& plugin) const

@@ -68,7 +68,7 @@ public:
 
     void loadAllPlugins();
     void loadInstalledPlugins();
-    /// Nothing happens while it is being loaded.
+    /// Page after page. Nothing happens while they are being loaded.
     void loadStorePlugins();
     void retryStoreLoad();
     /// Makes all rows anew from what is known.
@@ -101,7 +101,11 @@ private:
     };
     static InstalledPlugins readInstalledPlugins(const PluginManager& plugins);
     void setInstalledPlugins(const InstalledPlugins& installed);
-    void setStorePlugins(const Outcome<PluginStoreListResponse>& answer);
+    void loadStorePage(int page);
+    void takeStorePage(int page, const Outcome<PluginStoreListResponse>& answer);
+    /// Answers whether there was a plugin that no earlier page has.
+    bool addListings(const QList<PluginStoreItem>& plugins);
+    void showArrivedListings();
     void synchronise();
 
     std::optional<PluginUpdateInfo> updateFor(const Plugin& plugin) const;
@@ -116,6 +120,9 @@ private:
 
     InstalledPlugins m_installed;
     QList<PluginStoreItem> m_storeItems;
+    /// Of the load under way.
+    QList<PluginStoreItem> m_arrivedListings;
+    qint64 m_arrivedBytes = 0;
     QMap<QString, PluginUpdateInfo> m_availableUpdates;
     Items m_allItems;
     PluginDisplayCategory m_currentCategory = PluginDisplayCategory::Installed;

@@ -99,6 +99,8 @@ struct PluginStoreListResponse {
     qint64 total = 0;
     std::optional<qint64> page = {};
     std::optional<qint64> pageSize = {};
+    /// What the answer took.
+    qint64 bytes = 0;
 
     template <class Members> void list(const Members& member)
     {

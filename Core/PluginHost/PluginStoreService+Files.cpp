@@ -62,6 +62,7 @@ void PluginStoreService::downloadPlugin(const QString& downloadURL, const QStrin
         .url = *address,
         .idleLimit = m_settings.idleLimit,
         .totalLimit = m_settings.totalLimit,
+        .largestBody = m_settings.largestPackage,
         .file = destination,
     };
     HttpClient::send(
@@ -97,7 +98,10 @@ void PluginStoreService::loadIcon(const QString& iconURL, const IconCompletion& 
         return;
     }
     const HttpRequest request {
-        .url = *address, .idleLimit = m_settings.idleLimit, .totalLimit = m_settings.totalLimit
+        .url = *address,
+        .idleLimit = m_settings.idleLimit,
+        .totalLimit = m_settings.totalLimit,
+        .largestBody = m_settings.largestAnswer,
     };
     HttpClient::send(request,
         [completion, address = *address, icons = m_icons](const Outcome<HttpResponse>& answer) {

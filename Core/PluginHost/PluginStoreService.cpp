@@ -64,7 +64,10 @@ template <class Data> Data dataOf(const Outcome<HttpResponse>& answer)
         Log::error("[PluginStoreService] API response has no data");
         throw ServiceError(ServiceError::NoData);
     }
-    return *envelope.data;
+    auto data = *envelope.data;
+    if constexpr (std::same_as<Data, PluginStoreListResponse>)
+        data.bytes = response.body.size();
+    return data;
 }
 
 QString currentLanguage()
@@ -155,7 +158,10 @@ HttpRequest PluginStoreService::request(const QString& path, const Query& query)
         throw ServiceError(ServiceError::InvalidURL);
 
     HttpRequest request {
-        .url = address, .idleLimit = m_settings.idleLimit, .totalLimit = m_settings.totalLimit
+        .url = address,
+        .idleLimit = m_settings.idleLimit,
+        .totalLimit = m_settings.totalLimit,
+        .largestBody = m_settings.largestAnswer,
     };
     request.headers.set("X-App-Version", m_settings.version.value_or("unknown"));
     request.headers.set("X-App-Build", m_settings.build.value_or("0"));

@@ -171,8 +171,11 @@ Answer StoreServer::dataFor(const Request& request) const
     });
     if (m_options.fault == Fault::Entry && !plugins.isEmpty())
         plugins.first().insert("rating", "4");
-    return envelope(Value::dictionary({ { "plugins", plugins }, { "total", plugins.size() },
-                        { "page", 1 }, { "page_size", 20 } }),
+    const auto page = isSearch ? 1 : values["page"].toInt();
+    const auto pageSize = isSearch ? 20 : values["page_size"].toInt();
+    require(page > 0 && pageSize > 0, "Page");
+    return envelope(Value::dictionary({ { "plugins", plugins.mid((page - 1) * pageSize, pageSize) },
+                        { "total", plugins.size() }, { "page", page }, { "page_size", pageSize } }),
         m_options.fault);
 }
 

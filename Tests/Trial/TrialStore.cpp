@@ -127,24 +127,30 @@ int updates()
     return 0;
 }
 
+/// Looks for the plugin on this page and all that follow.
+void download(const QString& id, const QString& file, int page,
+    const std::function<void(const std::exception_ptr&)>& end)
+{
+    auto& store = PluginStoreService::shared();
+    store.fetchPlugins({}, page, 20, [=, &store](const auto& answer) {
+        if (!answer)
+            return end(answer.error());
+        const auto& plugins = answer.value().plugins;
+        if (plugins.isEmpty())
+            return end(std::make_exception_ptr(failure("The store doesn't offer " + id)));
+        const auto plugin = std::ranges::find(plugins, id, &PluginStoreItem::id);
+        if (plugin == plugins.end())
+            return download(id, file, page + 1, end);
+        store.downloadPlugin(
+            plugin->downloadURL, QDir::current().absoluteFilePath(file),
+            [](double part) { print({ QString::number(part * 100, 'f', 0) + '%' }); },
+            [end](const auto& package) { end(package.error()); });
+    });
+}
+
 int get(const QString& id, const QString& file)
 {
-    waitFor([&](const auto& end) {
-        auto& store = PluginStoreService::shared();
-        store.fetchPlugins({}, 1, 20, [&, end](const auto& page) {
-            if (!page)
-                return end(page.error());
-            for (const auto& plugin : page.value().plugins) {
-                if (plugin.id != id)
-                    continue;
-                return store.downloadPlugin(
-                    plugin.downloadURL, QDir::current().absoluteFilePath(file),
-                    [](double part) { print({ QString::number(part * 100, 'f', 0) + '%' }); },
-                    [end](const auto& package) { end(package.error()); });
-            }
-            end(std::make_exception_ptr(failure("The store doesn't offer " + id)));
-        });
-    });
+    waitFor([&](const auto& end) { download(id, file, 1, end); });
     return 0;
 }
 

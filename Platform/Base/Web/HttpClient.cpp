@@ -316,10 +316,10 @@ private:
         m_received += size;
         if (m_request.largestBody && m_received > *m_request.largestBody)
             throw HttpError(HttpError::TooLarge);
-        if (goesIntoFile())
-            m_file->write(bytes, size);
-        else
+        if (!m_file)
             m_response.body.append(bytes, size);
+        else if (goesIntoFile())
+            m_file->write(bytes, size);
     }
 
     static int reportProgress(
@@ -348,10 +348,7 @@ private:
         m_response.status = static_cast<int>(status);
     }
 
-    bool goesIntoFile() const
-    {
-        return m_file && (m_response.isSuccess() || m_request.savesErrorPages);
-    }
+    bool goesIntoFile() const { return m_response.isSuccess() || m_request.savesErrorPages; }
 
     const HttpRequest& m_request;
     const HttpClient::Progress& m_progress;

@@ -42,8 +42,8 @@ struct HttpRequest {
     /// The body goes into this file instead of memory. What lies there is replaced by the complete
     /// one only.
     std::optional<QString> file {};
-    /// Store any answer in the file. Otherwise only a successful one goes there, and others into
-    /// `body`.
+    /// Store any answer in the file. Otherwise only a successful one goes there, and others are
+    /// dropped.
     bool savesErrorPages = false;
 
     /// An http or https address.

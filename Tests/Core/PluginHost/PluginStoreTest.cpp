@@ -6,6 +6,7 @@
 #include "Core/PluginHost/PluginStoreService.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/Json.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/InstalledPlugin.h"
 #include "Tests/Support/Patience.h"
@@ -14,6 +15,7 @@
 #include "Tests/Support/TestContainer.h"
 
 #include <QImage>
+#include <QUrlQuery>
 
 using namespace std::chrono_literals;
 
@@ -116,6 +118,68 @@ private Q_SLOTS:
         QCOMPARE(errorOf({ .baseURL = "http://127.0.0.1:1" }), "无法连接到服务器。");
         QCOMPARE(errorOf({ .baseURL = "127.0.0.1" }), "无效的 URL");
         QCOMPARE(errorOf({ .baseURL = "" }), "无法连接插件商店。");
+    }
+
+    void limits()
+    {
+        auto settings = this->settings();
+        settings.largestAnswer = 100;
+        settings.largestPackage = 200;
+        PluginStoreService store(settings);
+        const QString tooLarge = "服务器返回的数据过大。";
+        m_answer = { .body = listOf(QByteArray(100, ' ')) };
+        QCOMPARE(list(store).errorText(), tooLarge);
+        m_answer = { .body = "<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'/>"
+                + QByteArray(100, ' ') };
+        QVERIFY(!answerOf<std::optional<QImage>>(
+            [&](const auto& completion) { store.loadIcon("/icon", completion); }));
+        const auto download = [&] {
+            return answerOf<Outcome<QString>>([&](const auto& completion) {
+                store.downloadPlugin("/a", m_container.path("a.vkx"), {}, completion);
+            });
+        };
+        QVERIFY(download());
+        m_answer = { .body = QByteArray(201, ' ') };
+        QCOMPARE(download().errorText(), tooLarge);
+    }
+
+    void pages_data()
+    {
+        QTest::addColumn<int>("plugins");
+        QTest::addColumn<qint64>("total");
+        QTest::addColumn<int>("found");
+        QTest::addColumn<int>("requests");
+
+        QTest::newRow("three pages") << 45 << qint64(45) << 45 << 3;
+        QTest::newRow("full last page") << 40 << qint64(40) << 40 << 2;
+        QTest::newRow("fewer than it says") << 45 << qint64(100) << 45 << 4;
+        QTest::newRow("none") << 0 << qint64(0) << 0 << 1;
+        QTest::newRow("no end") << 1'000'000 << qint64(1'000'000) << 5000 << 250;
+    }
+    void pages()
+    {
+        QFETCH(int, plugins);
+        QFETCH(qint64, total);
+        int requests = 0;
+        const HttpServer server([&](const HttpServer::Request& request) {
+            ++requests;
+            const auto page = QUrlQuery(QUrl(request.path)).queryItemValue("page").toInt();
+            Value::List listings;
+            for (int number = (page - 1) * 20; number < std::min(page * 20, plugins); ++number)
+                listings.append(
+                    Value::dictionary({ { "id", QString::number(number) }, { "name", "" },
+                        { "version", "1" }, { "category", "" }, { "download_url", "/" } }));
+            const auto data = Value::dictionary({ { "plugins", listings }, { "total", total } });
+            return HttpServer::Answer { .body = Json::text(Value::dictionary({ { "code", 200 },
+                                                               { "msg", "" }, { "data", data } }))
+                                                    .toUtf8() };
+        });
+        PluginStoreService store({ .baseURL = server.url("/api") });
+        PluginListViewModel model(PluginManager::shared(), store);
+        model.loadStorePlugins();
+        QTRY_COMPARE(model.storeLoadingState.value().kind, StoreLoadingState::Loaded);
+        QTEST(model.itemCount(PluginDisplayCategory::All), "found");
+        QTEST(requests, "requests");
     }
 
     void requests()
