@@ -20,6 +20,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int rowIconSize = 28;
+/// A store that answers sooner isn't waited for in words.
+constexpr auto storePatience = 500ms;
 
 QPushButton* makeSignButton(const QString& symbol, const QString& name)
 {
@@ -116,7 +118,7 @@ void PluginListViewController::setupBindings()
     m_viewModel.selectedItem.bind([this](const auto& item) { select(item); })
         .disposedBy(m_disposeBag);
     m_viewModel.reloadTable.subscribe([this](auto) { reloadTable(); }).disposedBy(m_disposeBag);
-    m_viewModel.storeLoadingState.bind([this](const auto&) { updateStateView(); })
+    m_viewModel.storeLoadingState.bind([this](const auto& state) { storeStateDidChange(state); })
         .disposedBy(m_disposeBag);
 }
 
@@ -234,6 +236,19 @@ bool PluginListViewController::select(const PluginListViewModel::Item& item)
     return row >= 0;
 }
 
+void PluginListViewController::storeStateDidChange(const StoreLoadingState& state)
+{
+    m_isStoreSlow = false;
+    updateStateView();
+    const int change = ++m_storeStateChanges;
+    if (state.kind != StoreLoadingState::Loading)
+        return;
+    MainQueue::postAfter(this, storePatience, [this, change] {
+        m_isStoreSlow = change == m_storeStateChanges;
+        updateStateView();
+    });
+}
+
 void PluginListViewController::updateStateView()
 {
     const auto state = m_viewModel.storeLoadingState.value();
@@ -250,6 +265,8 @@ void PluginListViewController::updateStateView()
         showState("puzzlepiece.extension", localized("没有安装插件"), {});
     else if (isEmpty && isUpdatable && !isSearching && m_viewModel.hasLoaded())
         showState("puzzlepiece.extension", localized("没有可更新的插件"), {});
+    else if (isEmpty && m_isStoreSlow && !isInstalled && !isUpdatable)
+        showState("arrow.down.circle", localized("正在加载插件商店..."), {});
     else
         m_stack->setCurrentIndex(0);
 }

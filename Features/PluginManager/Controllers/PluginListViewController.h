@@ -41,6 +41,7 @@ private:
     void showIcons();
     /// Answers whether it is listed.
     bool select(const PluginListViewModel::Item& item);
+    void storeStateDidChange(const StoreLoadingState& state);
     void updateStateView();
     void showState(
         const QString& symbol, const QString& title, const QString& detail, bool canRetry = false);
@@ -58,5 +59,7 @@ private:
     QPushButton* m_removeButton = nullptr;
     QPushButton* m_checkUpdatesButton = nullptr;
     QPushButton* m_refreshButton = nullptr;
+    bool m_isStoreSlow = false;
+    int m_storeStateChanges = 0;
     DisposeBag m_disposeBag;
 };

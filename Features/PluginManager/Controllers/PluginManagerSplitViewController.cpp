@@ -11,13 +11,9 @@
 #include <QShortcut>
 #include <QVBoxLayout>
 
-using namespace std::chrono_literals;
-
 namespace {
 
 constexpr PaneWidths minimumWidths { 180, 470, 280 };
-/// A store that answers sooner shows no overlay.
-constexpr auto storePatience = 500ms;
 
 }
 
@@ -161,9 +157,7 @@ void PluginManagerSplitViewController::showProgressHUD(const QString& text)
 {
     if (!m_activeHUD)
         m_activeHUD = ProgressHUD::showHUD(view(), false);
-    m_isStoreHUD = false;
     m_activeHUD->removeFromSuperViewOnHide = true;
-    m_activeHUD->setUserInteractionEnabled(true);
     m_activeHUD->setMode(ProgressHUDMode::Indeterminate);
     m_activeHUD->setLabelText(text);
     m_activeHUD->setDetailsLabelText({});
@@ -183,23 +177,6 @@ void PluginManagerSplitViewController::hideProgressHUD()
     if (m_activeHUD)
         m_activeHUD->hide(false);
     m_activeHUD = nullptr;
-}
-
-void PluginManagerSplitViewController::storeStateDidChange(const StoreLoadingState& state)
-{
-    if (state.kind != StoreLoadingState::Loading) {
-        if (m_isStoreHUD)
-            hideProgressHUD();
-        return;
-    }
-    MainQueue::postAfter(this, storePatience, [this] {
-        const auto state = m_list.viewModel().storeLoadingState.value();
-        if (m_activeHUD || state.kind != StoreLoadingState::Loading)
-            return;
-        showProgressHUD(localized("正在加载插件商店..."));
-        m_activeHUD->setUserInteractionEnabled(false);
-        m_isStoreHUD = true;
-    });
 }
 
 void PluginManagerSplitViewController::showFailure(

@@ -43,7 +43,6 @@ private:
     void showProgressHUD(const QString& text);
     void showProgress(double fraction);
     void hideProgressHUD();
-    void storeStateDidChange(const StoreLoadingState& state);
     /// The log has its own words for it.
     void showFailure(const char* logText, const QString& title, const std::exception_ptr& error);
     /// Does the work on a background thread, below a text that says so.
@@ -88,8 +87,6 @@ private:
     QPointer<PaneSplitter> m_splitter;
     bool m_hasWidths = false;
     QPointer<ProgressHUD> m_activeHUD;
-    /// Work that people wait for takes the overlay over from the store.
-    bool m_isStoreHUD = false;
     DisposeBag m_disposeBag;
 };
 
