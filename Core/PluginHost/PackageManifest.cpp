@@ -1,11 +1,14 @@
 #include "Core/PluginHost/PackageManifest.h"
 
 #include "Core/Data/AppPaths.h"
+#include "Core/Data/VersionComparator.h"
+#include "Core/PluginHost/PluginManager.h"
 #include "Core/PluginHost/PluginPackage.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/TemporaryItem.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/ZipArchive.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Desktop/Look/PlainText.h"
@@ -75,4 +78,14 @@ std::optional<PackageManifest> PackageManifest::read(const QString& package)
     } catch (const AppError&) {
         return std::nullopt;
     }
+}
+
+void PackageManifest::requireOffered(const PackageManifest& offer) const
+{
+    if (id != offer.id)
+        throw PluginManager::makeError(
+            localized("这是另一个插件：「%@」，而不是「%@」。", id, offer.id));
+    if (VersionComparator::isLess(version, offer.version))
+        throw PluginManager::makeError(
+            localized("安装包中是较旧的版本 %@，而不是 %@。", version, offer.version));
 }

@@ -6,12 +6,15 @@
 /// What a package says of itself before it is installed.
 struct PackageManifest {
     /// In the user's language.
-    QString name;
-    std::optional<QStringList> permissions;
+    QString name = {};
+    std::optional<QStringList> permissions = {};
     QString id = {};
     QString version = {};
 
     /// Of a folder or an archive; nothing when it has no readable manifest. Only the manifest and
     /// the texts for its name are unpacked.
     static std::optional<PackageManifest> read(const QString& package);
+
+    /// Throws when this is another plugin than the one that was offered, or an older version.
+    void requireOffered(const PackageManifest& offer) const;
 };

@@ -37,14 +37,14 @@ PluginPermissionError::PluginPermissionError(QStringList permissions)
 }
 
 Plugin PluginManager::installPlugin(
-    const QString& path, const std::optional<QStringList>& agreedPermissions)
+    const QString& path, const std::optional<PackageManifest>& agreed)
 {
     Log::info(
         "[PluginManager] Installing plugin from: ", QFileInfo(QDir::cleanPath(path)).fileName());
     PluginPackage package(path);
     const auto metadata = validatePlugin(package.folder());
     refuseInstalled(metadata, package.folder());
-    refuseUnconfirmed(metadata, agreedPermissions);
+    refuseUnconfirmed(metadata, agreed);
 
     const Plugin plugin(metadata, pluginsDirectory + '/' + metadata.id);
     package.prepareFor(plugin.installPath);
@@ -77,12 +77,16 @@ Plugin PluginManager::installPlugin(
 }
 
 void PluginManager::refuseUnconfirmed(
-    const PluginMetadata& metadata, const std::optional<QStringList>& agreedPermissions)
+    const PluginMetadata& metadata, const std::optional<PackageManifest>& agreed)
 {
+    if (!agreed)
+        return;
+    // Without an id there was nothing to read, so nobody knows what it should be.
+    if (!agreed->id.isEmpty())
+        PackageManifest { .id = metadata.id, .version = metadata.version }.requireOffered(*agreed);
     auto permissions = metadata.permissions.value_or(QStringList());
-    permissions.removeIf([&](const QString& name) {
-        return !agreedPermissions || agreedPermissions->contains(name);
-    });
+    permissions.removeIf([known = agreed->permissions.value_or(QStringList())](
+                             const QString& name) { return known.contains(name); });
     if (!permissions.isEmpty())
         throw PluginPermissionError(permissions);
 }
@@ -121,8 +125,8 @@ PluginMetadata PluginManager::validatePlugin(const QString& folder) const
             "[PluginManager] Installing plugin with signature issue (allowed by settings): ",
             metadata.id, " - ", signature.description());
     else
-        throw makeError(localized("「%@」未能安装。", nameOf(metadata, folder))
-            + signature.explanation());
+        throw makeError(
+            localized("「%@」未能安装。", nameOf(metadata, folder)) + signature.explanation());
     Log::info("[PluginManager] Plugin validation passed: ", metadata.id);
     return metadata;
 }

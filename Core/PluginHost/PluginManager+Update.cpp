@@ -29,7 +29,7 @@ void restore(FolderReplacement& replacement, const QString& pluginId, const QStr
 }
 
 Plugin PluginManager::updatePlugin(
-    const QString& id, const QString& path, const std::optional<QStringList>& agreedPermissions)
+    const QString& id, const QString& path, const std::optional<PackageManifest>& agreed)
 {
     Log::info("[PluginManager] Updating plugin: ", id);
     auto installed = installedPlugin(id);
@@ -37,7 +37,7 @@ Plugin PluginManager::updatePlugin(
     const auto metadata = validatePlugin(package.folder());
     if (metadata.id != id)
         throw makeError(localized("这是另一个插件：「%@」，而不是「%@」。", metadata.id, id));
-    refuseUnconfirmed(metadata, agreedPermissions);
+    refuseUnconfirmed(metadata, agreed);
     package.prepareFor(installed.installPath);
     const auto templates = PluginMenuReader::parseMenuTemplatesFromPluginJson(
         package.folder() + "/plugin.json", id, package.folder());

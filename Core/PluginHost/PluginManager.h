@@ -3,6 +3,7 @@
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/MenuTemplateManager.h"
 #include "Core/PluginHost/FolderReplacement.h"
+#include "Core/PluginHost/PackageManifest.h"
 #include "Core/PluginHost/PluginUpdateChecker.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginMetadata.h"
@@ -37,17 +38,17 @@ public:
 
     const QString pluginsDirectory;
 
-    /// From a folder or a packed plugin. Given the permissions that the user has agreed to, one
-    /// that declares others is refused with a PluginPermissionError. PluginManager+Install.cpp
-    Plugin installPlugin(
-        const QString& path, const std::optional<QStringList>& agreedPermissions = {});
+    /// From a folder or a packed plugin. Given what the user has agreed to, it is refused when it
+    /// is something else, with a PluginPermissionError when it declares other permissions.
+    /// PluginManager+Install.cpp
+    Plugin installPlugin(const QString& path, const std::optional<PackageManifest>& agreed = {});
 
     // PluginManager+Update.cpp
     void uninstallPlugin(const QString& id);
-    /// The menu items stay as the user has arranged them. The permissions are those of
+    /// The menu items stay as the user has arranged them. What was agreed to counts as in
     /// `installPlugin`.
-    Plugin updatePlugin(const QString& id, const QString& path,
-        const std::optional<QStringList>& agreedPermissions = {});
+    Plugin updatePlugin(
+        const QString& id, const QString& path, const std::optional<PackageManifest>& agreed = {});
 
     // PluginManager+State.cpp
     /// Switching a plugin also switches all of its menu items.
@@ -95,7 +96,7 @@ private:
     PluginMetadata validatePlugin(const QString& folder) const;
     void refuseInstalled(const PluginMetadata& metadata, const QString& folder) const;
     static void refuseUnconfirmed(
-        const PluginMetadata& metadata, const std::optional<QStringList>& agreedPermissions);
+        const PluginMetadata& metadata, const std::optional<PackageManifest>& agreed);
     static void createMenuInstancesFromTemplates(
         SQLite::Database& database, const Templates& templates, bool enabled);
 

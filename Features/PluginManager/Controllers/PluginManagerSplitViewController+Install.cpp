@@ -102,9 +102,8 @@ void PluginManagerSplitViewController::installPlugin(const QString& path)
             const auto known = manifest.value().value_or(PackageManifest());
             if (const auto installed = Plugin::installed(known.id))
                 return replacePlugin(*installed, path, known);
-            reviewPermissions("Installation", known, [this, path, known] {
-                doInstallPlugin(path, known.permissions.value_or(QStringList()));
-            });
+            reviewPermissions(
+                "Installation", known, [this, path, known] { doInstallPlugin(path, known); });
         });
 }
 
@@ -112,11 +111,9 @@ void PluginManagerSplitViewController::replacePlugin(
     const Plugin& installed, const QString& path, const PackageManifest& manifest)
 {
     const auto update = [=, this] {
-        // Only what it adds is new to the user.
-        auto review = manifest;
-        review.permissions = addedPermissions(installed, manifest);
-        reviewPermissions("Update", review, [=, this] {
-            doUpdatePlugin(installed.id, path, manifest.permissions.value_or(QStringList()));
+        reviewUpdate(installed, path, manifest, [this](const Plugin& plugin) {
+            Alert::tell(view(), localized("插件已更新"),
+                localized("「%@」现在是版本 %@。", plugin.localizedName(), plugin.version));
         });
     };
     if (VersionComparator::isLess(installed.version, manifest.version))
@@ -133,22 +130,25 @@ void PluginManagerSplitViewController::replacePlugin(
     });
 }
 
-void PluginManagerSplitViewController::doUpdatePlugin(
-    const QString& id, const QString& path, const QStringList& agreedPermissions)
+void PluginManagerSplitViewController::reviewUpdate(const Plugin& installed, const QString& path,
+    const PackageManifest& manifest, const std::function<void(const Plugin&)>& completion)
 {
-    perform<Plugin>(
-        localized("正在安装更新..."),
-        [=] { return PluginManager::shared().updatePlugin(id, path, agreedPermissions); },
-        [this](const Outcome<Plugin>& plugin) {
-            if (!plugin)
-                return showFailure("Update failed", localized("更新失败"), plugin.error());
-            Log::info("[PluginManagerSplitViewController] Plugin updated: ", plugin.value().id,
-                " to ", plugin.value().version);
-            m_list.viewModel().updatePluginInstallationState(plugin.value().id, plugin.value());
-            Alert::tell(view(), localized("插件已更新"),
-                localized("「%@」现在是版本 %@。", plugin.value().localizedName(),
-                    plugin.value().version));
-        });
+    const auto update = [=, id = installed.id] {
+        return PluginManager::shared().updatePlugin(id, path, manifest);
+    };
+    const auto finish = [=, this](const Outcome<Plugin>& plugin) {
+        if (!plugin)
+            return showFailure("Update failed", localized("更新失败"), plugin.error());
+        Log::info("[PluginManagerSplitViewController] Plugin updated: ", plugin.value().id, " to ",
+            plugin.value().version);
+        m_list.viewModel().updatePluginInstallationState(plugin.value().id, plugin.value());
+        completion(plugin.value());
+    };
+    // Only what it adds is new to the user.
+    auto review = manifest;
+    review.permissions = addedPermissions(installed, manifest);
+    reviewPermissions("Update", review,
+        [=, this] { perform<Plugin>(localized("正在安装更新..."), update, finish); });
 }
 
 void PluginManagerSplitViewController::reviewPermissions(
@@ -168,11 +168,11 @@ void PluginManagerSplitViewController::reviewPermissions(
 }
 
 void PluginManagerSplitViewController::doInstallPlugin(
-    const QString& path, const QStringList& agreedPermissions)
+    const QString& path, const PackageManifest& manifest)
 {
     perform<Plugin>(
         localized("正在安装插件..."),
-        [=] { return PluginManager::shared().installPlugin(path, agreedPermissions); },
+        [=] { return PluginManager::shared().installPlugin(path, manifest); },
         [this](const Outcome<Plugin>& plugin) {
             if (!plugin)
                 return showFailure("Installation failed", localized("安装失败"), plugin.error());
@@ -185,74 +185,94 @@ void PluginManagerSplitViewController::doInstallPlugin(
 
 void PluginManagerSplitViewController::installFromStore(const Item& item)
 {
-    if (item->storeItem)
-        reviewPermissions("Store installation",
-            { item->localizedName(), item->storeItem->permissions },
-            [this, item] { doInstallFromStore(item); });
-}
-
-void PluginManagerSplitViewController::doInstallFromStore(const Item& item)
-{
-    Log::info("[PluginManagerSplitViewController] Starting installation from store: ", item->id);
+    if (!item->storeItem)
+        return;
     const auto& listing = *item->storeItem;
-    if (!listing.permissions)
-        Log::warning(
-            "[PluginManagerSplitViewController] The listing names no permissions: ", item->id);
-    const auto name = item->localizedName();
-    const auto install = [=, this](const std::shared_ptr<const Download>& package) {
-        perform<Plugin>(
-            localized("正在安装「%@」...", name),
-            [package, permissions = listing.permissions] {
-                const auto plugin
-                    = PluginManager::shared().installPlugin(package->path(), permissions);
-                Analytics::signal(
-                    Analytics::Event::pluginInstalled, { { "plugin_id", plugin.id } });
-                return plugin;
-            },
-            [this](const Outcome<Plugin>& plugin) {
-                if (const auto error = errorAs<PluginPermissionError>(plugin.error())) {
-                    Log::error("[PluginManagerSplitViewController] Permission escalation detected! "
-                               "Escalated: ",
-                        error->permissions.join(", "));
-                    Alert::tell(view(), localized("安装已取消"),
-                        localized("下载的插件声明了比商店描述更多的权限，安装已被取消以保护安全。"),
-                        Alert::Style::Critical);
-                } else if (!plugin) {
-                    showFailure(
-                        "Installation from store failed", localized("安装失败"), plugin.error());
-                } else {
-                    Log::info("[PluginManagerSplitViewController] Plugin installed from store: ",
-                        plugin.value().id);
-                    m_list.viewModel().updatePluginInstallationState(
-                        plugin.value().id, plugin.value());
-                    // The button that was pressed is gone, and the next one uninstalls.
-                    m_list.takeFocus();
-                }
-            });
-    };
-    download(listing.downloadURL, item->id + '_' + listing.version + ".vkx",
-        localized("正在下载「%@」...", name), install);
+    const PackageManifest offer { item->localizedName(), listing.permissions, listing.id,
+        listing.version };
+    reviewPermissions("Store installation", offer,
+        [=, this, address = listing.downloadURL] { doInstallFromStore(offer, address); });
 }
 
-void PluginManagerSplitViewController::download(const QString& address, const QString& name,
-    const QString& text,
-    const std::function<void(const std::shared_ptr<const Download>&)>& completion)
+void PluginManagerSplitViewController::doInstallFromStore(
+    const PackageManifest& offer, const QString& address)
+{
+    Log::info("[PluginManagerSplitViewController] Starting installation from store: ", offer.id);
+    download(address, offer, localized("正在下载「%@」...", offer.name),
+        [=, this](const auto& package, const PackageManifest& manifest) {
+            if (offer.permissions)
+                return installDownload(package, offer);
+            Log::warning(
+                "[PluginManagerSplitViewController] The listing names no permissions: ", offer.id);
+            reviewPermissions(
+                "Store installation", manifest, [=, this] { installDownload(package, manifest); });
+        });
+}
+
+void PluginManagerSplitViewController::installDownload(
+    const std::shared_ptr<const Download>& package, const PackageManifest& agreed)
+{
+    const auto install = [=] {
+        const auto plugin = PluginManager::shared().installPlugin(package->path(), agreed);
+        Analytics::signal(Analytics::Event::pluginInstalled, { { "plugin_id", plugin.id } });
+        return plugin;
+    };
+    const auto finish = [this](const Outcome<Plugin>& plugin) {
+        if (const auto error = errorAs<PluginPermissionError>(plugin.error())) {
+            Log::error("[PluginManagerSplitViewController] Permission escalation detected! "
+                       "Escalated: ",
+                error->permissions.join(", "));
+            Alert::tell(view(), localized("安装已取消"),
+                localized("下载的插件声明了比商店描述更多的权限，安装已被取消以保护安全。"),
+                Alert::Style::Critical);
+        } else if (!plugin) {
+            showFailure("Installation from store failed", localized("安装失败"), plugin.error());
+        } else {
+            Log::info("[PluginManagerSplitViewController] Plugin installed from store: ",
+                plugin.value().id);
+            m_list.viewModel().updatePluginInstallationState(plugin.value().id, plugin.value());
+            // The button that was pressed is gone, and the next one uninstalls.
+            m_list.takeFocus();
+        }
+    };
+    perform<Plugin>(localized("正在安装「%@」...", agreed.name), install, finish);
+}
+
+void PluginManagerSplitViewController::download(const QString& address,
+    const PackageManifest& offer, const QString& text, const DownloadCompletion& completion)
 {
     showProgressHUD(text);
     const QPointer<const QObject> self(this);
-    const auto package = Outcome<std::shared_ptr<const Download>>::of(
-        [&] { return std::make_shared<const Download>(name); });
-    const auto finish = [=, this](const std::exception_ptr& error) {
+    const auto fail = [this](const std::exception_ptr& error) {
         hideProgressHUD();
-        if (error)
-            return showFailure("Download failed", localized("下载失败"), error);
-        Log::debug("[PluginManagerSplitViewController] Download completed: ", name);
-        completion(package.value());
+        showFailure("Download failed", localized("下载失败"), error);
     };
-    if (!package)
-        return finish(package.error());
+    const auto name = offer.id + '_' + offer.version + ".vkx";
+    const auto created = Outcome<std::shared_ptr<const Download>>::of(
+        [&] { return std::make_shared<const Download>(name); });
+    if (!created)
+        return fail(created.error());
+    const auto package = created.value();
+    const auto open = [=] {
+        const auto manifest = PackageManifest::read(package->path());
+        if (manifest)
+            manifest->requireOffered(offer);
+        // Without a readable one the installation tells what is wrong.
+        return manifest.value_or(PackageManifest { offer.name, {}, offer.id, offer.version });
+    };
+    const auto finish = [=, this](const std::exception_ptr& error) {
+        if (error)
+            return fail(error);
+        Log::debug("[PluginManagerSplitViewController] Download completed: ", name);
+        inBackground(this, open, [=, this](const Outcome<PackageManifest>& manifest) {
+            if (!manifest)
+                return fail(manifest.error());
+            hideProgressHUD();
+            completion(package, manifest.value());
+        });
+    };
     PluginStoreService::shared().downloadPlugin(
-        address, package.value()->path(),
+        address, package->path(),
         [self, this](double fraction) {
             if (self)
                 showProgress(fraction);

@@ -54,22 +54,16 @@ void PluginManagerSplitViewController::updatePluginFromStore(const PluginUpdateI
 {
     Log::info("[PluginManagerSplitViewController] Updating plugin: ", update.pluginId, " to ",
         update.latestVersion);
-    const auto install = [this, id = update.pluginId](
-                             const std::shared_ptr<const Download>& package) {
-        perform<Plugin>(
-            localized("正在安装更新..."),
-            [=] { return PluginManager::shared().updatePlugin(id, package->path()); },
-            [this](const Outcome<Plugin>& plugin) {
-                if (!plugin)
-                    return showFailure("Update failed", localized("更新失败"), plugin.error());
-                Log::info("[PluginManagerSplitViewController] Plugin updated: ", plugin.value().id,
-                    " to ", plugin.value().version);
-                m_list.viewModel().updatePluginInstallationState(plugin.value().id, plugin.value());
-                m_list.takeFocus();
-            });
-    };
-    download(update.downloadURL, update.pluginId + '_' + update.latestVersion + ".vkx",
-        localized("正在下载更新..."), install);
+    const PackageManifest offer { .id = update.pluginId, .version = update.latestVersion };
+    download(update.downloadURL, offer, localized("正在下载更新..."),
+        [this, id = update.pluginId](const auto& package, const PackageManifest& manifest) {
+            const auto installed = Plugin::installed(id);
+            if (!installed)
+                return;
+            // The package stays until it is installed.
+            reviewUpdate(*installed, package->path(), manifest,
+                [this, package](const Plugin&) { m_list.takeFocus(); });
+        });
 }
 
 void PluginManagerSplitViewController::checkUpdates()

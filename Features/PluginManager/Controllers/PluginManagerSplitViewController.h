@@ -60,15 +60,21 @@ private:
     /// Asks about sensitive permissions; without any it goes on at once.
     void reviewPermissions(
         const char* logText, const PackageManifest& manifest, const std::function<void()>& install);
-    void doInstallPlugin(const QString& path, const QStringList& agreedPermissions);
-    void doUpdatePlugin(
-        const QString& id, const QString& path, const QStringList& agreedPermissions);
+    void doInstallPlugin(const QString& path, const PackageManifest& manifest);
+    /// Updates when the user agrees to the permissions that this version adds.
+    void reviewUpdate(const Plugin& installed, const QString& path, const PackageManifest& manifest,
+        const std::function<void(const Plugin&)>& completion);
     void installFromStore(const Item& item);
-    void doInstallFromStore(const Item& item);
-    /// Hands over the complete package, which is deleted afterwards.
+    void doInstallFromStore(const PackageManifest& offer, const QString& address);
+    /// A complete package, which is deleted afterwards.
     class Download;
-    void download(const QString& address, const QString& name, const QString& text,
-        const std::function<void(const std::shared_ptr<const Download>&)>& completion);
+    void installDownload(
+        const std::shared_ptr<const Download>& package, const PackageManifest& agreed);
+    using DownloadCompletion
+        = std::function<void(const std::shared_ptr<const Download>&, const PackageManifest&)>;
+    /// Refuses what isn't the plugin that was offered.
+    void download(const QString& address, const PackageManifest& offer, const QString& text,
+        const DownloadCompletion& completion);
 
     // PluginManagerSplitViewController+Operations.cpp
     void updatePluginFromStore(const PluginUpdateInfo& update);

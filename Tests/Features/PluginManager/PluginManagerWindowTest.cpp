@@ -1,3 +1,4 @@
+#include "Common/Views/ProgressHUD.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/Notifications.h"
 #include "Core/PluginHost/LuaPluginManager.h"
@@ -346,6 +347,93 @@ private Q_SLOTS:
         QVERIFY(window.shown<QLabel>("没有可更新的插件"));
     }
 
+    /// What the store delivers instead of version 1.1.0 of the tool, and what becomes of it.
+    void takesOnlyWhatWasOffered_data()
+    {
+        QTest::addColumn<QString>("id");
+        QTest::addColumn<QString>("version");
+        QTest::addColumn<QString>("refusal");
+
+        QTest::newRow("newer") << toolId << "1.2.0" << QString();
+        QTest::newRow("older") << toolId << "1.0.5"
+                               << "安装包中是较旧的版本 1.0.5，而不是 1.1.0。";
+        QTest::newRow("another plugin")
+            << "com.example.other"
+            << "1.1.0"
+            << "这是另一个插件：「com.example.other」，而不是「com.example.tool」。";
+    }
+    void takesOnlyWhatWasOffered()
+    {
+        QFETCH(QString, id);
+        QFETCH(QString, version);
+        QFETCH(QString, refusal);
+        PluginSource source(id);
+        source.set("version", version);
+        source.set("permissions", Value::list({ "shell" }));
+        offer(source,
+            R"({"version": "1.1.0", "permissions": null, "download_url": "/files/)" + id.toUtf8()
+                + R"(.vkx"})");
+        ScriptedAlerts alerts;
+        alerts.answerAll("确定");
+        Window window;
+        window.model().categorySelected.send(PluginDisplayCategory::All);
+        QTRY_VERIFY(window.model().displayItem(toolId));
+        const auto outcome = [&](const auto& tapped, const auto& wish) {
+            const auto before = alerts.asked().size();
+            // A new permission is asked for before anything is installed.
+            if (refusal.isEmpty())
+                alerts.answerNext("安装");
+            tapped.send(wish);
+            if (!comesTrue([&] { return alerts.asked().size() > before; }))
+                return QString();
+            return alerts.lastMessage() == "权限确认" ? QString() : alerts.asked().last().detail;
+        };
+        const auto installed = [] {
+            const auto plugin = PluginManager::shared().getPlugin(toolId);
+            return plugin ? plugin->version : QString();
+        };
+        QCOMPARE(outcome(window.model().installPluginTapped, window.model().displayItem(toolId)),
+            refusal);
+        QTRY_COMPARE(installed(), refusal.isEmpty() ? version : QString());
+
+        const PluginSource old;
+        inBackground([&] {
+            if (refusal.isEmpty())
+                PluginManager::shared().uninstallPlugin(toolId);
+            PluginManager::shared().installPlugin(old.folder());
+        });
+        const PluginUpdateInfo update { toolId, "1.0.0", "1.1.0", "/files/" + id + ".vkx" };
+        QCOMPARE(outcome(window.model().updatePluginTapped, update), refusal);
+        QTRY_COMPARE(installed(), refusal.isEmpty() ? version : "1.0.0");
+    }
+
+    void staysUsableWhileTheStoreIsSilent()
+    {
+        const StoreServer server(m_offered.path(), { .fault = StoreServer::Fault::Silence });
+        PluginStoreService store({ .baseURL = server.address() });
+        const Substitute<PluginStoreService> substitute(store);
+        const PluginSource source;
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        Window window;
+        QTRY_COMPARE(window.rows().size(), 1);
+        window.model().categorySelected.send(PluginDisplayCategory::All);
+        QTRY_VERIFY(window.shown<QLabel>("正在加载插件商店..."));
+        window.model().categorySelected.send(PluginDisplayCategory::Installed);
+        QVERIFY(!window.shown<QLabel>("正在加载插件商店..."));
+        QVERIFY(!ProgressHUD::overlay(window.controller.view()));
+    }
+
+    void opensThePanelWithADroppedPackage()
+    {
+        const PluginSource source;
+        ScriptedFilePanels panels;
+        Window window;
+        for (const auto& package : { source.folder(), source.packed() }) {
+            UserActs::drop(window.table().viewport(), { package });
+            QCOMPARE(panels.asked().value(panels.asked().size() - 1).selectedPath, package);
+        }
+    }
+
     void tellsWhyTheListIsEmpty()
     {
         PluginStoreService noStore { { .baseURL = {} } };
@@ -448,7 +536,7 @@ private Q_SLOTS:
             QCOMPARE(manifest->name, "Useful tool");
             QCOMPARE(*manifest->permissions, QStringList("shell"));
             QVERIFY_THROWS_EXCEPTION(PluginPermissionError,
-                PluginManager::shared().installPlugin(package, QStringList()));
+                PluginManager::shared().installPlugin(package, PackageManifest()));
         }
         QVERIFY(!PackageManifest::read(source.path("nothing.zip")));
         QVERIFY(hasLeftNothing());
