@@ -16,6 +16,7 @@ local untried = {
     ["app.http."] = "needs the internet",
     ["app.keychain."] = "needs a person's keyring",
     ["app.location."] = "needs a location service",
+    ["app.network.externalIP"] = "needs the internet",
     ["app.shortcuts."] = "no shortcuts command is installed",
     ["app.wakelock."] = "needs the login service",
     ["app.websocket."] = "needs the internet",

@@ -1,0 +1,81 @@
+---@meta
+
+---Pages of PDFs. Permission: `pdf`.
+---
+---Pages count from 1. Several are a text, `"1,3-5"`; those that the document doesn't have are left out. Existing files are replaced.
+---@class app.pdf
+app.pdf = {}
+
+---@class app.pdf.Info
+---@field pageCount integer
+---@field title? string
+---@field author? string
+---@field subject? string
+---@field creator? string the program that it was written with
+---@field keywords? string[] only where the file holds a list; most hold one text, which is left out
+
+---```lua
+---app.pdf.info(document) --> { pageCount = 1 }
+---```
+---@param path string
+---@return app.pdf.Info? info
+---@return Failure? failure
+function app.pdf.info(path) end
+
+---The text of one page or of all. Scanned pages have none: turn them into pictures for `app.ocr.recognize`.
+---```lua
+---app.pdf.getText(document, 1) --> ""
+---```
+---@param path string
+---@param page? integer all pages unless given
+---@return string? text
+---@return Failure? failure
+function app.pdf.getText(path, page) end
+
+---Puts PDFs together in one.
+---```lua
+---app.pdf.merge({ document, document }, folder .. "/both.pdf") --> true
+---```
+---@param paths string[] at least two
+---@param outputPath string
+---@return boolean isWritten
+---@return Failure? failure
+function app.pdf.merge(paths, outputPath) end
+
+---Writes each page into a file of its own: `a_page1.pdf`, `a_page2.pdf` … for `a.pdf`.
+---```lua
+---app.pdf.split(document, folder .. "/pages") --> true
+---```
+---@param path string
+---@param outputDir string a missing folder is made
+---@param range? string|integer a file for each part between commas instead: `"1-2,5"` gives `a_part1.pdf` with two pages and `a_part2.pdf` with one
+---@return boolean isWritten
+---@return Failure? failure
+function app.pdf.split(path, outputDir, range) end
+
+---Writes some pages into a new file, in the order in which they are named.
+---```lua
+---app.pdf.extractPages(document, folder .. "/first.pdf", "1") --> true
+---```
+---@param path string
+---@param outputPath string
+---@param pages string|integer
+---@return boolean isWritten
+---@return Failure? failure
+function app.pdf.extractPages(path, outputPath, pages) end
+
+---@class app.pdf.ImageOptions
+---@field format? "png"|"jpg"|"jpeg"|"tif"|"tiff" also the files' ending; `"png"` unless given
+---@field dpi? number pixels for each inch of the page, 150 unless given
+---@field pages? string|integer all unless given
+
+---Writes each page as a picture: `a_page1.png`, `a_page2.png` … for `a.pdf`.
+---```lua
+---app.pdf.toImages(document, folder .. "/pictures", { format = "jpg", dpi = 72 }) --> true
+---```
+---@param path string
+---@param outputDir string a missing folder is made
+---@param options? app.pdf.ImageOptions
+---@return boolean isWritten
+---@return Failure? failure
+function app.pdf.toImages(path, outputDir, options) end

@@ -1,0 +1,44 @@
+---@meta
+
+---A panel with a bar that shows how far the work has come. No permission needed.
+---@class app.progress
+app.progress = {}
+
+---@class app.progress.CreateOptions
+---@field title string of the window
+---@field message? string one line above the bar
+---@field indeterminate? boolean the bar moves by itself until the first `update`; `true` unless given
+---@field cancellable? boolean shows a Cancel button; `false` unless given
+---@field onCancel? fun() runs after the function that has learned of the cancel from `isCancelled`, **not by itself**
+
+---Shows a panel. Close it at the end: only an error closes it by itself.
+---```lua
+---local panel = app.progress.create { title = "Photos", cancellable = true }
+---local paths = { photo, text }
+---for number, path in ipairs(paths) do
+---    if panel:isCancelled() then break end
+---    panel:update(100 * number / #paths, app.path.basename(path))
+---end
+---panel:close()
+---```
+---@param options app.progress.CreateOptions
+---@return app.progress.Panel? panel
+---@return Failure? failure without a title
+function app.progress.create(options) end
+
+---An open panel. Its functions do nothing once it is closed.
+---@class app.progress.Panel
+local ProgressHandle = {}
+
+---@param value number from 0 to 100
+---@param message? string the old one stays unless given
+function ProgressHandle:update(value, message) end
+
+---@param message string
+function ProgressHandle:setMessage(message) end
+
+function ProgressHandle:close() end
+
+---Ask it between the steps of the work: nothing else tells of the cancel.
+---@return boolean isCancelled `true` also after `close`
+function ProgressHandle:isCancelled() end
