@@ -156,7 +156,9 @@ local function compareNames(text, fault)
     for name in text:gmatch("app%.[%w.]*%.?%u%w+") do
         local module = name:match("^app%.(.+)%.%u%w+$")
         local described = module and reference(module)
-        if described and not described:find("---@class " .. name .. "%f[^%w.]") then fault("no class ", name) end
+        local isThere = not described or described:find("@class " .. name .. "%f[^%w.]")
+            or described:find("@alias " .. name .. " ", 1, true)
+        if not isThere then fault("no class ", name) end
     end
     for name in text:gmatch('"sf:([%w.]+)"') do
         if not contents(sources .. "/Resources/Symbols/" .. name .. ".svg") then fault("no drawing ", name) end

@@ -1,0 +1,188 @@
+---@meta
+
+---The clipboard, for copy and paste. Permission: `clipboard`.
+---
+---Each function that sets something replaces all that was there. `writeMultiple` puts the same thing there in several forms.
+---@class app.clipboard
+app.clipboard = {}
+
+---```lua
+---app.clipboard.setText("Hello") --> true
+---app.clipboard.getText() --> "Hello"
+---```
+---@return string? text `nil` when none was copied; copied files are none
+function app.clipboard.getText() end
+
+---```lua
+---app.clipboard.setText("Hello") --> true
+---```
+---@param text string
+---@return boolean isSet
+---@return Failure? failure
+function app.clipboard.setText(text) end
+
+---Files that were copied or cut in the file manager.
+---```lua
+---app.clipboard.setFiles { text } --> true
+---app.clipboard.getFiles() --> { text }
+---```
+---@return string[]? paths `nil` without any
+function app.clipboard.getFiles() end
+
+---Copies files, which the person can then paste in the file manager.
+---```lua
+---app.clipboard.setFiles { text, photo } --> true
+---```
+---@param files string[] whole paths. Nobody checks that they exist
+---@return boolean isSet
+---@return Failure? failure
+function app.clipboard.setFiles(files) end
+
+---```lua
+---app.clipboard.setText("Hello")
+---app.clipboard.hasText() --> true
+---```
+---@return boolean hasText
+function app.clipboard.hasText() end
+
+---```lua
+---app.clipboard.setFiles { text }
+---app.clipboard.hasFiles() --> true
+---```
+---@return boolean hasFiles
+function app.clipboard.hasFiles() end
+
+---```lua
+---app.clipboard.clear() --> true
+---```
+---@return boolean isCleared
+function app.clipboard.clear() end
+
+---Saves the picture that was copied.
+---```lua
+---app.clipboard.setImage(photo)
+---app.clipboard.getImage(folder .. "/copied.png") --> true
+---```
+---@param savePath string its ending names the format, as for `app.image`. Its folder is made when missing, an existing file is replaced
+---@return boolean isSaved
+---@return Failure? failure also when no picture was copied
+function app.clipboard.getImage(savePath) end
+
+---Copies the picture in a file, to be pasted into a letter or a drawing.
+---```lua
+---app.clipboard.setImage(photo) --> true
+---```
+---@param imagePath string
+---@return boolean isSet
+---@return Failure? failure
+function app.clipboard.setImage(imagePath) end
+
+---```lua
+---app.clipboard.setImage(photo)
+---app.clipboard.hasImage() --> true
+---```
+---@return boolean hasImage
+function app.clipboard.hasImage() end
+
+---In which forms the clipboard offers what it holds.
+---```lua
+---app.clipboard.setText("Hello")
+---app.clipboard.getTypes() --> { "public.utf8-plain-text" }
+---```
+---@return string[]? types as `app.uti` names them
+---@return Failure? failure when the program that has copied it doesn't answer
+function app.clipboard.getTypes() end
+
+---```lua
+---app.clipboard.setHTML("<b>Hello</b>")
+---app.clipboard.getHTML() --> "<b>Hello</b>"
+---```
+---@return string? html `nil` without any
+function app.clipboard.getHTML() end
+
+---Copies formatted text. Fields for plain text can't paste it: for both there is `writeMultiple`.
+---```lua
+---app.clipboard.setHTML("<b>Hello</b>") --> true
+---```
+---@param html string
+---@return boolean isSet
+---@return Failure? failure
+function app.clipboard.setHTML(html) end
+
+---```lua
+---app.clipboard.setRTF("{\\rtf1 Hello}")
+---app.clipboard.getRTF() --> "{\\rtf1 Hello}"
+---```
+---@return string? rtf `nil` without any
+function app.clipboard.getRTF() end
+
+---The same as `setHTML` in another form, which older programs want.
+---```lua
+---app.clipboard.setRTF("{\\rtf1 Hello}") --> true
+---```
+---@param rtf string
+---@return boolean isSet
+---@return Failure? failure
+function app.clipboard.setRTF(rtf) end
+
+---@class app.clipboard.Item
+---@field type "text"|"html"|"rtf"|"files"|"image"
+---@field data string|string[] a list of paths for `files`, the path of a picture for `image`, else the text
+
+---Copies one thing in several forms. Each program takes the one that it can paste.
+---```lua
+---local items = { { type = "text", data = "Hello" }, { type = "html", data = "<b>Hello</b>" } }
+---app.clipboard.writeMultiple(items) --> true
+---```
+---@param items app.clipboard.Item[]
+---@return boolean isSet
+---@return Failure? failure nothing is copied then
+function app.clipboard.writeMultiple(items) end
+
+---All forms at once. What isn't there is `nil`.
+---```lua
+---app.clipboard.setText("Hello")
+---app.clipboard.getContents() --> { text = "Hello", hasImage = false }
+---```
+---@return { text?: string, html?: string, rtf?: string, files?: string[], hasImage: boolean } contents
+function app.clipboard.getContents() end
+
+---@class app.clipboard.Change
+---@field changeCount integer grows with each change
+---@field types string[] as `getTypes` answers them
+---@field hasText boolean
+---@field hasFiles boolean
+---@field hasImage boolean
+
+---Calls a function half a second after something was copied, also by the plugin itself.
+---```lua
+---local id = app.clipboard.watch(function(change)
+---    if change.hasText then app.log.info(app.clipboard.getText()) end
+---end)
+---app.clipboard.unwatch(id) --> true
+---```
+---@param callback fun(change: app.clipboard.Change)
+---@return string? id for `unwatch`
+---@return Failure? failure also beyond 5 watchers
+function app.clipboard.watch(callback) end
+
+---```lua
+---local id = app.clipboard.watch(function() end)
+---app.clipboard.unwatch(id) --> true
+---```
+---@param id string
+---@return boolean isStopped
+---@return Failure? failure
+function app.clipboard.unwatch(id) end
+
+---```lua
+---app.clipboard.unwatchAll() --> true
+---```
+---@return boolean isDone
+function app.clipboard.unwatchAll() end
+
+---```lua
+---#app.clipboard.watchers() --> 0
+---```
+---@return { id: string }[] watchers those of this plugin
+function app.clipboard.watchers() end
