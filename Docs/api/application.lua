@@ -177,24 +177,19 @@ function app.application.defaultApp(extension) end
 ---| "activate" # one of its windows is in use, and before that another application's was
 ---@param callback fun(event: app.application.Event)
 ---@return app.application.Watcher? watcher
----@return Failure? failure also beyond 10 watchers
+---@return Failure? failure also beyond 10 watchers of one plugin
 function app.application.watch(event, callback) end
 
----```lua
----app.application.stopAllWatchers() --> true
----```
----@return boolean isDone
+---@return true isDone
 function app.application.stopAllWatchers() end
 
----```lua
----#app.application.listWatchers() --> 0
----```
----@return { id: string, event: string }[] watchers those of this plugin
+---@return { id: string, event: string }[] watchers those of the plugin
 function app.application.listWatchers() end
 
+---It lasts until `stop`, or until the plugin is unloaded.
 ---@class app.application.Watcher
 local AppWatcher = {}
 
----@return boolean isStopped `false` when it had ended before
----@return Failure? failure
+---@return boolean isStopped
+---@return Failure? failure when it has ended already
 function AppWatcher:stop() end

@@ -163,7 +163,7 @@ function app.clipboard.getContents() end
 ---```
 ---@param callback fun(change: app.clipboard.Change)
 ---@return string? id for `unwatch`
----@return Failure? failure also beyond 5 watchers
+---@return Failure? failure also beyond 5 watchers of one plugin
 function app.clipboard.watch(callback) end
 
 ---```lua
@@ -184,5 +184,5 @@ function app.clipboard.unwatchAll() end
 ---```lua
 ---#app.clipboard.watchers() --> 0
 ---```
----@return { id: string }[] watchers those of this plugin
+---@return { id: string }[] watchers those of the plugin
 function app.clipboard.watchers() end

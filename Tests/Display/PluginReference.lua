@@ -23,10 +23,10 @@ local untried = {
     ["app.webview."] = "needs the web engine",
 }
 
--- Read from messages inside the program, from plugin.json and from answers of servers, not from what
--- plugins pass.
+-- Read from messages inside the program, from plugin.json and from answers of servers and databases,
+-- not from what plugins pass.
 local internal = { address = true, command = true, hotkeyId = true, key = true, lat = true, lon = true,
-    ms = true, opts = true, pluginId = true, savePath = true }
+    ms = true, opts = true, pk = true, pluginId = true, savePath = true }
 
 -- The program calls it where a plugin has one; the base class has none.
 local optionalMethods = { getMenuTitle = true }
