@@ -99,8 +99,10 @@ DistributedNotificationCenter::DistributedNotificationCenter()
     if (const auto* application = QCoreApplication::instance())
         m_state->receiver->moveToThread(application->thread());
     auto bus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, connection);
-    m_state->isOnBus = bus.connect({}, path, interface, signal, m_state->receiver.get(),
-        SLOT(receive(QString, QString, QString, QString)));
+    // Anyone may post, and the library ends the program when it can't convert an argument.
+    constexpr auto fourTexts = "ssss";
+    m_state->isOnBus = bus.connect({}, path, interface, signal, {}, fourTexts,
+        m_state->receiver.get(), SLOT(receive(QString, QString, QString, QString)));
     if (!m_state->isOnBus) {
         Log::warning("[Notifications] No session bus: other processes won't hear this one");
         return;

@@ -128,13 +128,16 @@ private Q_SLOTS:
         DistributedNotificationCenter::shared()
             .observe("changed", [&](const Notification&) { ++heard; })
             .disposedBy(bag);
-        auto signal = QDBusMessage::createSignal("/net/brenlow/Tevolta/pro/Notifications",
-            "net.brenlow.Tevolta.pro.Notifications", "Posted");
-        signal << "changed"
-               << ""
-               << ""
-               << "";
-        QVERIFY(QDBusConnection::sessionBus().send(signal));
+        const auto post = [](const QVariant& contents) {
+            auto signal = QDBusMessage::createSignal("/net/brenlow/Tevolta/pro/Notifications",
+                "net.brenlow.Tevolta.pro.Notifications", "Posted");
+            signal << "changed"
+                   << ""
+                   << "" << contents;
+            return QDBusConnection::sessionBus().send(signal);
+        };
+        QVERIFY(post(QVariantMap { { "not", "a text" } }));
+        QVERIFY(post(""));
         QTRY_COMPARE(heard, 1);
     }
 };
