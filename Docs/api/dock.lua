@@ -1,6 +1,6 @@
 ---@meta
 
----The program's icon in docks that show badges. Xfce's panel shows none. Permission: `dock`.
+---The program's icon in docks, with a badge where the dock shows one. Permission: `dock`.
 ---@class app.dock
 app.dock = {}
 

@@ -19,7 +19,7 @@ function app.finder.open(path) end
 ---app.finder.openWith(text, "Mousepad") --> true
 ---```
 ---@param path string
----@param appName string as menus show it, or the id that `app.application` answers: `"org.xfce.mousepad"`
+---@param appName string as menus show it, in small or capital letters, or the id that `app.application` answers: `"org.xfce.mousepad"`
 ---@return boolean isOpened
 ---@return Failure? failure
 function app.finder.openWith(path, appName) end

@@ -37,7 +37,11 @@ function app.notification.unobserve(id) end
 ---@return true isDone
 function app.notification.unobserveAll() end
 
----Sends a message to everyone who observes its name. Any plugin can, so put no secrets into it.
+---Sends a message to everyone who observes its name. Any program can, so put no secrets into it. Scripts send theirs so:
+---```sh
+---gdbus emit --session --object-path /net/brenlow/Tevolta/pro/Notifications \
+---    --signal net.brenlow.Tevolta.pro.Notifications.Posted com.example.copied "''" "''" "'{\"count\":12}'"
+---```
 ---@param name string begin it with the plugin's id, so that it stays yours
 ---@param info? table<string, any> no list
 ---@return boolean isSent
