@@ -19,7 +19,7 @@ function app.json.parse(json) end
 ---```lua
 ---app.json.stringify({ name = "Lina", sizes = { 1, 2.5 } }) --> '{"name":"Lina","sizes":[1,2.5]}'
 ---```
----@param data table|string|number|boolean a table is a list when its keys are 1, 2, 3 … without a gap; else its keys become texts
+---@param data table|string|number|boolean a table is a list when its keys are 1, 2, 3 … without a gap; else its keys become texts. Leave functions out: they are written as tables without a meaning
 ---@param pretty? boolean several lines, indented; `false` unless given
 ---@return string? json
 ---@return Failure? failure for `nil`, numbers such as 0/0, and two keys that are written alike, such as 1 and `"1"`
