@@ -258,7 +258,10 @@ void MenuEditorSplitViewController::pluginDidChange(const PluginChange& change)
         if (id)
             m_dataSource->pluginWasSwitched(*id, action == PluginNotification::enable);
     } else {
-        m_dataSource->resetUndoHistory();
+        // An earlier state may hold items of a plugin that has gone.
+        const bool mayBeGone = !id || action == PluginNotification::uninstall;
+        if (m_dataSource->loadAllMenus() || mayBeGone)
+            m_dataSource->resetUndoHistory();
         reloadMenuTemplates();
     }
     m_designer.reloadDataSources();

@@ -13,7 +13,7 @@ MenuDataSource::MenuDataSource(QString location, MenuManager& menuManager)
     loadAllMenus();
 }
 
-void MenuDataSource::loadAllMenus()
+bool MenuDataSource::loadAllMenus()
 {
     Rows rows;
     for (auto& item : m_menuManager.fetchAll(m_location)) {
@@ -21,10 +21,12 @@ void MenuDataSource::loadAllMenus()
         rows.append(
             known && *known == item ? known : std::make_shared<const MenuItem>(std::move(item)));
     }
+    const bool hasChanged = m_rows != rows;
     m_rows = rows;
     rebuildTree();
     Log::info("[MenuDataSource:", m_location, "] Loaded ", m_rows.size(), " items, ",
         displayedTopLevelItems().size(), " top-level");
+    return hasChanged;
 }
 
 void MenuDataSource::rebuildTree()

@@ -19,8 +19,8 @@ public:
     /// The location is one of MenuLocation.
     explicit MenuDataSource(QString location, MenuManager& menuManager = MenuManager::shared());
 
-    /// Reads the menu again; a search stays in force.
-    void loadAllMenus();
+    /// Reads the menu again and answers whether it has changed; a search stays in force.
+    bool loadAllMenus();
 
     const QString& location() const { return m_location; }
     /// Disabled ones too, and those whose parent is missing, which the tree never shows.

@@ -331,18 +331,28 @@ private Q_SLOTS:
     {
         QTest::addColumn<Value>("info");
         QTest::addColumn<bool>("isKept");
-        const auto action = [](const QString& name) { return PluginChange { name }.contents(); };
-        QTest::newRow("enabled") << action(PluginNotification::enable) << true;
-        QTest::newRow("disabled") << action(PluginNotification::disable) << true;
-        QTest::newRow("installed") << action(PluginNotification::install) << false;
-        QTest::newRow("unknown") << Value() << false;
+        QTest::addColumn<bool>("addsItem");
+        const auto action = [](const QString& name) {
+            return PluginChange { name, "com.example.count" }.contents();
+        };
+        QTest::newRow("enabled") << action(PluginNotification::enable) << true << false;
+        QTest::newRow("disabled") << action(PluginNotification::disable) << true << false;
+        QTest::newRow("installed") << action(PluginNotification::install) << false << true;
+        QTest::newRow("installed without entries")
+            << action(PluginNotification::install) << true << false;
+        QTest::newRow("updated") << action(PluginNotification::update) << true << false;
+        QTest::newRow("uninstalled") << action(PluginNotification::uninstall) << false << false;
+        QTest::newRow("unknown") << Value() << false << false;
     }
 
     void pluginChangesEmptyTheHistory()
     {
         QFETCH(Value, info);
+        QFETCH(bool, addsItem);
         Editor editor;
         editor.tree().addMenuItem(MenuItem("Mine", ActionType::script));
+        if (addsItem)
+            MenuManager::shared().save(MenuItem("Its own", ActionType::plugin));
         NotificationCenter::shared().post(Notifications::pluginDidChanged, info);
         QTEST(editor.controller.editCommandState(EditCommand::Undo)->isEnabled, "isKept");
         QVERIFY(editor.row(editor.outline(), "Mine").isValid());
