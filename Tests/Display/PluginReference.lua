@@ -28,6 +28,9 @@ local untried = {
 local internal = { address = true, command = true, hotkeyId = true, key = true, lat = true, lon = true,
     ms = true, opts = true, pk = true, pluginId = true, savePath = true }
 
+-- Read what functions of other modules hand on to the tasks of app.thread.
+local relays = { ["Core/LuaAPI/CoroutineOperations"] = true, ["Core/LuaAPI/CoroutineRequests"] = true }
+
 -- The program calls it where a plugin has one; the base class has none.
 local optionalMethods = { getMenuTitle = true }
 -- For the program itself, and for plugins of earlier versions.
@@ -125,7 +128,8 @@ local function compareOptions(module, text, fault)
             isUser = isUser or user == module
             texts[#texts + 1] = reference(user)
         end
-        for key in pairs(isUser and #texts == #users[file] and file.options or {}) do
+        local isDue = isUser and #texts == #users[file] and not relays[header]
+        for key in pairs(isDue and file.options or {}) do
             if not internal[key] and not describes(table.concat(texts), key) then
                 fault("no option ", key, ", which ", header, " reads")
             end

@@ -1,0 +1,77 @@
+---@meta
+
+---Tasks that take turns with the rest of the plugin. No permission needed.
+---
+---Never do two of them run at once. A task lets others go on only while it waits in `app.thread.sleep`, `app.shell.execute`, `app.network.externalIP` or a function of `app.http`.
+---
+---`wait`, `waitAll` and `waitAny` only **collect** what has ended. A task can't end while they run, so ask `status` or `activeCount` before, from another task:
+---```lua
+---app.thread.create(function()
+---    local tasks = {}
+---    for number = 1, 3 do
+---        tasks[number] = app.thread.create(function()
+---            return app.shell.execute("sleep 0.1; echo " .. number).stdout
+---        end)
+---    end
+---    while app.thread.activeCount() > 1 do app.thread.sleep(50) end    -- this one is left
+---    for _, text in ipairs(app.thread.waitAll(tasks)) do app.log.info(text) end
+---end)
+---```
+---@class app.thread
+app.thread = {}
+
+---Starts a task. It begins when the function that runs now has returned.
+---@param callback fun(): any of several values that it returns the last counts. An error ends the task, and stands in the plugin's log
+---@return integer? tid for the functions below
+---@return Failure? failure beyond 16 tasks that haven't ended
+function app.thread.create(callback) end
+
+---Answers what a task has returned, once; then it is forgotten.
+---@param tid integer
+---@param timeout? integer without effect
+---@return any result
+---@return Failure? failure the error that ended the task; also **while it hasn't ended**
+function app.thread.wait(tid, timeout) end
+
+---The same for several. **For one that hasn't ended it blocks the plugin for the whole time limit,** and then drops that task.
+---@param tids integer[]
+---@param timeout? integer milliseconds for all of them, 60000 unless given
+---@return any[] results in the order of `tids`; `nil` for those that failed
+function app.thread.waitAll(tids, timeout) end
+
+---Answers the first of several that has ended. **When none has, it blocks the plugin for the whole time limit.**
+---@param tids integer[]
+---@param timeout? integer milliseconds, 60000 unless given
+---@return { tid: integer, result: any }? ended
+---@return Failure? failure
+function app.thread.waitAny(tids, timeout) end
+
+---Ends a task where it waits. A command or request that it has started goes on.
+---@param tid integer
+---@return boolean isCancelled `false` when it had ended
+---@return Failure? failure
+function app.thread.cancel(tid) end
+
+---Ends all tasks of the plugin, and forgets their results.
+function app.thread.cancelAll() end
+
+---```lua
+---app.thread.status(app.thread.create(function() end)) --> "pending"
+---```
+---@param tid integer
+---@return
+---| "pending" # hasn't begun
+---| "running"
+---| "suspended" # waits, see above
+---| "completed"
+---| "failed"
+---| "cancelled"
+---| nil # unknown, or collected already
+function app.thread.status(tid) end
+
+---Waits. In a task others go on meanwhile; **elsewhere the whole plugin stands still.**
+---@param ms integer milliseconds
+function app.thread.sleep(ms) end
+
+---@return integer count of the tasks that haven't ended; in a task, itself included
+function app.thread.activeCount() end
