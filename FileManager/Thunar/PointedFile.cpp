@@ -79,6 +79,24 @@ bool selectRow(GtkTreeView* view, int x, int y)
     return gtk_tree_selection_path_is_selected(selection, path.get());
 }
 
+/// A window can show two folders beside each other. Its commands go to the one that was pressed
+/// last, whichever has the keys.
+void makeCurrent(GtkWidget* view)
+{
+    // Presses of this button do nothing else, and with Control they change no selection.
+    constexpr guint unusedButton = 10;
+    const std::unique_ptr<GdkEvent, decltype(&gdk_event_free)> press(
+        gdk_event_new(GDK_BUTTON_PRESS), gdk_event_free);
+    auto* window = GTK_IS_TREE_VIEW(view) ? gtk_tree_view_get_bin_window(GTK_TREE_VIEW(view))
+                                          : gtk_widget_get_window(view);
+    press->button.window = GDK_WINDOW(g_object_ref(window));
+    press->button.button = unusedButton;
+    press->button.state = GDK_CONTROL_MASK;
+    gboolean isHandled = FALSE;
+    g_signal_emit_by_name(view, "button-press-event", press.get(), &isHandled);
+    gtk_widget_grab_focus(view);
+}
+
 /// A walk through a window to the widget that shows files at a point of it.
 struct Search {
     GtkWidget* window;
@@ -108,9 +126,8 @@ struct Search {
         }
         search.isSelected = GTK_IS_TREE_VIEW(widget) ? selectRow(GTK_TREE_VIEW(widget), x, y)
                                                      : selectIcon(widget, x, y);
-        // Commands such as "Copy" go to the part of the window that has the keys.
         if (search.isSelected.value_or(false))
-            gtk_widget_grab_focus(widget);
+            makeCurrent(widget);
     }
 };
 

@@ -173,6 +173,20 @@ private Q_SLOTS:
         QCOMPARE(m_menus.shown.first().entries.first().title, "已选：c.txt");
     }
 
+    /// Thunar copies from the folder that was pressed last.
+    void isForTheFileInTheOtherHalfOfTheWindow()
+    {
+        QTRY_COMPARE(thunarWindows().size(), 1);
+        selectNothing();
+        act(pointAt(m_firstIcon) + QStringList { "click", "1", "key", "--delay", "300", "F3" });
+        m_menus.whileOpen = [] { act({ "key", "Escape" }); };
+        const QPoint toSecondIconAtTheRight(307, 0);
+        act(pointAt(m_firstIcon + toSecondIconAtTheRight) + shortClick);
+        QTRY_COMPARE(m_menus.shown.size(), 1);
+        QCOMPARE(m_menus.shown.first().entries.first().title, "已选：c.txt");
+        act({ "key", "F3" });
+    }
+
     /// There the copy command takes the path in the field.
     void takesTheKeysFromTheAddressField()
     {
