@@ -20,6 +20,7 @@
 #include <chrono>
 #include <csignal>
 #include <QDBusConnection>
+#include <QDBusError>
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
@@ -94,7 +95,10 @@ public:
             [watcher, answer = std::move(answer)] {
                 watcher->deleteLater();
                 const QDBusPendingReply<bool> reply = *watcher;
-                answer(reply.isError() ? std::nullopt : std::optional(reply.value()));
+                // It may select the file later, when something else has been copied.
+                const bool isLate = reply.error().type() == QDBusError::NoReply;
+                answer(reply.isError() && !isLate ? std::nullopt
+                                                  : std::optional(!isLate && reply.value()));
             });
     }
 

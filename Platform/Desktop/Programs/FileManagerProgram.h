@@ -14,7 +14,7 @@ public:
     virtual bool owns(const DesktopWindows::Window& window) = 0;
     /// Selects the file at a point of a window as a right click does: alone, unless it is selected
     /// already. `answer` hears on the main thread whether a file lies there and is selected now, or
-    /// nothing when the program can't tell in time.
+    /// nothing when the program can't tell. One that doesn't answer in time has selected none.
     virtual void selectFileAt(DesktopWindows::WindowId window, const QPoint& point,
         std::chrono::milliseconds longestAnswer, std::function<void(std::optional<bool>)> answer)
         = 0;
