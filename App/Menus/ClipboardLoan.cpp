@@ -1,9 +1,8 @@
 #include "App/Menus/ClipboardLoan.h"
 
+#include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/MainQueue.h"
-
-#include <QUrl>
 
 using namespace std::chrono_literals;
 
@@ -28,9 +27,10 @@ QStringList existingPaths(const QByteArray& addresses)
 {
     QStringList paths;
     for (const auto& line : addresses.split('\n')) {
-        const auto path = QUrl::fromEncoded(line.trimmed()).toLocalFile();
-        if (!line.startsWith('#') && !path.isEmpty() && Files::exists(path))
-            paths.append(path);
+        // Links that lead nowhere are files, too.
+        const auto path = FileAddress::localPath(QString::fromUtf8(line.trimmed()));
+        if (path && Files::isTaken(*path))
+            paths.append(*path);
     }
     return paths;
 }
