@@ -47,8 +47,12 @@ int runApplication(int argc, char** argv)
     // Taskbars show it for several windows, and find the desktop entry by it.
     QCoreApplication::setApplicationName(Bundle::main().name());
     std::optional<DesktopScale> scale(std::in_place);
+    const bool isPlatformSet = preferXwayland();
     QApplication application(argc, argv);
     scale.reset();
+    // Programs that we start decide for themselves.
+    if (isPlatformSet)
+        qunsetenv(platformVariable);
     readNamesAsUtf8();
     application.setDesktopFileName("net.brenlow.Tevolta.pro");
     application.setQuitOnLastWindowClosed(false);
