@@ -1,5 +1,7 @@
 #include "Platform/Base/Files/InsideFolder.h"
 
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/MountTable.h"
 #include "Platform/Base/Files/PathBytes.h"
 
 #include <algorithm>
@@ -55,5 +57,13 @@ bool isInside(const fs::path& path, const fs::path& folder)
 {
     const auto inner = resolved(path);
     const auto outer = resolved(folder);
-    return inner && outer && std::ranges::mismatch(*outer, *inner).in1 == outer->end();
+    if (!inner || !outer)
+        return false;
+    if (std::ranges::mismatch(*outer, *inner).in1 == outer->end())
+        return true;
+    const auto mounts = Files::contents("/proc/self/mountinfo");
+    const auto placeOf = [&](const fs::path& place) {
+        return MountTable::placeOnDisk(pathText(place.c_str()), mounts);
+    };
+    return (placeOf(*inner) + '/').startsWith(placeOf(*outer) + '/');
 }

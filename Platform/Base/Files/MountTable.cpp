@@ -76,6 +76,29 @@ QStringList MountTable::places(const QByteArray& mountinfo)
     return places;
 }
 
+QString MountTable::placeOnDisk(const QString& path, const QByteArray& mountinfo)
+{
+    // Without the slash that only the top folder has.
+    const auto topless = [](const QString& place) { return place == "/" ? QString() : place; };
+    const auto wanted = topless(path);
+    qsizetype nearest = -1;
+    QString found = wanted;
+    for (const auto& line : mountinfo.split('\n')) {
+        const auto fields = line.split(' ');
+        if (fields.size() <= 4)
+            continue;
+        const auto mounted = topless(unescaped(fields[4]));
+        // Of two in one place the later one is seen.
+        const bool isNearer
+            = mounted.size() >= nearest && (wanted == mounted || wanted.startsWith(mounted + '/'));
+        if (!isNearer)
+            continue;
+        nearest = mounted.size();
+        found = fields[2] + topless(unescaped(fields[3])) + wanted.mid(nearest);
+    }
+    return found;
+}
+
 std::optional<bool> MountTable::isInternalDisk(const QString& number, const QString& systemFolder)
 {
     const auto device = QFileInfo(systemFolder + "/dev/block/" + number).canonicalFilePath();

@@ -28,6 +28,10 @@ QList<Mount> volumes(const QByteArray& mountinfo);
 /// All folders and files at which something is mounted, be it a volume or not.
 QStringList places(const QByteArray& mountinfo);
 
+/// Where a path without links lies on its disk, beginning with the disk's number. A folder has one
+/// such place, however often it is mounted.
+QString placeOnDisk(const QString& path, const QByteArray& mountinfo);
+
 /// Is the disk with this number ("8:1") built in? It isn't when it is connected through USB or
 /// FireWire. Answers nothing for a number that no disk has.
 std::optional<bool> isInternalDisk(const QString& number, const QString& systemFolder = "/sys");

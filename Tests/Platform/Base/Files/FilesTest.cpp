@@ -390,6 +390,28 @@ private Q_SLOTS:
         QCOMPARE(Files::contents(at + "link/letter"), "text");
     }
 
+    /// The disk's names don't tell that the copy would go with the original.
+    void foldersStayWhenTheirTargetIsAPartOfThem()
+    {
+        const QTemporaryDir folder;
+        const auto original = folder.filePath("original");
+        const auto disk = folder.filePath("disk");
+        Files::makeFolder(original + "/part");
+        Files::makeFolder(disk);
+        Files::createFile(original + "/letter", "text");
+        if (mount(pathBytes(original + "/part").constData(), pathBytes(disk).constData(), nullptr,
+                MS_BIND, nullptr)
+            != 0)
+            QSKIP("needs the right to mount");
+        const auto unmount = qScopeGuard([&] { umount2(pathBytes(disk).constData(), MNT_DETACH); });
+        for (auto* transfer : { static_cast<void (*)(const QString&, const QString&)>(Files::move),
+                 static_cast<void (*)(const QString&, const QString&)>(Files::copy) })
+            QVERIFY_EXCEPTION_THROWN(transfer(original, disk + "/original"), FileError);
+        QCOMPARE(Files::contents(original + "/letter"), "text");
+        QVERIFY(isInside(disk, original));
+        QVERIFY(!isInside(original, disk));
+    }
+
     void replacesContentsBehindALink()
     {
         TestContainer container;
