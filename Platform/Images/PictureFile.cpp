@@ -9,6 +9,9 @@
 #include <fcntl.h>
 #include <QColorSpace>
 #include <QImageReader>
+#include <QtPlugin>
+
+Q_IMPORT_PLUGIN(HeifPictures)
 
 namespace {
 

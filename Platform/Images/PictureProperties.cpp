@@ -1,6 +1,7 @@
 #include "Platform/Images/PictureProperties.h"
 
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Images/HeifPictures.h"
 #include "Platform/Images/PictureFile.h"
 
 #include <exiv2/exiv2.hpp>
@@ -27,6 +28,14 @@ Exiv2::ExifData cameraDetails(const QString& path)
     static std::mutex mutex;
     std::scoped_lock lock(mutex);
     try {
+        QFile file;
+        if (PictureFile::open(path, file) && QImageReader::imageFormat(&file) == "heic") {
+            Exiv2::ExifData details;
+            const auto bytes = HeifPictures::cameraDetails(file);
+            Exiv2::ExifParser::decode(
+                details, reinterpret_cast<const Exiv2::byte*>(bytes.constData()), bytes.size());
+            return details;
+        }
         const auto image = Exiv2::ImageFactory::open(pathBytes(path).toStdString());
         image->readMetadata();
         return image->exifData();
@@ -207,7 +216,9 @@ std::optional<Value> PictureProperties::read(const QString& path)
         add("pixelHeight", size.height());
     }
     const auto tiff = properties.value("tiff");
-    if (const auto orientation = tiff["Orientation"].integer())
+    // The size of a HEIC photo is that after turning.
+    if (const auto orientation = tiff["Orientation"].integer();
+        orientation && reader.format() != "heic")
         add("orientation", *orientation);
     auto dots = resolution(tiff);
     if (const auto head = readHead(pathBytes(path))) {

@@ -67,6 +67,14 @@ return { app.image.exif(folder .. "a.png"), select(2, app.image.exif(folder .. "
     select(2, app.image.exif("/etc/passwd")).message }
 --> [{"colorModel":"RGB","depth":8,"dpiHeight":96,"dpiWidth":96,"pixelHeight":20,"pixelWidth":40},"Failed to open image: ","Failed to read image properties"]
 
+---- a photo of a phone
+local i, photo = app.image, folder .. "photo.heic"
+i.convert(photo, folder .. "photo.png")
+i.thumbnail(photo, folder .. "small.png", 20)
+local details = i.exif(photo)
+return { i.size(photo), i.size(folder .. "photo.png"), i.size(folder .. "small.png"), details.tiff.Model, details.orientation or "upright" }
+--> [{"height":64,"width":48},{"height":64,"width":48},{"height":20,"width":15},"Sample Camera","upright"]
+
 ---- codes written and read again
 local q, path = app.qrcode, folder .. "code.png"
 local function read(text, options)

@@ -133,8 +133,9 @@ private Q_SLOTS:
               " return (text:gsub(folder:gsub('%p', '%%%0'), '')) end");
         QVERIFY(quarters(96).save(m_folder + "a.png"));
         QVERIFY(page().save(m_folder + "page.png"));
-        Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Support/portrait.jpg",
-            m_folder + "portrait.jpg");
+        for (const QString photo : { "portrait.jpg", "photo.heic" })
+            Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Support/" + photo,
+                m_folder + photo);
         QCOMPARE(mkfifo(qPrintable(m_folder + "pipe"), 0600), 0);
     }
     void cleanup()
