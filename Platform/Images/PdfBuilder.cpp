@@ -2,10 +2,133 @@
 
 #include "Platform/Images/PdfContents.h"
 
+#include <map>
 #include <numeric>
 #include <qpdf/QPDF.hh>
 #include <qpdf/QPDFAcroFormDocumentHelper.hh>
+#include <qpdf/QPDFNameTreeObjectHelper.hh>
 #include <qpdf/QPDFPageObjectHelper.hh>
+#include <set>
+
+namespace {
+
+using Object = QPDFObjectHandle;
+
+std::vector<Object> annotationsOf(Object page)
+{
+    auto annotations = page.getKey("/Annots");
+    std::vector<Object> dictionaries;
+    if (annotations.isArray())
+        dictionaries = annotations.getArrayAsVector();
+    std::erase_if(dictionaries, [](Object& annotation) { return !annotation.isDictionary(); });
+    return dictionaries;
+}
+
+/// The links between the pages of one document. They name a page by its object, or by a name that
+/// the document explains, and copies know neither.
+class PageLinks {
+public:
+    explicit PageLinks(QPDF& source)
+        : m_source(source)
+    {
+    }
+
+    /// Before the page is copied: its links get numbers, which come along.
+    void number(Object page)
+    {
+        for (auto& annotation : annotationsOf(page)) {
+            annotation.removeKey(numberKey);
+            auto target = targetOf(annotation);
+            if (!target.isArray() || target.getArrayNItems() == 0)
+                continue;
+            annotation.replaceKey(numberKey, Object::newInteger(std::ssize(m_targets)));
+            m_targets.push_back(target.getArrayAsVector());
+        }
+    }
+
+    /// Of several copies the first is the one that links lead to.
+    void addCopy(Object page, const Object& copy)
+    {
+        m_copies.try_emplace(page.getObjGen(), copy);
+        m_newPages.push_back(copy);
+    }
+
+    /// When all pages are copied.
+    void join()
+    {
+        for (const auto& page : m_newPages) {
+            for (auto& annotation : annotationsOf(page)) {
+                auto number = annotation.getKey(numberKey);
+                if (!number.isInteger())
+                    continue;
+                annotation.removeKey(numberKey);
+                lead(annotation, m_targets.at(size_t(number.getIntValue())));
+            }
+        }
+    }
+
+private:
+    static constexpr auto numberKey = "/TevoltaLink";
+
+    /// A page and the part of it to show; null for what leads elsewhere.
+    Object targetOf(Object annotation) const
+    {
+        auto target = annotation.getKey("/Dest");
+        auto action = annotation.getKey("/A");
+        if (action.isDictionary() && action.getKey("/S").isNameAndEquals("/GoTo"))
+            target = action.getKey("/D");
+        if (target.isName() || target.isString())
+            target = meaningOf(target);
+        return target.isDictionary() ? target.getKey("/D") : target;
+    }
+
+    Object meaningOf(Object name) const
+    {
+        const auto within = [](Object table, const std::string& key) {
+            return table.isDictionary() ? table.getKey(key) : Object::newNull();
+        };
+        if (name.isName())
+            return within(m_source.getRoot().getKey("/Dests"), name.getName());
+        auto names = within(m_source.getRoot().getKey("/Names"), "/Dests");
+        auto meaning = Object::newNull();
+        try {
+            if (names.isDictionary())
+                QPDFNameTreeObjectHelper(names, m_source).findObject(name.getUTF8Value(), meaning);
+        } catch (const std::exception&) {
+            // A damaged list of names costs its links only.
+        }
+        return meaning;
+    }
+
+    void lead(Object annotation, std::vector<Object> target) const
+    {
+        const auto page = m_copies.find(target.front().getObjGen());
+        if (page == m_copies.end())
+            return;
+        auto newTarget = Object::newArray();
+        newTarget.appendItem(page->second);
+        for (size_t index = 1; index < target.size(); ++index) {
+            // Numbers and names.
+            if (auto& part = target[index]; part.isScalar())
+                newTarget.appendItem(Object::parse(part.unparseResolved()));
+        }
+        auto action = annotation.getKey("/A");
+        if (!action.isDictionary()) {
+            annotation.replaceKey("/Dest", newTarget);
+            return;
+        }
+        auto newAction = action.shallowCopy();
+        newAction.replaceKey("/D", newTarget);
+        annotation.replaceKey("/A", newAction);
+    }
+
+    QPDF& m_source;
+    std::vector<std::vector<Object>> m_targets;
+    std::map<QPDFObjGen, Object> m_copies;
+    std::vector<Object> m_newPages;
+};
+
+}
 
 PdfBuilder::PdfBuilder()
     : m_contents(std::make_shared<QPDF>())
@@ -28,13 +151,19 @@ void PdfBuilder::add(const PdfDocument& document, const QList<int>& pages)
     const auto& sourcePages = source.getAllPages();
     QPDFAcroFormDocumentHelper sourceForms(source);
     QPDFAcroFormDocumentHelper forms(*m_contents);
+    PageLinks links(source);
+    for (const int number : std::set(pages.begin(), pages.end()))
+        links.number(sourcePages.at(size_t(number - 1)));
     for (const int number : pages) {
-        const auto& page = sourcePages.at(size_t(number - 1));
+        auto page = sourcePages.at(size_t(number - 1));
         // Pages often share one list of all pictures, and each would bring all of them.
         QPDFPageObjectHelper(page).removeUnreferencedResources();
         m_contents->addPage(page, false);
-        forms.fixCopiedAnnotations(m_contents->getAllPages().back(), page, sourceForms);
+        const auto& copy = m_contents->getAllPages().back();
+        forms.fixCopiedAnnotations(copy, page, sourceForms);
+        links.addCopy(page, copy);
     }
+    links.join();
     // Some documents leave it to the reader to draw what has been written into the fields.
     if (sourceForms.getNeedAppearances())
         forms.setNeedAppearances(true);

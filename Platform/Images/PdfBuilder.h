@@ -4,7 +4,8 @@
 
 #include <vector>
 
-/// Puts pages of other documents together to a new one, forms and notes included.
+/// Puts pages of other documents together to a new one, forms, notes and the links between them
+/// included.
 class PdfBuilder {
 public:
     PdfBuilder();

@@ -357,6 +357,39 @@ file:close()
 return { select(2, bytes:gsub("/V %(Anna%)", "")), bytes:match("/NeedAppearances true") }
 --> [2,"/NeedAppearances true"]
 
+---- links that lead to their pages
+local function page(number, ...)
+    local links = {}
+    for index, target in ipairs { ... } do
+        links[index] = "<< /Type /Annot /Subtype /Link /Rect [0 0 9 9] " .. target .. " >>"
+    end
+    return { content = " ", box = "0 0 200 " .. number, extra = "/Annots [" .. table.concat(links, " ") .. "]" }
+end
+local path = pdf("a.pdf", { page(1, "/Dest [10 0 R /XYZ 0 50 null]", "/A << /S /GoTo /D (end) >>", "/Dest /middle"),
+    page(2, "/A << /S /URI /URI (x:y) >>"), page(3, "/Dest [6 0 R /Fit]") })
+app.file.write(path, (app.file.read(path):gsub("/Type /Catalog", "/Type /Catalog /Dests << /middle [8 0 R /Fit] >>"
+    .. " /Names << /Dests << /Names [(end) << /D [10 0 R /FitH 5] >>] >> >>")))
+-- The heights of the pages, each with the pages and views that its links lead to.
+local function linksOf(path)
+    local file, pages = io.open(path, "rb"), {}
+    local bytes = file:read("*a")
+    file:close()
+    local function height(object) return bytes:match("\n" .. object .. " 0 obj\n.-/MediaBox %[ 0 0 200 (%d+)") end
+    for object in bytes:match("/Kids %[(.-)%]"):gmatch("(%d+) 0 R") do
+        local text = height(object) .. ":"
+        for link in bytes:match("\n" .. object .. " 0 obj\n(.-)endobj"):match("/Annots %[(.-)%]"):gmatch("(%d+) 0 R") do
+            local target, view = bytes:match("\n" .. link .. " 0 obj\n(.-)endobj"):match("%[ (%d+) 0 R (/[^%]]+) %]")
+            text = text .. " " .. (target and height(target) .. view or "-")
+        end
+        pages[#pages + 1] = text
+    end
+    return pages
+end
+app.pdf.merge({ pdf("b.pdf", { page(9) }), path }, folder .. "all.pdf")
+app.pdf.extractPages(path, folder .. "some.pdf", "3, 1, 1")
+return { linksOf(folder .. "all.pdf"), linksOf(folder .. "some.pdf") }
+--> [["9:","1: 3/XYZ 0 50 null 3/FitH 5 2/Fit","2: -","3: 1/Fit"],["3: 1/Fit","1: 3/XYZ 0 50 null 3/FitH 5 -","1: 3/XYZ 0 50 null 3/FitH 5 -"]]
+
 ---- pictures of pages that can't be made
 local p, path = app.pdf, pdf("a.pdf", { "one" })
 local result = {}
