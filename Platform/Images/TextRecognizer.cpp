@@ -4,6 +4,7 @@
 #include "Platform/Images/DarkText.h"
 #include "Platform/Images/PictureDrawing.h"
 
+#include <algorithm>
 #include <omp.h>
 #include <QLocale>
 #include <tesseract/baseapi.h>
@@ -84,10 +85,66 @@ QImage enlarged(const QImage& gray)
                    : gray;
 }
 
-QList<TextRecognizer::Line> linesIn(const QImage& gray, Tesseract& reader)
+void prepare(Tesseract& reader, const QString& data, tesseract::PageSegMode layout)
+{
+    if (reader.Init(nullptr, data.toLatin1().constData(), tesseract::OEM_LSTM_ONLY) != 0)
+        throw AppError("TextRecognizer", 1, localized("未安装识别语言：%@", data));
+    // Otherwise Chinese words come with blanks inside.
+    reader.SetVariable("preserve_interword_spaces", "1");
+    reader.SetVariable("debug_file", "/dev/null");
+    reader.SetPageSegMode(layout);
+}
+
+void show(const QImage& gray, Tesseract& reader)
+{
+    reader.SetImage(gray.constBits(), gray.width(), gray.height(), 1, int(gray.bytesPerLine()));
+}
+
+/// Together with English, Chinese characters beside digits are often taken for letters: "合计" for
+/// "Git". So each line is read once more for Chinese alone.
+class ChineseLines {
+public:
+    explicit ChineseLines(const QImage& gray)
+        : m_picture(gray.rect())
+    {
+        prepare(m_reader, "chi_sim", tesseract::PSM_SINGLE_LINE);
+        show(gray, m_reader);
+    }
+
+    /// Nothing for a line in another language.
+    std::optional<TextRecognizer::Line> read(const QRect& place)
+    {
+        const int margin = place.height() / 5;
+        const auto line = place.adjusted(-margin, -margin, margin, margin) & m_picture;
+        m_reader.SetRectangle(line.x(), line.y(), line.width(), line.height());
+        const std::unique_ptr<char[]> bytes(m_reader.GetUTF8Text());
+        const auto text = QString::fromUtf8(bytes.get()).simplified();
+        if (!isChinese(text))
+            return std::nullopt;
+        return TextRecognizer::Line { text, double(m_reader.MeanTextConf()) / 100 };
+    }
+
+private:
+    /// Single characters are found among English words, too, where there are none.
+    static bool isChinese(const QString& text)
+    {
+        constexpr auto lettersOfAWord = 3;
+        const auto count = [&](QChar::Script script) {
+            return std::ranges::count_if(
+                text, [&](QChar character) { return character.script() == script; });
+        };
+        const auto characters = count(QChar::Script_Han);
+        return characters > 0 && characters * lettersOfAWord >= count(QChar::Script_Latin);
+    }
+
+    const QRect m_picture;
+    Tesseract m_reader;
+};
+
+QList<TextRecognizer::Line> linesIn(const QImage& gray, Tesseract& reader, ChineseLines* chinese)
 {
     QList<TextRecognizer::Line> lines;
-    reader.SetImage(gray.constBits(), gray.width(), gray.height(), 1, int(gray.bytesPerLine()));
+    show(gray, reader);
     if (reader.Recognize(nullptr) != 0)
         throw AppError("TextRecognizer", 2, localized("图片太大"));
     const std::unique_ptr<tesseract::ResultIterator> results(reader.GetIterator());
@@ -97,8 +154,16 @@ QList<TextRecognizer::Line> linesIn(const QImage& gray, Tesseract& reader)
     do {
         const std::unique_ptr<char[]> bytes(results->GetUTF8Text(line));
         // Plain areas come as lines of blanks.
-        if (const auto text = QString::fromUtf8(bytes.get()).simplified(); !text.isEmpty())
-            lines.append({ text, double(results->Confidence(line)) / 100 });
+        const auto text = QString::fromUtf8(bytes.get()).simplified();
+        if (text.isEmpty())
+            continue;
+        int left = 0, top = 0, right = 0, bottom = 0;
+        const bool hasPlace = results->BoundingBox(line, &left, &top, &right, &bottom);
+        const auto better = chinese && hasPlace
+            ? chinese->read({ left, top, right - left, bottom - top })
+            : std::nullopt;
+        lines.append(better.value_or(
+            TextRecognizer::Line { text, double(results->Confidence(line)) / 100 }));
     } while (results->Next(line));
     return lines;
 }
@@ -111,17 +176,16 @@ QList<TextRecognizer::Line> TextRecognizer::recognize(const QImage& picture, con
     omp_set_max_active_levels(0);
     Tesseract reader;
     const auto data = dataOf(options.languages);
-    if (reader.Init(nullptr, data.toLatin1().constData(), tesseract::OEM_LSTM_ONLY) != 0)
-        throw AppError("TextRecognizer", 1, localized("未安装识别语言：%@", data));
-    // Otherwise Chinese words come with blanks inside.
-    reader.SetVariable("preserve_interword_spaces", "1");
-    reader.SetVariable("debug_file", "/dev/null");
-    reader.SetPageSegMode(
+    prepare(reader, data,
         options.layout == Layout::Page ? tesseract::PSM_AUTO : tesseract::PSM_SPARSE_TEXT);
 
     const auto gray = PictureDrawing::onWhite(picture).convertToFormat(QImage::Format_Grayscale8);
     const auto dark = darkText(gray);
-    return linesIn(options.level == Level::Accurate ? enlarged(dark) : dark, reader);
+    const auto page = options.level == Level::Accurate ? enlarged(dark) : dark;
+    if (data != usualLanguages && data != "chi_sim+eng")
+        return linesIn(page, reader, nullptr);
+    ChineseLines chinese(page);
+    return linesIn(page, reader, &chinese);
 }
 
 QStringList TextRecognizer::languages()

@@ -120,6 +120,12 @@ return { read(), read({ level = "fast", language = "en" , rect = { x = 0, y = 0,
     read({ rect = { x = 0, y = 0, w = 10 } }), app.ocr.recognize(folder .. "a.png"), app.ocr.languages() }
 --> [["Copied pictures","复制图中的文字"],["Copied pictures"],["复制图中的文字"],["Copied pictures","复制图中的文字"],{},["zh-Hans","en-US"]]
 
+---- Chinese words beside digits
+local lines = {}
+for index, line in ipairs(app.ocr.recognize(folder .. "receipt.png")) do lines[index] = line.text:gsub(" ", "") end
+return lines
+--> ["合计128.00","Total128.00"]
+
 ---- text that can't be read
 local page = folder .. "page.png"
 local function message(_, failure) return withoutFolder(failure.message) end

@@ -28,8 +28,8 @@ QImage quarters(int dotsPerInch)
     return picture;
 }
 
-/// A line of English and one of Chinese.
-QImage page()
+/// Two lines of large text.
+QImage page(const char* first, const char* second)
 {
     QImage picture(600, 200, QImage::Format_RGB32);
     picture.fill(Qt::white);
@@ -37,10 +37,11 @@ QImage page()
     QFont font("Noto Sans CJK SC");
     font.setPixelSize(36);
     painter.setFont(font);
-    painter.drawText(30, 65, "Copied pictures");
-    painter.drawText(30, 165, "复制图中的文字");
+    painter.drawText(30, 65, first);
+    painter.drawText(30, 165, second);
     return picture;
 }
+QImage page() { return page("Copied pictures", "复制图中的文字"); }
 
 /// Parts of a window, each with a ground of its own.
 QImage window()
@@ -133,6 +134,7 @@ private Q_SLOTS:
               " return (text:gsub(folder:gsub('%p', '%%%0'), '')) end");
         QVERIFY(quarters(96).save(m_folder + "a.png"));
         QVERIFY(page().save(m_folder + "page.png"));
+        QVERIFY(page("合计 128.00", "Total 128.00").save(m_folder + "receipt.png"));
         for (const QString photo : { "portrait.jpg", "photo.heic" })
             Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Support/" + photo,
                 m_folder + photo);
