@@ -4,6 +4,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/ReadableText.h"
 
 #include <QDateTime>
 #include <QPlainTextEdit>
@@ -42,7 +43,7 @@ void attachOutputView(Alert& alert, const QString& output, const QString& notice
     const auto shown = end < output.size() ? output.left(end) + "\n\n" + notice : output;
     alert.accessory = [shown]() -> QWidget* {
         auto* view = new QPlainTextEdit(shown);
-        view->setReadOnly(true);
+        makeReadable(*view);
         view->setFont(Appearance::monospacedFont(11));
         view->setMinimumSize(460, 320);
         return view;

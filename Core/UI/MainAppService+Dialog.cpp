@@ -8,6 +8,7 @@
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Look/ReadableText.h"
 
 #include <QPlainTextEdit>
 #include <QVBoxLayout>
@@ -40,7 +41,7 @@ QString withShortLines(const QString& text)
 QWidget* makeDetailView(const QString& text)
 {
     auto* view = new QPlainTextEdit(withShortLines(text));
-    view->setReadOnly(true);
+    makeReadable(*view);
     view->setFont(Appearance::monospacedFont(11));
     view->setFixedSize(400, 200);
     // Then its frame is that of a field.

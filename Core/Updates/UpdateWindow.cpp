@@ -2,6 +2,7 @@
 
 #include "Common/Views/Label.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Look/ReadableText.h"
 #include "Platform/Images/Pictures.h"
 
 #include <QCloseEvent>
@@ -36,7 +37,7 @@ UpdateWindow::UpdateWindow()
     m_detail->setWordWrap(true);
     m_detail->setFixedWidth(contentsWidth);
     m_progress->setFixedWidth(contentsWidth);
-    m_notes->setReadOnly(true);
+    makeReadable(*m_notes);
     // Then its frame is that of a field.
     m_notes->viewport()->setAutoFillBackground(false);
     m_notes->setFixedHeight(notesHeight);

@@ -3,6 +3,7 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Desktop/Look/ReadableText.h"
 #include "Platform/Desktop/Look/RichText.h"
 
 #include <QTextEdit>
@@ -11,7 +12,7 @@ QWidget* AcknowledgmentsViewController::makeView() { return m_text = new QTextEd
 
 void AcknowledgmentsViewController::viewDidLoad()
 {
-    m_text->setReadOnly(true);
+    makeReadable(*m_text);
     m_text->setFrameShape(QFrame::NoFrame);
     m_text->document()->setDocumentMargin(16);
     loadAcknowledgments();

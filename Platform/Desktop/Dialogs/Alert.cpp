@@ -6,6 +6,7 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Look/IconView.h"
 #include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Look/ReadableText.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
@@ -40,7 +41,7 @@ QTextEdit* makeTextView(const QString& text, const QFont& font)
     auto* view = new QTextEdit;
     view->setFont(font);
     view->setPlainText(PlainText::shortened(text, longestText));
-    view->setReadOnly(true);
+    makeReadable(*view);
     view->setFocusPolicy(Qt::ClickFocus);
     view->setFrameShape(QFrame::NoFrame);
     view->viewport()->setAutoFillBackground(false);
@@ -58,14 +59,32 @@ int naturalWidth(const QTextEdit& view)
     return int(std::ceil(view.document()->idealWidth()));
 }
 
-/// Breaks the text anywhere and lets it scroll when it is long.
+/// Breaks the text anywhere. A long one scrolls, also by the keys, and then looks like a field.
 void setTextWidth(QTextEdit& view, int width)
 {
     view.document()->setTextWidth(width);
     const auto height = qRound(view.document()->size().height()) + 2;
-    if (height > tallestText)
+    if (height > tallestText) {
         view.setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
+        view.setFrameShape(QFrame::StyledPanel);
+        view.document()->setDocumentMargin(6);
+        view.setFocusPolicy(Qt::StrongFocus);
+    }
     view.setFixedSize(width, std::min(height, tallestText));
+}
+
+bool isScrolling(const QTextEdit& view) { return view.frameShape() != QFrame::NoFrame; }
+
+/// What has no name of its own is called like the question that it belongs to.
+void nameControls(QWidget& accessory, const QString& message)
+{
+    auto controls = accessory.findChildren<QWidget*>();
+    controls.append(&accessory);
+    for (auto* control : controls) {
+        if (control->focusPolicy() & Qt::TabFocus && control->accessibleName().isEmpty()
+            && !qobject_cast<QAbstractButton*>(control))
+            control->setAccessibleName(message);
+    }
 }
 
 QStyle::StandardPixmap iconOf(Alert::Style style)
@@ -93,23 +112,15 @@ public:
 
         auto* icon = new IconView(style()->standardIcon(iconOf(alert.style)), 48);
 
-        auto* texts = new QVBoxLayout;
-        texts->setSpacing(8);
-        auto heading = font();
-        heading.setBold(true);
-        QList textViews { makeTextView(alert.message, heading) };
-        if (!alert.detail.isEmpty())
-            textViews << makeTextView(alert.detail, font());
+        // Read aloud when the window opens.
+        setAccessibleDescription(
+            PlainText::shortened((alert.message + '\n' + alert.detail).trimmed(), longestText));
         auto* accessory = alert.accessory ? alert.accessory() : nullptr;
-        auto width = accessory ? QWidgetItem(accessory).sizeHint().width() : 0;
-        for (const auto* view : textViews)
-            width = std::max(width, naturalWidth(*view));
-        for (auto* view : textViews) {
-            setTextWidth(*view, std::clamp(width, leastTextWidth, greatestTextWidth));
-            texts->addWidget(view);
-        }
-        if (accessory)
+        auto* texts = makeTexts(alert, accessory ? QWidgetItem(accessory).sizeHint().width() : 0);
+        if (accessory) {
+            nameControls(*accessory, alert.message);
             texts->addWidget(accessory);
+        }
 
         auto* body = new QHBoxLayout;
         body->setSpacing(16);
@@ -138,6 +149,46 @@ public:
     }
 
 private:
+    QLayout* makeTexts(const Alert& alert, int accessoryWidth)
+    {
+        auto* texts = new QVBoxLayout;
+        texts->setSpacing(8);
+        auto heading = font();
+        heading.setBold(true);
+        QList views { makeTextView(alert.message, heading) };
+        if (!alert.detail.isEmpty())
+            views << makeTextView(alert.detail, font());
+        auto width = accessoryWidth;
+        for (const auto* view : views)
+            width = std::max(width, naturalWidth(*view));
+        width = std::clamp(width, leastTextWidth, greatestTextWidth);
+        for (auto* view : views) {
+            setTextWidth(*view, width);
+            view->setAccessibleName(alert.message);
+            texts->addWidget(view);
+        }
+        if (alert.style != Alert::Style::Information && isScrolling(*views.last()))
+            keepEndInSight(*texts, *views.last(), alert.detail.trimmed());
+        return texts;
+    }
+
+    /// A warning often ends with what to make sure of, and nobody may have to scroll for that.
+    void keepEndInSight(QLayout& texts, QTextEdit& view, const QString& text)
+    {
+        const auto gap = text.lastIndexOf(QStringLiteral("\n\n"));
+        if (gap < 0)
+            return;
+        auto* end = makeTextView(text.mid(gap).trimmed(), font());
+        setTextWidth(*end, view.width());
+        if (end->height() > tallestText / 3) {
+            delete end;
+            return;
+        }
+        view.setPlainText(PlainText::shortened(text.left(gap).trimmed(), longestText));
+        view.setFixedHeight(tallestText - end->height());
+        texts.addWidget(end);
+    }
+
     QLayout* makeButtons(int defaultButton)
     {
         auto* row = new QHBoxLayout;

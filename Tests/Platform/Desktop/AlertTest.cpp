@@ -8,6 +8,7 @@
 #include "Tests/Support/Substitute.h"
 #include "Tests/Support/UserActs.h"
 
+#include <QAccessible>
 #include <QApplication>
 #include <QDialog>
 #include <QLineEdit>
@@ -135,6 +136,47 @@ private Q_SLOTS:
         QVERIFY(shown.endsWith(u'…') && text.startsWith(shown.chopped(1)));
         QVERIFY(log.contains(text));
         QVERIFY2(time.elapsed() < 2000, qPrintable(QString::number(time.elapsed())));
+    }
+
+    void isReadAloud()
+    {
+        const QString message = "Remove?", detail = "It can't be undone.";
+        Alert {
+            .message = message,
+            .detail = detail,
+            .accessory = [] { return new QLineEdit; },
+        }
+            .ask(nullptr);
+        auto* alert = openAlert(message);
+        const auto* interface = QAccessible::queryAccessibleInterface(alert);
+        QCOMPARE(interface->text(QAccessible::Description), message + '\n' + detail);
+        const auto* field = QAccessible::queryAccessibleInterface(alert->findChild<QLineEdit*>());
+        QCOMPARE(field->text(QAccessible::Name), message);
+        alert->close();
+    }
+
+    void theEndOfALongWarningIsInSight()
+    {
+        const auto reasons = QString("It may read all files.\n").repeated(60) + '\n';
+        const QString lastWords = "Trust it?";
+        Alert {
+            .message = "?",
+            .detail = reasons + lastWords,
+            .style = Alert::Style::Warning,
+            .buttons = { "是", "否" },
+        }
+            .ask(nullptr);
+        auto* alert = openAlert("?");
+        const auto texts = alert->findChildren<QTextEdit*>();
+        QCOMPARE(texts.last()->toPlainText(), lastWords);
+        QCOMPARE(texts.last()->verticalScrollBar()->maximum(), 0);
+        // The rest can be scrolled without a wheel.
+        for (int stop = 0; stop < 3 && alert->focusWidget() != texts[1]; ++stop)
+            QTest::keyClick(alert->focusWidget(), Qt::Key_Tab);
+        QCOMPARE(alert->focusWidget(), texts[1]);
+        QTest::keyClick(texts[1], Qt::Key_PageDown);
+        QVERIFY(texts[1]->verticalScrollBar()->value() > 0);
+        press(*alert, "否");
     }
 
     void fewLinesAreSeenWhole()
