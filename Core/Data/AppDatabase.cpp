@@ -12,6 +12,8 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 
+#include <sqlite3.h>
+
 namespace {
 
 constexpr int busyTimeoutMilliseconds = 5000;
@@ -26,7 +28,8 @@ template <class Work> void translatingErrors(Work&& work)
         // Not every failure knows more than its plain code.
         const auto extended = error.getExtendedErrorCode();
         throw AppError("SQLite", extended >= 0 ? extended : error.getErrorCode(),
-            QString::fromUtf8(error.what()));
+            error.getErrorCode() == SQLITE_FULL ? localized("磁盘空间不足，无法保存。")
+                                                : QString::fromUtf8(error.what()));
     }
 }
 

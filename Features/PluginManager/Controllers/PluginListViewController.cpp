@@ -6,6 +6,7 @@
 #include "Features/PluginManager/Controllers/PluginTableModel.h"
 #include "Features/PluginManager/Controllers/PluginTableView.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 
 #include <QMenu>
@@ -258,7 +259,8 @@ void PluginListViewController::updateStateView()
     const bool isUpdatable = m_viewModel.currentCategory() == PluginDisplayCategory::Updatable;
     const bool hasFailed = isEmpty && !isInstalled && state.kind == StoreLoadingState::Error;
     if (hasFailed)
-        showState("exclamationmark.triangle", localized("无法加载插件商店"), state.message, true);
+        showState("exclamationmark.triangle", localized("无法加载插件商店"),
+            PlainText::shortened(state.message, 300), true);
     else if (isEmpty && isSearching && state.kind != StoreLoadingState::Loading)
         showState("magnifyingglass", localized("没有匹配的插件"), localized("试试其它关键词"));
     else if (isEmpty && isInstalled && !isSearching && m_viewModel.hasLoaded())
