@@ -3,6 +3,7 @@
 #include "Core/Data/IconImage.h"
 #include "Platform/Base/Log.h"
 
+#include <mutex>
 #include <QBuffer>
 #include <QFileInfo>
 #include <QImageReader>
@@ -11,11 +12,20 @@
 namespace {
 
 constexpr int largestIcon = 256;
+/// A small file can hold a picture that fills the memory.
+constexpr int mostPixels = 2048 * 2048;
 
 QImage iconOf(QByteArray bytes)
 {
     QBuffer buffer(&bytes);
     QImageReader reader(&buffer);
+    reader.setDecideFormatFromContent(true);
+    const auto size = reader.size();
+    if (qint64(size.width()) * size.height() > mostPixels)
+        return {};
+    // Those of a whole list arrive together.
+    static std::mutex reading;
+    const std::scoped_lock lock(reading);
     return readIconImage(reader, largestIcon);
 }
 

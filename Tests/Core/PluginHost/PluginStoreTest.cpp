@@ -14,6 +14,7 @@
 #include "Tests/Support/StoreServer.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <QBuffer>
 #include <QImage>
 #include <QUrlQuery>
 
@@ -277,7 +278,12 @@ private Q_SLOTS:
         QVERIFY(!load("/other"));
         m_answer = { .body = "no picture" };
         QVERIFY(!load("/other"));
-        QCOMPARE(m_requests.size(), 3);
+        QImage huge(20'000, 20'000, QImage::Format_Mono);
+        huge.fill(0);
+        QBuffer file(&m_answer.body);
+        huge.save(&file, "PNG");
+        QVERIFY(!load("/other"));
+        QCOMPARE(m_requests.size(), 4);
     }
 
     /// Status, name, category, icon, permissions, and whether it runs here.
