@@ -18,7 +18,8 @@
 
 namespace {
 
-constexpr qint64 largestFile = 1024 * 1024;
+/// Of the manifest and all its texts.
+constexpr qint64 mostBytes = 4'000'000;
 
 /// The manifest or a file of texts, at the top or in a folder there.
 bool isWanted(const QString& entry)
@@ -31,7 +32,7 @@ bool isWanted(const QString& entry)
 
 void unpackManifest(const QString& archive, const QString& folder)
 {
-    const auto files = ZipArchive::contents(archive, isWanted, largestFile);
+    const auto files = ZipArchive::contents(archive, isWanted, mostBytes);
     for (auto file = files.begin(); file != files.end(); ++file) {
         const auto path = folder + '/' + QDir::cleanPath(file.key());
         Files::makeFolder(QFileInfo(path).path());
@@ -84,8 +85,8 @@ void PackageManifest::requireOffered(const PackageManifest& offer) const
 {
     if (id != offer.id)
         throw PluginManager::makeError(
-            localized("这是另一个插件：「%@」，而不是「%@」。", id, offer.id));
+            localized("这是另一个插件：「%@」，而不是「%@」。", PlainText::name(id), offer.id));
     if (VersionComparator::isLess(version, offer.version))
-        throw PluginManager::makeError(
-            localized("安装包中是较旧的版本 %@，而不是 %@。", version, offer.version));
+        throw PluginManager::makeError(localized(
+            "安装包中是较旧的版本 %@，而不是 %@。", PlainText::name(version), offer.version));
 }

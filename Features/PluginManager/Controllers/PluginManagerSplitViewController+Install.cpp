@@ -255,10 +255,10 @@ void PluginManagerSplitViewController::download(const QString& address,
     const auto package = created.value();
     const auto open = [=] {
         const auto manifest = PackageManifest::read(package->path());
-        if (manifest)
-            manifest->requireOffered(offer);
-        // Without a readable one the installation tells what is wrong.
-        return manifest.value_or(PackageManifest { offer.name, {}, offer.id, offer.version });
+        if (!manifest)
+            throw PluginManager::makeError(localized("下载的文件不是插件。"));
+        manifest->requireOffered(offer);
+        return *manifest;
     };
     const auto finish = [=, this](const std::exception_ptr& error) {
         if (error)

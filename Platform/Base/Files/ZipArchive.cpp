@@ -221,7 +221,7 @@ void ZipArchive::packContents(const QString& archive, const QString& folder)
 }
 
 QMap<QString, QByteArray> ZipArchive::contents(const QString& archive,
-    const std::function<bool(const QString& name)>& isWanted, qint64 largest)
+    const std::function<bool(const QString& name)>& isWanted, qint64 mostBytes)
 {
     QMap<QString, QByteArray> files;
     const std::unique_ptr<void, int (*)(unzFile)> zip(
@@ -238,10 +238,12 @@ QMap<QString, QByteArray> ZipArchive::contents(const QString& archive,
             != UNZ_OK)
             break;
         const auto text = QString::fromUtf8(name.data());
-        if (!isWanted(text) || info.uncompressed_size > quint64(largest))
+        if (!isWanted(text) || info.uncompressed_size > quint64(mostBytes))
             continue;
-        if (const auto contents = currentFile(zip.get(), qint64(info.uncompressed_size)))
+        if (const auto contents = currentFile(zip.get(), qint64(info.uncompressed_size))) {
             files.insert(text, *contents);
+            mostBytes -= contents->size();
+        }
     }
     return files;
 }

@@ -15,7 +15,7 @@ public:
     static void packContents(const QString& archive, const QString& folder);
 
     /// The files in the archive whose names are wanted. What can't be read is left out, and so is
-    /// what is larger than the limit.
+    /// what would make them larger than this together.
     static QMap<QString, QByteArray> contents(const QString& archive,
-        const std::function<bool(const QString& name)>& isWanted, qint64 largest);
+        const std::function<bool(const QString& name)>& isWanted, qint64 mostBytes);
 };

@@ -185,7 +185,7 @@ private Q_SLOTS:
             [](SQLite::Database& connection) { connection.exec("PRAGMA max_page_count = 1"); });
         MenuItem large("Large", ActionType::script);
         large.scriptContent = QString(1000000, 'x');
-        QCOMPARE(failureOf([&] { menus.save(large); }), "database or disk is full");
+        QCOMPARE(failureOf([&] { menus.save(large); }), "磁盘空间不足，无法保存。");
 
         // Anything told about the last two would have come before this.
         const auto before = heard;

@@ -124,6 +124,19 @@ private Q_SLOTS:
         QCOMPARE(Files::attributes(container.path("target/程序"))->permissions, 0755);
     }
 
+    void zipGivesNoMoreThanAskedFor()
+    {
+        const TestContainer container;
+        Files::makeFolder(container.path("texts"));
+        for (const auto* name : { "a", "b", "c" })
+            Files::replaceContents(container.path("texts/") + name, QByteArray(100, 'x'));
+        const auto archive = container.path("a.zip");
+        ZipArchive::packContents(archive, container.path("texts"));
+        const auto isWanted = [](const QString& name) { return name != "a"; };
+        QCOMPARE(ZipArchive::contents(archive, isWanted, 200).keys(), QStringList({ "b", "c" }));
+        QCOMPARE(ZipArchive::contents(archive, isWanted, 199).size(), 1);
+    }
+
     void aFullDiskLeavesTheOldZip()
     {
         const TestContainer container;
