@@ -151,6 +151,10 @@ private Q_SLOTS:
         const auto icon = AppPaths::resourcesDirectory() + '/' + kept;
         QCOMPARE(QImage(icon).size(), QSize(256, 128));
 
+        const auto ofPhone = IconLoader::importIcon(
+            qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Support/photo.heic");
+        QCOMPARE(QImage(AppPaths::resourcesDirectory() + '/' + ofPhone).size(), QSize(48, 64));
+
         // As an earlier version has left it.
         QVERIFY(QImage(photo).save(icon));
         IconLoader::shrinkImportedIcons();
