@@ -386,15 +386,16 @@ void Archive::extract(const QString& archive, const QString& folder, const QStri
     Reader reader(archive, password, format.value_or(formatOf(archive)), limits.time);
     ExtractionFolder target(folder, owners);
     auto left = limits;
-    const auto checkLimits = [&] {
-        if (left.bytes < 0 || left.entries < 0)
+    const auto checkLimits = [&](qint64 announcedBytes = 0) {
+        if (left.bytes < announcedBytes || left.entries < 0)
             throw ArchiveError(QStringLiteral("It unpacks to more than %1 MB or %2 files")
                                    .arg(limits.bytes / 1'000'000)
                                    .arg(limits.entries));
     };
     while (auto* entry = reader.next()) {
         --left.entries;
-        checkLimits();
+        // Rather than when the disk is full.
+        checkLimits(archive_entry_size(entry));
         const auto item = itemOf(entry, reader.nameOf(entry), owners);
         if (const char* existing = archive_entry_hardlink(entry)) {
             target.addHardLink(item, existing);
