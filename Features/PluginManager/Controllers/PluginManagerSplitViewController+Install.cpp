@@ -1,5 +1,6 @@
 #include "Features/PluginManager/Controllers/PluginManagerSplitViewController.h"
 
+#include "Common/Views/ProgressHUD.h"
 #include "Core/Analytics/Analytics.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/VersionComparator.h"
@@ -231,8 +232,7 @@ void PluginManagerSplitViewController::installDownload(
             Log::info("[PluginManagerSplitViewController] Plugin installed from store: ",
                 plugin.value().id);
             m_list.viewModel().updatePluginInstallationState(plugin.value().id, plugin.value());
-            // The button that was pressed is gone, and the next one uninstalls.
-            m_list.takeFocus();
+            returnFocusToList();
         }
     };
     perform<Plugin>(localized("正在安装「%@」...", agreed.name), install, finish);
@@ -241,10 +241,10 @@ void PluginManagerSplitViewController::installDownload(
 void PluginManagerSplitViewController::download(const QString& address,
     const PackageManifest& offer, const QString& text, const DownloadCompletion& completion)
 {
-    showProgressHUD(text);
-    const QPointer<const QObject> self(this);
+    const auto isThis = [id = offer.id](const auto& download) { return download.first == id; };
+    if (std::ranges::any_of(m_downloads, isThis))
+        return;
     const auto fail = [this](const std::exception_ptr& error) {
-        hideProgressHUD();
         showFailure("Download failed", localized("下载失败"), error);
     };
     const auto name = offer.id + '_' + offer.version + ".vkx";
@@ -253,6 +253,8 @@ void PluginManagerSplitViewController::download(const QString& address,
     if (!created)
         return fail(created.error());
     const auto package = created.value();
+    m_downloads.append({ offer.id, text });
+    showDownloads();
     const auto open = [=] {
         const auto manifest = PackageManifest::read(package->path());
         if (!manifest)
@@ -261,23 +263,56 @@ void PluginManagerSplitViewController::download(const QString& address,
         return *manifest;
     };
     const auto finish = [=, this](const std::exception_ptr& error) {
+        m_downloads.removeIf(isThis);
+        showDownloads();
         if (error)
             return fail(error);
         Log::debug("[PluginManagerSplitViewController] Download completed: ", name);
         inBackground(this, open, [=, this](const Outcome<PackageManifest>& manifest) {
             if (!manifest)
                 return fail(manifest.error());
-            hideProgressHUD();
             completion(package, manifest.value());
         });
     };
+    const QPointer<const QObject> self(this);
     PluginStoreService::shared().downloadPlugin(
         address, package->path(),
-        [self, this](double fraction) {
+        [self, this, id = offer.id](double fraction) {
             if (self)
-                showProgress(fraction);
+                showProgress(id, fraction);
         },
         [self, finish](const Outcome<QString>& file) {
             MainQueue::post(self, [finish, error = file.error()] { finish(error); });
         });
+}
+
+void PluginManagerSplitViewController::showDownloads()
+{
+    if (m_downloadHUD)
+        m_downloadHUD->hide(false);
+    if (m_downloads.isEmpty())
+        return;
+    m_downloadHUD = ProgressHUD::showHUD(m_detail.view(), false);
+    m_downloadHUD->removeFromSuperViewOnHide = true;
+    m_downloadHUD->setUserInteractionEnabled(false);
+    // Below what the pane tells of most plugins.
+    m_downloadHUD->offset = { 0, 100 };
+    m_downloadHUD->setLabelText(m_downloads.last().second);
+}
+
+void PluginManagerSplitViewController::showProgress(const QString& id, double fraction)
+{
+    if (!m_downloadHUD || fraction <= 0 || m_downloads.isEmpty() || m_downloads.last().first != id)
+        return;
+    m_downloadHUD->setMode(ProgressHUDMode::DeterminateHorizontalBar);
+    m_downloadHUD->setProgress(fraction);
+    m_downloadHUD->setDetailsLabelText(QString::number(fraction * 100, 'f', 0) + '%');
+}
+
+void PluginManagerSplitViewController::returnFocusToList()
+{
+    const auto* focus = view()->focusWidget();
+    // The button that was pressed is gone, and the next one uninstalls.
+    if (!focus || m_detail.view()->isAncestorOf(focus))
+        m_list.takeFocus();
 }

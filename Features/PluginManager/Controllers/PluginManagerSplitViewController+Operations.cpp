@@ -62,7 +62,7 @@ void PluginManagerSplitViewController::updatePluginFromStore(const PluginUpdateI
                 return;
             // The package stays until it is installed.
             reviewUpdate(*installed, package->path(), manifest,
-                [this, package](const Plugin&) { m_list.takeFocus(); });
+                [this, package](const Plugin&) { returnFocusToList(); });
         });
 }
 

@@ -71,7 +71,12 @@ void PluginManagerSplitViewController::followList()
 {
     auto& list = m_list.viewModel();
     list.selectedItem
-        .bind([this](const Item& item) { m_detail.viewModel().displayItem.setValue(item); })
+        .bind([this](const Item& item) {
+            m_detail.viewModel().displayItem.setValue(item);
+            // Another page of the pane comes to the front.
+            if (m_downloadHUD)
+                m_downloadHUD->raise();
+        })
         .disposedBy(m_disposeBag);
     list.installFromFileTapped
         .subscribe([this](const QString& package) { showInstallPanel(package); })
@@ -161,15 +166,6 @@ void PluginManagerSplitViewController::showProgressHUD(const QString& text)
     m_activeHUD->setMode(ProgressHUDMode::Indeterminate);
     m_activeHUD->setLabelText(text);
     m_activeHUD->setDetailsLabelText({});
-}
-
-void PluginManagerSplitViewController::showProgress(double fraction)
-{
-    if (!m_activeHUD || fraction <= 0)
-        return;
-    m_activeHUD->setMode(ProgressHUDMode::DeterminateHorizontalBar);
-    m_activeHUD->setProgress(fraction);
-    m_activeHUD->setDetailsLabelText(QString::number(fraction * 100, 'f', 0) + '%');
 }
 
 void PluginManagerSplitViewController::hideProgressHUD()

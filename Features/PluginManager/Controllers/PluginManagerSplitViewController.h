@@ -41,7 +41,6 @@ private:
 
     // Work under way:
     void showProgressHUD(const QString& text);
-    void showProgress(double fraction);
     void hideProgressHUD();
     /// The log has its own words for it.
     void showFailure(const char* logText, const QString& title, const std::exception_ptr& error);
@@ -72,9 +71,15 @@ private:
         const std::shared_ptr<const Download>& package, const PackageManifest& agreed);
     using DownloadCompletion
         = std::function<void(const std::shared_ptr<const Download>&, const PackageManifest&)>;
-    /// Refuses what isn't the plugin that was offered.
+    /// Refuses what isn't the plugin that was offered. One that is on its way isn't asked for
+    /// again.
     void download(const QString& address, const PackageManifest& offer, const QString& text,
         const DownloadCompletion& completion);
+    /// The latest one, beside the list, which can be used meanwhile.
+    void showDownloads();
+    void showProgress(const QString& id, double fraction);
+    /// Unless the user has gone elsewhere since the button was pressed.
+    void returnFocusToList();
 
     // PluginManagerSplitViewController+Operations.cpp
     void updatePluginFromStore(const PluginUpdateInfo& update);
@@ -93,6 +98,9 @@ private:
     QPointer<PaneSplitter> m_splitter;
     bool m_hasWidths = false;
     QPointer<ProgressHUD> m_activeHUD;
+    /// Pairs of plugin and text.
+    QList<std::pair<QString, QString>> m_downloads;
+    QPointer<ProgressHUD> m_downloadHUD;
     DisposeBag m_disposeBag;
 };
 

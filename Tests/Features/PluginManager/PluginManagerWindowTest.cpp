@@ -423,6 +423,22 @@ private Q_SLOTS:
         QVERIFY(!ProgressHUD::overlay(window.controller.view()));
     }
 
+    void staysUsableDuringADownload()
+    {
+        offer(PluginSource());
+        const StoreServer server(m_offered.path(), { .packageTime = std::chrono::hours(1) });
+        PluginStoreService store({ .baseURL = server.address() });
+        const Substitute<PluginStoreService> substitute(store);
+        Window window;
+        QTRY_VERIFY(window.model().displayItem(toolId));
+        // The second click of a double click.
+        for (int click = 0; click < 2; ++click)
+            window.model().installPluginTapped.send(window.model().displayItem(toolId));
+        QCOMPARE(ProgressHUD::allOverlays(window.controller.detail().view()).size(), 1);
+        QVERIFY(!ProgressHUD::overlay(window.controller.view()));
+        QCOMPARE(Files::list(AppPaths::tmpDirectory()).size(), 1);
+    }
+
     void opensThePanelWithADroppedPackage()
     {
         const PluginSource source;
