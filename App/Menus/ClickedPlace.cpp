@@ -34,7 +34,9 @@ bool ClickedPlace::isInFinderWindow() const
 
 bool ClickedPlace::isOnDesktop() const
 {
-    return m_isVisible && !isInFinderWindow() && isFinderFrontmost();
+    const auto* window = clickedWindow();
+    return m_isVisible && !isInFinderWindow() && isFinderFrontmost()
+        && !(window && window->kind == Kind::Ordinary);
 }
 
 std::optional<DesktopWindows::WindowId> ClickedPlace::target() const
@@ -55,13 +57,20 @@ std::optional<DesktopWindows::WindowId> ClickedPlace::target() const
     return desktop;
 }
 
-std::optional<DesktopWindows::WindowId> ClickedPlace::clickedFinderWindow() const
+const DesktopWindows::Window* ClickedPlace::clickedWindow() const
 {
+    if (!m_windows)
+        return nullptr;
     const auto hit = std::ranges::find_if(*m_windows, [&](const auto& window) {
         return (window.kind == Kind::Ordinary || window.kind == Kind::Desktop)
             && window.bounds.contains(m_point);
     });
-    return hit != m_windows->end() && FileManagerProgram::shared().owns(*hit)
-        ? std::optional(hit->id)
-        : std::nullopt;
+    return hit != m_windows->end() ? &*hit : nullptr;
+}
+
+std::optional<DesktopWindows::WindowId> ClickedPlace::clickedFinderWindow() const
+{
+    const auto* window = clickedWindow();
+    return window && FileManagerProgram::shared().owns(*window) ? std::optional(window->id)
+                                                                : std::nullopt;
 }

@@ -10,14 +10,14 @@ public:
 
     bool isFinderFrontmost() const;
     bool isInFinderWindow() const;
-    /// The click counts as one on the desktop, whatever else lies there.
+    /// And no window of another program lies there.
     bool isOnDesktop() const;
-    /// The window that knows what is selected: the file manager's, or the desktop's one for a click
-    /// that counts as one there.
+    /// The window that knows what is selected: the file manager's or the desktop's one.
     std::optional<DesktopWindows::WindowId> target() const;
     std::optional<DesktopWindows::WindowId> activeWindow() const { return m_active; }
 
 private:
+    const DesktopWindows::Window* clickedWindow() const;
     std::optional<DesktopWindows::WindowId> clickedFinderWindow() const;
 
     const QPoint m_point;

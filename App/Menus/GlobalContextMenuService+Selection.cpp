@@ -5,6 +5,7 @@
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/Input/InputPoster.h"
 #include "Platform/Desktop/Programs/FileManagerProgram.h"
 
 #include <QDir>
@@ -12,6 +13,18 @@
 #include <QPointer>
 
 namespace {
+
+/// Xfce's desktop selects the icon under any press as under a right click. This button, “back” on
+/// some mice, does nothing else there.
+void selectOnDesktop(const QPoint& point)
+{
+    using Kind = InputPoster::Record::Kind;
+    constexpr int unusedButton = 8;
+    InputPoster::shared().post({
+        { .kind = Kind::ButtonDown, .button = unusedButton, .point = point },
+        { .kind = Kind::ButtonUp, .button = unusedButton, .point = point },
+    });
+}
 
 QString folderOf(const QString& path) { return QFileInfo(QDir::cleanPath(path)).path(); }
 
@@ -50,6 +63,8 @@ void GlobalContextMenuService::copySelection(const QPoint& point, MenuTrigger tr
     const auto target = place.target();
     // Another program may have come to the front, and in a terminal the command ends what runs.
     const bool takesCommand = target && place.activeWindow().value_or(*target) == *target;
+    if (takesCommand && place.isOnDesktop())
+        selectOnDesktop(point);
     if (takesCommand && !FileManagerProgram::shared().copySelection())
         Log::error("[GlobalContextMenu] Failed to create CGEvent for Cmd+Option+C");
     const auto show = [=, this] { showMenuForCopiedPaths(point, trigger); };

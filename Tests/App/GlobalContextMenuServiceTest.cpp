@@ -104,8 +104,8 @@ private Q_SLOTS:
         QTest::newRow("desktop") << right << desktopWindow << folder << true << desktopWindow;
         QTest::newRow("desktop in front")
             << right << desktopWindow << desktopWindow << true << none;
-        QTest::newRow("other program counts as desktop")
-            << right << editor << folder << true << desktopWindow;
+        QTest::newRow("other program behind a folder")
+            << right << editor << folder << false << none;
         QTest::newRow("panel") << right << panel << folder << false << none;
         QTest::newRow("middle button is off") << middle << folder << folder << false << none;
     }

@@ -187,6 +187,36 @@ private Q_SLOTS:
         act({ "key", "F3" });
     }
 
+    void isForTheClickedFileOnXfcesDesktop()
+    {
+        const auto restore = qScopeGuard([home = qgetenv("HOME")] { qputenv("HOME", home); });
+        const auto home = m_folder.filePath("home");
+        qputenv("HOME", home.toLocal8Bit());
+        Files::makeFolder(home + "/Desktop");
+        for (const auto* name : { "first", "second" })
+            Files::createFile(home + "/Desktop/" + name, {});
+        QProcess desktop;
+        desktop.start("xfdesktop", QStringList());
+        const auto end = qScopeGuard([&] {
+            desktop.terminate();
+            desktop.waitForFinished();
+        });
+
+        m_menus.whileOpen = [] { act({ "key", "Escape" }); };
+        const auto clickedTitle = [&](const char* height) {
+            m_menus.shown.clear();
+            act({ "mousemove", "70", height, "click", "3" });
+            constexpr int longestOpening = 5000;
+            return QTest::qWaitFor([&] { return !m_menus.shown.isEmpty(); }, longestOpening)
+                ? m_menus.shown.first().entries.first().title
+                : QString();
+        };
+        // The icons come a moment after the desktop, in any order below those of places.
+        QSet<QString> titles;
+        QTRY_VERIFY((titles = { clickedTitle("265"), clickedTitle("375") },
+            titles == QSet<QString>({ "已选：first", "已选：second" })));
+    }
+
     /// There the copy command takes the path in the field.
     void takesTheKeysFromTheAddressField()
     {
