@@ -17,6 +17,8 @@ local untried = {
     ["app.keychain."] = "needs a person's keyring",
     ["app.location."] = "needs a location service",
     ["app.network.externalIP"] = "needs the internet",
+    ["app.screen.colorPicker"] = "waits for a person",
+    ["app.share.show"] = "its menu waits for a person",
     ["app.shortcuts."] = "no shortcuts command is installed",
     ["app.wakelock."] = "needs the login service",
     ["app.websocket."] = "needs the internet",
@@ -49,6 +51,10 @@ local function definitions(text)
     local found, comment = {}, {}
     for line in text:gmatch("([^\n]*)\n") do
         local owner, name, arguments = line:match("^function ([%w.]+)[.:](%w+)%((.-)%) end$")
+        if not owner then
+            -- The name of one is a word of Lua.
+            owner, name, arguments = line:match('^([%w.]+)%["(%w+)"%] = function%((.-)%) end$')
+        end
         if owner then
             found[#found + 1] = { owner = owner, name = name, arguments = arguments, comment = comment }
         end

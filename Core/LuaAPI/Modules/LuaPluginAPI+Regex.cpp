@@ -11,12 +11,11 @@ using Matches = RegularExpression::Matches;
 
 RegularExpression compiled(LuaPluginAPI& api, const QString& pattern, const LuaOptions& options)
 {
-    const auto isOn = [&](const char* key) { return options.boolean(key).value_or(false); };
     try {
         return RegularExpression(pattern,
-            { .ignoresCase = isOn("ignoreCase"),
-                .anchorsMatchLines = isOn("multiline"),
-                .dotMatchesLineBreaks = isOn("dotMatchesLineSeparators"),
+            { .ignoresCase = options.boolean("ignoreCase").value_or(false),
+                .anchorsMatchLines = options.boolean("multiline").value_or(false),
+                .dotMatchesLineBreaks = options.boolean("dotMatchesLineSeparators").value_or(false),
                 .shouldEnd = [&api] { return api.engine().isOverrunForbidden(); } });
     } catch (const AppError& error) {
         const auto message = "Invalid regex pattern '" + pattern + "': " + error.text();

@@ -40,9 +40,9 @@ Value node(const LuaPluginAPI& api, const Facts& facts)
     return table;
 }
 
-qint64 atLeastOne(const LuaOptions& options, const char* key, qint64 usual)
+qint64 atLeastOne(std::optional<qint64> given, qint64 usual)
 {
-    return std::max<qint64>(1, options.integer(key).value_or(usual));
+    return std::max<qint64>(1, given.value_or(usual));
 }
 
 /// The element that a node stands for.
@@ -62,8 +62,8 @@ public:
         : m_api(api)
         , m_source(source)
         // Each level takes two of a Lua value, which ends at 200.
-        , m_depth(std::min<qint64>(90, atLeastOne(options, "maxDepth", 10)))
-        , m_width(atLeastOne(options, "maxChildren", 200))
+        , m_depth(std::min<qint64>(90, atLeastOne(options.integer("maxDepth"), 10)))
+        , m_width(atLeastOne(options.integer("maxChildren"), 200))
     {
     }
 
@@ -111,8 +111,8 @@ public:
         , m_role(filter.text("role"))
         , m_title(filter.text("title"))
         , m_identifier(filter.text("identifier"))
-        , m_limit(atLeastOne(filter, "limit", 50))
-        , m_depth(std::min<qint64>(1000, atLeastOne(filter, "maxDepth", 15)))
+        , m_limit(atLeastOne(filter.integer("limit"), 50))
+        , m_depth(std::min<qint64>(1000, atLeastOne(filter.integer("maxDepth"), 15)))
     {
     }
 

@@ -1,0 +1,45 @@
+---@meta
+
+---Values that stay, also through updates. What people set in the plugin's settings window is among them. No permission needed.
+---
+---They lie in a file that others can read; passwords belong into `app.keychain`.
+---@class app.settings
+app.settings = {}
+
+---```lua
+---app.settings.set("folders", { "/home/lina", "/tmp" })
+---app.settings.get("folders")[2] --> "/tmp"
+---```
+---@param key string
+---@param defaultValue? any the answer when nothing is set. **The `default` of `plugin.json` doesn't count here**
+---@return any value
+---@return Failure? failure
+function app.settings.get(key, defaultValue) end
+
+---@param key string
+---@param value any a text, number, boolean or table; `nil` removes the key
+---@return boolean isSet
+---@return Failure? failure
+function app.settings.set(key, value) end
+
+---@param key string
+---@return boolean isGone `true` also when there was none
+---@return Failure? failure
+function app.settings.remove(key) end
+
+---```lua
+---app.settings.has("never set") --> false
+---```
+---@param key string
+---@return boolean isSet
+---@return Failure? failure
+function app.settings.has(key) end
+
+---Removes all, those of the settings window too.
+---@return boolean isDone
+---@return Failure? failure
+function app.settings.clear() end
+
+---@return table<string, any>? settings
+---@return Failure? failure
+function app.settings.getAll() end

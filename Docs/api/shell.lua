@@ -1,0 +1,66 @@
+---@meta
+
+---Commands of the system, in Bash. Permission: `shell`.
+---@class app.shell
+app.shell = {}
+
+---@class app.shell.Options
+---@field env? table<string, any> variables for the command, besides the usual ones
+
+---@class app.shell.Result
+---@field code integer 0 when all went well, as a rule; -1 when it didn't run to its end
+---@field stdout string what it has written, with the line break at the end
+---@field stderr string its errors; with -1 the reason
+
+---Runs a command and waits for its end: **for a minute**, then it is ended. In a function that `app.thread.create` runs it has an hour, and others go on meanwhile.
+---
+---A command that goes wrong is no failure here, so look at `code`:
+---```lua
+---local result = app.shell.execute('wc -c < "$FILE"', { env = { FILE = photo } })
+---if result.code ~= 0 then error(result.stderr, 0) end
+---app.log.info(result.stdout)
+---```
+---@param command string names of files belong into `env`, or through `quote`: they may hold blanks and worse
+---@param options? app.shell.Options
+---@return app.shell.Result? result
+---@return Failure? failure also beside a result, when the output isn't text; it is `""` then
+function app.shell.execute(command, options) end
+
+---Starts a command and returns at once.
+---```lua
+---local task = app.shell.start("sleep 0.1; echo done")
+---local timer
+---timer = app.timer.start(0.2, function()
+---    if not task:isDone() then return end
+---    timer:stop()
+---    app.log.info(task:result().stdout)
+---end)
+---```
+---@param command string
+---@param options? app.shell.Options
+---@return app.shell.Task? task
+---@return Failure? failure
+function app.shell.start(command, options) end
+
+---Makes one word of a text, whatever is in it.
+---```lua
+---app.shell.execute("cat " .. app.shell.quote(text)).stdout --> "text"
+---```
+---@param str string
+---@return string? word
+---@return Failure? failure
+function app.shell.quote(str) end
+
+---A command in the background. It goes on when the plugin is unloaded.
+---@class app.shell.Task
+local ShellTask = {}
+
+---@return boolean isDone
+function ShellTask:isDone() end
+
+---Ends the command, and what it has started.
+function ShellTask:cancel() end
+
+---@return app.shell.Result? result `nil` before its end. **It is answered once**, then it is forgotten
+---@return Failure? failure when the output isn't text
+function ShellTask:result() end

@@ -1,0 +1,69 @@
+---@meta
+
+---Items of the plugin's own in the panel. Permission: `statusbar`.
+---
+---For a fixed entry there is an easier way: `"showInStatusBar"` in `plugin.json` puts it into the program's own menu.
+---@class app.statusbar
+app.statusbar = {}
+
+---@class app.statusbar.Options
+---@field title? string beside the icon, or alone
+---@field icon? string a drawing, `"sf:star"`, or the path of a picture. **Of a picture only its shape counts**: what isn't transparent takes the panel's colour
+---@field tooltip? string
+
+---Puts an item into the panel. A click does nothing until it has a menu.
+---```lua
+---local item = assert(app.statusbar.create { icon = "sf:star", tooltip = "Photos" })
+---item:setMenu({ { title = "Pause", id = "pause" }, { title = "Quit" } }, function(id)
+---    if id == "pause" then item:setTitle("paused") else item:delete() end
+---end)
+---```
+---@param options? app.statusbar.Options
+---@return app.statusbar.Item? item
+---@return Failure? failure also beyond 3 items of one plugin
+function app.statusbar.create(options) end
+
+---@return true isDone
+function app.statusbar.deleteAll() end
+
+---@return { id: string, title?: string, tooltip?: string }[] items those of the plugin
+function app.statusbar.list() end
+
+---@class app.statusbar.MenuItem
+---@field title? string
+---@field id? string what the callback gets; the title unless given
+---@field icon? string a drawing, such as `"sf:star"`; no path
+---@field enabled? boolean `true` unless given
+---@field checked? boolean `false` unless given
+---@field separator? boolean `{ separator = true }` is a line between others
+---@field children? app.statusbar.MenuItem[] a menu below this entry
+
+---An item in the panel. It stays until `delete`, or until the plugin is unloaded. Its functions fail once it is gone.
+---@class app.statusbar.Item
+local StatusBarItem = {}
+
+---@param text string
+---@return boolean isSet
+---@return Failure? failure
+function StatusBarItem:setTitle(text) end
+
+---@param icon string as in `create`. A drawing that doesn't exist changes nothing, a missing picture takes the icon away
+---@return boolean isSet
+---@return Failure? failure
+function StatusBarItem:setIcon(icon) end
+
+---@param text string
+---@return boolean isSet
+---@return Failure? failure
+function StatusBarItem:setTooltip(text) end
+
+---The menu that a click opens. To change an entry, set the whole menu again.
+---@param items app.statusbar.MenuItem[] one at least
+---@param callback? fun(id: string) runs for the entry that was chosen
+---@return boolean isSet
+---@return Failure? failure
+function StatusBarItem:setMenu(items, callback) end
+
+---@return boolean isDeleted
+---@return Failure? failure
+function StatusBarItem:delete() end

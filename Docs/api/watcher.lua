@@ -1,0 +1,36 @@
+---@meta
+
+---Tells of changes to files and folders. Permission: `watcher`.
+---@class app.watcher
+app.watcher = {}
+
+---@class app.watcher.Event
+---@field path string
+---@field flags ("created"|"removed"|"modified"|"renamed"|"metadata")[] all that has happened to it in half a second. **What is moved or renamed has two events**, one for its old path and one for the new: `app.path.exists` tells them apart. `"metadata"` are rights, owner and dates
+
+---Calls a function when a file changes, or anything in a folder and those below it.
+---```lua
+---local watcher = assert(app.watcher.watch(folder, function(event)
+---    app.log.info(event.path .. ": " .. table.concat(event.flags, ", "))
+---end))
+---watcher:stop() --> true
+---```
+---@param path string
+---@param callback fun(event: app.watcher.Event)
+---@return app.watcher.Watcher? watcher
+---@return Failure? failure also when there is too much in the folder for the system, and beyond 50 watchers of one plugin
+function app.watcher.watch(path, callback) end
+
+---@return true isDone
+function app.watcher.stopAll() end
+
+---@return { id: string, path: string }[] watchers those of the plugin
+function app.watcher.list() end
+
+---It lasts until `stop`, or until the plugin is unloaded.
+---@class app.watcher.Watcher
+local Watcher = {}
+
+---@return boolean isStopped
+---@return Failure? failure when it has ended already
+function Watcher:stop() end

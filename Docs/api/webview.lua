@@ -1,0 +1,57 @@
+---@meta
+
+---Windows that show web pages, from the web or the plugin's own. Permission: `webview`.
+---
+---A page can't call the plugin; the plugin asks it with `eval`.
+---@class app.webview
+app.webview = {}
+
+---@class app.webview.Options
+---@field url? string a whole address: `"https://example.com"` or `"file:///home/lina/page.html"`. Without its scheme the page stays empty
+---@field html? string the page itself, unless there is a `url`. Pictures and scripts in files aren't loaded into it; put them into the text, or use `file://`
+---@field title? string of the window
+---@field width? number of the page, 800 unless given
+---@field height? number 600 unless given
+---@field x? number from the left edge of the first screen. The window lies in the middle unless both are given
+---@field y? number from the **bottom** edge of the screen to the window's own
+---@field resizable? boolean `true` unless given
+---@field closable? boolean `true` unless given. With `false` only the plugin can close it
+---@field onClose? fun(id: string) runs when the window has closed, whoever has done it
+
+---Opens a window, and returns when it is there.
+---```lua
+---local page = assert(app.webview.open { title = "Hello", html = "<h1 id=name>Lina</h1>" })
+---page:eval("document.getElementById('name').textContent") --> "Lina"
+---page:close() --> true
+---```
+---@param opts app.webview.Options
+---@return app.webview.Page? page
+---@return Failure? failure also beyond 5 windows of one plugin, and where the system has no web engine
+function app.webview.open(opts) end
+
+---@return true isDone
+function app.webview.closeAll() end
+
+---An open window. It closes when the menu function that has opened it fails, and when the plugin is unloaded. Its functions fail once it is closed.
+---@class app.webview.Page
+local WebView = {}
+
+---Runs JavaScript in the page, once it has loaded, and waits for the end.
+---@param script string
+---@return string? value of the last expression, **always as text**: `"2"`, `"1"` for true and `"0"` for false, JSON for lists and objects. `nil` for `null` and `undefined`; promises aren't waited for
+---@return Failure? failure what the script has thrown
+function WebView:eval(script) end
+
+---@param html string
+---@return boolean isShown
+---@return Failure? failure
+function WebView:loadHTML(html) end
+
+---@param url string a whole address with its scheme
+---@return boolean isLoading
+---@return Failure? failure
+function WebView:loadURL(url) end
+
+---@return boolean isClosed
+---@return Failure? failure
+function WebView:close() end

@@ -1,0 +1,66 @@
+---@meta
+
+---Buttons, fields and the like in the windows of all programs. Permission: `window`.
+---
+---Programs tell of them for people who can't see the screen, some more than others. When a window seems empty, start its program anew: many tell only what was asked for before they began.
+---@class app.window.element
+app.window.element = {}
+
+---Pass it to the functions below. It is good until the plugin is unloaded, or the element has gone.
+---@class app.window.element.Element
+---@field role string such as `"AXButton"`, `"AXTextField"`, `"AXTextArea"`, `"AXStaticText"`, `"AXCheckBox"`, `"AXRadioButton"`, `"AXPopUpButton"`, `"AXMenuItem"`, `"AXLink"` or `"AXRow"`; `"AXUnknown"` for all without a name here
+---@field title string
+---@field identifier string
+---@field value? string|number only of `tree`
+---@field children? app.window.element.Element[] only of `tree`
+
+---@class app.window.element.TreeOptions
+---@field maxDepth? integer 10 unless given, 90 at most
+---@field maxChildren? integer of each element, 200 unless given
+
+---All that is in a window. To look for something, `find` is faster.
+---```lua
+---local top = assert(app.window.element.tree("Thunar", { maxDepth = 3 }))
+---top.title --> "Thunar"
+---```
+---@param window app.window.Designator
+---@param options? app.window.element.TreeOptions
+---@return app.window.element.Element? top
+---@return Failure? failure
+function app.window.element.tree(window, options) end
+
+---@class app.window.element.FindOptions
+---@field role? string
+---@field title? string part of it; small or capital letters don't matter
+---@field identifier? string
+---@field limit? integer the search ends at so many, 50 unless given
+---@field maxDepth? integer 15 unless given
+
+---The elements for which all that is given holds.
+---```lua
+---local buttons = assert(app.window.element.find("Thunar", { role = "AXButton", title = "Back" }))
+---if buttons[1] then app.window.element.click(buttons[1]) end
+---```
+---@param window app.window.Designator
+---@param filter app.window.element.FindOptions
+---@return app.window.element.Element[]? elements
+---@return Failure? failure
+function app.window.element.find(window, filter) end
+
+---@param handle app.window.element.Element
+---@return boolean isClicked
+---@return Failure? failure for what can't be clicked
+function app.window.element.click(handle) end
+
+---What is in a field, or how far a slider stands.
+---@param handle app.window.element.Element
+---@return string|number|nil value 1 or 0 for what can be ticked
+---@return Failure? failure for elements without a value
+function app.window.element.value(handle) end
+
+---Types over the text of a field, moves a slider or ticks a box.
+---@param handle app.window.element.Element
+---@param value string|number|boolean
+---@return boolean isSet
+---@return Failure? failure also when the element stays as it was
+function app.window.element.setValue(handle, value) end
