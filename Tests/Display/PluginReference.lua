@@ -134,8 +134,7 @@ local function compareOptions(module, text, fault)
             isUser = isUser or user == module
             texts[#texts + 1] = reference(user)
         end
-        local isDue = isUser and #texts == #users[file] and not relays[header]
-        for key in pairs(isDue and file.options or {}) do
+        for key in pairs(isUser and not relays[header] and file.options or {}) do
             if not internal[key] and not describes(table.concat(texts), key) then
                 fault("no option ", key, ", which ", header, " reads")
             end
@@ -230,9 +229,21 @@ local function tryExample(code, fault)
     for _, line in ipairs(problems) do fault(code, line) end
 end
 
+-- The types of handles whose methods stand in no definition file.
+function undescribedHandles()
+    local texts, found = {}, {}
+    for module in pairs(modules) do texts[#texts + 1] = reference(module) end
+    local all = table.concat(texts)
+    for name in pairs(_G) do
+        local handle = name:match("^__(%w+)MT$")
+        if handle and not all:find("\nlocal " .. handle .. " = {}\n", 1, true) then found[#found + 1] = handle end
+    end
+    return found
+end
+
 function faults(module)
     local text = reference(module)
-    if not text then return {} end
+    if not text then return { "Docs/api/" .. module .. ".lua is missing" } end
     local found = {}
     local function fault(...) found[#found + 1] = table.concat({ ... }) end
     local chunk, problem = loadstring(text, "@" .. module .. ".lua")

@@ -60,6 +60,11 @@ private Q_SLOTS:
         QVERIFY2(wrong.isEmpty(), qPrintable(wrong.join('\n')));
     }
 
+    void handlesAreDescribed()
+    {
+        QCOMPARE(m_sandbox.result("return undescribedHandles()"), "{}");
+    }
+
     void isTrue_data()
     {
         QTest::addColumn<QString>("module");
