@@ -12,6 +12,7 @@
 
 #include <QEvent>
 #include <QScreen>
+#include <QScrollArea>
 #include <QWindow>
 
 namespace {
@@ -45,7 +46,7 @@ MainWindowController::MainWindowController()
     m_window.setContextMenuPolicy(Qt::NoContextMenu);
     // Tab visits the controls in the order in which they come here, and inspectors come last.
     setupToolBar();
-    m_window.setCentralWidget(m_tabViewController.view());
+    m_window.setCentralWidget(makeContents());
 
     m_frameSaving.setSingleShot(true);
     m_frameSaving.setInterval(400);
@@ -57,6 +58,16 @@ MainWindowController::~MainWindowController()
     if (m_frameSaving.isActive())
         saveFrame();
     m_window.removeEventFilter(this);
+}
+
+QWidget* MainWindowController::makeContents()
+{
+    // On a screen that is too small for the panes, they can be scrolled.
+    auto* contents = new QScrollArea;
+    contents->setFrameShape(QFrame::NoFrame);
+    contents->setWidgetResizable(true);
+    contents->setWidget(m_tabViewController.view());
+    return contents;
 }
 
 void MainWindowController::setupToolBar()

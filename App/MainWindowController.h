@@ -25,6 +25,7 @@ public:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    QWidget* makeContents();
     void setupToolBar();
     void restoreFrame();
     void saveFrame();
