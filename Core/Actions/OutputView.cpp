@@ -7,7 +7,9 @@
 #include "Platform/Desktop/Look/ReadableText.h"
 
 #include <QDateTime>
+#include <QGuiApplication>
 #include <QPlainTextEdit>
+#include <QScreen>
 #include <QTextBoundaryFinder>
 
 namespace {
@@ -45,7 +47,8 @@ void attachOutputView(Alert& alert, const QString& output, const QString& notice
         auto* view = new QPlainTextEdit(shown);
         makeReadable(*view);
         view->setFont(Appearance::monospacedFont(11));
-        view->setMinimumSize(460, 320);
+        const auto screenHeight = QGuiApplication::primaryScreen()->availableSize().height();
+        view->setMinimumSize(460, std::min(320, screenHeight / 2));
         return view;
     };
 }

@@ -17,6 +17,7 @@
 #include <QHBoxLayout>
 #include <QPointer>
 #include <QPushButton>
+#include <QScreen>
 #include <QStyle>
 #include <QTextEdit>
 #include <QVBoxLayout>
@@ -28,10 +29,15 @@ namespace {
 
 constexpr int leastTextWidth = 300;
 constexpr int greatestTextWidth = 440;
-constexpr int tallestText = 320;
 /// Laying out a line without blanks takes four times as long when it is twice as long: seconds for
 /// a file of JSON.
 constexpr qsizetype longestText = 20000;
+
+/// The buttons have to stay on the screen.
+int tallestText()
+{
+    return std::min(320, QGuiApplication::primaryScreen()->availableSize().height() / 2);
+}
 
 /// Plain text that can be selected.
 QTextEdit* makeTextView(const QString& text, const QFont& font)
@@ -64,13 +70,13 @@ void setTextWidth(QTextEdit& view, int width)
 {
     view.document()->setTextWidth(width);
     const auto height = qRound(view.document()->size().height()) + 2;
-    if (height > tallestText) {
+    if (height > tallestText()) {
         view.setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
         view.setFrameShape(QFrame::StyledPanel);
         view.document()->setDocumentMargin(6);
         view.setFocusPolicy(Qt::StrongFocus);
     }
-    view.setFixedSize(width, std::min(height, tallestText));
+    view.setFixedSize(width, std::min(height, tallestText()));
 }
 
 bool isScrolling(const QTextEdit& view) { return view.frameShape() != QFrame::NoFrame; }
@@ -180,12 +186,12 @@ private:
             return;
         auto* end = makeTextView(text.mid(gap).trimmed(), font());
         setTextWidth(*end, view.width());
-        if (end->height() > tallestText / 3) {
+        if (end->height() > tallestText() / 3) {
             delete end;
             return;
         }
         view.setPlainText(PlainText::shortened(text.left(gap).trimmed(), longestText));
-        view.setFixedHeight(tallestText - end->height());
+        view.setFixedHeight(tallestText() - end->height());
         texts.addWidget(end);
     }
 
