@@ -2,6 +2,7 @@
 
 #include "Common/Views/EmptyStateView.h"
 #include "Common/Views/SearchField.h"
+#include "Features/PluginManager/Controllers/PluginDropArea.h"
 #include "Features/PluginManager/Controllers/PluginIconView.h"
 #include "Features/PluginManager/Controllers/PluginTableModel.h"
 #include "Features/PluginManager/Controllers/PluginTableView.h"
@@ -13,7 +14,6 @@
 #include <QPushButton>
 #include <QScrollBar>
 #include <QShortcut>
-#include <QStackedWidget>
 #include <QVBoxLayout>
 
 using namespace std::chrono_literals;
@@ -59,7 +59,7 @@ void PluginListViewController::setupUI()
     m_searchField = new SearchField(localized("搜索插件..."));
     m_table = new PluginTableView;
     m_model = qobject_cast<PluginTableModel*>(m_table->model());
-    m_stack = new QStackedWidget;
+    m_stack = new PluginDropArea;
     m_stack->addWidget(m_table);
     m_stack->addWidget(makeStateView());
 
@@ -148,7 +148,7 @@ void PluginListViewController::followControls()
         const auto rows = m_table->selectionModel()->selectedRows();
         m_viewModel.itemSelected.send(rows.isEmpty() ? -1 : rows.first().row());
     });
-    connect(m_table, &PluginTableView::packageDropped, this,
+    connect(m_stack, &PluginDropArea::packageDropped, this,
         [this](const QString& path) { m_viewModel.installFromFileTapped.send(path); });
     connect(m_table, &PluginTableView::doubleClicked, this, [this](const QModelIndex& index) {
         if (const auto item = m_model->items().value(index.row()); item && item->isInstalled())

@@ -4,11 +4,11 @@
 #include "Core/PluginHost/PluginListViewModel.h"
 
 class EmptyStateView;
+class PluginDropArea;
 class PluginTableModel;
 class PluginTableView;
 class QMenu;
 class QPushButton;
-class QStackedWidget;
 class SearchField;
 
 /// The list of plugins with its search and its buttons.
@@ -50,7 +50,7 @@ private:
     PluginListViewModel m_viewModel;
 
     SearchField* m_searchField = nullptr;
-    QStackedWidget* m_stack = nullptr;
+    PluginDropArea* m_stack = nullptr;
     PluginTableView* m_table = nullptr;
     PluginTableModel* m_model = nullptr;
     EmptyStateView* m_state = nullptr;

@@ -1,16 +1,13 @@
 #include "Features/PluginManager/Controllers/PluginTableView.h"
 
 #include "Common/Views/MenuShortcut.h"
-#include "Core/PluginHost/PluginPackage.h"
 #include "Features/PluginManager/Controllers/PluginCellDelegate.h"
 #include "Features/PluginManager/Controllers/PluginTableModel.h"
-#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Look/Appearance.h"
 
 #include <QContextMenuEvent>
 #include <QHeaderView>
-#include <QMimeData>
 #include <ranges>
 
 namespace {
@@ -29,23 +26,6 @@ constexpr std::array<Widths, 3> limits { {
 constexpr int iconWidth = 32;
 constexpr int smallestName = 120;
 
-/// Empty without one. The first file alone counts.
-QString packageIn(const QMimeData& data)
-{
-    const auto path = data.urls().value(0).toLocalFile();
-    const bool isPackage = PluginPackage::isArchive(path)
-        || (Files::isFolder(path) && Files::exists(path + "/plugin.json"));
-    return isPackage ? path : QString();
-}
-
-void acceptPackage(QDropEvent& event)
-{
-    if (packageIn(*event.mimeData()).isEmpty())
-        return event.ignore();
-    event.setDropAction(Qt::CopyAction);
-    event.accept();
-}
-
 }
 
 PluginTableView::PluginTableView()
@@ -61,7 +41,6 @@ PluginTableView::PluginTableView()
     setSelectionMode(SingleSelection);
     setEditTriggers(NoEditTriggers);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    setAcceptDrops(true);
     setTabKeyNavigation(false);
     setAccessibleName(localized("插件列表"));
     addMenuShortcut(*this);
@@ -144,15 +123,4 @@ void PluginTableView::contextMenuEvent(QContextMenuEvent* event)
     Q_EMIT menuRequested(isFromKeyboard
             ? viewport()->mapToGlobal(visualRect(row.siblingAtColumn(1)).center())
             : event->globalPos());
-}
-
-void PluginTableView::dragEnterEvent(QDragEnterEvent* event) { acceptPackage(*event); }
-
-void PluginTableView::dragMoveEvent(QDragMoveEvent* event) { acceptPackage(*event); }
-
-void PluginTableView::dropEvent(QDropEvent* event)
-{
-    acceptPackage(*event);
-    if (event->isAccepted())
-        Q_EMIT packageDropped(packageIn(*event->mimeData()));
 }

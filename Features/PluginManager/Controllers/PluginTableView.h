@@ -2,7 +2,7 @@
 
 #include <QTreeView>
 
-/// The plugin list as a table. Packages can be dropped on it.
+/// The plugin list as a table.
 class PluginTableView : public QTreeView {
     Q_OBJECT
 public:
@@ -11,15 +11,11 @@ public:
 Q_SIGNALS:
     /// The row is selected by then. The position is one of the screen.
     void menuRequested(const QPoint& position);
-    void packageDropped(const QString& path);
 
 protected:
     void resizeEvent(QResizeEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
-    void dragEnterEvent(QDragEnterEvent* event) override;
-    void dragMoveEvent(QDragMoveEvent* event) override;
-    void dropEvent(QDropEvent* event) override;
 
 private:
     void setupHeader();

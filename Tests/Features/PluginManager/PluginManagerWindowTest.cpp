@@ -444,10 +444,17 @@ private Q_SLOTS:
         const PluginSource source;
         ScriptedFilePanels panels;
         Window window;
-        for (const auto& package : { source.folder(), source.packed() }) {
-            UserActs::drop(window.table().viewport(), { package });
-            QCOMPARE(panels.asked().value(panels.asked().size() - 1).selectedPath, package);
-        }
+        const auto chosenAfterDrop = [&](QWidget* target, const QString& package) {
+            UserActs::drop(target, { package });
+            return panels.asked().isEmpty() ? QString() : panels.asked().last().selectedPath;
+        };
+        QTRY_VERIFY(window.shown<QLabel>("没有安装插件"));
+        QCOMPARE(chosenAfterDrop(window.shown<QLabel>("没有安装插件"), source.folder()),
+            source.folder());
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        QTRY_COMPARE(window.rows().size(), 1);
+        const auto archive = source.packed();
+        QCOMPARE(chosenAfterDrop(window.table().viewport(), archive), archive);
     }
 
     void tellsWhyTheListIsEmpty()
