@@ -2,7 +2,7 @@
 
 ---Values that stay, also through updates. What people set in the plugin's settings window is among them. No permission needed.
 ---
----They lie in a file that others can read; passwords belong into `app.keychain`.
+---They lie in a plain file, so passwords belong into `app.keychain`.
 ---@class app.settings
 app.settings = {}
 

@@ -12,7 +12,7 @@ app.shell = {}
 ---@field stdout string what it has written, with the line break at the end
 ---@field stderr string its errors; with -1 the reason
 
----Runs a command and waits for its end: **for a minute**, then it is ended. In a function that `app.thread.create` runs it has an hour, and others go on meanwhile.
+---Runs a command and waits for its end: **for a minute**, then it is ended. A program that shall stay open gets a `&` behind it. In a function that `app.thread.create` runs it has an hour, and others go on meanwhile.
 ---
 ---A command that goes wrong is no failure here, so look at `code`:
 ---```lua

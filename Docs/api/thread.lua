@@ -55,18 +55,19 @@ function app.thread.cancel(tid) end
 ---Ends all tasks of the plugin, and forgets their results.
 function app.thread.cancelAll() end
 
----```lua
----app.thread.status(app.thread.create(function() end)) --> "pending"
----```
----@param tid integer
----@return
+---@alias app.thread.Status
 ---| "pending" # hasn't begun
 ---| "running"
 ---| "suspended" # waits, see above
 ---| "completed"
 ---| "failed"
 ---| "cancelled"
----| nil # unknown, or collected already
+
+---```lua
+---app.thread.status(app.thread.create(function() end)) --> "pending"
+---```
+---@param tid integer
+---@return app.thread.Status? status `nil` when the task is unknown, or collected already
 function app.thread.status(tid) end
 
 ---Waits. In a task others go on meanwhile; **elsewhere the whole plugin stands still.**

@@ -54,7 +54,7 @@ function WebSocket:send(data, options) end
 ---@return Failure? failure when it has ended already
 function WebSocket:close(options) end
 
----@return "open"? state `nil` when it has ended
+---@return "open"? state also while it is being opened; `nil` when it has ended
 function WebSocket:state() end
 
 ---@return string? url `nil` when it has ended

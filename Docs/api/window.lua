@@ -24,7 +24,7 @@ app.window = {}
 ---@class app.window.ListOptions
 ---@field app? string part of the program's name
 
----The windows of programs that stand in the applications menu; each program's from front to back.
+---All ordinary windows, each program's from front to back.
 ---```lua
 ---for _, window in ipairs(app.window.list()) do app.log.info(window.app .. ": " .. window.title) end
 ---```
@@ -81,7 +81,7 @@ function app.window.maximize(window) end
 ---@return Failure? failure
 function app.window.close(window) end
 
----Brings it to the front, also from the task bar.
+---Brings it to the front, also when it is minimised.
 ---@param window app.window.Designator
 ---@return boolean isFocused
 ---@return Failure? failure

@@ -166,7 +166,7 @@ local function compareNames(text, fault)
         local module = name:match("^app%.(.+)%.%u%w+$")
         local described = module and reference(module)
         local isThere = not described or described:find("@class " .. name .. "%f[^%w.]")
-            or described:find("@alias " .. name .. " ", 1, true)
+            or described:find("@alias " .. name .. "%f[^%w.]")
         if not isThere then fault("no class ", name) end
     end
     for name in text:gmatch('"sf:([%w.]+)"') do
