@@ -60,10 +60,7 @@ private Q_SLOTS:
         QVERIFY2(wrong.isEmpty(), qPrintable(wrong.join('\n')));
     }
 
-    void handlesAreDescribed()
-    {
-        QCOMPARE(m_sandbox.result("return undescribedHandles()"), "{}");
-    }
+    void handlesAreDescribed() { QCOMPARE(m_sandbox.result("return undescribedHandles()"), "{}"); }
 
     void isTrue_data()
     {
