@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/LuaAPIRegistry.h"
 #include "Core/PluginHost/PluginBootstrap.h"
 #include "Platform/Base/Files/Files.h"
+#include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
@@ -87,10 +88,13 @@ private Q_SLOTS:
             QTRY_COMPARE(
                 m_sandbox.result("return (app.window.focused() or {}).title"), "\"Thunar\"");
         }
+        const LogRecorder log(Log::Warning);
         const auto faults = m_sandbox.run("return faults('" + module + "')").textList();
         m_sandbox.api().runCleanupHandlers();
         if (faults)
             QFAIL(qPrintable('\n' + faults->join('\n')));
+        // What an example passes in vain.
+        QCOMPARE(log.texts().filter("doesn't use the option"), QStringList());
     }
 
 private:
