@@ -32,7 +32,7 @@ public:
     /// The file manager's time to copy its selection; a test on a busy machine gives it more.
     inline static std::chrono::milliseconds copyTime { 150 };
     /// Its time to select what was clicked. It needs a few milliseconds unless it is busy.
-    inline static std::chrono::milliseconds selectionTime { 100 };
+    inline static std::chrono::milliseconds selectionTime { 300 };
 
     static GlobalContextMenuService& shared();
 
