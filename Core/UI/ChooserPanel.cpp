@@ -5,6 +5,7 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/ApplicationStyle.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SystemColor.h"
 
@@ -115,6 +116,7 @@ ChooserPanel::ChooserPanel(const QString& title, const QString& placeholder,
     m_list->setSelectionMode(
         multiSelect ? QAbstractItemView::ExtendedSelection : QAbstractItemView::SingleSelection);
     m_list->setAccessibleName(title);
+    m_list->setProperty(searchedListProperty, true);
     m_list->installEventFilter(this);
 
     auto* cancelButton = new QPushButton(localized("取消"));

@@ -1,5 +1,7 @@
 #include "Platform/Desktop/Dialogs/SearchKeys.h"
 
+#include "Platform/Desktop/Look/ApplicationStyle.h"
+
 #include <QCoreApplication>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -40,4 +42,8 @@ private:
 
 }
 
-void sendArrowKeys(QLineEdit& searchField, QListView& list) { new ArrowKeys(searchField, list); }
+void sendArrowKeys(QLineEdit& searchField, QListView& list)
+{
+    list.setProperty(searchedListProperty, true);
+    new ArrowKeys(searchField, list);
+}

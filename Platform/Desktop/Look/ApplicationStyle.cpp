@@ -4,6 +4,8 @@
 #include "Platform/Desktop/Look/SymbolIcon.h"
 #include "Platform/Images/Pictures.h"
 
+#include <QAbstractItemView>
+#include <QApplication>
 #include <QPainter>
 #include <QStyleOption>
 
@@ -14,6 +16,16 @@ namespace {
 int controlHeight(const QWidget* widget)
 {
     return widget && widget->font().pixelSize() > 0 && widget->font().pixelSize() < 12 ? 24 : 28;
+}
+
+/// Of several lists with a selection, only the one that Return and Delete are for shows it in
+/// colour.
+bool isLeftByKeys(const QWidget* widget)
+{
+    const auto* view = qobject_cast<const QAbstractItemView*>(widget);
+    return view && view->focusPolicy() != Qt::NoFocus && !view->hasFocus()
+        && !view->isAncestorOf(QApplication::focusWidget())
+        && !view->property(searchedListProperty).toBool();
 }
 
 /// Between the outline of a field and its text, beyond what Fusion leaves.
@@ -39,6 +51,8 @@ void ApplicationStyle::drawPrimitive(PrimitiveElement element, const QStyleOptio
     case PE_IndicatorArrowLeft:
     case PE_IndicatorArrowRight: return drawArrow(element, *option, *painter);
     case PE_IndicatorBranch: return drawBranch(*option, *painter);
+    case PE_PanelItemViewItem:
+    case PE_PanelItemViewRow: return drawRowGround(element, *option, *painter, widget);
     case PE_IndicatorHeaderArrow: return drawSortMark(*option, *painter, widget);
     case PE_FrameGroupBox:
     case PE_FrameTabWidget: return drawGroupFrame(*option, *painter, widget);
@@ -64,6 +78,17 @@ void ApplicationStyle::drawPrimitive(PrimitiveElement element, const QStyleOptio
     default: break;
     }
     QProxyStyle::drawPrimitive(element, option, painter, widget);
+}
+
+void ApplicationStyle::drawRowGround(PrimitiveElement element, const QStyleOption& option,
+    QPainter& painter, const QWidget* widget) const
+{
+    const auto* item = qstyleoption_cast<const QStyleOptionViewItem*>(&option);
+    if (!item || !isLeftByKeys(widget))
+        return QProxyStyle::drawPrimitive(element, &option, &painter, widget);
+    auto calm = *item;
+    calm.palette.setColor(QPalette::Highlight, SystemColor(SystemColor::CalmSelection).color());
+    QProxyStyle::drawPrimitive(element, &calm, &painter, widget);
 }
 
 void ApplicationStyle::drawControl(ControlElement element, const QStyleOption* option,

@@ -5,6 +5,9 @@
 /// True for an action that is a heading of its menu.
 inline constexpr auto menuHeadingProperty = "menuHeading";
 
+/// True for a list that obeys the keys of a search field, too.
+inline constexpr auto searchedListProperty = "searchedList";
+
 /// Draws the controls of all windows: flat, with soft corners and one clear outline, in the colours
 /// of the palette. What it doesn't draw itself comes from Fusion.
 class ApplicationStyle : public QProxyStyle {
@@ -36,6 +39,9 @@ public:
     using QProxyStyle::polish;
 
 private:
+    void drawRowGround(PrimitiveElement element, const QStyleOption& option, QPainter& painter,
+        const QWidget* widget) const;
+
     // Buttons and marks: ApplicationStyle+Buttons.cpp
     void drawPushButton(const QStyleOption& option, QPainter& painter) const;
     void drawPushButtonLabel(

@@ -22,6 +22,7 @@ Shades shades(SystemColor::Role role)
     case SystemColor::Outline: return { 0xc4c4ca, 0x5c5d64 };
     case SystemColor::Accent:
     case SystemColor::Selection: return { 0x2f6fde, 0x3a70dc };
+    case SystemColor::CalmSelection: return { 0x6c6c73, 0x55565d };
     case SystemColor::Link:
     case SystemColor::Blue: return { 0x2560c8, 0x7aa9ff };
     case SystemColor::Red: return { 0xd1302b, 0xff6b62 };

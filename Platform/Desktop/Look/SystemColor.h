@@ -21,6 +21,8 @@ public:
         Outline,
         Accent,
         Selection,
+        /// Of a list that the keys don't go to.
+        CalmSelection,
         Link,
         Blue,
         Red,
