@@ -33,8 +33,8 @@ void AppDelegate::setupMainMenu()
     application->addAction(
         localized("设置..."), QKeySequence("Ctrl+,"), this, &AppDelegate::showPreferencesWindow);
     application->addSeparator();
-    application->addAction(localized("隐藏 Tevolta Pro"), QKeySequence("Ctrl+H"), this,
-        [this] { m_windowRules.hideAll(); });
+    application->addAction(
+        localized("隐藏 Tevolta Pro"), QKeySequence("Ctrl+H"), this, &AppDelegate::hide);
     application->addAction(
         localized("隐藏其他"), QKeySequence("Ctrl+Alt+H"), this, &AppDelegate::hideOthers);
     application->addAction(localized("显示全部"), this, &AppDelegate::showAll);

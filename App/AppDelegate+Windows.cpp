@@ -1,9 +1,11 @@
 #include "App/AppDelegate.h"
 
 #include "App/MainWindowController.h"
+#include "Core/Data/Preferences.h"
 #include "Features/About/AboutView.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Panel/StatusIcon.h"
 
 #include <QLayout>
 #include <QMenuBar>
@@ -106,6 +108,13 @@ void AppDelegate::showAboutPanel()
         new QShortcut(QKeySequence::Cancel, m_aboutPanel.get(), [this] { m_aboutPanel->close(); });
     }
     activate(*m_aboutPanel);
+}
+
+void AppDelegate::hide()
+{
+    const bool hasIcon
+        = Preferences::showStatusBarIcon.value() && StatusIcon::shared().hasPanel().value();
+    m_windowRules.hideAll(hasIcon ? WindowRules::WayBack::OurIcon : WindowRules::WayBack::Taskbar);
 }
 
 void AppDelegate::hideOthers() { m_minimizedOthers += DesktopWindows::minimizeOthers(); }

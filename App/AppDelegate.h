@@ -93,6 +93,7 @@ private:
     /// Brings the window to the front; hidden ones come back with it.
     void activate(QWidget& window);
     void showAboutPanel();
+    void hide();
     void hideOthers();
     void showAll();
 

@@ -34,7 +34,7 @@ QList<QWidget*> WindowRules::openWindows() const
     return windows;
 }
 
-void WindowRules::hideAll()
+void WindowRules::hideAll(WayBack way)
 {
     for (auto* window : QApplication::topLevelWidgets()) {
         // The icon in the panel is one of those without a window manager; it stays.
@@ -43,8 +43,8 @@ void WindowRules::hideAll()
             continue;
         m_hiddenWindows << window;
         // A dialog that somebody waits for would end with its hiding.
-        if (qobject_cast<QDialog*>(window))
-            window->showMinimized();
+        if (way == WayBack::Taskbar || qobject_cast<QDialog*>(window))
+            window->setWindowState(window->windowState() | Qt::WindowMinimized);
         else
             window->hide();
     }
@@ -54,7 +54,7 @@ void WindowRules::showHidden()
 {
     for (const auto& window : std::exchange(m_hiddenWindows, {})) {
         if (window && window->isMinimized())
-            window->showNormal();
+            window->setWindowState(window->windowState() & ~Qt::WindowMinimized);
         else if (window)
             window->show();
     }

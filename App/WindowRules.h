@@ -20,8 +20,10 @@ public:
     /// The normal windows that are open, the last used one first.
     QList<QWidget*> openWindows() const;
 
-    /// Takes all windows off the screen until `showHidden`.
-    void hideAll();
+    enum class WayBack { OurIcon, Taskbar };
+    /// Takes all windows off the screen until `showHidden`. Without our icon in a panel they are
+    /// only minimised, or nobody would find them again.
+    void hideAll(WayBack way);
     void showHidden();
 
     bool eventFilter(QObject* watched, QEvent* event) override;

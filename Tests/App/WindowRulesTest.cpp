@@ -111,7 +111,12 @@ private Q_SLOTS:
         window.show();
         icon.show();
 
-        rules.hideAll();
+        rules.hideAll(WindowRules::WayBack::Taskbar);
+        QVERIFY(window.isMinimized());
+        rules.showHidden();
+        QVERIFY(!window.isMinimized());
+
+        rules.hideAll(WindowRules::WayBack::OurIcon);
         QVERIFY(!window.isVisible());
         QVERIFY(icon.isVisible());
         rules.showHidden();
