@@ -49,6 +49,10 @@ void MenuEditorSplitViewController::viewDidLoad()
         panes[index]->view()->setMinimumWidth(minimumWidths[index]);
         m_splitter->addWidget(panes[index]->view());
     }
+    // It has the keys when no field shall have them.
+    m_splitter->setAccessibleName(m_menuType == MenuDisplayType::ContextMenu
+            ? localized("右键菜单")
+            : localized("状态栏菜单"));
     setupBindings();
     m_templates.setMenuType(m_menuType);
     reloadMenuTemplates();

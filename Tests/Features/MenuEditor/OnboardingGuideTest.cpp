@@ -129,13 +129,12 @@ private Q_SLOTS:
                 pane->mapTo(&editor.window, QPoint(5, pane->height() - 5)));
         QCOMPARE(editor.clicksOnPanes, 0);
 
-        auto* skip = editor.visibleButton("跳过");
+        auto* next = editor.visibleButton("下一步");
+        QCOMPARE(editor.window.focusWidget(), next);
         editor.press(Qt::Key_Tab);
-        QCOMPARE(editor.window.focusWidget(), skip);
+        QCOMPARE(editor.window.focusWidget(), editor.visibleButton("跳过"));
         editor.press(Qt::Key_Tab);
-        QCOMPARE(editor.window.focusWidget(), editor.visibleButton("下一步"));
-        editor.press(Qt::Key_Tab);
-        QCOMPARE(editor.window.focusWidget(), skip);
+        QCOMPARE(editor.window.focusWidget(), next);
         editor.press(Qt::Key_Return);
         QTRY_VERIFY(editor.visibleButton("下一步"));
         QCOMPARE(editor.completions, 0);

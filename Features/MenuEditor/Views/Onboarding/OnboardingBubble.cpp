@@ -74,8 +74,8 @@ OnboardingBubble::OnboardingBubble(const Text& text, Qt::Edge side, QWidget* par
     layout->addSpacing(12);
     layout->addLayout(bottom);
 
-    setAccessibleName(text.title);
-    setAccessibleDescription(text.body);
+    // Read aloud as soon as it has the keys.
+    m_next->setAccessibleDescription(text.title + '\n' + text.body);
 }
 
 void OnboardingBubble::pointAt(const QPoint& place)

@@ -11,7 +11,8 @@
 OnboardingMask::OnboardingMask(QWidget* editor)
     : QWidget(editor)
 {
-    setFocusPolicy(Qt::StrongFocus);
+    // A click beside the bubble leaves its buttons the keys.
+    setFocusPolicy(Qt::TabFocus);
     setAttribute(Qt::WA_NoMousePropagation);
     editor->installEventFilter(this);
     setGeometry(editor->rect());
@@ -28,6 +29,7 @@ void OnboardingMask::showStep(QWidget* pane, OnboardingBubble* bubble)
     m_bubble = bubble;
     follow();
     m_bubble->show();
+    m_bubble->buttons().last()->setFocus();
 }
 
 void OnboardingMask::closeBubble()
@@ -80,8 +82,9 @@ void OnboardingMask::keyPressEvent(QKeyEvent* event)
 {
     if (!m_bubble)
         return;
+    auto* button = qobject_cast<QPushButton*>(focusWidget());
     if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
-        m_bubble->buttons().last()->click();
+        (button ? button : m_bubble->buttons().last())->click();
     else if (event->key() == Qt::Key_Escape)
         m_bubble->buttons().first()->click();
 }
