@@ -3,6 +3,7 @@
 #include "Features/MenuEditor/ViewModels/MenuDataSource.h"
 #include "Features/MenuEditor/Views/Designer/MenuDesignerCell.h"
 #include "Features/MenuEditor/Views/DragPayload.h"
+#include "Platform/Base/Localized.h"
 
 #include <QMimeData>
 
@@ -101,12 +102,17 @@ QVariant MenuDesignerModel::data(const QModelIndex& row, int role) const
 {
     if (role == Qt::SizeHintRole)
         return QSize(0, rowHeight);
-    const auto isAboutItem = role == Qt::DisplayRole || role == OutlineCell::role;
+    const auto isAboutItem = role == Qt::DisplayRole || role == Qt::AccessibleDescriptionRole
+        || role == OutlineCell::role;
     const auto item = isAboutItem ? menuItem(row) : std::nullopt;
     if (!item)
         return {};
-    return role == Qt::DisplayRole ? QVariant(cell(*item).title)
-                                   : QVariant::fromValue(outlineCell(cell(*item)));
+    switch (role) {
+    case Qt::DisplayRole: return cell(*item).title;
+    case Qt::AccessibleDescriptionRole:
+        return cell(*item).isEnabled ? QVariant() : QVariant(localized("已禁用"));
+    default: return QVariant::fromValue(outlineCell(cell(*item)));
+    }
 }
 
 const MenuDesignerCellViewModel& MenuDesignerModel::cell(const MenuItem& item) const
@@ -127,8 +133,12 @@ MenuDesignerCellViewModel MenuDesignerModel::makeCell(const MenuItem& item) cons
 
 Qt::ItemFlags MenuDesignerModel::flags(const QModelIndex& row) const
 {
-    return row.isValid() ? Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsDragEnabled
-                         : Qt::NoItemFlags;
+    if (!row.isValid())
+        return Qt::NoItemFlags;
+    auto flags = Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsDragEnabled;
+    // Or a screen reader would call every item an open group.
+    flags.setFlag(Qt::ItemNeverHasChildren, !m_children.contains(row.internalId()));
+    return flags;
 }
 
 QMimeData* MenuDesignerModel::mimeData(const QModelIndexList& rows) const

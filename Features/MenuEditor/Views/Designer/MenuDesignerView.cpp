@@ -110,7 +110,7 @@ void MenuDesignerView::setupBindings()
             sendSelection();
     });
     connect(m_outline, &QTreeView::expanded, this, [this](const QModelIndex& row) {
-        // Leaves count as open, too. A new group would open by itself with its first child.
+        // Empty groups count as open, too, and would open by themselves with their first child.
         if (m_model->hasChildren(row))
             m_expandedIds.insert(row.internalId());
     });
@@ -162,7 +162,9 @@ void MenuDesignerView::showAdded(const QList<MenuItem>& items)
     // Both in view, if there is room.
     if (!selectedIds().isEmpty())
         m_outline->scrollTo(m_outline->currentIndex());
-    m_outline->scrollTo(m_model->row(*items.last().id));
+    const auto last = m_model->row(*items.last().id);
+    m_outline->scrollTo(last);
+    m_outline->sayRow(last);
 }
 
 void MenuDesignerView::showPlaced(const QList<MenuItem>& items)

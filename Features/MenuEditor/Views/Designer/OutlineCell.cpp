@@ -11,7 +11,6 @@ constexpr int iconSize = 16;
 constexpr int rightInset = 8;
 constexpr int lineX = 24;
 constexpr auto faintIcon = 0.4;
-constexpr auto faintTitle = 0.6;
 
 void paintIcon(QPainter& painter, const QStyleOptionViewItem& option, const OutlineCell& cell)
 {
@@ -30,7 +29,7 @@ void paintTitle(QPainter& painter, const QStyleOptionViewItem& option, const Out
         : cell.isFaint            ? SystemColor(SystemColor::TertiaryLabel).color()
                                   : SystemColor(SystemColor::Label).color();
     const auto place = option.rect.adjusted(cell.titleX, 0, -rightInset, 0);
-    painter.setOpacity(cell.isFaint ? faintTitle : 1);
+    painter.setOpacity(1);
     painter.setFont(Appearance::font());
     painter.setPen(color);
     painter.drawText(place, Qt::AlignLeft | Qt::AlignVCenter | Qt::TextSingleLine,
