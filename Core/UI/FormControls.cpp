@@ -1,5 +1,6 @@
 #include "Core/UI/FormControls.h"
 
+#include "Core/UI/AccessibleFormControls.h"
 #include "Platform/Desktop/Dialogs/ColorPanel.h"
 #include "Platform/Desktop/Look/ControlShapes.h"
 #include "Platform/Desktop/Look/PlainText.h"
@@ -31,21 +32,24 @@ QString shownNumber(double number)
     return locale.toString(number, isPlain ? 'f' : 'g', QLocale::FloatingPointShortest);
 }
 
-}
-
-std::optional<double> NumberTextField::number() const
+std::optional<double> writtenNumber(const QString& text)
 {
-    if (text() == m_numberText)
-        return m_number;
     auto personal = QLocale();
     personal.setNumberOptions(QLocale::RejectGroupSeparator);
     for (const auto& locale : { personal, QLocale::c() }) {
         auto isNumber = false;
-        const auto number = locale.toDouble(text().trimmed(), &isNumber);
+        const auto number = locale.toDouble(text.trimmed(), &isNumber);
         if (isNumber && std::isfinite(number))
             return number;
     }
     return {};
+}
+
+}
+
+std::optional<double> NumberTextField::number() const
+{
+    return text() == m_numberText ? m_number : writtenNumber(text());
 }
 
 void NumberTextField::setNumber(double number)
@@ -60,6 +64,7 @@ NumberSlider::NumberSlider(NumberRange range)
     , m_range(range)
     , m_number(range.minimum)
 {
+    makeFormControlsAccessible();
     setRange(0, sliderPositions);
     setSingleStep(sliderPositions / 100);
     setPageStep(sliderPositions / 10);
@@ -79,14 +84,14 @@ void NumberSlider::setNumber(double number)
     m_number = number;
 }
 
-Stepper::Stepper(NumberRange range, double step, double number)
+Stepper::Stepper(NumberRange range, double step, double number, QLineEdit& field)
     : m_range(range)
     , m_step(step)
     , m_number(std::clamp(number, range.minimum, range.maximum))
 {
     setFixedSize(20, 28);
-    setFocusPolicy(Qt::StrongFocus);
     setAttribute(Qt::WA_Hover);
+    field.installEventFilter(this);
     connect(&m_repetition, &QTimer::timeout, this, [this] {
         m_repetition.setInterval(60);
         move(m_direction);
@@ -108,11 +113,16 @@ void Stepper::move(int steps)
     update();
 }
 
-bool Stepper::event(QEvent* event)
+bool Stepper::eventFilter(QObject* field, QEvent* event)
 {
-    if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut)
-        update();
-    return QWidget::event(event);
+    const auto key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
+    if (key != Qt::Key_Up && key != Qt::Key_Down)
+        return QWidget::eventFilter(field, event);
+    // Counts on from what has been typed.
+    if (const auto typed = writtenNumber(static_cast<QLineEdit*>(field)->text()))
+        setNumber(*typed);
+    move(key == Qt::Key_Up ? 1 : -1);
+    return true;
 }
 
 void Stepper::paintEvent(QPaintEvent*)
@@ -120,8 +130,7 @@ void Stepper::paintEvent(QPaintEvent*)
     QPainter painter(this);
     QStyleOption option;
     option.initFrom(this);
-    const auto pen = hasFocus() ? QPen(option.palette.highlight(), 2) : QPen(outline(option), 1);
-    box(painter, rect(), option.palette.button(), pen);
+    box(painter, rect(), option.palette.button(), QPen(outline(option), 1));
     const QRectF up(0, 0, width(), height() / 2.0);
     const auto down = up.translated(0, up.height());
     if (m_direction != 0)
@@ -130,15 +139,6 @@ void Stepper::paintEvent(QPaintEvent*)
     const auto arrowColor = [&](bool canMove) { return tint(option, canMove ? 0.7 : 0.3); };
     chevron(painter, up.center() + QPointF(0, 1), 2.8, arrowColor(m_number < m_range.maximum), 180);
     chevron(painter, down.center() - QPointF(0, 1), 2.8, arrowColor(m_number > m_range.minimum), 0);
-}
-
-void Stepper::keyPressEvent(QKeyEvent* event)
-{
-    switch (event->key()) {
-    case Qt::Key_Up: return move(1);
-    case Qt::Key_Down: return move(-1);
-    default: QWidget::keyPressEvent(event);
-    }
 }
 
 void Stepper::mousePressEvent(QMouseEvent* event)
@@ -159,6 +159,7 @@ void Stepper::mouseReleaseEvent(QMouseEvent*)
 
 ChoiceBox::ChoiceBox()
 {
+    makeFormControlsAccessible();
     setFocusPolicy(Qt::StrongFocus);
     setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
     connect(this, &QComboBox::currentTextChanged, this,

@@ -32,6 +32,7 @@ class NumberSlider : public QSlider {
 public:
     explicit NumberSlider(NumberRange range);
 
+    NumberRange limits() const { return m_range; }
     double number() const { return m_number; }
     void setNumber(double number);
 
@@ -40,20 +41,20 @@ private:
     double m_number;
 };
 
-/// Two arrows that count up and down.
+/// Two arrows for the mouse that count up and down. Their field does the same by the arrow keys.
 class Stepper : public QWidget {
 public:
-    Stepper(NumberRange range, double step, double number);
+    Stepper(NumberRange range, double step, double number, QLineEdit& field);
 
     /// Tells nobody.
     void setNumber(double number);
 
     std::function<void(double number)> onChange;
 
+    bool eventFilter(QObject* field, QEvent* event) override;
+
 protected:
-    bool event(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
-    void keyPressEvent(QKeyEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
 

@@ -424,8 +424,7 @@ public:
         const auto step = description.number("step").value_or(1);
         m_number->setNumber(initial);
         m_number->setFixedWidth(80);
-        auto* stepper = new Stepper(limits, step > 0 ? step : 1, initial);
-        stepper->setAccessibleName(*description.label);
+        auto* stepper = new Stepper(limits, step > 0 ? step : 1, initial, *m_number);
         stepper->onChange = [this](double number) { m_number->setNumber(number); };
 
         auto* row = makeRow();

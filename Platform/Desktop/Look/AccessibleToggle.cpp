@@ -1,18 +1,33 @@
 #include "Platform/Desktop/Look/AccessibleToggle.h"
 
 #include <QAccessibleWidget>
+#include <QActionGroup>
+#include <QButtonGroup>
 #include <QCheckBox>
-#include <QRadioButton>
 #include <QRegularExpression>
+#include <QToolButton>
 
 namespace {
+
+/// Choosing it takes the choice from another one, as with the tabs of a window.
+bool isOneOfSeveral(const QAbstractButton& button)
+{
+    const auto* toolButton = qobject_cast<const QToolButton*>(&button);
+    const auto* action = toolButton ? toolButton->defaultAction() : nullptr;
+    return button.autoExclusive() || (button.group() && button.group()->exclusive())
+        || (action && action->actionGroup() && action->actionGroup()->isExclusive());
+}
 
 class AccessibleToggle : public QAccessibleWidget {
 public:
     explicit AccessibleToggle(QAbstractButton* button)
-        : QAccessibleWidget(button,
-            qobject_cast<QRadioButton*>(button) ? QAccessible::RadioButton : QAccessible::CheckBox)
+        : QAccessibleWidget(button, QAccessible::CheckBox)
     {
+    }
+
+    QAccessible::Role role() const override
+    {
+        return isOneOfSeveral(button()) ? QAccessible::RadioButton : QAccessible::CheckBox;
     }
 
     QString text(QAccessible::Text kind) const override

@@ -151,15 +151,22 @@ private Q_SLOTS:
             "stepper counts from its own value", R"("type": "stepper", "default": 5)", "5.0",
             [](const Form& form) {
                 replaceText(control<QLineEdit>(form), "50");
-                QTest::keyClick(control<QLineEdit>(form)->nextInFocusChain(), Qt::Key_Up);
+                auto* arrows = control(form)->parentWidget()->findChildren<QWidget*>().last();
+                QTest::mouseClick(arrows, Qt::LeftButton, {}, { 10, 5 });
             },
             "6.0");
         row(
+            "keys count on from what was typed", R"("type": "stepper", "default": 5)", "5.0",
+            [](const Form& form) {
+                replaceText(control<QLineEdit>(form), "50");
+                QTest::keyClick(control(form), Qt::Key_Up);
+            },
+            "51.0");
+        row(
             "step of nothing", R"("type": "stepper", "step": 0, "max": 1)", "0.0",
             [](const Form& form) {
-                auto* arrows = control<QLineEdit>(form)->nextInFocusChain();
                 for (int press = 0; press < 3; ++press)
-                    QTest::keyClick(arrows, Qt::Key_Up);
+                    QTest::keyClick(control(form), Qt::Key_Up);
             },
             "1.0");
         row("file", R"("type": "file")", R"("")", choose("/a/b.txt"), R"("/a/b.txt")");
@@ -326,8 +333,8 @@ private Q_SLOTS:
         const auto browse = localized("浏览...");
         QCOMPARE(visited.join(' '),
             QStringList({ "text", "secure", "number", "select", "checkbox", "textarea", "password",
-                            "slider", "stepper", "stepper", "file", browse, "folder", browse,
-                            "color", "date", "dropzone", localized("取消"), localized("确定") })
+                            "slider", "stepper", "file", browse, "folder", browse, "color", "date",
+                            "dropzone", localized("取消"), localized("确定") })
                 .join(' '));
     }
 

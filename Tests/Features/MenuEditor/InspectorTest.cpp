@@ -143,12 +143,7 @@ Act choose(const QString& box, const QString& title)
 
 Act step(const QString& count, Qt::Key key)
 {
-    return [=](QWidget& inspector) {
-        for (auto* stepper : inspector.findChildren<QWidget*>()) {
-            if (dynamic_cast<Stepper*>(stepper) && stepper->accessibleName() == count)
-                QTest::keyClick(stepper, key);
-        }
-    };
+    return [=](QWidget& inspector) { QTest::keyClick(&control<QLineEdit>(inspector, count), key); };
 }
 
 Act record(Qt::Key key, Qt::KeyboardModifiers held)

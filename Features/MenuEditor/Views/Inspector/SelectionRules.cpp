@@ -174,8 +174,7 @@ void SelectionRules::addCountRow(const QString& caption, int MenuItem::*field)
     count->setFont(Appearance::font(12));
     count->setFixedWidth(64);
     count->setAccessibleName(m_fields.heading + ' ' + caption);
-    auto* stepper = new Stepper({ 0, greatestStep }, 1, 0);
-    stepper->setAccessibleName(count->accessibleName());
+    auto* stepper = new Stepper({ 0, greatestStep }, 1, 0, *count);
     m_controls << count << stepper;
 
     const bool isMaximum = field == m_fields.maximum;
