@@ -16,7 +16,8 @@ using ServiceError = PluginStoreService::ServiceError;
 
 namespace {
 
-constexpr int cachedIcons = 500;
+/// Each takes up to a quarter of a megabyte.
+constexpr int cachedIcons = 200;
 
 /// One after the other, away from the main thread. Answers may come while the process exits.
 SerialQueue& answers()

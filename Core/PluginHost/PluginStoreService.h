@@ -22,7 +22,7 @@ public:
         /// Of a whole answer, packages included.
         std::chrono::milliseconds totalLimit = std::chrono::seconds(60);
         /// In bytes, like that of packages: far more than a page of plugins or an icon needs.
-        qint64 largestAnswer = 1'000'000;
+        qint64 largestAnswer = 3'000'000;
         qint64 largestPackage = 100'000'000;
 
         static Settings ofBundle();
