@@ -1,18 +1,12 @@
 #include "Features/PluginManager/Controllers/PluginManagerSplitViewController.h"
 
-#include "Common/Views/ProgressHUD.h"
 #include "Core/Analytics/Analytics.h"
-#include "Core/Data/AppPaths.h"
 #include "Core/Data/VersionComparator.h"
-#include "Core/PluginHost/PackageManifest.h"
 #include "Core/PluginHost/PluginManager.h"
-#include "Core/PluginHost/PluginStoreService.h"
-#include "Core/Plugins/PluginFolder.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
-#include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 
 namespace {
@@ -68,15 +62,6 @@ Alert reviewOf(const PackageManifest& manifest, bool isDangerous)
 }
 
 }
-
-PluginManagerSplitViewController::Download::Download(QString name)
-    : m_folder(AppPaths::tmpDirectory() + "/download-" + uniqueId())
-    , m_name(name.replace('/', '_'))
-{
-    Files::makeFolder(m_folder);
-}
-
-PluginManagerSplitViewController::Download::~Download() { PluginFolder::discard(m_folder); }
 
 void PluginManagerSplitViewController::showInstallPanel(const QString& package)
 {
@@ -199,22 +184,22 @@ void PluginManagerSplitViewController::doInstallFromStore(
     const PackageManifest& offer, const QString& address)
 {
     Log::info("[PluginManagerSplitViewController] Starting installation from store: ", offer.id);
-    download(address, offer, localized("正在下载「%@」...", offer.name),
-        [=, this](const auto& package, const PackageManifest& manifest) {
-            if (offer.permissions)
-                return installDownload(package, offer);
-            Log::warning(
-                "[PluginManagerSplitViewController] The listing names no permissions: ", offer.id);
-            reviewPermissions(
-                "Store installation", manifest, [=, this] { installDownload(package, manifest); });
-        });
+    const auto install = [=, this](const PluginDownloads::Package& package) {
+        if (offer.permissions)
+            return installDownload(package, offer);
+        Log::warning(
+            "[PluginManagerSplitViewController] The listing names no permissions: ", offer.id);
+        reviewPermissions("Store installation", package.manifest,
+            [=, this] { installDownload(package, package.manifest); });
+    };
+    download(address, offer, localized("正在下载「%@」...", offer.name), install);
 }
 
 void PluginManagerSplitViewController::installDownload(
-    const std::shared_ptr<const Download>& package, const PackageManifest& agreed)
+    const PluginDownloads::Package& package, const PackageManifest& agreed)
 {
     const auto install = [=] {
-        const auto plugin = PluginManager::shared().installPlugin(package->path(), agreed);
+        const auto plugin = PluginManager::shared().installPlugin(package.file->path(), agreed);
         Analytics::signal(Analytics::Event::pluginInstalled, { { "plugin_id", plugin.id } });
         return plugin;
     };
@@ -239,74 +224,15 @@ void PluginManagerSplitViewController::installDownload(
 }
 
 void PluginManagerSplitViewController::download(const QString& address,
-    const PackageManifest& offer, const QString& text, const DownloadCompletion& completion)
+    const PackageManifest& offer, const QString& text,
+    const std::function<void(const PluginDownloads::Package&)>& completion)
 {
-    const auto isThis = [id = offer.id](const auto& download) { return download.first == id; };
-    if (std::ranges::any_of(m_downloads, isThis))
-        return;
-    const auto fail = [this](const std::exception_ptr& error) {
-        showFailure("Download failed", localized("下载失败"), error);
-    };
-    const auto name = offer.id + '_' + offer.version + ".vkx";
-    const auto created = Outcome<std::shared_ptr<const Download>>::of(
-        [&] { return std::make_shared<const Download>(name); });
-    if (!created)
-        return fail(created.error());
-    const auto package = created.value();
-    m_downloads.append({ offer.id, text });
-    showDownloads();
-    const auto open = [=] {
-        const auto manifest = PackageManifest::read(package->path());
-        if (!manifest)
-            throw PluginManager::makeError(localized("下载的文件不是插件。"));
-        manifest->requireOffered(offer);
-        return *manifest;
-    };
-    const auto finish = [=, this](const std::exception_ptr& error) {
-        m_downloads.removeIf(isThis);
-        showDownloads();
-        if (error)
-            return fail(error);
-        Log::debug("[PluginManagerSplitViewController] Download completed: ", name);
-        inBackground(this, open, [=, this](const Outcome<PackageManifest>& manifest) {
-            if (!manifest)
-                return fail(manifest.error());
-            completion(package, manifest.value());
-        });
-    };
-    const QPointer<const QObject> self(this);
-    PluginStoreService::shared().downloadPlugin(
-        address, package->path(),
-        [self, this, id = offer.id](double fraction) {
-            if (self)
-                showProgress(id, fraction);
-        },
-        [self, finish](const Outcome<QString>& file) {
-            MainQueue::post(self, [finish, error = file.error()] { finish(error); });
-        });
-}
-
-void PluginManagerSplitViewController::showDownloads()
-{
-    if (m_downloadHUD)
-        m_downloadHUD->hide(false);
-    if (m_downloads.isEmpty())
-        return;
-    m_downloadHUD = ProgressHUD::showHUD(m_detail.view(), false);
-    m_downloadHUD->removeFromSuperViewOnHide = true;
-    m_downloadHUD->setUserInteractionEnabled(false);
-    // Below what the pane tells of most plugins.
-    m_downloadHUD->offset = { 0, 100 };
-    m_downloadHUD->setLabelText(m_downloads.last().second);
-}
-
-void PluginManagerSplitViewController::showProgress(const QString& id, double fraction)
-{
-    if (!m_downloadHUD || fraction <= 0 || m_downloads.isEmpty() || m_downloads.last().first != id)
-        return;
-    m_downloadHUD->setMode(ProgressHUDMode::DeterminateHorizontalBar);
-    m_downloadHUD->setProgress(fraction);
-    m_downloadHUD->setDetailsLabelText(QString::number(fraction * 100, 'f', 0) + '%');
+    m_downloads.download(address, offer, text, [=, this](const auto& package) {
+        if (!package)
+            return showFailure("Download failed", localized("下载失败"), package.error());
+        Log::debug("[PluginManagerSplitViewController] Download completed: ", offer.id);
+        completion(package.value());
+    });
 }
 
 void PluginManagerSplitViewController::returnFocusToList()

@@ -56,12 +56,12 @@ void PluginManagerSplitViewController::updatePluginFromStore(const PluginUpdateI
         update.latestVersion);
     const PackageManifest offer { .id = update.pluginId, .version = update.latestVersion };
     download(update.downloadURL, offer, localized("正在下载更新..."),
-        [this, id = update.pluginId](const auto& package, const PackageManifest& manifest) {
+        [this, id = update.pluginId](const PluginDownloads::Package& package) {
             const auto installed = Plugin::installed(id);
             if (!installed)
                 return;
-            // The package stays until it is installed.
-            reviewUpdate(*installed, package->path(), manifest,
+            // The file stays until it is installed.
+            reviewUpdate(*installed, package.file->path(), package.manifest,
                 [this, package](const Plugin&) { returnFocusToList(); });
         });
 }

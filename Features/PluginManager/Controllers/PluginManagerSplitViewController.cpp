@@ -74,8 +74,7 @@ void PluginManagerSplitViewController::followList()
         .bind([this](const Item& item) {
             m_detail.viewModel().displayItem.setValue(item);
             // Another page of the pane comes to the front.
-            if (m_downloadHUD)
-                m_downloadHUD->raise();
+            m_downloads.raise();
         })
         .disposedBy(m_disposeBag);
     list.installFromFileTapped

@@ -3,6 +3,7 @@
 #include "Common/Views/ViewController.h"
 #include "Features/PluginManager/Controllers/PluginCategorySidebarViewController.h"
 #include "Features/PluginManager/Controllers/PluginDetailViewController.h"
+#include "Features/PluginManager/Controllers/PluginDownloads.h"
 #include "Features/PluginManager/Controllers/PluginListViewController.h"
 #include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
@@ -10,7 +11,6 @@
 class PaneSplitter;
 class ProgressHUD;
 struct PluginChange;
-struct PackageManifest;
 
 /// The plugin manager: categories, list and details side by side. It carries out what people want
 /// in the panes, and tells how it went.
@@ -65,19 +65,10 @@ private:
         const std::function<void(const Plugin&)>& completion);
     void installFromStore(const Item& item);
     void doInstallFromStore(const PackageManifest& offer, const QString& address);
-    /// A complete package, which is deleted afterwards.
-    class Download;
-    void installDownload(
-        const std::shared_ptr<const Download>& package, const PackageManifest& agreed);
-    using DownloadCompletion
-        = std::function<void(const std::shared_ptr<const Download>&, const PackageManifest&)>;
-    /// Refuses what isn't the plugin that was offered. One that is on its way isn't asked for
-    /// again.
+    void installDownload(const PluginDownloads::Package& package, const PackageManifest& agreed);
+    /// Tells of a failure itself.
     void download(const QString& address, const PackageManifest& offer, const QString& text,
-        const DownloadCompletion& completion);
-    /// The latest one, beside the list, which can be used meanwhile.
-    void showDownloads();
-    void showProgress(const QString& id, double fraction);
+        const std::function<void(const PluginDownloads::Package&)>& completion);
     /// Unless the user has gone elsewhere since the button was pressed.
     void returnFocusToList();
 
@@ -98,25 +89,8 @@ private:
     QPointer<PaneSplitter> m_splitter;
     bool m_hasWidths = false;
     QPointer<ProgressHUD> m_activeHUD;
-    /// Pairs of plugin and text.
-    QList<std::pair<QString, QString>> m_downloads;
-    QPointer<ProgressHUD> m_downloadHUD;
+    PluginDownloads m_downloads { m_detail };
     DisposeBag m_disposeBag;
-};
-
-/// A file in a folder of its own, which goes with this object.
-class PluginManagerSplitViewController::Download {
-public:
-    explicit Download(QString name);
-    ~Download();
-    Download(const Download&) = delete;
-    Download& operator=(const Download&) = delete;
-
-    QString path() const { return m_folder + '/' + m_name; }
-
-private:
-    const QString m_folder;
-    const QString m_name;
 };
 
 template <class Result>
