@@ -43,9 +43,9 @@ DockedIcon::DockedIcon(PanelDrawing drawing, std::function<void(StatusIcon::Butt
     setMinimumSize(PanelDrawing::usualSize, PanelDrawing::usualSize);
     resize(minimumSize());
 
-    // Long enough for the panel to draw itself.
-    constexpr auto pause = std::chrono::seconds(2);
-    m_comparison.setInterval(pause);
+    constexpr auto untilThePanelIsDrawn = std::chrono::seconds(1);
+    m_comparison.setSingleShot(true);
+    m_comparison.setInterval(untilThePanelIsDrawn);
     connect(&m_comparison, &QTimer::timeout, this, &DockedIcon::compareColors);
     connect(&PanelWatcher::shared(), &PanelWatcher::colorsChanged, this, [this] {
         update();
@@ -139,7 +139,7 @@ std::optional<QColor> DockedIcon::panelColor() const
 void DockedIcon::compareColors()
 {
     // Xfce's panel tells the colour that fits its theme, whatever background the user has chosen
-    // for it, and nothing when that changes.
+    // for it.
     constexpr int leastDifference = 60;
     const auto text = toldTextColor();
     const auto ground = panelColor();
@@ -151,6 +151,8 @@ void DockedIcon::compareColors()
 
 void DockedIcon::paintEvent(QPaintEvent*)
 {
+    if (!m_comparison.isActive())
+        m_comparison.start();
     QPainter(this).drawImage(rect(), m_drawing.image(size(), devicePixelRatioF(), textColor()));
 }
 
@@ -170,12 +172,9 @@ void DockedIcon::askForWidth()
 
 void DockedIcon::showEvent(QShowEvent*)
 {
-    m_comparison.start();
     // Qt writes the widget's own least size when it shows the window, after this event.
     MainQueue::post(this, [this] { askForWidth(); });
 }
-
-void DockedIcon::hideEvent(QHideEvent*) { m_comparison.stop(); }
 
 void DockedIcon::resizeEvent(QResizeEvent*) { updateToolTip(); }
 

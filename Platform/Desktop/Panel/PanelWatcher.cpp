@@ -33,6 +33,9 @@ PanelWatcher::PanelWatcher()
     connect(names, &QDBusServiceWatcher::serviceOwnerChanged, this, &PanelWatcher::askForHost);
     for (const auto* signal : { "StatusNotifierHostRegistered", "StatusNotifierHostUnregistered" })
         bus.connect(watcherName, watcherPath, watcherName, signal, this, SLOT(askForHost()));
+    // Xfce's panel itself is silent when the user chooses another background for it.
+    bus.connect({}, "/org/xfce/Xfconf", "org.xfce.Xfconf", "PropertyChanged", { "xfce4-panel" },
+        "ssv", this, SIGNAL(colorsChanged()));
     askForHost();
 }
 

@@ -31,7 +31,7 @@ Q_SIGNALS:
     void docked(quint32 window);
     /// The window has lost the panel around it.
     void undocked(quint32 window);
-    /// The panel that takes windows in has other colours now.
+    /// The panel that takes windows in may have other colours now.
     void colorsChanged();
 
 private Q_SLOTS:

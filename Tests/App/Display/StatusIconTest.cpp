@@ -16,6 +16,7 @@
 #include <QDBusPendingCallWatcher>
 #include <QProcess>
 #include <QScreen>
+#include <QSignalSpy>
 #include <QTest>
 #include <QThread>
 
@@ -243,6 +244,13 @@ private Q_SLOTS:
             XCB_ATOM_CARDINAL, 32, dark.size(), dark.data());
         QTRY_VERIFY(!isLight());
         QTRY_VERIFY(isLight());
+
+        // The panel doesn't tell of a background that the user chooses, but its settings do.
+        const QSignalSpy changes(&PanelWatcher::shared(), &PanelWatcher::colorsChanged);
+        QProcess::execute("xfconf-query",
+            { "-c", "xfce4-panel", "-p", "/panels/panel-1/background-style", "-n", "-t", "uint",
+                "-s", "1" });
+        QTRY_VERIFY(!changes.isEmpty());
         panel.terminate();
         panel.waitForFinished(patience);
     }
