@@ -8,6 +8,7 @@
 #include "Core/Data/Sql.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginFolder.h"
+#include "Features/Preferences/BackupRecord.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -167,6 +168,7 @@ void ConfigurationReplacement::prepare() const
 {
     const auto database = incomingFolder() + '/' + databaseName();
     AppDatabase::checkFile(database);
+    BackupRecord::remove(database);
     for (const auto& name : foldersIn(incomingFolder())) {
         const auto attributes = Files::attributes(incomingFolder() + '/' + name);
         if (!attributes || attributes->type != FileAttributes::Type::Folder)

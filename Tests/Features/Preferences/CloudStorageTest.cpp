@@ -245,6 +245,7 @@ return Tool
         QTRY_COMPARE(heard, QStringList("old"));
         observation.dispose();
         QCOMPARE(marks(), all("old"));
+        QVERIFY(!AppDatabase::shared().read(BackupRecord::read));
         QTRY_VERIFY(LuaPluginManager::shared().hasEnvironment(pluginId));
         QVERIFY(!Files::isTaken(AppPaths::container() + "/Restore"));
         inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
