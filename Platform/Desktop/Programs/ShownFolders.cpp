@@ -3,12 +3,15 @@
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Session/SessionService.h"
 #include "Platform/Desktop/Windows/WindowElements.h"
 
 #include <QDBusConnection>
 #include <QDBusReply>
 
 namespace {
+
+const auto thunarService = QStringLiteral("org.xfce.FileManager");
 
 /// What the window's address field says; empty when it has none.
 QString typedFolder(WindowElements& elements, const DesktopWindows::Window& window)
@@ -54,14 +57,18 @@ QStringList typedFolders(const QList<DesktopWindows::Window>& windows)
 
 QDBusMessage questionToThunar(const QString& method)
 {
-    auto question = QDBusMessage::createMethodCall("org.xfce.FileManager",
-        "/net/brenlow/Tevolta/pro/Thunar", "net.brenlow.Tevolta.pro.Thunar", method);
+    auto question = QDBusMessage::createMethodCall(
+        thunarService, "/net/brenlow/Tevolta/pro/Thunar", "net.brenlow.Tevolta.pro.Thunar", method);
     question.setAutoStartService(false);
     return question;
 }
 
 QStringList shownFolders(const QList<DesktopWindows::Window>& windows)
 {
+    // It may run beside the one whose windows these are.
+    const auto thunar = SessionService::process(thunarService).value_or(-1);
+    if (std::ranges::find(windows, thunar, &DesktopWindows::Window::process) == windows.end())
+        return typedFolders(windows);
     constexpr int longestAnswer = 2000;
     const QDBusReply<QStringList> reply = QDBusConnection::sessionBus().call(
         questionToThunar("ShownFolders"), QDBus::Block, longestAnswer);
