@@ -46,12 +46,15 @@ ClipboardLoan::ClipboardLoan()
 
 ClipboardLoan::~ClipboardLoan() = default;
 
-QStringList ClipboardLoan::takePaths()
+std::optional<QStringList> ClipboardLoan::takePaths()
 {
     auto& pasteboard = Pasteboard::shared();
-    QStringList paths;
+    std::optional<QStringList> paths = QStringList();
     if (pasteboard.changeCount() != m_changeCount) {
-        paths = existingPaths(copiedFiles().value_or(QByteArray()));
+        const auto files = copiedFiles();
+        paths = existingPaths(files.value_or(QByteArray()));
+        if (files && paths->isEmpty())
+            paths.reset();
         pasteboard.restore(m_contents);
     }
     pasteboard

@@ -3,6 +3,7 @@
 #include "Platform/Base/Queues/Disposable.h"
 #include "Platform/Desktop/Input/Pasteboard.h"
 
+#include <optional>
 #include <QDeadlineTimer>
 #include <QStringList>
 
@@ -16,8 +17,9 @@ public:
     ClipboardLoan(const ClipboardLoan&) = delete;
     ClipboardLoan& operator=(const ClipboardLoan&) = delete;
 
-    /// The existing files that have been copied since. Gives the clipboard back.
-    QStringList takePaths();
+    /// The existing files that have been copied since; nothing when what was copied has no path, as
+    /// the trash. Gives the clipboard back.
+    std::optional<QStringList> takePaths();
 
 private:
     const qint64 m_changeCount;

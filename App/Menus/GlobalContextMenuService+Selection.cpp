@@ -74,8 +74,9 @@ void GlobalContextMenuService::copySelection(const QPoint& point, MenuTrigger tr
 
 void GlobalContextMenuService::showMenuForCopiedPaths(const QPoint& point, MenuTrigger trigger)
 {
+    const auto paths = m_clipboardLoan->takePaths();
     const auto [selectedFiles, currentDirectory]
-        = finderContext(m_clipboardLoan->takePaths(), point);
+        = paths ? finderContext(*paths, point) : FinderContext();
     Log::debug("[GlobalContextMenu] Selected ", selectedFiles.size(),
         " files, currentDir: ", currentDirectory.value_or("nil"));
     if (!currentDirectory) {

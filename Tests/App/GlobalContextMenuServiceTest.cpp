@@ -245,6 +245,13 @@ private Q_SLOTS:
         QVERIFY(session.swallows(right, folder));
         QTRY_COMPARE(session.desktop.passed, QList { points[folder] });
 
+        // The desktop's trash is no folder in which files could be made. One press selects it.
+        session.desktop.passed.clear();
+        session.desktop.selections[desktopWindow] = { { { "text/uri-list", "trash:///" } } };
+        QVERIFY(session.swallows(right, desktopWindow));
+        QTRY_COMPARE(session.desktop.passed, QList<QPoint>(2, points[desktopWindow]));
+        QVERIFY(session.menus.shown.isEmpty());
+
         session.desktop.posted.clear();
         LogRecorder log;
         QVERIFY(session.swallows(middle, folder));
