@@ -66,9 +66,10 @@ QString cutFiles(const MenuItem&, const MenuContext& context)
 {
     requireSelection(context);
     // The program into which they are pasted moves whatever it gets.
+    const Places places;
     for (const auto& path : context.selectedItems)
-        Places().refuseMove(path);
-    Pasteboard::shared().setCutFiles(context.selectedItems);
+        places.refuseMove(path);
+    MainQueue::sync([&] { Pasteboard::shared().setCutFiles(context.selectedItems); });
     return {};
 }
 
@@ -109,8 +110,9 @@ QString deletePermanently(const MenuItem& item, const MenuContext& context)
 {
     requireSelection(context);
     // Before anything goes: with a place among the files, the selection was hardly meant.
+    const Places places;
     for (const auto& path : context.selectedItems)
-        Places().refuseRemoval(path);
+        places.refuseRemoval(path);
     // What has gone meanwhile is as good as deleted.
     const auto unlessGone = [](void (*remove)(const QString&)) {
         return [remove](const QString& path) {
@@ -197,7 +199,7 @@ struct Operation {
 const Operation operations[] {
     { BuiltinOperation::copyPath, Runs::OnMainThread, copyPaths },
     { BuiltinOperation::copyFilename, Runs::OnMainThread, copyFileNames },
-    { BuiltinOperation::cutFile, Runs::OnMainThread, cutFiles },
+    { BuiltinOperation::cutFile, Runs::InBackground, cutFiles },
     { BuiltinOperation::newFolder, Runs::InBackground, makeNewFolder },
     { BuiltinOperation::pasteImageAsPng, Runs::InBackground, pasteImage },
     { BuiltinOperation::deletePermanently, Runs::InBackground, deletePermanently },

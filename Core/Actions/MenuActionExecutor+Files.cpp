@@ -181,8 +181,9 @@ void transferItems(const MenuItem& item, const MenuContext& context, Transfer tr
     // Before the first look at any folder: one on a network may never answer.
     std::optional<TransferProgress> progress(std::in_place, displayTitle(item), message, sources);
     if (transfer == Transfer::Move) {
+        const Places places;
         for (const auto& source : sources)
-            Places().refuseMove(source);
+            places.refuseMove(source);
     }
     const auto folder = transferFolder(item);
     QStringList created;
