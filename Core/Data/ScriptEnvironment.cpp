@@ -36,9 +36,9 @@ std::optional<QString> ScriptEnvironment::stored(const QString& lines)
 
 QList<std::pair<QString, QString>> ScriptEnvironment::variables() const
 {
-    // Lines copied from a shell's profile count, too.
+    // Lines copied from a shell's profile count, too. The quotes around a value are none of it.
     static const QRegularExpression variable(
-        QStringLiteral("^\\s*(?:export\\s+)?([A-Za-z_][A-Za-z0-9_]*)\\s*=\\s*(.*?)\\s*$"));
+        R"re(^\s*(?:export\s+)?([A-Za-z_][A-Za-z0-9_]*)\s*=\s*(?|"(.*)"|'(.*)'|(.*?))\s*$)re");
     QList<std::pair<QString, QString>> variables;
     for (const auto& line : m_lines.split('\n')) {
         if (const auto match = variable.match(line); match.hasMatch())

@@ -77,8 +77,8 @@ private Q_SLOTS:
                                      << "hello a 'b' $HOME\n";
         QTest::newRow("below a note") << "# For the weather\n\n  API_KEY=x=y\nPATH=FOLDER"
                                       << "hello x=y\n";
-        QTest::newRow("as in a shell's profile") << "export PATH=FOLDER\nexport API_KEY=x"
-                                                 << "hello x\n";
+        QTest::newRow("as in a shell's profile") << "export PATH='FOLDER'\nexport API_KEY=\"x y\""
+                                                 << "hello x y\n";
         QTest::newRow("with room around the sign") << "API_KEY = x\nPATH = FOLDER"
                                                    << "hello x\n";
     }
