@@ -245,7 +245,7 @@ private Q_SLOTS:
             end
             function Resident:init()
                 self:registerHandler("state", function()
-                    return { self.count, self.database and #self.database:tables() or 0,
+                    return { self.count or 0, self.database and #self.database:tables() or 0,
                         #app.statusbar.list(), #(app.hotkey.list() or {}) }
                 end)
                 self:registerHandler("fail", function() error("Please select something.", 0) end)
