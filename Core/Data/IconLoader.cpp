@@ -260,9 +260,8 @@ QString IconLoader::importIcon(const QString& file)
 QString IconLoader::importAppIcon(const QString& file)
 {
     const auto image = themeIcon(file).pixmap(QSize(importedSize, importedSize), 1).toImage();
-    if (image.isNull())
-        throw ImportError(ImportError::Unreadable, QFileInfo(file).fileName());
-    return store(image, file);
+    // Else the item would keep the icon of the application that it opened before.
+    return store(image.isNull() ? Pictures::image("OpenWith", importedSize, 1) : image, file);
 }
 
 void IconLoader::shrinkImportedIcons()

@@ -73,7 +73,8 @@ public:
     /// Keeps a copy of the picture, unless it has one already, and replaces no other picture;
     /// answers its icon path for the icon type "user".
     static QString importIcon(const QString& file);
-    /// The same with the icon that the desktop shows for an application or a file.
+    /// The same with the icon that the desktop shows for an application or a file, or with that of
+    /// "Open With" where there is none.
     static QString importAppIcon(const QString& file);
     /// Earlier versions kept photos at their full size, which every menu and backup had to carry.
     static void shrinkImportedIcons();

@@ -193,6 +193,10 @@ private Q_SLOTS:
         const auto item = itemWith(IconType::user, IconLoader::importAppIcon(application));
         QCOMPARE(item.iconPath, "icons/editor.png");
         QCOMPARE(middle(IconLoader::loadIcon(item, 16)), QColor(Qt::red));
+
+        const auto bare = m_container.path("bare.desktop");
+        Files::replaceContents(bare, "[Desktop Entry]\nType=Application\nName=Bare\nExec=sh\n");
+        QCOMPARE(IconLoader::importAppIcon(bare), "icons/bare.png");
     }
 };
 
