@@ -8,6 +8,8 @@ namespace {
 
 /// The menu follows the typing, but isn't drawn anew for each letter of a quick typist.
 constexpr auto previewDelay = 50ms;
+/// What was typed before the last pause outlives a crash.
+constexpr auto savingDelay = 500ms;
 
 }
 
@@ -62,17 +64,18 @@ template <class Form> void InspectorContainerViewModel::show(const MenuItem& ite
     Log::debug("[InspectorContainerVM] Showing inspector for MenuItem: '", item.title, "'");
 }
 
-void InspectorContainerViewModel::follow(const InspectorViewModel& form)
+void InspectorContainerViewModel::follow(InspectorViewModel& form)
 {
     form.menuItemChanged.subscribe([this](const MenuItem& item) { menuItemChanged.send(item); })
         .disposedBy(m_formBag);
     form.showPluginInManagerRequested
         .subscribe([this](const QString& pluginId) { showPluginInManager.send(pluginId); })
         .disposedBy(m_formBag);
-    form.formData.projection()
-        .asObservable()
-        .skip(1)
-        .debounce(previewDelay, m_clock)
+    const auto changes = form.formData.projection().asObservable().skip(1);
+    changes.debounce(savingDelay, m_clock)
+        .subscribe([&form](const MenuItem&) { form.saveTyping(); })
+        .disposedBy(m_formBag);
+    changes.debounce(previewDelay, m_clock)
         .subscribe([this, &form](const MenuItem&) {
             if (const auto item = form.currentMenuItem())
                 menuItemPreview.send(*item);

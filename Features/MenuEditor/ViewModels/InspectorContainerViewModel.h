@@ -37,7 +37,7 @@ public:
 private:
     std::shared_ptr<InspectorViewModel> currentForm() const;
     template <class Form> void show(const MenuItem& item);
-    void follow(const InspectorViewModel& form);
+    void follow(InspectorViewModel& form);
     void closeForm();
 
     Clock& m_clock;

@@ -41,6 +41,22 @@ std::optional<MenuItem> InspectorViewModel::currentMenuItem() const
 
 void InspectorViewModel::saveFormData()
 {
+    save();
+    m_typing.reset();
+}
+
+void InspectorViewModel::saveTyping()
+{
+    // The user has been told, and would be again after each word.
+    if (m_hasFailed)
+        return;
+    if (!m_typing)
+        m_typing = std::make_shared<char>();
+    save();
+}
+
+void InspectorViewModel::save()
+{
     const auto form = formData.value();
     if (m_isClosed || form == m_lastSavedItem)
         return;
@@ -53,7 +69,8 @@ void InspectorViewModel::saveFormData()
     if (!item)
         return;
     const bool isStoredAlready = dataSource->menuItem(*item->id) == item;
-    if (!isStoredAlready && !dataSource->updateMenuItem(*item))
+    m_hasFailed = !isStoredAlready && !dataSource->updateMenuItem(*item, m_typing);
+    if (m_hasFailed)
         return;
     m_lastSavedItem = form;
     if (isStoredAlready)

@@ -50,6 +50,9 @@ public:
     }
     /// Stores what has been changed since the last time. A failed change is tried again next time.
     void saveFormData();
+    /// Stores a text in the middle of typing. What is saved from here to the next `saveFormData()`
+    /// is undone at once. After a failure it waits for that, too.
+    void saveTyping();
     /// A picture was imported. Its file may have been missing, so all that show it are drawn anew.
     void announcePicture(const QString& iconPath) const;
     /// The stored item with the unsaved changes on it; nothing when it has gone.
@@ -66,9 +69,13 @@ protected:
     virtual const ActionTypeNames& actionTypeNames() const = 0;
 
 private:
+    void save();
+
     std::weak_ptr<MenuDataSource> m_dataSource;
     /// As the form was when it was last stored.
     MenuItem m_lastSavedItem;
+    UndoManager::Work m_typing;
+    bool m_hasFailed = false;
     bool m_isClosed = false;
     std::optional<QString> m_pluginName;
     std::optional<QString> m_pluginDisabledReason;

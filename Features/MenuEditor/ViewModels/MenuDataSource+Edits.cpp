@@ -3,8 +3,8 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 
-bool MenuDataSource::performWrite(
-    const QString& actionName, const std::function<void(SQLite::Database&)>& body)
+bool MenuDataSource::performWrite(const QString& actionName,
+    const std::function<void(SQLite::Database&)>& body, const UndoManager::Work& work)
 {
     const auto snapshot = m_rows;
     try {
@@ -19,9 +19,11 @@ bool MenuDataSource::performWrite(
     }
     loadAllMenus();
     m_undoManager.registerUndo(
-        localized(actionName), [this, snapshot, firstSwitch = m_pluginSwitches.size(), actionName] {
+        localized(actionName),
+        [this, snapshot, firstSwitch = m_pluginSwitches.size(), actionName] {
             return restore(snapshot, firstSwitch, actionName);
-        });
+        },
+        work);
     return true;
 }
 
@@ -92,7 +94,7 @@ void MenuDataSource::removeMenuItems(const QList<MenuItem>& items)
         Log::info("[MenuDataSource] Batch removed ", ids.size(), " menu items");
 }
 
-bool MenuDataSource::updateMenuItem(const MenuItem& item)
+bool MenuDataSource::updateMenuItem(const MenuItem& item, const UndoManager::Work& work)
 {
     if (item.id && menuItem(*item.id) == item)
         return false;
@@ -101,7 +103,7 @@ bool MenuDataSource::updateMenuItem(const MenuItem& item)
     const auto save = [&](SQLite::Database& database) {
         stored = MenuManager::save(database, { stored }).first();
     };
-    if (!performWrite("修改菜单项", save))
+    if (!performWrite("修改菜单项", save, work))
         return false;
     // Another process may have deleted it meanwhile.
     if (!menuItem(*stored.id))

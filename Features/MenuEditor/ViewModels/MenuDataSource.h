@@ -70,8 +70,9 @@ public:
 
     void removeMenuItem(const MenuItem& item);
     void removeMenuItems(const QList<MenuItem>& items);
-    /// False when nothing was stored: the item is as it was, has gone, or the change failed.
-    bool updateMenuItem(const MenuItem& item);
+    /// False when nothing was stored: the item is as it was, has gone, or the change failed. All
+    /// updates of one work are undone at once.
+    bool updateMenuItem(const MenuItem& item, const UndoManager::Work& work = {});
     /// Sets it back to its template and answers it; nothing when that failed.
     std::optional<MenuItem> resetMenuItem(const MenuItem& item);
 
@@ -101,8 +102,8 @@ private:
     Orders makeRoom(QList<MenuItem>& items, int index, const std::optional<MenuItem>& parent) const;
 
     /// The body is one transaction: a change is stored whole or not at all.
-    bool performWrite(
-        const QString& actionName, const std::function<void(SQLite::Database&)>& body);
+    bool performWrite(const QString& actionName, const std::function<void(SQLite::Database&)>& body,
+        const UndoManager::Work& work = {});
     /// With the plugins as those switches that followed the snapshot have left them.
     bool restore(Rows snapshot, qsizetype firstSwitch, const QString& actionName);
 

@@ -34,18 +34,21 @@ private:
 UndoManager::UndoManager() = default;
 UndoManager::~UndoManager() { closeAction(); }
 
-void UndoManager::registerUndo(const QString& actionName, Step step)
+void UndoManager::registerUndo(const QString& actionName, Step step, const Work& work)
 {
     if (m_activity != Activity::None) {
         m_wayBack.steps.push_back(std::move(step));
         return;
     }
     m_redoActions.clear();
+    if (work && canUndo() && m_undoActions.back().work == work)
+        return;
     if (!m_event || m_event->isOver()) {
         closeAction();
         m_event = new UserEvent;
         m_undoActions.emplace_back();
     }
+    m_undoActions.back().work = work;
     m_undoActions.back().name = actionName;
     m_undoActions.back().steps.push_back(std::move(step));
 }

@@ -14,13 +14,17 @@ class UndoManager {
 public:
     /// Answers false when it couldn't do its work. It stays where it was then, to be tried again.
     using Step = std::function<bool()>;
+    /// Whoever is at work on one thing, such as a text, holds one for as long as that takes.
+    using Work = std::shared_ptr<const void>;
 
     UndoManager();
     ~UndoManager();
     UndoManager(const UndoManager&) = delete;
     UndoManager& operator=(const UndoManager&) = delete;
 
-    void registerUndo(const QString& actionName, Step step);
+    /// A step of the work that the last action began isn't kept: the first one leads back far
+    /// enough.
+    void registerUndo(const QString& actionName, Step step, const Work& work = {});
     void undo();
     void redo();
 
@@ -39,6 +43,7 @@ private:
     struct Action {
         QString name;
         std::vector<Step> steps;
+        Work work;
     };
     using Actions = std::vector<Action>;
 

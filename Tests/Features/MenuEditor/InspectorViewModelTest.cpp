@@ -167,6 +167,49 @@ private Q_SLOTS:
         QCOMPARE(editor.stored().title, "Item");
     }
 
+    void typingIsStoredInPausesAndUndoneAtOnce()
+    {
+        Editor editor;
+        int failures = 0;
+        editor.tree->setWriteFailureHandler([&](auto&&...) { ++failures; });
+        auto& undo = editor.tree->undoManager();
+        const auto form = editor.open(editor.item);
+        const auto endClick
+            = [] { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); };
+        const auto type = [&](const QString& script) {
+            form->update(&MenuItem::scriptContent, script);
+            editor.clock.advance(500ms);
+            endClick();
+        };
+        form->updateAndSave(&MenuItem::title, "Count");
+        endClick();
+        for (const auto* script : { "wc", "wc -l", "wc -l *" }) {
+            type(script);
+            QCOMPARE(editor.stored().scriptContent, script);
+        }
+        form->saveFormData();
+        form->updateAndSave(&MenuItem::enabled, false);
+
+        undo.undo();
+        QVERIFY(editor.stored().enabled);
+        QCOMPARE(editor.stored().scriptContent, "wc -l *");
+        undo.undo();
+        QVERIFY(!editor.stored().scriptContent);
+        QCOMPARE(editor.stored().title, "Count");
+        undo.redo();
+        QCOMPARE(editor.stored().scriptContent, "wc -l *");
+
+        // One message for a full disk, not one for each pause.
+        editor.execute("CREATE TRIGGER refuse BEFORE UPDATE ON menu_items "
+                       "BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+        type("wc -c");
+        type("wc -c *");
+        QCOMPARE(failures, 1);
+        editor.execute("DROP TRIGGER refuse");
+        form->saveFormData();
+        QCOMPARE(editor.stored().scriptContent, "wc -c *");
+    }
+
     void whatAFormShows_data()
     {
         QTest::addColumn<QString>("actionType");

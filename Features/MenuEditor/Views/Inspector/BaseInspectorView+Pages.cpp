@@ -7,11 +7,8 @@
 
 #include <QCheckBox>
 #include <QLineEdit>
-#include <QTimer>
 
 namespace {
-
-using namespace std::chrono_literals;
 
 PlaceholderTextView* makeTextArea(int fontSize, int margin)
 {
@@ -72,15 +69,12 @@ QWidget* BaseInspectorView::makeEnvironmentArea()
         localized("留空使用系统默认值，示例：\nPATH=/opt/homebrew/bin\nLANG=en_US.UTF-8"));
     area->setPlainText(ScriptEnvironment(m_viewModel->formData.value().scriptEnvPath).lines());
 
-    auto* save = new QTimer(area);
-    save->setSingleShot(true);
-    save->setInterval(500ms);
-    connect(save, &QTimer::timeout, this, [this] { m_viewModel->saveFormData(); });
-    connect(area, &QTextEdit::textChanged, this, [this, area, save] {
+    connect(area, &QTextEdit::textChanged, this, [this, area] {
         m_viewModel->update(
             &MenuItem::scriptEnvPath, ScriptEnvironment::stored(area->toPlainText()));
-        save->start();
     });
+    connect(
+        area, &PlaceholderTextView::editingFinished, this, [this] { m_viewModel->saveFormData(); });
     return area;
 }
 
