@@ -61,6 +61,10 @@ bool isInside(const fs::path& path, const fs::path& folder)
         return false;
     if (std::ranges::mismatch(*outer, *inner).in1 == outer->end())
         return true;
+    // Reading the mounts takes longer than all the rest, and files hold nothing.
+    std::error_code error;
+    if (!fs::is_directory(*outer, error))
+        return false;
     const auto mounts = Files::contents("/proc/self/mountinfo");
     const auto placeOf = [&](const fs::path& place) {
         return MountTable::placeOnDisk(pathText(place.c_str()), mounts);
