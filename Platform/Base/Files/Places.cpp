@@ -67,7 +67,9 @@ void Places::refuseMove(const QString& path) const
     const auto item = Files::attributes(path);
     if (!item)
         return;
-    const bool isPlace = std::ranges::any_of(m_homes, [&](const QString& home) {
+    // Of thousands of items most are plain files, which lead nowhere.
+    const bool isFile = item->type == FileAttributes::Type::File;
+    const bool isPlace = !isFile && std::ranges::any_of(m_homes, [&](const QString& home) {
         // Without a link on the way to it nobody would find the folder.
         return isOnTheWay(*item, QDir::cleanPath(home)) || isOnTheWay(*item, resolved(home));
     });
