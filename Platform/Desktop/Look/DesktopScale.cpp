@@ -27,19 +27,40 @@ double ownScale(const XDisplay& display)
     return 1;
 }
 
+double windowScale(const XSettings& settings, const XDisplay& display)
+{
+    // Under Wayland the compositor tells each window.
+    if (!XDisplay::hasAllWindows())
+        return 1;
+    // Where both are set, as on other desktops, they mean the same enlargement.
+    return std::max(
+        1.0, settings.number("Gdk/WindowScalingFactor").value_or(1) / ownScale(display));
+}
+
+/// Our sizes are meant for the fonts that desktops come with. With a larger one everything grows,
+/// so that each text keeps its room.
+double fontScale(const XSettings& settings)
+{
+    constexpr double usual = 10;
+    constexpr double largestUsual = 11;
+    constexpr double largest = 30;
+    // Such as "Sans Bold 14".
+    const auto points
+        = settings.text("Gtk/FontName").value_or(QString()).section(' ', -1).toDouble();
+    return points > largestUsual ? std::min(points, largest) / usual : 1;
+}
+
 }
 
 DesktopScale::DesktopScale()
 {
-    // Under Wayland the compositor tells each window.
-    if (isChosenForQt() || !XDisplay::hasAllWindows())
+    if (isChosenForQt())
         return;
     const auto display = XDisplay::open();
     if (!display)
         return;
-    const auto scale = XSettings::read(*display).number("Gdk/WindowScalingFactor").value_or(1)
-        / ownScale(*display);
-    // Where both are set, as on other desktops, they mean the same enlargement.
+    const auto settings = XSettings::read(*display);
+    const auto scale = windowScale(settings, *display) * fontScale(settings);
     if (scale > 1)
         m_isSet = qputenv(variable, QByteArray::number(scale));
 }

@@ -1,6 +1,7 @@
 #pragma once
 
-/// Makes windows as large as those of the desktop's own programs. It has to be there before the
+/// Makes windows as large as those of the desktop's own programs, also when somebody has chosen
+/// a larger font there. It has to be there before the
 /// application object, and can go when that has been made.
 class DesktopScale {
 public:

@@ -54,12 +54,12 @@ class SettingsProgram {
 public:
     ~SettingsProgram() { setFontDensity({}); }
 
-    void tell(const QByteArray& theme, int scale)
+    void tell(const QByteArray& theme, int scale, const QByteArray& font = "Sans 10")
     {
         QByteArray settings;
         QDataStream stream(&settings, QIODevice::WriteOnly);
         stream.setByteOrder(QDataStream::LittleEndian);
-        constexpr quint32 count = 3;
+        constexpr quint32 count = 4;
         stream << quint32(0) << quint32(1) << count;
         writeHead(stream, 2, "Gtk/SomeColor");
         stream << quint64(0);
@@ -68,6 +68,9 @@ public:
         writeText(stream, theme);
         writeHead(stream, 0, "Gdk/WindowScalingFactor");
         stream << qint32(scale);
+        writeHead(stream, 1, "Gtk/FontName");
+        stream << quint32(font.size());
+        writeText(stream, font);
         xcb_change_property(m_display.connection(), XCB_PROP_MODE_REPLACE, m_window,
             m_display.atom("_XSETTINGS_SETTINGS"), m_display.atom("_XSETTINGS_SETTINGS"), 8,
             quint32(settings.size()), settings.constData());
@@ -169,26 +172,33 @@ private Q_SLOTS:
     void isAsLargeAsTheDesktop_data()
     {
         QTest::addColumn<int>("scale");
+        QTest::addColumn<QByteArray>("font");
         QTest::addColumn<QByteArray>("fontDensity");
         QTest::addColumn<QByteArray>("chosenForQt");
         QTest::addColumn<QByteArray>("expected");
 
-        QTest::newRow("usual") << 1 << QByteArray() << QByteArray() << QByteArray();
-        QTest::newRow("twice") << 2 << QByteArray() << QByteArray() << QByteArray("2");
-        QTest::newRow("Qt enlarges by the fonts")
-            << 2 << QByteArray("192") << QByteArray() << QByteArray();
-        QTest::newRow("Qt enlarges a little")
-            << 2 << QByteArray("120") << QByteArray() << QByteArray("1.6");
-        QTest::newRow("the user wants another")
-            << 2 << QByteArray() << QByteArray("1.5") << QByteArray("1.5");
+        const auto row = [](const char* name, int scale, const char* font, const char* density,
+                             const char* chosen, const char* expected) {
+            QTest::newRow(name) << scale << QByteArray(font) << QByteArray(density)
+                                << QByteArray(chosen) << QByteArray(expected);
+        };
+        row("usual", 1, "Cantarell 11", "", "", "");
+        row("twice", 2, "Sans 10", "", "", "2");
+        row("Qt enlarges by the fonts", 2, "Sans 10", "192", "", "");
+        row("Qt enlarges a little", 2, "Sans 10", "120", "", "1.6");
+        row("the user wants another", 2, "Sans 14", "", "1.5", "1.5");
+        row("larger font", 1, "Noto Sans Bold 14", "", "", "1.4");
+        row("larger font, twice", 2, "Sans 12.5", "", "", "2.5");
+        row("font without a size", 1, "Sans", "", "", "");
     }
     void isAsLargeAsTheDesktop()
     {
         QFETCH(const int, scale);
+        QFETCH(const QByteArray, font);
         QFETCH(const QByteArray, fontDensity);
         QFETCH(const QByteArray, chosenForQt);
         SettingsProgram settings;
-        settings.tell("Greyish", scale);
+        settings.tell("Greyish", scale, font);
         settings.setFontDensity(fontDensity);
         if (!chosenForQt.isEmpty())
             qputenv("QT_SCALE_FACTOR", chosenForQt);
