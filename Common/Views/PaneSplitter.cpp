@@ -29,13 +29,28 @@ PaneSplitter::PaneSplitter(QString autosaveName, const PaneWidths& minimums)
     m_saving.setSingleShot(true);
     m_saving.setInterval(400);
     connect(&m_saving, &QTimer::timeout, this, &PaneSplitter::saveWidths);
-    connect(this, &QSplitter::splitterMoved, this, [this] { m_saving.start(); });
+    connect(this, &QSplitter::splitterMoved, this, [this] {
+        fit(widths());
+        m_saving.start();
+    });
 }
 
 PaneSplitter::~PaneSplitter()
 {
     if (m_saving.isActive())
         saveWidths();
+}
+
+void PaneSplitter::addPanes(const std::array<QWidget*, 3>& panes)
+{
+    // The middle one goes below its minimum where the window is narrower than all of them: so they
+    // are seen whole on a screen of 1366 pixels that shows everything one and a half times as
+    // large.
+    const PaneWidths reserves { 0, 25, 0 };
+    for (size_t pane = 0; pane < panes.size(); ++pane) {
+        panes[pane]->setMinimumWidth(m_minimums[pane] - reserves[pane]);
+        addWidget(panes[pane]);
+    }
 }
 
 void PaneSplitter::restoreWidths()

@@ -13,6 +13,7 @@ public:
     PaneSplitter(QString autosaveName, const PaneWidths& minimums);
     ~PaneSplitter() override;
 
+    void addPanes(const std::array<QWidget*, 3>& panes);
     /// Call once the panes are there.
     void restoreWidths();
 

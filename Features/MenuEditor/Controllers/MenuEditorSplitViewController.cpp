@@ -44,11 +44,7 @@ QWidget* MenuEditorSplitViewController::makeView()
 
 void MenuEditorSplitViewController::viewDidLoad()
 {
-    const std::array<ViewController*, 3> panes { &m_templates, &m_designer, &m_inspector };
-    for (size_t index = 0; index < panes.size(); ++index) {
-        panes[index]->view()->setMinimumWidth(minimumWidths[index]);
-        m_splitter->addWidget(panes[index]->view());
-    }
+    m_splitter->addPanes({ m_templates.view(), m_designer.view(), m_inspector.view() });
     // It has the keys when no field shall have them.
     m_splitter->setAccessibleName(m_menuType == MenuDisplayType::ContextMenu
             ? localized("右键菜单")

@@ -51,11 +51,7 @@ void PluginManagerSplitViewController::viewWillAppear()
 
 void PluginManagerSplitViewController::setupPanes()
 {
-    const std::array<ViewController*, 3> panes { &m_sidebar, &m_list, &m_detail };
-    for (size_t index = 0; index < panes.size(); ++index) {
-        panes[index]->view()->setMinimumWidth(minimumWidths[index]);
-        m_splitter->addWidget(panes[index]->view());
-    }
+    m_splitter->addPanes({ m_sidebar.view(), m_list.view(), m_detail.view() });
 }
 
 void PluginManagerSplitViewController::setupBindings()
