@@ -66,6 +66,7 @@ QWidget* MainWindowController::makeContents()
     auto* contents = new QScrollArea;
     contents->setFrameShape(QFrame::NoFrame);
     contents->setWidgetResizable(true);
+    contents->setFocusPolicy(Qt::NoFocus);
     contents->setWidget(m_tabViewController.view());
     return contents;
 }

@@ -4,7 +4,6 @@
 #include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Base/Processes/InstanceLock.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/Look/AccessibleToggle.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/DesktopScale.h"
 #include "Platform/Images/Pictures.h"
@@ -58,7 +57,6 @@ int runApplication(int argc, char** argv)
     application.setQuitOnLastWindowClosed(false);
     application.setWindowIcon(Pictures::icon("AppIcon"));
     Appearance::shared().install();
-    installAccessibleToggles();
 
     AppDelegate delegate(application.arguments());
     // From inside the event loop, so that a start that fails can end the program.

@@ -2,10 +2,12 @@
 
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Input/PressedKey.h"
+#include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/ControlShapes.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 
+#include <QAccessible>
 #include <QApplication>
 #include <QKeyEvent>
 #include <QKeySequence>
@@ -50,6 +52,8 @@ ShortcutRecorderField::ShortcutRecorderField(QWidget* parent)
 {
     setFont(Appearance::font(12));
     setFocusPolicy(Qt::StrongFocus);
+    setProperty(accessibleRoleProperty, QAccessible::Button);
+    setAccessibleName(localized("快捷键"));
     setMinimumHeight(fieldHeight);
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
 

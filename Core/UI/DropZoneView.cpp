@@ -3,11 +3,13 @@
 #include "Common/Views/Label.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Dialogs/FilePanel.h"
+#include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/ControlShapes.h"
 #include "Platform/Desktop/Look/IconView.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 
+#include <QAccessible>
 #include <QDragEnterEvent>
 #include <QFileInfo>
 #include <QKeyEvent>
@@ -44,6 +46,7 @@ DropZoneView::DropZoneView(const Options& options, QWidget* parent)
     setFixedHeight(options.height);
     setAcceptDrops(true);
     setFocusPolicy(Qt::StrongFocus);
+    setProperty(accessibleRoleProperty, QAccessible::Button);
     setAttribute(Qt::WA_Hover);
     setCursor(Qt::PointingHandCursor);
 

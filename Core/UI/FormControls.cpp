@@ -1,6 +1,6 @@
 #include "Core/UI/FormControls.h"
 
-#include "Core/UI/AccessibleFormControls.h"
+#include "Core/UI/AccessibleSlider.h"
 #include "Platform/Desktop/Dialogs/ColorPanel.h"
 #include "Platform/Desktop/Look/ControlShapes.h"
 #include "Platform/Desktop/Look/PlainText.h"
@@ -64,7 +64,7 @@ NumberSlider::NumberSlider(NumberRange range)
     , m_range(range)
     , m_number(range.minimum)
 {
-    makeFormControlsAccessible();
+    makeSlidersAccessible();
     setRange(0, sliderPositions);
     setSingleStep(sliderPositions / 100);
     setPageStep(sliderPositions / 10);
@@ -159,7 +159,6 @@ void Stepper::mouseReleaseEvent(QMouseEvent*)
 
 ChoiceBox::ChoiceBox()
 {
-    makeFormControlsAccessible();
     setFocusPolicy(Qt::StrongFocus);
     setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
     connect(this, &QComboBox::currentTextChanged, this,

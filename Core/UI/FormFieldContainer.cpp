@@ -3,8 +3,10 @@
 #include "Common/Views/Label.h"
 #include "Common/Views/ProgressIndicators.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/Appearance.h"
 
+#include <QAccessible>
 #include <QGridLayout>
 
 LoadingIndicatorView::LoadingIndicatorView(QWidget* parent)
@@ -32,6 +34,9 @@ FormFieldContainer::FormFieldContainer(QWidget* parent)
     : QWidget(parent)
     , m_loadingView(new LoadingIndicatorView)
 {
+    // It has the keys only while it loads.
+    setProperty(accessibleRoleProperty, QAccessible::StaticText);
+    setAccessibleName(localized("加载中..."));
     auto* layout = new QGridLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(m_loadingView, 0, 0);

@@ -28,7 +28,10 @@ void savePicture(QWidget& window, const QString& path)
     // New colours and sizes settle over several rounds.
     for (int round = 0; round < 5; ++round)
         QApplication::processEvents();
-    window.grab().save(path);
+    if (lookAtWindow)
+        lookAtWindow(window, path);
+    else
+        window.grab().save(path);
 }
 
 void saveWindowPictures(const QString& prefix)
@@ -60,7 +63,10 @@ void saveWindowPictures(const QString& prefix)
     const QString notes = Bundle::preferredLanguage() == "zh"
         ? "新文件菜单打开得更快。"
         : "The menu for new files opens faster.";
-    for (const auto scheme : { ColorScheme::Light, ColorScheme::Dark }) {
+    auto schemes = QList { ColorScheme::Light, ColorScheme::Dark };
+    if (lookAtWindow)
+        schemes.removeLast();
+    for (const auto scheme : schemes) {
         Appearance::shared().setScheme(scheme);
         const auto name = prefix + (scheme == ColorScheme::Dark ? "-dark-" : "-light-");
 

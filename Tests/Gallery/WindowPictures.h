@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <QString>
 
 class QWidget;
@@ -10,3 +11,6 @@ void saveWindowPictures(const QString& prefix);
 
 /// Saves the window as it looks when it has settled.
 void savePicture(QWidget& window, const QString& path);
+
+/// Where it is given, gets each window instead, with the path that its picture would have.
+inline std::function<void(QWidget& window, const QString& path)> lookAtWindow;

@@ -1,4 +1,5 @@
 #include "Tests/Gallery/DrawingSheet.h"
+#include "Tests/Gallery/SilentControls.h"
 #include "Tests/Gallery/WindowPictures.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -45,6 +46,21 @@ bool saveWindowPicturesInOwnProcesses(const QDir& folder)
     return screens.remove();
 }
 
+/// Tells of each control without a name in any of the windows.
+int findSilentControls()
+{
+    QStringList found;
+    lookAtWindow = [&](const QWidget& window, const QString& name) {
+        for (const auto& control : silentControls(window))
+            found.append(name + ": " + control);
+    };
+    saveWindowPictures({});
+    found.removeDuplicates();
+    for (const auto& line : found)
+        qWarning("%s", qUtf8Printable(line));
+    return found.isEmpty() ? 0 : 1;
+}
+
 }
 
 /// Writes pictures for people to look at into the folder that is given.
@@ -56,6 +72,8 @@ int main(int argumentCount, char** arguments)
         saveWindowPictures(application.arguments().value(2));
         return 0;
     }
+    if (application.arguments().value(1) == "--silent-controls")
+        return findSilentControls();
 
     const QDir folder(QDir(application.arguments().value(1, ".")).absolutePath());
     const auto isWritten = folder.mkpath(".")

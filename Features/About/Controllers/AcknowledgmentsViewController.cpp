@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Desktop/Look/ReadableText.h"
 #include "Platform/Desktop/Look/RichText.h"
@@ -13,6 +14,7 @@ QWidget* AcknowledgmentsViewController::makeView() { return m_text = new QTextEd
 void AcknowledgmentsViewController::viewDidLoad()
 {
     makeReadable(*m_text);
+    m_text->setAccessibleName(localized("致谢"));
     m_text->setFrameShape(QFrame::NoFrame);
     m_text->document()->setDocumentMargin(16);
     loadAcknowledgments();

@@ -62,9 +62,10 @@ Label* makeWrappingLabel(double size, QFont::Weight weight = QFont::Normal)
     return label;
 }
 
-QScrollArea* scrolling(QWidget* contents)
+QScrollArea* scrolling(QWidget* contents, const QString& name)
 {
     auto* area = new QScrollArea;
+    area->setAccessibleName(name);
     area->setWidget(contents);
     area->setWidgetResizable(true);
     area->setFrameShape(QFrame::NoFrame);
@@ -97,8 +98,8 @@ void PluginDetailViewController::setupUI()
 
     m_tabs = new SegmentedControl({ localized("概览"), localized("权限"), localized("菜单") });
     auto* pages = new QStackedWidget;
-    pages->addWidget(scrolling(makeOverview()));
-    pages->addWidget(scrolling(makePermissions()));
+    pages->addWidget(scrolling(makeOverview(), localized("概览")));
+    pages->addWidget(scrolling(makePermissions(), localized("权限")));
     pages->addWidget(makeMenus());
     connect(m_tabs, &SegmentedControl::currentChanged, pages, &QStackedWidget::setCurrentIndex);
 

@@ -6,6 +6,7 @@
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <QAbstractItemView>
+#include <QComboBox>
 #include <QDir>
 #include <QFileDialog>
 #include <QHeaderView>
@@ -53,6 +54,7 @@ public:
         if (!panel.message.isEmpty())
             layout()->setMenuBar(makeMessage(panel.message));
         makeRoom();
+        nameChoices();
         setDirectory(QFileInfo(panel.directory).isDir() ? panel.directory : QDir::homePath());
 
         if (panel.kind != FilePanel::Kind::ChooseFolder)
@@ -143,6 +145,15 @@ private:
         columns->resizeSection(Name, 310);
         columns->resizeSection(Size, 90);
         columns->setStretchLastSection(true);
+    }
+
+    /// The toolkit's captions belong to nothing.
+    void nameChoices()
+    {
+        for (const auto* name : { "lookIn", "fileType" }) {
+            auto* caption = findChild<QLabel*>(QLatin1String(name) + "Label");
+            caption->setBuddy(findChild<QComboBox*>(QLatin1String(name) + "Combo"));
+        }
     }
 
     void refuseType()

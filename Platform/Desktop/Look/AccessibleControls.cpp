@@ -1,9 +1,13 @@
-#include "Platform/Desktop/Look/AccessibleToggle.h"
+#include "Platform/Desktop/Look/AccessibleControls.h"
 
+#include <algorithm>
+#include <QAbstractItemView>
 #include <QAccessibleWidget>
 #include <QActionGroup>
 #include <QButtonGroup>
 #include <QCheckBox>
+#include <QComboBox>
+#include <QLabel>
 #include <QRegularExpression>
 #include <QToolButton>
 
@@ -67,12 +71,84 @@ private:
     QAbstractButton& button() const { return *static_cast<QAbstractButton*>(object()); }
 };
 
+/// Qt calls it like the chosen entry, and leaves its own name out.
+class AccessibleChoices : public QAccessibleWidget {
+public:
+    explicit AccessibleChoices(QComboBox* box)
+        : QAccessibleWidget(box, QAccessible::ComboBox)
+    {
+    }
+
+    QString text(QAccessible::Text kind) const override
+    {
+        return kind == QAccessible::Name || kind == QAccessible::Value
+            ? box().currentText()
+            : QAccessibleWidget::text(kind);
+    }
+
+    QList<std::pair<QAccessibleInterface*, QAccessible::Relation>> relations(
+        QAccessible::Relation match) const override
+    {
+        auto relations = QAccessibleWidget::relations(match);
+        const auto hasLabel = std::ranges::any_of(
+            relations, [](const auto& relation) { return relation.second == QAccessible::Label; });
+        if (match & QAccessible::Label && !hasLabel && !box().accessibleName().isEmpty())
+            relations.append(
+                { QAccessible::queryAccessibleInterface(label()), QAccessible::Label });
+        return relations;
+    }
+
+    int childCount() const override { return 1; }
+    QAccessibleInterface* child(int index) const override
+    {
+        return index == 0 ? QAccessible::queryAccessibleInterface(box().view()) : nullptr;
+    }
+    int indexOfChild(const QAccessibleInterface* child) const override
+    {
+        return child && child->object() == box().view() ? 0 : -1;
+    }
+
+    QStringList actionNames() const override { return { showMenuAction(), pressAction() }; }
+    void doAction(const QString& name) override
+    {
+        if (!actionNames().contains(name))
+            return;
+        if (box().view()->isVisible())
+            box().hidePopup();
+        else
+            box().showPopup();
+    }
+
+private:
+    QComboBox& box() const { return *static_cast<QComboBox*>(object()); }
+
+    /// Says the name and is never seen. The caption on the screen may lie anywhere.
+    QLabel* label() const
+    {
+        static const auto name = QStringLiteral("AccessibleLabel");
+        auto* label = box().findChild<QLabel*>(name, Qt::FindDirectChildrenOnly);
+        if (!label) {
+            label = new QLabel(&box());
+            label->setObjectName(name);
+            label->setTextFormat(Qt::PlainText);
+        }
+        label->setText(box().accessibleName());
+        return label;
+    }
+};
+
 QAccessibleInterface* makeInterface(const QString&, QObject* object)
 {
-    auto* button = qobject_cast<QAbstractButton*>(object);
-    return button && button->isCheckable() ? new AccessibleToggle(button) : nullptr;
+    if (auto* button = qobject_cast<QAbstractButton*>(object); button && button->isCheckable())
+        return new AccessibleToggle(button);
+    if (auto* box = qobject_cast<QComboBox*>(object); box && !box->isEditable())
+        return new AccessibleChoices(box);
+    auto* widget = qobject_cast<QWidget*>(object);
+    const auto role = widget ? widget->property(accessibleRoleProperty) : QVariant();
+    return role.isValid() ? new QAccessibleWidget(widget, QAccessible::Role(role.toInt()))
+                          : nullptr;
 }
 
 }
 
-void installAccessibleToggles() { QAccessible::installFactory(makeInterface); }
+void installAccessibleControls() { QAccessible::installFactory(makeInterface); }

@@ -1,6 +1,7 @@
 #include "Platform/Desktop/Look/Appearance.h"
 
 #include "Platform/Base/Bundle.h"
+#include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/ApplicationStyle.h"
 #include "Platform/Desktop/Look/DesktopColorScheme.h"
 
@@ -52,6 +53,7 @@ void Appearance::install()
         = isDark(QApplication::palette()) ? ColorScheme::Dark : ColorScheme::Light;
 
     translateQt();
+    installAccessibleControls();
     QApplication::setFont(font());
     QApplication::setStyle(new ApplicationStyle);
     setScheme(DesktopColorScheme::current().value_or(initialScheme));

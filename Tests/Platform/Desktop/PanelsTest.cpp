@@ -2,7 +2,7 @@
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Desktop/Dialogs/ColorPanel.h"
 #include "Platform/Desktop/Dialogs/FilePanel.h"
-#include "Platform/Desktop/Look/AccessibleToggle.h"
+#include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Tests/Support/Patience.h"
 
 #include <QAbstractItemView>
@@ -37,7 +37,7 @@ class PanelsTest : public QObject {
 private Q_SLOTS:
     void assistiveTechnologyClicksCheckBoxes()
     {
-        installAccessibleToggles();
+        installAccessibleControls();
         QCheckBox box("Fish && &Chips");
         QSignalSpy clicks(&box, &QCheckBox::clicked);
         auto* accessible = QAccessible::queryAccessibleInterface(&box);

@@ -11,8 +11,6 @@
 OnboardingMask::OnboardingMask(QWidget* editor)
     : QWidget(editor)
 {
-    // A click beside the bubble leaves its buttons the keys.
-    setFocusPolicy(Qt::TabFocus);
     setAttribute(Qt::WA_NoMousePropagation);
     editor->installEventFilter(this);
     setGeometry(editor->rect());
