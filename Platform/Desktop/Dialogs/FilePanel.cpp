@@ -1,5 +1,6 @@
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Dialogs/PanelAnswer.h"
 #include "Platform/Desktop/Look/PlainText.h"
@@ -17,6 +18,7 @@
 #include <QMimeDatabase>
 #include <QSplitter>
 #include <QTreeView>
+#include <QUrl>
 
 namespace {
 
@@ -55,6 +57,7 @@ public:
             layout()->setMenuBar(makeMessage(panel.message));
         makeRoom();
         nameChoices();
+        addPlaces();
         setDirectory(QFileInfo(panel.directory).isDir() ? panel.directory : QDir::homePath());
 
         if (panel.kind != FilePanel::Kind::ChooseFolder)
@@ -154,6 +157,21 @@ private:
             auto* caption = findChild<QLabel*>(QLatin1String(name) + "Label");
             caption->setBuddy(findChild<QComboBox*>(QLatin1String(name) + "Combo"));
         }
+    }
+
+    /// Beside the computer, the home folder and what the user has added.
+    void addPlaces()
+    {
+        auto places = sidebarUrls();
+        for (const auto folder :
+            { StandardFolder::Desktop, StandardFolder::Documents, StandardFolder::Downloads,
+                StandardFolder::Pictures, StandardFolder::Music, StandardFolder::Videos }) {
+            const auto path = standardFolder(folder);
+            const auto place = QUrl::fromLocalFile(path);
+            if (QFileInfo(path).isDir() && !places.contains(place))
+                places.append(place);
+        }
+        setSidebarUrls(places);
     }
 
     void refuseType()
