@@ -40,7 +40,8 @@ BackupContents::BackupContents(QString folder)
     try {
         auto contents = Files::contents(path);
         m_identity = identityOf(contents);
-        m_isDatabaseWhole = BackupRecord::isSealIntact(contents);
+        const auto seal = BackupRecord::sealOf(contents);
+        m_isDatabaseWhole = seal != BackupRecord::Seal::Broken;
         // In memory: SQLite would write beside the file, and the sync program may exchange it.
         SQLite::Database database(":memory:", SQLite::OPEN_READWRITE);
         const auto size = contents.size();
@@ -49,7 +50,7 @@ BackupContents::BackupContents(QString folder)
                 SQLITE_DESERIALIZE_READONLY)
             != SQLITE_OK)
             return;
-        if (m_isDatabaseWhole)
+        if (seal == BackupRecord::Seal::Intact)
             m_record = BackupRecord::read(database);
         m_plugins = pluginFolders(database);
     } catch (const std::exception& error) {

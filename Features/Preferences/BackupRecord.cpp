@@ -48,16 +48,21 @@ void addItem(const QString& backup, const QString& path, BackupRecord::Items& it
         addItem(backup, path + '/' + name, items);
 }
 
-// SQLite's header leaves a number to the application. It holds the beginning of the digest of all
-// that follows the header, which stays the same when the number is written.
+// SQLite's header counts the changes, and leaves a number to the application. That is the seal: the
+// beginning of the digest of all that follows the header, and then the last byte of the count.
 constexpr qsizetype headerLength = 100;
+constexpr qsizetype countPlace = 24;
 constexpr qsizetype sealPlace = 68;
 
-qint32 sealFor(const QByteArray& database)
+quint32 numberAt(const QByteArray& database, qsizetype place)
+{
+    return qFromBigEndian<quint32>(database.constData() + place);
+}
+
+quint32 sealFor(const QByteArray& database, quint32 changes)
 {
     const auto digest = Digest::of(QByteArrayView(database).sliced(headerLength));
-    // None means that there is no seal.
-    return std::max(qFromBigEndian<qint32>(digest.constData()) & 0x7fffffff, 1);
+    return numberAt(digest, 0) << 8 | (changes & 0xff);
 }
 
 void removeTables(SQLite::Database& database)
@@ -89,7 +94,10 @@ void BackupRecord::store(const QString& path) const
     for (auto item = items.cbegin(); item != items.cend(); ++item)
         Sql::execute(database, "INSERT INTO backup_items VALUES (?, ?)", item.key(), item.value());
     transaction.commit();
-    database.exec("PRAGMA application_id = " + std::to_string(sealFor(Files::contents(path))));
+    const auto contents = Files::contents(path);
+    // The seal is one more change.
+    const auto seal = sealFor(contents, numberAt(contents, countPlace) + 1);
+    database.exec("PRAGMA application_id = " + std::to_string(qint32(seal)));
 }
 
 std::optional<BackupRecord> BackupRecord::read(SQLite::Database& database)
@@ -108,12 +116,15 @@ std::optional<BackupRecord> BackupRecord::read(SQLite::Database& database)
     return record;
 }
 
-bool BackupRecord::isSealIntact(const QByteArray& database)
+BackupRecord::Seal BackupRecord::sealOf(const QByteArray& database)
 {
     if (database.size() <= headerLength)
-        return true;
-    const auto seal = qFromBigEndian<qint32>(database.constData() + sealPlace);
-    return seal == 0 || seal == sealFor(database);
+        return Seal::None;
+    const auto seal = numberAt(database, sealPlace);
+    const auto changes = numberAt(database, countPlace);
+    if (seal == 0 || (seal & 0xff) != (changes & 0xff))
+        return Seal::None;
+    return seal == sealFor(database, changes) ? Seal::Intact : Seal::Broken;
 }
 
 void BackupRecord::remove(const QString& path)

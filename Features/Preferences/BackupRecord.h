@@ -24,10 +24,12 @@ struct BackupRecord {
 
     /// Also seals the database, which nobody may change afterwards.
     void store(const QString& database) const;
-    /// Nothing in a backup of an earlier version.
+    /// An earlier version makes none. But it may have restored a sealed database, and back that up
+    /// with what this said: a record counts only below an intact seal.
+    enum class Seal { None, Intact, Broken };
+    /// Broken when only a part of the database has arrived.
+    static Seal sealOf(const QByteArray& database);
     static std::optional<BackupRecord> read(SQLite::Database& database);
-    /// False when it has another content than the one that was sealed.
-    static bool isSealIntact(const QByteArray& database);
     /// The database is then one like any other.
     static void remove(const QString& database);
 };

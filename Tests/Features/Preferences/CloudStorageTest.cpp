@@ -1,6 +1,7 @@
 #include "Features/Preferences/CloudStorage.h"
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
+#include "Core/Data/DatabaseCopy.h"
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/Notifications.h"
 #include "Core/Data/Preferences.h"
@@ -9,7 +10,6 @@
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginFolder.h"
-#include "Features/Preferences/BackupRecord.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Session/UserDefaults.h"
@@ -81,6 +81,15 @@ private:
 
 const QString pluginId = "com.example.tool";
 
+/// As if an earlier version had made the backup, after it had restored the one in this folder.
+void makeEarlier(const QString& folder)
+{
+    const auto database = folder + "/Tevolta.db";
+    copyDatabase(database, folder + "/copy");
+    Files::remove(database);
+    Files::move(folder + "/copy", database);
+}
+
 }
 
 // In place of the system's own, for all layers of the program.
@@ -147,8 +156,6 @@ class CloudStorageTest : public QObject {
             m_storage.restore(progress, completion, missing);
         });
     }
-    /// As if an earlier version had made the backup.
-    void removeRecord() const { BackupRecord::remove(documents() + "/Tevolta.db"); }
 
     /// What each computer remembers of its backups.
     QMap<QString, Value::Dictionary> m_memories;
@@ -177,9 +184,13 @@ class CloudStorageTest : public QObject {
         TestContainer::emptyMenus();
         MenuManager::shared().save(MenuItem(text, ActionType::builtin));
         PreferencesManager::shared().setString("mark", text);
-        Files::replaceContents(AppPaths::templatesDirectory() + "/template", text.toUtf8());
-        Files::replaceContents(AppPaths::pluginsDirectory() + "/mark", text.toUtf8());
-        Files::replaceContents(AppPaths::pluginDataDirectory() + "/data", text.toUtf8());
+        for (const auto& file : markedFiles())
+            Files::replaceContents(file, (text + '@' + file).toUtf8());
+    }
+    static QStringList markedFiles()
+    {
+        return { AppPaths::templatesDirectory() + "/template",
+            AppPaths::pluginsDirectory() + "/mark", AppPaths::pluginDataDirectory() + "/data" };
     }
     /// The marks of all four items.
     static QStringList marks()
@@ -188,10 +199,10 @@ class CloudStorageTest : public QObject {
         QStringList marks { preferences.getString("mark").value_or("none") };
         for (const auto& item : MenuManager::shared().fetchAll())
             marks.append(item.title);
-        for (const auto& file :
-            { AppPaths::templatesDirectory() + "/template", AppPaths::pluginsDirectory() + "/mark",
-                AppPaths::pluginDataDirectory() + "/data" })
-            marks.append(Files::exists(file) ? Files::contents(file) : "missing");
+        for (const auto& file : markedFiles()) {
+            const auto text = Files::exists(file) ? Files::contents(file) : "missing";
+            marks.append(QString(text).section('@', 0, 0));
+        }
         return marks;
     }
     static QStringList all(const QString& mark) { return QStringList(5, mark); }
@@ -263,7 +274,7 @@ return Tool
         Preferences::allowUnsignedPlugins.setValue(true);
         QCOMPARE(backup(), "");
         Preferences::allowUnsignedPlugins.setValue(false);
-        removeRecord();
+        makeEarlier(documents());
         consents.setConsent(pluginId, "shell", true);
         // In its place, so that no folder gets another date.
         QFile script(documents() + "/Plugins/" + pluginId + "/main.lua");
@@ -316,7 +327,6 @@ return Tool
                 database.exec("CREATE TABLE " + name + " (x)");
         }) << "恢复失败：";
         QTest::newRow("missing column") << Spoil([](const QString& folder) {
-            BackupRecord::remove(folder + "/Tevolta.db");
             SQLite::Database database(
                 (folder + "/Tevolta.db").toStdString(), SQLite::OPEN_READWRITE);
             database.exec("ALTER TABLE menu_items DROP COLUMN sort_order");
@@ -327,7 +337,7 @@ return Tool
             QVERIFY(database.write("x") == 1);
         }) << "备份还没有同步完整，缺少：Tevolta.db";
         QTest::newRow("no folder") << Spoil([](const QString& folder) {
-            BackupRecord::remove(folder + "/Tevolta.db");
+            makeEarlier(folder);
             Files::remove(folder + "/Plugins");
             Files::createFile(folder + "/Plugins", "");
         }) << "恢复失败：备份中的「Plugins」不是文件夹";
@@ -551,7 +561,7 @@ return Tool
         const auto aside = m_container.path("aside");
         Files::move(folder + '/' + missing, aside);
         if (!hasRecord)
-            removeRecord();
+            makeEarlier(documents());
         // What sync programs leave.
         Files::createFile(folder + "/Resources.tmp", "half");
         Files::makeFolder(folder + "/PluginData");
