@@ -4,6 +4,7 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/Sql.h"
 #include "Core/Plugins/PluginFolder.h"
+#include "Core/Plugins/TemporaryItem.h"
 #include "Features/Preferences/CloudTransfer.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
@@ -35,7 +36,8 @@ BackupContents::BackupContents(QString folder)
     : m_folder(std::move(folder))
 {
     const auto path = m_folder + '/' + databaseName();
-    if (!Files::exists(path))
+    // Reading a pipe would wait for ever.
+    if (!QFileInfo(path).isFile())
         return;
     try {
         auto contents = Files::contents(path);
@@ -91,17 +93,17 @@ const BackupRecord::Items& BackupContents::present() const
 
 bool BackupContents::isAsMade() const
 {
-    if (!missing().isEmpty())
+    if (!m_isDatabaseWhole)
         return false;
     if (!m_record)
-        return true;
+        return pluginsWithoutFolder().isEmpty();
     const auto& items = present();
     for (auto item = items.cbegin(); item != items.cend(); ++item) {
         if (!item.value().isEmpty() && !isHidden(item.key())
             && !m_record->items.contains(item.key()))
             return false;
     }
-    return true;
+    return changedFiles().isEmpty();
 }
 
 QStringList BackupContents::missing() const
@@ -111,15 +113,34 @@ QStringList BackupContents::missing() const
         missing.append(databaseName());
     if (!m_record)
         return missing + pluginsWithoutFolder();
+    const auto places = placesByDigest();
+    for (const auto& path : changedFiles()) {
+        if (!places.contains(m_record->items.value(path)))
+            missing.append(path);
+    }
+    return missing;
+}
+
+QStringList BackupContents::changedFiles() const
+{
+    QStringList changed;
     const auto& items = present();
     for (auto item = m_record->items.cbegin(); item != m_record->items.cend(); ++item) {
         const auto& path = item.key();
-        if (item.value().isEmpty() || items.value(path) == item.value()
-            || Files::isTaken(CloudTransfer::placeholder(m_folder + '/' + path)))
-            continue;
-        missing.append(path);
+        if (!item.value().isEmpty() && items.value(path) != item.value()
+            && !Files::isTaken(CloudTransfer::placeholder(m_folder + '/' + path)))
+            changed.append(path);
     }
-    return missing;
+    return changed;
+}
+
+QHash<QString, QString> BackupContents::placesByDigest() const
+{
+    QHash<QString, QString> places;
+    const auto& items = present();
+    for (auto item = items.cbegin(); item != items.cend(); ++item)
+        places.insert(item.value(), item.key());
+    return places;
 }
 
 QStringList BackupContents::pluginsWithoutFolder() const
@@ -136,9 +157,18 @@ void BackupContents::tidy() const
 {
     if (!m_record)
         return;
+    const bool isComplete = missing().isEmpty();
+    const TemporaryItem renamed(m_folder + "/.renamed");
+    Files::makeSingleFolder(renamed.path);
+    const auto places = placesByDigest();
+    for (const auto& path : changedFiles()) {
+        const auto digest = m_record->items.value(path);
+        const auto copy = renamed.path + '/' + digest;
+        if (places.contains(digest) && !Files::isTaken(copy))
+            Files::copy(m_folder + '/' + places.value(digest), copy);
+    }
     removeForeignItems();
-    if (missing().isEmpty())
-        makeEmptyFolders();
+    putBack(renamed.path, isComplete);
 }
 
 void BackupContents::removeForeignItems() const
@@ -157,21 +187,26 @@ void BackupContents::removeForeignItems() const
     }
 }
 
-void BackupContents::makeEmptyFolders() const
+void BackupContents::putBack(const QString& renamed, bool isComplete) const
 {
     auto items = present();
     for (auto item = m_record->items.cbegin(); item != m_record->items.cend(); ++item) {
         const auto& path = item.key();
-        if (!item->isEmpty() || items.contains(path))
+        if (items.contains(path) && items.value(path) == *item)
             continue;
         // Only inside the backup, whatever its list says: not behind a link or two dots.
         const auto parent = path.section('/', 0, -2);
-        const bool isInside = parent.isEmpty() ? folders.contains(path)
+        const bool isInside = parent.isEmpty() ? isComplete && folders.contains(path)
                                                : items.contains(parent)
                 && items.value(parent).isEmpty() && AppPaths::isFolderName(path.section('/', -1));
         if (!isInside)
             continue;
-        Files::makeFolder(m_folder + '/' + path);
-        items.insert(path, {});
+        if (item->isEmpty())
+            Files::makeFolder(m_folder + '/' + path);
+        else if (Files::isTaken(renamed + '/' + *item))
+            Files::copy(renamed + '/' + *item, m_folder + '/' + path);
+        else
+            continue;
+        items.insert(path, *item);
     }
 }

@@ -2,6 +2,7 @@
 
 #include "Features/Preferences/BackupRecord.h"
 
+#include <QHash>
 #include <QStringList>
 
 /// A backup as it lies in a folder, where a sync program may still be at work.
@@ -22,16 +23,20 @@ public:
     bool isAsMade() const;
     /// Names what hasn't arrived, or not in the state in which it was backed up.
     QStringList missing() const;
-    /// Takes away what was never backed up, such as half-written files and copies of those that two
-    /// computers have changed. Puts in the empty folders, which some sync programs leave out.
+    /// Brings a backup that has a record into the state in which it was made. A file that two
+    /// computers have changed gets its name back from the sync program's copy. Empty folders, which
+    /// some of these programs leave out, are made, and what was never backed up goes.
     void tidy() const;
 
 private:
     /// Reads all of the files, once.
     const BackupRecord::Items& present() const;
     QStringList pluginsWithoutFolder() const;
+    /// Those of the record that aren't in their place.
+    QStringList changedFiles() const;
+    QHash<QString, QString> placesByDigest() const;
     void removeForeignItems() const;
-    void makeEmptyFolders() const;
+    void putBack(const QString& renamed, bool isComplete) const;
 
     const QString m_folder;
     QString m_identity;

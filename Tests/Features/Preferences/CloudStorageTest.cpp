@@ -586,6 +586,24 @@ return Tool
         QCOMPARE(Files::exists(AppPaths::pluginDataDirectory() + "/data (conflict)"), !hasRecord);
         inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
     }
+
+    void conflictsAreSettled()
+    {
+        m_storage.setLastBackupAt(std::nullopt);
+        PluginFolder::discard(documents());
+        mark("old");
+        QCOMPARE(backup(), "");
+        mark("new");
+        // Another computer has replaced the backup at the same time.
+        const auto data = documents() + "/PluginData/data";
+        const auto copy = documents() + "/PluginData/data (of two)";
+        Files::move(data, copy);
+        Files::createFile(data, "other");
+        QVERIFY(!backup().isEmpty());
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("old"));
+        QVERIFY(!Files::exists(AppPaths::pluginDataDirectory() + "/data (of two)"));
+    }
 };
 
 QTEST_MAIN(CloudStorageTest)
