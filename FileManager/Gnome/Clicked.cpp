@@ -1,13 +1,8 @@
 #include "FileManager/Gnome/Clicked.h"
 
-namespace {
+#include "FileManager/Shared/TakenText.h"
 
-std::string taken(char* text)
-{
-    std::string copy = text ? text : "";
-    g_free(text);
-    return copy;
-}
+namespace {
 
 std::string address(HostFileInfo* file) { return taken(HOST(file_info_get_uri)(file)); }
 

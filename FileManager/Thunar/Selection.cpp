@@ -1,17 +1,12 @@
 #include "FileManager/Thunar/Selection.h"
 
+#include "FileManager/Shared/TakenText.h"
+
 namespace {
 
 ObjectPointer<ThunarxFileInfo> keep(gpointer file)
 {
     return ObjectPointer<ThunarxFileInfo>(THUNARX_FILE_INFO(g_object_ref(file)));
-}
-
-std::string taken(gchar* text)
-{
-    std::string copy = text ? text : "";
-    g_free(text);
-    return copy;
 }
 
 }

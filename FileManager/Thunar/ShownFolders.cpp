@@ -1,12 +1,14 @@
 #include "FileManager/Thunar/ShownFolders.h"
 
+#include "FileManager/Shared/TakenText.h"
 #include "FileManager/Thunar/Thunarx.h"
 
-#include <algorithm>
+#include <unordered_set>
 
 namespace {
 
 using File = ObjectPointer<GFile>;
+using Names = std::unordered_set<std::string>;
 
 /// A part of a window that shows a folder.
 struct View {
@@ -48,7 +50,7 @@ std::vector<View> views()
 }
 
 /// The files of the view that it knows by now, as it keeps them itself.
-std::vector<ObjectPointer<ThunarxFileInfo>> known(GtkWidget* view, const std::vector<File>& files)
+std::vector<ObjectPointer<ThunarxFileInfo>> known(GtkWidget* view, const Names& names)
 {
     std::vector<ObjectPointer<ThunarxFileInfo>> found;
     GtkTreeModel* rows = nullptr;
@@ -65,10 +67,7 @@ std::vector<ObjectPointer<ThunarxFileInfo>> known(GtkWidget* view, const std::ve
         ThunarxFileInfo* info = nullptr;
         gtk_tree_model_get(rows, &row, column, &info, -1);
         ObjectPointer<ThunarxFileInfo> file(info);
-        const File place(file ? thunarx_file_info_get_location(info) : nullptr);
-        if (place && std::ranges::any_of(files, [&](const File& wanted) {
-                return g_file_equal(place.get(), wanted.get());
-            }))
+        if (file && names.contains(taken(thunarx_file_info_get_name(info))))
             found.push_back(std::move(file));
     }
     return found;
@@ -77,13 +76,13 @@ std::vector<ObjectPointer<ThunarxFileInfo>> known(GtkWidget* view, const std::ve
 /// Thunar hears of new files from the system, a moment later.
 struct Waiting {
     ObjectPointer<GtkWidget> view;
-    std::vector<File> files;
+    Names names;
     int looksLeft = 30;
 
     bool look()
     {
-        const auto found = known(view.get(), files);
-        if (found.size() < files.size())
+        const auto found = known(view.get(), names);
+        if (found.size() < names.size())
             return --looksLeft > 0 && gtk_widget_get_mapped(view.get());
         GList* list = nullptr;
         for (const auto& file : found)
@@ -99,20 +98,24 @@ struct Waiting {
 std::vector<std::string> ShownFolders::all()
 {
     std::vector<std::string> addresses;
-    for (const auto& view : views()) {
-        auto* address = g_file_get_uri(view.folder.get());
-        addresses.emplace_back(address);
-        g_free(address);
-    }
+    for (const auto& view : views())
+        addresses.push_back(taken(g_file_get_uri(view.folder.get())));
     return addresses;
 }
 
 void ShownFolders::select(const std::vector<std::string>& files)
 {
-    std::vector<File> wanted;
-    for (const auto& address : files)
-        wanted.emplace_back(g_file_new_for_uri(address.c_str()));
-    const File folder(wanted.empty() ? nullptr : g_file_get_parent(wanted.front().get()));
+    // Thunar stands still for seconds when it is to select thousands.
+    constexpr size_t mostFiles = 1000;
+    if (files.empty() || files.size() > mostFiles)
+        return;
+    Names names;
+    File folder;
+    for (const auto& address : files) {
+        const File file(g_file_new_for_uri(address.c_str()));
+        names.insert(taken(g_file_get_basename(file.get())));
+        folder.reset(g_file_get_parent(file.get()));
+    }
     if (!folder)
         return;
     for (auto& view : views()) {
@@ -123,7 +126,7 @@ void ShownFolders::select(const std::vector<std::string>& files)
         g_timeout_add_full(
             G_PRIORITY_DEFAULT, pause,
             [](gpointer waiting) { return gboolean(static_cast<Waiting*>(waiting)->look()); },
-            new Waiting { std::move(view.widget), std::move(wanted) },
+            new Waiting { std::move(view.widget), std::move(names) },
             [](gpointer waiting) { delete static_cast<Waiting*>(waiting); });
         return;
     }

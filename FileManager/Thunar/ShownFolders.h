@@ -9,6 +9,7 @@ namespace ShownFolders {
 /// Those in the windows that were used last come first.
 std::vector<std::string> all();
 /// Selects new files where their common folder is in sight, as soon as Thunar knows of them.
+/// Very many stay as they are.
 void select(const std::vector<std::string>& files);
 
 }
