@@ -10,6 +10,7 @@
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginFolder.h"
+#include "Features/Preferences/BackupRecord.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Session/UserDefaults.h"
