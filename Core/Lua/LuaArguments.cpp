@@ -3,6 +3,8 @@
 #include "Platform/Base/Values/Flag.h"
 #include "Platform/Base/Values/TextKeys.h"
 
+#include <ranges>
+
 namespace {
 
 const Value null;
@@ -14,7 +16,8 @@ bool isHandleKey(const Value& key) { return key.text().value_or(QString()).start
 
 LuaCall::Reads& LuaCall::readsOf(const Value& table) const
 {
-    for (auto& reads : m_reads) {
+    // Of many tables the last one is read over and over.
+    for (auto& reads : m_reads | std::views::reverse) {
         if (reads.table.isSameObject(table))
             return reads;
     }
