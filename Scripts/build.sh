@@ -5,7 +5,9 @@ cd "$(dirname "$0")/.."
 preset=$1
 shift
 
-Scripts/install-packages.sh
+tests=
+[ "$preset" = release ] || tests=$(cat Scripts/test-packages.txt)
+Scripts/install-packages.sh $tests
 mkdir -p build
 cmake --preset "$preset" >build/configure.log 2>&1 || { cat build/configure.log; exit 1; }
 cmake --build "build/$preset" --target "${@:-all}"

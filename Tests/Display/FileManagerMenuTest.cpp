@@ -173,6 +173,8 @@ private Q_SLOTS:
     /// Nothing may be done to the home folder or a disk, whose icons stand beside the files.
     void onXfcesDesktopOnlyFilesCanBeSelected()
     {
+        if (QStandardPaths::findExecutable("xfdesktop").isEmpty())
+            QSKIP("It isn't installed.");
         m_item.showOnFolders = true;
         m_item = MenuManager::shared().save(m_item);
         const auto home = m_folder.filePath("home");

@@ -14,6 +14,7 @@
 #include <QDir>
 #include <QMenu>
 #include <QProcess>
+#include <QStandardPaths>
 #include <QTest>
 #include <unistd.h>
 
@@ -189,6 +190,8 @@ private Q_SLOTS:
 
     void isForTheClickedFileOnXfcesDesktop()
     {
+        if (QStandardPaths::findExecutable("xfdesktop").isEmpty())
+            QSKIP("It isn't installed.");
         const auto restore = qScopeGuard([home = qgetenv("HOME")] { qputenv("HOME", home); });
         const auto home = m_folder.filePath("home");
         qputenv("HOME", home.toLocal8Bit());
