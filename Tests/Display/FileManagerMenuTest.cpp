@@ -181,10 +181,7 @@ private Q_SLOTS:
         Files::makeFolder(home + "/Desktop/folder");
         auto environment = QProcessEnvironment::systemEnvironment();
         environment.insert("HOME", home);
-        // Not every machine has a trash there.
-        QVERIFY(run("xfconf-query",
-            { "--channel", "xfce4-desktop", "--property", "/desktop-icons/file-icons/show-trash",
-                "--create", "--type", "bool", "--set", "false" }));
+        QVERIFY(DesktopUser::hideTrashOfXfce());
         QProcess desktop;
         desktop.setProcessEnvironment(environment);
         desktop.start("xfdesktop", QStringList());

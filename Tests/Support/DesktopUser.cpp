@@ -168,3 +168,10 @@ bool DesktopUser::choose(const QString& program, const QString& entry, int time)
     }
     return true;
 }
+
+bool DesktopUser::hideTrashOfXfce()
+{
+    return run("xfconf-query",
+        { "--channel", "xfce4-desktop", "--property", "/desktop-icons/file-icons/show-trash",
+            "--create", "--type", "bool", "--set", "false" });
+}

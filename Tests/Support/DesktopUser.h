@@ -25,4 +25,7 @@ bool choose(const QString& program, const QString& entry, int time = patience);
 /// Is it there within this time, in milliseconds?
 bool sees(const QString& program, const QString& name, int time = patience);
 
+/// Not every machine has a trash, and its icon would move those below it. Before xfdesktop starts.
+bool hideTrashOfXfce();
+
 }

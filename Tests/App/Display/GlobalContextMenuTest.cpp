@@ -198,12 +198,7 @@ private Q_SLOTS:
         Files::makeFolder(home + "/Desktop");
         for (const auto* name : { "first", "second" })
             Files::createFile(home + "/Desktop/" + name, {});
-        // Not every machine has a trash there.
-        QCOMPARE(QProcess::execute("xfconf-query",
-                     { "--channel", "xfce4-desktop", "--property",
-                         "/desktop-icons/file-icons/show-trash", "--create", "--type", "bool",
-                         "--set", "false" }),
-            0);
+        QVERIFY(DesktopUser::hideTrashOfXfce());
         QProcess desktop;
         desktop.start("xfdesktop", QStringList());
         const auto end = qScopeGuard([&] {

@@ -186,22 +186,24 @@ private Q_SLOTS:
         QFile::link("inner/run 中文", source + "/link");
         chmod(QFile::encodeName(source + "/inner").constData(), 0500);
 
-        const auto check = [&](const QString& folder) {
+        const auto check = [&](const QString& folder, int permissions) {
             const auto file = Files::attributes(folder + "/inner/run 中文");
             QCOMPARE(Files::contents(folder + "/link"), "#!");
             QCOMPARE(Files::attributes(folder + "/link")->type, FileAttributes::Type::Link);
             QCOMPARE(file->permissions & 0777, 0755);
-            QCOMPARE(Files::attributes(folder + "/inner")->permissions, 0500);
+            QCOMPARE(Files::attributes(folder + "/inner")->permissions, permissions);
         };
         const auto copy = elsewhere.filePath(QString(255, 'c'));
         Files::copy(source, copy);
-        check(copy);
+        check(copy, 0500);
         // A copy belongs to whoever makes it and must not run with those rights.
         QCOMPARE(Files::attributes(copy + "/inner/run 中文")->permissions, 0755);
 
+        // Only root can empty the other one.
+        chmod(QFile::encodeName(source + "/inner").constData(), 0750);
         const auto moved = elsewhere.filePath("moved");
         Files::move(source, moved);
-        check(moved);
+        check(moved, 0750);
         QVERIFY(!Files::isTaken(source));
         for (const auto& folder : { copy, moved }) {
             chmod(QFile::encodeName(folder + "/inner").constData(), 0700);
