@@ -43,11 +43,8 @@ public:
 
     /// The caller closes it from now on.
     int release() { return std::exchange(m_number, -1); }
-    void close()
-    {
-        if (m_number >= 0)
-            ::close(release());
-    }
+    /// False, with errno set, when something that was written hasn't reached its disk.
+    bool close() { return m_number < 0 || ::close(release()) == 0; }
 
 private:
     int m_number = -1;

@@ -58,6 +58,8 @@ QString FileError::text() const
     case WriteUnknown:
         if (systemError == EOPNOTSUPP)
             return localized("目标磁盘不能存放「%@」。", name);
+        if (systemError == ESTALE)
+            return localized("「%@」刚刚被更改，操作没有完成。请再试一次。", name);
         if (systemError == EBUSY) {
             return localized(
                 "「%@」是个人文件夹或磁盘，或者包含它们，所以不能删除、剪切或移动。", name);

@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/FolderReader.h"
+#include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/PathBytes.h"
@@ -88,9 +89,16 @@ void requireRemovable(const QString& path)
     }
 }
 
+/// Back to its path, or beside what somebody has put there meanwhile.
+void showAgain(int folder, const QByteArray& hidden, const QString& path)
+{
+    const auto shown = pathBytes(uniqueDestinationPath(path));
+    renameExclusively(folder, hidden.constData(), AT_FDCWD, shown.constData());
+}
+
 /// A folder that was moved gets a hidden name before anything in it goes: should this process be
 /// killed, no part of it stays beside the complete copy.
-void removeOriginal(const QString& source, const QString& copy)
+void removeOriginal(const QString& source, const CopiedItems& copied)
 {
     if (Files::requiredAttributes(source).type != FileAttributes::Type::Folder)
         return Files::remove(source);
@@ -98,27 +106,26 @@ void removeOriginal(const QString& source, const QString& copy)
     const auto name = path.mid(path.lastIndexOf('/') + 1);
     const FileDescriptor parent(
         open(pathBytes(parentOf(source)).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    const FileDescriptor copied(
-        open(pathBytes(copy).constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    // What the next start removes must not be all that a power failure has left.
-    if (copied && syncfs(copied.number()) != 0)
-        fail(Access::Writing, copy);
     const HiddenItem original(parent.number(), name);
     const auto hidden = original.name();
     if (!renameExclusively(parent.number(), name.constData(), parent.number(), hidden.constData()))
         fail(Access::Writing, source);
-    if (original.remove())
-        return;
-    const int systemError = errno;
-    renameExclusively(parent.number(), hidden.constData(), parent.number(), name.constData());
-    fail(Access::Writing, source, systemError);
+    try {
+        // Once more, since from now on nobody finds it to change it.
+        copied.requireUnchanged(parent.number(), hidden, source);
+        if (!original.remove())
+            fail(Access::Writing, source);
+    } catch (const FileError&) {
+        showAgain(parent.number(), hidden, source);
+        throw;
+    }
 }
 
 void writeInPlace(const QString& path, const QByteArray& contents, int mode)
 {
-    const FileDescriptor file(
+    FileDescriptor file(
         open(pathBytes(path).constData(), O_WRONLY | O_CREAT | O_CLOEXEC | mode, 0666));
-    if (!file || !file.write(contents.constData(), size_t(contents.size())))
+    if (!file || !file.write(contents.constData(), size_t(contents.size())) || !file.close())
         fail(Access::Writing, path);
 }
 
@@ -221,11 +228,10 @@ void Files::requireFolder(const QString& path)
 void Files::createFile(const QString& path, const QByteArray& contents, int mode)
 {
     const auto target = encoded(path);
-    const FileDescriptor file(
-        open(target.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    FileDescriptor file(open(target.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
     if (!file)
         fail(Access::Writing, path);
-    if (!file.write(contents.constData(), size_t(contents.size()))) {
+    if (!file.write(contents.constData(), size_t(contents.size())) || !file.close()) {
         const int systemError = errno;
         unlink(target.constData());
         fail(Access::Writing, path, systemError);
@@ -279,8 +285,9 @@ void Files::move(const QString& source, const QString& destination, const CopySt
     refuseCopyIntoItself(itself(source), itself(destination));
     // Before the copy: a move that fails at the end would leave the item in both places.
     requireRemovable(itself(source));
-    TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Kept, step);
-    removeOriginal(itself(source), itself(destination));
+    const auto copied
+        = TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Kept, step);
+    removeOriginal(itself(source), copied);
 }
 
 void Files::remove(const QString& path)

@@ -57,6 +57,7 @@ public:
         struct stat info;
         if (fstatat(source.folder, source.name.constData(), &info, AT_SYMLINK_NOFOLLOW) != 0)
             source.fail(Access::Reading);
+        m_copied.add(source.path, info);
         switch (info.st_mode & S_IFMT) {
         case S_IFDIR: copyFolder(source, destination, info); break;
         case S_IFREG: copyFile(source, destination); break;
@@ -65,6 +66,8 @@ public:
         }
         goOn(destination, 0);
     }
+
+    const CopiedItems& copied() const { return m_copied; }
 
 private:
     void goOn(const Place& destination, qint64 copiedBytes) const
@@ -119,7 +122,7 @@ private:
             source.fail(Access::Reading);
         if (!S_ISREG(info.st_mode))
             source.fail(Access::Reading, EINVAL);
-        const auto to
+        auto to
             = destination.open(O_WRONLY | O_CREAT | O_EXCL, Access::Writing, info.st_mode & 0777);
         // The image of a disk may be far larger than what it holds.
         constexpr int blockSize = 512;
@@ -127,6 +130,9 @@ private:
             copyAroundHoles(source, from.number(), destination, to);
         copyBytes(source, from.number(), destination, to, std::numeric_limits<qint64>::max());
         finish(from.number(), to.number(), info);
+        // Only now some disks on a network tell that they are full.
+        if (!to.close())
+            destination.fail(Access::Writing);
     }
 
     /// Copies what stands between holes, which the new file then has, too.
@@ -216,11 +222,21 @@ private:
 
     const TreeCopy::Owner m_owner;
     const CopyStep& m_step;
+    CopiedItems m_copied;
 };
+
+/// Waits until the disk has all of a folder.
+void bringToDisk(const Place& place)
+{
+    constexpr int flags = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
+    const FileDescriptor folder(openat(place.folder, place.name.constData(), flags));
+    if (folder && syncfs(folder.number()) != 0)
+        place.fail(Access::Writing);
+}
 
 }
 
-void TreeCopy::run(
+CopiedItems TreeCopy::run(
     const QString& source, const QString& destination, Owner owner, const CopyStep& step)
 {
     const RunningCopies::Entry running;
@@ -237,11 +253,22 @@ void TreeCopy::run(
 
     const HiddenItem incomplete(folder.number(), place.name);
     const Place temporary { folder.number(), incomplete.name(), destination };
+    const Place original { AT_FDCWD, pathBytes(source), source };
     try {
-        Copier(owner, step).copy({ AT_FDCWD, pathBytes(source), source }, temporary);
+        Copier copier(owner, step);
+        copier.copy(original, temporary);
+        if (owner == Owner::Kept) {
+            // It may take minutes, in which people go on working.
+            bringToDisk(temporary);
+            copier.copied().requireUnchanged(original.folder, original.name, original.path);
+        }
         if (!renameExclusively(folder.number(), temporary.name.constData(), folder.number(),
                 place.name.constData()))
             place.fail(Access::Writing);
+        // What the next start removes must not be all that a power failure has left.
+        if (owner == Owner::Kept)
+            bringToDisk(place);
+        return copier.copied();
     } catch (...) {
         incomplete.remove();
         if (RunningCopies::areStopped())

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Files/CopiedItems.h"
 #include "Platform/Base/Files/Files.h"
 
 /// Copies one item with all it holds. Until it is complete it has a hidden name beside its place.
@@ -8,10 +9,11 @@
 /// the copy elsewhere by swapping a folder for a link meanwhile.
 class TreeCopy {
 public:
+    /// It is kept when the original goes afterwards.
     enum class Owner { Caller, Kept };
 
-    /// Throws a FileError, also when something lies at the destination. A failed copy leaves
-    /// nothing behind.
-    static void run(
+    /// Throws a FileError, also when something lies at the destination, or when an original that
+    /// is to go has changed meanwhile. A failed copy leaves nothing behind.
+    static CopiedItems run(
         const QString& source, const QString& destination, Owner owner, const CopyStep& step = {});
 };

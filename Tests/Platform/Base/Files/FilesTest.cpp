@@ -323,6 +323,46 @@ private Q_SLOTS:
         }
     }
 
+    /// People go on working in a folder while it is on its way to another disk.
+    void aMoveLosesNoChange_data()
+    {
+        QTest::addColumn<QString>("moved");
+        QTest::addColumn<QString>("changed");
+        QTest::addColumn<bool>("isReplaced");
+        QTest::newRow("file") << "folder/a/file"
+                              << "folder/a/file" << false;
+        QTest::newRow("file in a folder") << "folder"
+                                          << "folder/a/file" << false;
+        QTest::newRow("saved by an editor") << "folder"
+                                            << "folder/a/file" << true;
+        QTest::newRow("new file") << "folder"
+                                  << "folder/a/new" << true;
+    }
+    void aMoveLosesNoChange()
+    {
+        QFETCH(QString, moved);
+        QFETCH(QString, changed);
+        QFETCH(bool, isReplaced);
+        const QTemporaryDir disk;
+        const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
+        Files::makeFolder(disk.filePath("folder/a"));
+        Files::replaceContents(disk.filePath("folder/a/file"), "text");
+        const auto step = [&](qint64 bytes) {
+            // Each item ends with such a step.
+            if (bytes == 0 && isReplaced)
+                Files::replaceContents(disk.filePath(changed), "new text");
+            else if (bytes == 0)
+                Files::writeContents(disk.filePath(changed), "new text");
+            return true;
+        };
+        const int code
+            = codeOf([&] { Files::move(disk.filePath(moved), otherDisk.filePath("moved"), step); });
+        QCOMPARE(code, 512);
+        QCOMPARE(Files::contents(disk.filePath(changed)), "new text");
+        QCOMPARE(Files::list(disk.path()), QStringList("folder"));
+        QCOMPARE(Files::list(otherDisk.path()), QStringList());
+    }
+
     void removesOnlyTheLink()
     {
         TestContainer container;
