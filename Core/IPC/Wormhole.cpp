@@ -23,7 +23,8 @@ Wormhole& Wormhole::shared()
 
 bool Wormhole::passMessage(const Value& message, const QString& identifier)
 {
-    if (!waitingMessages().setValue(messageKey(identifier), message))
+    // While the application starts, a copy may be followed by the deletion of its original.
+    if (!waitingMessages().addValue(messageKey(identifier), message))
         return false;
     DistributedNotificationCenter::shared().post(notificationName(identifier));
     return true;
@@ -33,8 +34,11 @@ void Wormhole::listenForMessage(const QString& identifier, Listener listener)
 {
     // Taking reads and removes in one step, so a click runs once, however often we look.
     const auto deliver = [identifier, listener = std::move(listener)] {
-        if (const auto message = waitingMessages().take(messageKey(identifier)))
-            listener(*message);
+        const auto waiting = waitingMessages().take(messageKey(identifier));
+        if (!waiting)
+            return;
+        for (const auto& message : waiting->list().value_or(Value::List { *waiting }))
+            listener(message);
     };
     // First observe, then look: a click must not fall between the two.
     m_observations.take(identifier).dispose();

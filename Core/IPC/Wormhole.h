@@ -6,8 +6,8 @@
 #include <functional>
 #include <QHash>
 
-/// Messages from the file manager's extension to the application. There is one slot for each
-/// identifier, and a message waits in it until a listener takes it, however long.
+/// Messages from the file manager's extension to the application. They wait in their order until a
+/// listener takes them, however long.
 class Wormhole {
 public:
     using Listener = std::function<void(const Value& message)>;

@@ -80,6 +80,23 @@ void UserDefaults::store(const QString& key, const Value& value)
     });
 }
 
+bool UserDefaults::addValue(const QString& key, const Value& value)
+{
+    return logFailure(m_file, [&] {
+        change(m_file, [&](Value::Dictionary& entries) {
+            const auto earlier = entries.value(key);
+            if (earlier.isNull()) {
+                entries[key] = value;
+            } else {
+                auto list = earlier.list().value_or(Value::List { earlier });
+                list.append(value);
+                entries[key] = list;
+            }
+            return true;
+        });
+    });
+}
+
 std::optional<Value> UserDefaults::take(const QString& key)
 {
     std::optional<Value> taken;

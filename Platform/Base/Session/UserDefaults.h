@@ -16,6 +16,8 @@ public:
     bool setValue(const QString& key, const Value& value);
     /// The same as setValue, for callers that tell why it has failed.
     void store(const QString& key, const Value& value);
+    /// The same as setValue, but a value that is there already stays: both wait in a list.
+    bool addValue(const QString& key, const Value& value);
     /// Reads and removes in one step: of several takers only one gets the value.
     std::optional<Value> take(const QString& key);
     Value::Dictionary entries() const;

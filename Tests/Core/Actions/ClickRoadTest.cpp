@@ -68,7 +68,7 @@ private Q_SLOTS:
         application.waitForFinished();
     }
 
-    void theLastOfTwoEarlyMessagesCounts()
+    void earlyMessagesWaitInOrder()
     {
         const TestContainer container;
         Wormhole wormhole;
@@ -77,9 +77,9 @@ private Q_SLOTS:
         Value::List received;
         wormhole.listenForMessage(
             "test", [&](const Value& message) { received.append(message["itemId"]); });
-        QCOMPARE(received, Value::List({ 2 }));
+        QCOMPARE(received, Value::List({ 1, 2 }));
         wormhole.passMessage(Value::dictionary({ { "itemId", 3 } }), "test");
-        QTRY_COMPARE(received, Value::List({ 2, 3 }));
+        QTRY_COMPARE(received, Value::List({ 1, 2, 3 }));
     }
 };
 
