@@ -78,7 +78,14 @@ QString freeFilePath(const QString& folder, const QString& extension)
     } catch (const FileError&) {
         // A folder that can't be read: the exclusive creation settles the rest.
     }
-    return folder + '/' + generateUniqueFileName(localized("未命名"), extension, names);
+    while (true) {
+        const auto name = generateUniqueFileName(localized("未命名"), extension, names);
+        const auto path = folder + '/' + name;
+        // Some disks take names for the same that differ by case alone.
+        if (names.contains(name) || !Files::isTaken(path))
+            return path;
+        names.insert(name);
+    }
 }
 
 void createFromTemplate(const QString& templatePath, const QString& path)
@@ -106,7 +113,9 @@ QString transferFolder(const MenuItem& item)
 /// Would the item end up inside itself? A link contains nothing.
 bool contains(const QString& item, const QString& folder)
 {
-    return !QFileInfo(item).isSymLink() && isInside(folder, item);
+    const auto attributes = Files::attributes(item);
+    const bool isLink = attributes && attributes->type == FileAttributes::Type::Link;
+    return !isLink && isInside(folder, item);
 }
 
 bool isSameFolder(const QString& first, const QString& second)
