@@ -14,7 +14,9 @@
 #include <cmath>
 #include <QApplication>
 #include <QDialog>
+#include <QElapsedTimer>
 #include <QHBoxLayout>
+#include <QKeyEvent>
 #include <QPointer>
 #include <QPushButton>
 #include <QScreen>
@@ -154,7 +156,36 @@ public:
             choose(*m_dismissingButton);
     }
 
+protected:
+    bool event(QEvent* event) override
+    {
+        if (event->type() == QEvent::Show || event->type() == QEvent::WindowActivate)
+            m_timeWithKeys.start();
+        return QDialog::event(event);
+    }
+
+    /// Of the buttons.
+    bool eventFilter(QObject*, QEvent* event) override
+    {
+        return event->type() == QEvent::KeyPress && isStray(*static_cast<QKeyEvent*>(event));
+    }
+
+    void keyPressEvent(QKeyEvent* event) override
+    {
+        if (!isStray(*event))
+            QDialog::keyPressEvent(event);
+    }
+
 private:
+    bool isStray(const QKeyEvent& event) const
+    {
+        const auto key = event.key();
+        const bool pressesButton
+            = key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Space;
+        return pressesButton
+            && (event.isAutoRepeat() || !m_timeWithKeys.hasExpired(Alert::unreadTime.count()));
+    }
+
     QLayout* makeTexts(const Alert& alert, int accessoryWidth)
     {
         auto* texts = new QVBoxLayout;
@@ -204,6 +235,7 @@ private:
         for (int index = int(m_titles.size()) - 1; index >= 0; --index) {
             auto* button = new QPushButton(PlainText::buttonTitle(m_titles[index]));
             connect(button, &QPushButton::clicked, this, [this, index] { choose(index); });
+            button->installEventFilter(this);
             row->addWidget(button);
             if (index == defaultButton) {
                 button->setDefault(true);
@@ -232,6 +264,7 @@ private:
     const std::optional<int> m_dismissingButton;
     int m_answer;
     QWidget* m_defaultButton = nullptr;
+    QElapsedTimer m_timeWithKeys;
 };
 
 bool isAnyWindowOpening()

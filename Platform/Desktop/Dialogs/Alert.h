@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Service.h"
 
+#include <chrono>
 #include <functional>
 #include <optional>
 #include <QString>
@@ -16,6 +17,9 @@ struct Alert {
     using Completion = std::function<void(int button)>;
     /// The object name of the windows that ask.
     static constexpr auto windowName = "Alert";
+    /// For so long after a window has got the keys, none of them presses a button: nobody can have
+    /// read it yet, so they were meant for another window.
+    static constexpr std::chrono::milliseconds unreadTime { 500 };
 
     QString message;
     QString detail = {};

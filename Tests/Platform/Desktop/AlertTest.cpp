@@ -26,6 +26,16 @@ class AlertTest : public QObject {
 
     const Substitute<AlertPresenter> m_realWindows { AlertPresenter::real() };
 
+    /// Once it could have been read, that ends the question.
+    static void pressReturn(const QDialog& alert)
+    {
+        const auto isClosed = [&] {
+            QTest::keyClick(alert.focusWidget(), Qt::Key_Return);
+            return !alert.isVisible();
+        };
+        QTRY_VERIFY(isClosed());
+    }
+
 private Q_SLOTS:
     void escapeAndClose_data()
     {
@@ -80,18 +90,26 @@ private Q_SLOTS:
     void returnChangesNothingWhereSomethingWouldBeLost()
     {
         for (const bool warnsOfLoss : { false, true }) {
-            MainQueue::post([] {
-                auto* alert = openAlert("?");
-                QTest::keyClick(alert->focusWidget(), Qt::Key_Return);
-                if (alert->isVisible())
-                    press(*alert, "全部");
-            });
+            MainQueue::post([] { pressReturn(*openAlert("?")); });
             const Alert alert {
                 .message = "?",
                 .buttons = { "删除", "取消", "全部" },
                 .warnsOfLoss = warnsOfLoss,
             };
             QCOMPARE(alert.ask(), warnsOfLoss ? 1 : 0);
+        }
+    }
+
+    void aKeyForAnotherWindowAnswersNothing()
+    {
+        for (const auto key : { Qt::Key_Return, Qt::Key_Space }) {
+            Alert { .message = "?", .buttons = { "允许", "拒绝" } }.ask(nullptr);
+            auto* alert = openAlert("?");
+            QEvent gotKeys(QEvent::WindowActivate);
+            QApplication::sendEvent(alert, &gotKeys);
+            QTest::keyClick(alert->focusWidget(), key);
+            QVERIFY(openAlert("?"));
+            press(*alert, "拒绝");
         }
     }
 
@@ -110,7 +128,7 @@ private Q_SLOTS:
             QTest::keyClicks(field, "abc");
             typed = field->text();
             buttonHeight = alert->findChild<QPushButton*>()->height();
-            QTest::keyClick(field, Qt::Key_Return);
+            pressReturn(*alert);
         });
         const Alert alert {
             .message = message,

@@ -72,6 +72,7 @@ private Q_SLOTS:
         QTRY_VERIFY(alert->isActiveWindow());
         // Its own buttons count, too.
         UserRequest::note({});
+        QTest::qWait(2 * int(Alert::unreadTime.count()));
         DesktopUser::press({ "Return" });
         QTRY_VERIFY(!UserActs::openAlert("Question"));
         QVERIFY(UserRequest::isAwaited(slowMachine));
