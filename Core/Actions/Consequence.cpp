@@ -30,14 +30,21 @@ QString consequence(const MenuItem& item, qsizetype count)
     return count > 0 ? localized("将对 %d 个选中项目执行此操作。", count) : QString();
 }
 
+QString firstLines(const QStringList& texts)
+{
+    constexpr int mostLines = 5;
+    auto lines = texts.mid(0, mostLines);
+    lines.replaceInStrings("\n", " ");
+    if (texts.size() > mostLines)
+        lines.last() += localized("等 %d 项", texts.size());
+    return lines.join('\n');
+}
+
 QString whichItems(const QStringList& items)
 {
-    constexpr int longestList = 5;
-    QStringList lines;
-    for (const auto& path : items.first(std::min<qsizetype>(items.size(), longestList)))
-        lines.append(QFileInfo(path).fileName().replace('\n', ' '));
-    if (items.size() > longestList)
-        lines.last() += localized("等 %d 项", items.size());
-    lines.append(localized("位置：%@", abbreviatingWithTilde(QFileInfo(items.first()).path())));
-    return lines.join('\n');
+    QStringList names;
+    for (const auto& path : items)
+        names.append(QFileInfo(path).fileName());
+    return firstLines(names) + '\n'
+        + localized("位置：%@", abbreviatingWithTilde(QFileInfo(items.first()).path()));
 }

@@ -9,5 +9,7 @@ class MenuItem;
 bool isPermanentDeletion(const MenuItem& item);
 /// The sentence for this number of selected items. Empty when there is nothing to tell.
 QString consequence(const MenuItem& item, qsizetype count);
+/// The first of these texts, one on each line, and how many there are.
+QString firstLines(const QStringList& texts);
 /// The names of the first items, one on each line, and the folder they lie in.
 QString whichItems(const QStringList& items);

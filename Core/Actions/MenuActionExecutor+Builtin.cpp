@@ -3,6 +3,7 @@
 #include "Core/Actions/ActionFolder.h"
 #include "Core/Actions/AdministratorRule.h"
 #include "Core/Actions/AllocatedSize.h"
+#include "Core/Actions/Consequence.h"
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/HelperCall.h"
 #include "Core/Actions/MenuActionError.h"
@@ -23,6 +24,7 @@
 #include "Platform/Desktop/Programs/Workspace.h"
 #include "Platform/Images/PictureEncoder.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <QCoreApplication>
 #include <QLocale>
@@ -152,17 +154,6 @@ QString toggleHidden(const MenuItem& item, const MenuContext& context)
     return {};
 }
 
-QString notCounted(const QStringList& paths)
-{
-    constexpr int longestList = 5;
-    QStringList lines;
-    for (const auto& path : paths.first(std::min<qsizetype>(paths.size(), longestList)))
-        lines.append(abbreviatingWithTilde(path).replace('\n', ' '));
-    if (paths.size() > longestList)
-        lines.last() += localized("等 %d 项", paths.size());
-    return localized("无法读取，没有计入：") + '\n' + lines.join('\n');
-}
-
 QString showTotalSize(const MenuItem& item, const MenuContext& context)
 {
     requireSelection(context);
@@ -180,8 +171,11 @@ QString showTotalSize(const MenuItem& item, const MenuContext& context)
         .message = localized("选中项总大小"),
         .detail = localized("%d 个项目，共 %@", items.size(), sizeText),
     };
-    if (!unreadable.isEmpty())
-        message.detail += "\n\n" + notCounted(unreadable);
+    if (!unreadable.isEmpty()) {
+        std::ranges::transform(unreadable, unreadable.begin(), abbreviatingWithTilde);
+        message.detail
+            += "\n\n" + localized("无法读取，没有计入：") + '\n' + firstLines(unreadable);
+    }
     message.ask();
     return {};
 }

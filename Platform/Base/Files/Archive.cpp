@@ -332,14 +332,6 @@ private:
     std::vector<Own> m_own;
 };
 
-/// The item behind all links; the same path when it leads nowhere.
-QString behindLinks(const QString& path)
-{
-    const std::unique_ptr<char, void (*)(void*)> real(
-        ::realpath(pathBytes(path).constData(), nullptr), std::free);
-    return real ? pathText(real.get()) : path;
-}
-
 /// The item itself, be it a link, by the one path that has no links in it.
 QString placeOf(const QString& path)
 {

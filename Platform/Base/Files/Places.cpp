@@ -1,32 +1,22 @@
 #include "Platform/Base/Files/Places.h"
 
+#include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/MountTable.h"
-#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/StandardFolders.h"
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
-#include <memory>
 #include <QDir>
 #include <QFileInfo>
 #include <unistd.h>
 
 namespace {
 
-/// Without links; the path itself where it leads nowhere.
-QString resolved(const QString& path)
-{
-    const std::unique_ptr<char, decltype(&std::free)> found(
-        ::realpath(pathBytes(path).constData(), nullptr), std::free);
-    return found ? pathText(found.get()) : path;
-}
-
 /// No other rights would help, so it is no matter of permissions.
 [[noreturn]] void refuse(const QString& path)
 {
-    throw FileError::fromSystem(FileError::Access::Writing, EBUSY, resolved(path));
+    throw FileError::fromSystem(FileError::Access::Writing, EBUSY, behindLinks(path));
 }
 
 /// Is the item this folder or one above it? Names don't tell: a folder can be reached on several
@@ -42,7 +32,7 @@ bool isOnTheWay(const FileAttributes& item, const QString& path)
 
 bool holdsMountPoint(const QString& path)
 {
-    const auto folder = resolved(path) + '/';
+    const auto folder = behindLinks(path) + '/';
     return std::ranges::any_of(MountTable::places(Files::contents("/proc/self/mountinfo")),
         [&](const QString& place) { return place.startsWith(folder); });
 }
@@ -71,7 +61,7 @@ void Places::refuseMove(const QString& path) const
     const bool isFile = item->type == FileAttributes::Type::File;
     const bool isPlace = !isFile && std::ranges::any_of(m_homes, [&](const QString& home) {
         // Without a link on the way to it nobody would find the folder.
-        return isOnTheWay(*item, QDir::cleanPath(home)) || isOnTheWay(*item, resolved(home));
+        return isOnTheWay(*item, QDir::cleanPath(home)) || isOnTheWay(*item, behindLinks(home));
     });
     if (isPlace || item->isMountPoint)
         refuse(path);
