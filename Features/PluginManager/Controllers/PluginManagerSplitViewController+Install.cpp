@@ -55,7 +55,7 @@ Alert reviewOf(const PackageManifest& manifest, bool isDangerous)
         .message = localized("权限确认"),
         .detail = localized("插件「%@」请求了以下敏感权限：\n\n", manifest.name)
             + permissionLines(permissions, QStringLiteral("•")) + '\n'
-            + localized("这些权限允许插件执行系统命令、访问数据库或管理进程。"),
+            + localized("请确保你信任此插件的来源。"),
         .style = Alert::Style::Warning,
         .buttons = buttons,
     };
