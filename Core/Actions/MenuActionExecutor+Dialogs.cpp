@@ -105,14 +105,14 @@ void MenuActionExecutor::presentError(const std::exception_ptr& error, const Men
         logPath = PluginLogger::shared().logFilePath(*item.pluginId);
     else if (item.actionType == ActionType::script)
         logPath = ScriptLogger::shared().logFilePath(item.title);
-    showErrorDialog(error, output, logPath);
+    showErrorDialog(displayTitle(item), error, output, logPath);
 }
 
-void MenuActionExecutor::showErrorDialog(const std::exception_ptr& error,
+void MenuActionExecutor::showErrorDialog(const QString& title, const std::exception_ptr& error,
     const std::optional<QString>& output, const std::optional<QString>& logPath)
 {
     Alert alert {
-        .message = localized("执行失败"),
+        .message = localized("「%@」执行失败", title),
         .detail = errorText(error),
         .style = Alert::Style::Critical,
         .buttons = { localized("好"), localized("查看日志") },

@@ -67,8 +67,8 @@ public:
         std::function<void(bool isConfirmed)> completion);
     void showAppNotFoundDialog(const MenuItem& item, const QString& appName);
     void presentError(const std::exception_ptr& error, const MenuItem& item);
-    void showErrorDialog(const std::exception_ptr& error, const std::optional<QString>& output,
-        const std::optional<QString>& logPath);
+    void showErrorDialog(const QString& title, const std::exception_ptr& error,
+        const std::optional<QString>& output, const std::optional<QString>& logPath);
     void showResultDialog(
         const QString& title, const QString& output, std::function<void()> whenClosed);
     void playSound(const std::optional<QString>& name);

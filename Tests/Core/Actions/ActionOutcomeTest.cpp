@@ -59,11 +59,11 @@ private Q_SLOTS:
         // clang-format off
         QTest::newRow("cancelled") << "builtin" << action(MenuActionError::Cancelled) << "" << "" << true;
         QTest::newRow("application missing") << "open_with" << action(MenuActionError::ApplicationNotFound) << "未找到应用：Editor" << "保留" << false;
-        QTest::newRow("the same elsewhere") << "builtin" << action(MenuActionError::ApplicationNotFound) << "执行失败" << "好" << false;
+        QTest::newRow("the same elsewhere") << "builtin" << action(MenuActionError::ApplicationNotFound) << "「Item」执行失败" << "好" << false;
         QTest::newRow("shown by the installer") << "builtin" << std::make_exception_ptr(InstallError(InstallError::Failed, "No")) << "" << "" << false;
         QTest::newRow("permission of a plugin") << "plugin" << std::make_exception_ptr(LuaError::permissionDenied("a.b", "shell")) << "插件权限不足" << "好" << false;
         QTest::newRow("plugin that doesn't load") << "plugin" << std::make_exception_ptr(PluginLoadError("a.b", PluginLoadError::ScriptFailed, "x")) << "无法加载插件「a.b」" << "好" << false;
-        QTest::newRow("anything else") << "builtin" << std::make_exception_ptr(std::runtime_error("x")) << "执行失败" << "好" << false;
+        QTest::newRow("anything else") << "builtin" << std::make_exception_ptr(std::runtime_error("x")) << "「Item」执行失败" << "好" << false;
         // clang-format on
     }
 

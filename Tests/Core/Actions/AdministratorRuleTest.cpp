@@ -30,7 +30,7 @@ private Q_SLOTS:
         const QString retry = "以管理员身份重试";
         const QString copy = "copyItems a.txt → closed";
         const QString question = "「Copy」需要管理员权限";
-        const QString failure = "执行失败";
+        const QString failure = "「Copy」执行失败";
         // clang-format off
         QTest::newRow("agreed") << "user" << retry << Behaviour::Works << copy << true << QStringList { question };
         QTest::newRow("declined") << "user" << "取消" << Behaviour::Works << "" << true << QStringList { question };
@@ -61,7 +61,7 @@ private Q_SLOTS:
         };
         if (!answer.isEmpty())
             actions.alerts.answerNext(answer);
-        if (alerts.contains("执行失败"))
+        if (alerts.contains("「Copy」执行失败"))
             actions.alerts.answerNext("好");
 
         MenuItem item("Copy", ActionType::copyTo);

@@ -103,7 +103,7 @@ private Q_SLOTS:
             { actions.file("a"), actions.path("missing"), actions.file("b") });
         QVERIFY(!outcome);
         QCOMPARE(actions.names(target), "a b");
-        QTRY_COMPARE(actions.alerts.lastMessage(), "执行失败");
+        QTRY_COMPARE(actions.alerts.lastMessage(), "「Transfer」执行失败");
     }
 
     void copiesAtTheSameTimeKeepOutOfEachOthersWay()
