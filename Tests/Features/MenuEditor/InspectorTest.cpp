@@ -587,6 +587,10 @@ private Q_SLOTS:
         type("目标扩展名", ".tex")(inspector);
         choose("文件模板", "Word.docx")(inspector);
         QCOMPARE(stored("file_extension"), ".tex");
+
+        item.actionTarget = "Gone.odt";
+        QCOMPARE(control<QComboBox>(open(item), "文件模板").currentText(),
+            "找不到文件模板「Gone.odt」。");
     }
 
     void importsPictures()

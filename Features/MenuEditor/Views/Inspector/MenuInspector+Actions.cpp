@@ -12,6 +12,7 @@
 #include <QFileInfo>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QStandardItemModel>
 
 namespace {
 
@@ -58,10 +59,16 @@ ChoiceBox* MenuInspector::makeTemplateBox()
             box->clear();
             for (const auto& path : templates)
                 box->addItem(QFileInfo(path).fileName());
-            const auto target = m_viewModel->formData.value().actionTarget;
-            if (const auto index = target ? box->findText(*target, Qt::MatchExactly) : -1;
-                index >= 0)
-                box->setCurrentIndex(index);
+            const auto target = m_viewModel->formData.value().actionTarget.value_or(QString());
+            // Without a name the item makes files from the first one.
+            auto index = target.isEmpty() ? 0 : box->findText(target, Qt::MatchExactly);
+            if (index < 0) {
+                // To be read, not to be chosen.
+                index = box->count();
+                box->addItem(localized("找不到文件模板「%@」。", target));
+                static_cast<QStandardItemModel*>(box->model())->item(index)->setEnabled(false);
+            }
+            box->setCurrentIndex(index);
         })
         .disposedBy(disposeBag);
     connect(box, &QComboBox::activated, this, [this](int index) {
