@@ -16,10 +16,12 @@ TabToolBar::TabToolBar(int pictureSize, QWidget* parent)
 
 void TabToolBar::addTab(const QIcon& picture, const QString& label)
 {
-    auto* entry = addAction(picture, label);
+    auto* entry = new QAction(picture, label, this);
     entry->setCheckable(true);
     entry->setChecked(m_tabs.actions().isEmpty());
+    // Its button is one of several from the beginning; screen readers ask only once.
     m_tabs.addAction(entry);
+    addAction(entry);
     // Assistive technology switches a button without a click.
     connect(entry, &QAction::toggled, this, [this, entry](bool isChosen) {
         if (isChosen && !m_isMarking)

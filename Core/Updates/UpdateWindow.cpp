@@ -76,6 +76,9 @@ void UpdateWindow::showParts(
     m_title->setText(title);
     m_detail->setText(detail);
     m_detail->setVisible(!detail.isEmpty());
+    // A screen reader says it with the button that has the keys.
+    for (auto* button : { m_dismissButton, m_installButton })
+        button->setAccessibleDescription((title + '\n' + detail).trimmed());
     m_dismissButton->setText(dismissTitle);
     m_dismissButton->setVisible(!dismissTitle.isEmpty());
 }

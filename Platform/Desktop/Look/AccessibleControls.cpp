@@ -4,20 +4,35 @@
 #include <QAbstractItemView>
 #include <QAccessibleWidget>
 #include <QActionGroup>
+#include <QApplication>
 #include <QButtonGroup>
 #include <QCheckBox>
 #include <QComboBox>
+#include <QFocusEvent>
 #include <QLabel>
+#include <QLineEdit>
 #include <QRegularExpression>
 #include <QToolButton>
 
 namespace {
 
+const QAction* actionOf(const QAbstractButton& button)
+{
+    const auto* toolButton = qobject_cast<const QToolButton*>(&button);
+    return toolButton ? toolButton->defaultAction() : nullptr;
+}
+
+/// Also while it is still taking over its action, and Qt already asks for the first time.
+bool isCheckable(const QAbstractButton& button)
+{
+    const auto* action = actionOf(button);
+    return button.isCheckable() || (action && action->isCheckable());
+}
+
 /// Choosing it takes the choice from another one, as with the tabs of a window.
 bool isOneOfSeveral(const QAbstractButton& button)
 {
-    const auto* toolButton = qobject_cast<const QToolButton*>(&button);
-    const auto* action = toolButton ? toolButton->defaultAction() : nullptr;
+    const auto* action = actionOf(button);
     return button.autoExclusive() || (button.group() && button.group()->exclusive())
         || (action && action->actionGroup() && action->actionGroup()->isExclusive());
 }
@@ -129,6 +144,7 @@ private:
         auto* label = box().findChild<QLabel*>(name, Qt::FindDirectChildrenOnly);
         if (!label) {
             label = new QLabel(&box());
+            label->hide();
             label->setObjectName(name);
             label->setTextFormat(Qt::PlainText);
         }
@@ -137,9 +153,30 @@ private:
     }
 };
 
+/// A field that Tab comes to selects its text before Qt tells of the new focus. Where there is
+/// nothing to select, a screen reader would say nothing at all.
+class EmptyFieldWatch : public QObject {
+public:
+    using QObject::QObject;
+
+    bool eventFilter(QObject* watched, QEvent* event) override
+    {
+        if (event->type() != QEvent::FocusIn || !QAccessible::isActive())
+            return false;
+        const auto* field = qobject_cast<QLineEdit*>(watched);
+        const auto reason = static_cast<QFocusEvent*>(event)->reason();
+        if (!field || !field->text().isEmpty()
+            || (reason != Qt::TabFocusReason && reason != Qt::BacktabFocusReason))
+            return false;
+        QFocusEvent withoutSelection(QEvent::FocusIn, Qt::OtherFocusReason);
+        QCoreApplication::sendEvent(watched, &withoutSelection);
+        return true;
+    }
+};
+
 QAccessibleInterface* makeInterface(const QString&, QObject* object)
 {
-    if (auto* button = qobject_cast<QAbstractButton*>(object); button && button->isCheckable())
+    if (auto* button = qobject_cast<QAbstractButton*>(object); button && isCheckable(*button))
         return new AccessibleToggle(button);
     if (auto* box = qobject_cast<QComboBox*>(object); box && !box->isEditable())
         return new AccessibleChoices(box);
@@ -151,4 +188,8 @@ QAccessibleInterface* makeInterface(const QString&, QObject* object)
 
 }
 
-void installAccessibleControls() { QAccessible::installFactory(makeInterface); }
+void installAccessibleControls()
+{
+    QAccessible::installFactory(makeInterface);
+    qApp->installEventFilter(new EmptyFieldWatch(qApp));
+}

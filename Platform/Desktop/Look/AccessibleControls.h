@@ -4,6 +4,7 @@
 /// - switch check boxes and all other buttons that stay down as a click does, where Qt only changes
 ///   the mark and what the click is for never happens;
 /// - tell what a list of choices is for, and not only the chosen one;
+/// - say fields that are empty;
 /// - tell what our own controls are, by `accessibleRoleProperty`.
 void installAccessibleControls();
 
