@@ -225,12 +225,19 @@ private:
     CopiedItems m_copied;
 };
 
-/// Waits until the disk has all of a folder.
+/// Waits until the disk has it: a file, or a folder with all it holds.
 void bringToDisk(const Place& place)
 {
-    constexpr int flags = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
-    const FileDescriptor folder(openat(place.folder, place.name.constData(), flags));
-    if (folder && syncfs(folder.number()) != 0)
+    struct stat info;
+    if (fstatat(place.folder, place.name.constData(), &info, AT_SYMLINK_NOFOLLOW) != 0)
+        place.fail(Access::Writing);
+    if (!S_ISREG(info.st_mode) && !S_ISDIR(info.st_mode))
+        return;
+    constexpr int flags = O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC;
+    const FileDescriptor item(openat(place.folder, place.name.constData(), flags));
+    auto* const sync = S_ISDIR(info.st_mode) ? syncfs : fsync;
+    // Nobody may have the right to read it, and some disks can't tell.
+    if (item && sync(item.number()) != 0 && errno != EINVAL)
         place.fail(Access::Writing);
 }
 
@@ -265,9 +272,11 @@ CopiedItems TreeCopy::run(
         if (!renameExclusively(folder.number(), temporary.name.constData(), folder.number(),
                 place.name.constData()))
             place.fail(Access::Writing);
-        // What the next start removes must not be all that a power failure has left.
-        if (owner == Owner::Kept)
-            bringToDisk(place);
+        // Its name, too: the next start removes what has the hidden one.
+        const FileDescriptor names(
+            openat(folder.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        if (owner == Owner::Kept && names && fsync(names.number()) != 0 && errno != EINVAL)
+            place.fail(Access::Writing);
         return copier.copied();
     } catch (...) {
         incomplete.remove();
