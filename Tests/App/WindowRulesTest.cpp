@@ -1,5 +1,6 @@
 #include "App/AppDelegate.h"
 #include "App/MainWindowController.h"
+#include "Common/Views/Label.h"
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/Sql.h"
 #include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
@@ -218,6 +219,19 @@ private Q_SLOTS:
         QVERIFY(QTest::qWaitForWindowActive(&window, patience));
         QTest::keyClick(&window, Qt::Key_Escape);
         QVERIFY(!window.isVisible());
+    }
+
+    void theSettingsGrowWithTheirTexts()
+    {
+        PreferencesWindowController settings;
+        auto& window = settings.window();
+        window.show();
+        const auto height = window.height();
+        for (auto* label : window.findChildren<Label*>()) {
+            if (label->isVisible() && label->wordWrap())
+                label->setText(label->text() + "\n\n");
+        }
+        QTRY_VERIFY(window.height() > height);
     }
 
     void tabVisitsTheToolBarBeforeTheEditor()

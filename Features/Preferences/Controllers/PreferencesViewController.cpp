@@ -12,6 +12,7 @@
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 
+#include <QEvent>
 #include <QMainWindow>
 #include <QScreen>
 #include <QScrollArea>
@@ -56,6 +57,7 @@ void PreferencesViewController::addPane(
     scrollArea->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     scrollArea->setWidgetResizable(true);
     scrollArea->setWidget(pane->view());
+    pane->view()->installEventFilter(this);
     m_stack->addWidget(scrollArea);
     m_panes.push_back(std::move(pane));
 }
@@ -67,19 +69,33 @@ void PreferencesViewController::switchToTab(TabIdentifier tab)
     fitWindow();
 }
 
+bool PreferencesViewController::eventFilter(QObject* watched, QEvent* event)
+{
+    // A text has changed, and may have more lines now.
+    if (event->type() == QEvent::LayoutRequest && m_window.isVisible()
+        && watched == currentPane().view() && currentPane().height() != m_paneHeight)
+        fitWindow();
+    return ViewController::eventFilter(watched, event);
+}
+
+PreferencesPane& PreferencesViewController::currentPane() const
+{
+    return *m_panes.at(size_t(m_stack->currentIndex()));
+}
+
 void PreferencesViewController::fitWindow()
 {
+    m_paneHeight = currentPane().height();
     // It is known only while the window is open.
     constexpr int usualTitleBar = 32;
     const auto titleBar = m_window.frameGeometry().height() - m_window.height();
     const auto free = m_window.screen()->availableGeometry().height()
         - (titleBar > 0 ? titleBar : usualTitleBar) - m_toolBar->sizeHint().height();
-    const auto wanted = m_panes.at(size_t(m_stack->currentIndex()))->height();
-    const auto height = std::min(wanted, free);
+    const auto height = std::min(m_paneHeight, free);
     // A scroll bar that came while the window grows would narrow the texts and so stay needed.
     static_cast<QScrollArea*>(m_stack->currentWidget())
         ->setVerticalScrollBarPolicy(
-            wanted > free ? Qt::ScrollBarAsNeeded : Qt::ScrollBarAlwaysOff);
+            m_paneHeight > free ? Qt::ScrollBarAsNeeded : Qt::ScrollBarAlwaysOff);
     if (m_window.isVisible())
         DynamicWindowSizeManager::resize(m_window, { PreferencesPane::width, height }, true);
     else

@@ -22,6 +22,8 @@ public:
 
     void switchToTab(TabIdentifier tab);
 
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 protected:
     QWidget* makeView() override;
     void viewDidLoad() override;
@@ -29,10 +31,13 @@ protected:
 private:
     void addPane(
         const QString& symbol, const QString& title, std::unique_ptr<PreferencesPane> pane);
+    PreferencesPane& currentPane() const;
     void fitWindow();
 
     QMainWindow& m_window;
     TabToolBar* m_toolBar;
     QStackedWidget* m_stack = nullptr;
     std::vector<std::unique_ptr<PreferencesPane>> m_panes;
+    /// That of the pane for which the window has its size.
+    int m_paneHeight = 0;
 };
