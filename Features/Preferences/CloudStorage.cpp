@@ -442,6 +442,8 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
     const CloudTransfer& transfer, const std::optional<OthersBackup>& replaceable)
 {
     const auto documents = folder + "/Documents";
+    if (!CloudFolder::shared().canWrite())
+        throw CloudStorageError(CloudStorageError::ReadOnly);
     refuseOthersBackup(replaceable);
     auto last = LastBackup::stored();
     if (last.identities.isEmpty() && !replaceable)

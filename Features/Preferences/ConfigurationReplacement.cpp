@@ -176,7 +176,6 @@ void ConfigurationReplacement::prepare() const
     }
     const auto answer
         = PreferencesManager::shared().getString(Preferences::allowUnsignedPlugins.key);
-    BackupRecord::remove(database);
     auto connection = openCopy(database);
     SQLite::Transaction transaction(connection);
     removeTriggers(connection);
