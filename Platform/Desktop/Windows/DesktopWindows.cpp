@@ -1,6 +1,7 @@
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include "Platform/Base/Processes/ProcessFacts.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/ScreenPlaces.h"
@@ -356,6 +357,24 @@ void center(QWidget& window)
     window.move(geometry.topLeft());
 }
 
+/// After a click on the blocked window Xfce's window manager leaves the keys there, or gives them
+/// back to the dialog without Qt's notice. Either way nobody would hear them.
+void takeKeysFromBlockedWindow(QDialog& dialog)
+{
+    const auto takeKeys = [&dialog] {
+        const auto display = XDisplay::ofApplication();
+        if (!display || !dialog.isVisible())
+            return;
+        display->activate(xcb_window_t(dialog.winId()));
+        display->tellFocus(xcb_window_t(dialog.winId()));
+    };
+    QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, &dialog,
+        [&dialog, takeKeys](QWindow* active) {
+            if (active && active == dialog.windowHandle()->transientParent())
+                MainQueue::post(QPointer<const QObject>(&dialog), takeKeys);
+        });
+}
+
 void preparePanel(QDialog& dialog, QWidget* owner)
 {
     dialog.setWindowModality(owner ? Qt::WindowModal : Qt::NonModal);
@@ -366,6 +385,8 @@ void preparePanel(QDialog& dialog, QWidget* owner)
     QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
     dialog.winId();
     dialog.windowHandle()->setTransientParent(base ? base->window()->windowHandle() : nullptr);
+    if (owner)
+        takeKeysFromBlockedWindow(dialog);
 }
 
 }

@@ -1,5 +1,6 @@
 #include "Platform/Desktop/Windows/XDisplay.h"
 
+#include <cstring>
 #include <mutex>
 #include <QGuiApplication>
 #include <QHash>
@@ -128,6 +129,20 @@ OwnedReply<xcb_query_pointer_reply_t> XDisplay::pointer() const
 void XDisplay::activate(xcb_window_t window) const
 {
     request(window, "_NET_ACTIVE_WINDOW", { fromUser, XCB_CURRENT_TIME });
+}
+
+void XDisplay::tellFocus(xcb_window_t window) const
+{
+    const xcb_focus_in_event_t event {
+        .response_type = XCB_FOCUS_IN,
+        .detail = XCB_NOTIFY_DETAIL_NONLINEAR,
+        .event = window,
+        .mode = XCB_NOTIFY_MODE_NORMAL,
+    };
+    std::array<char, 32> message {};
+    std::memcpy(message.data(), &event, sizeof event);
+    xcb_send_event(connection(), false, window, XCB_EVENT_MASK_NO_EVENT, message.data());
+    xcb_flush(connection());
 }
 
 bool XDisplay::isMinimized(xcb_window_t window) const

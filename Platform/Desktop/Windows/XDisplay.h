@@ -53,6 +53,8 @@ public:
 
     /// Shows it in front of all others and gives it the keys.
     void activate(xcb_window_t window) const;
+    /// Tells our own program that the window has the keys.
+    void tellFocus(xcb_window_t window) const;
     bool isMinimized(xcb_window_t window) const;
     void minimize(xcb_window_t window) const;
 
