@@ -184,7 +184,7 @@ private Q_SLOTS:
         QTest::newRow("what has gone") << list << addresses({ one, one + "gone" }) << folder
                                        << "已选：one.txt" << QStringList { one };
         QTest::newRow("many") << list << addresses(several) << folder
-                              << "已选：one.txt, b, c等 4 项" << several;
+                              << "已选：one.txt, b, c 等 4 项" << several;
         QTest::newRow("a file manager's own list")
             << "x-special/gnome-copied-files"
             << "copy\n" + addresses({ one }) << folder << "已选：one.txt" << QStringList { one };
