@@ -15,6 +15,8 @@ public:
     /// Every backup has another one. Empty as long as there is no database.
     QString identity() const { return m_identity; }
     static QString identityOf(const QByteArray& database);
+    /// Such a backup has no record.
+    bool isOfEarlierVersion() const { return m_isDatabaseWhole && !m_record; }
     /// Empty when the backup doesn't tell.
     QString computer() const;
     QDateTime date() const;

@@ -287,8 +287,9 @@ bool CloudStorage::isOwn(const BackupContents& backup) const
     if (Preferences::hasNoBackup.value())
         return false;
     const auto identities = LastBackup::stored().identities;
+    // An earlier version has noted only that it made one.
     if (identities.isEmpty())
-        return lastBackupAt().has_value();
+        return lastBackupAt().has_value() && backup.isOfEarlierVersion();
     return identities.contains(backup.identity()) && backup.isAsMade();
 }
 

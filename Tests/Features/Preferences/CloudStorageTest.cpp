@@ -490,6 +490,7 @@ return Tool
         row("A backs up, A receives, A continues", false);
         // Earlier versions remember less.
         row("A backs up, A updates, A continues", true);
+        row("A backs up, A updates, B backs up, A continues", false);
     }
     void othersBackupsStay()
     {
@@ -517,6 +518,7 @@ return Tool
                 Files::replaceContents(documents() + "/Resources/templates/template", "new");
             } else if (act == "updates") {
                 UserDefaults::standard().setValue("TVLCloudLastBackup", {});
+                makeEarlier(documents());
             }
         }
         const auto database = [&] { return Files::contents(documents() + "/Tevolta.db"); };
