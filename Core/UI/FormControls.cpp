@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <QAbstractItemView>
+#include <QAccessible>
 #include <QKeyEvent>
 #include <QLocale>
 #include <QRegularExpression>
@@ -115,13 +117,17 @@ void Stepper::move(int steps)
 
 bool Stepper::eventFilter(QObject* field, QEvent* event)
 {
+    auto& text = static_cast<QLineEdit&>(*field);
     const auto key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
     if (key != Qt::Key_Up && key != Qt::Key_Down)
         return QWidget::eventFilter(field, event);
     // Counts on from what has been typed.
-    if (const auto typed = writtenNumber(static_cast<QLineEdit*>(field)->text()))
+    if (const auto typed = writtenNumber(text.text()))
         setNumber(*typed);
+    // Screen readers say what is newly selected.
+    text.deselect();
     move(key == Qt::Key_Up ? 1 : -1);
+    text.selectAll();
     return true;
 }
 
@@ -163,6 +169,18 @@ ChoiceBox::ChoiceBox()
     setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
     connect(this, &QComboBox::currentTextChanged, this,
         [this](const QString& text) { setToolTip(PlainText::toolTip(text)); });
+    connect(this, &QComboBox::currentIndexChanged, this, &ChoiceBox::sayChoice);
+}
+
+void ChoiceBox::sayChoice(int index)
+{
+    // The open list tells of its rows.
+    if (!QAccessible::isActive() || !hasFocus() || view()->isVisible())
+        return;
+    if (auto* choice = QAccessible::queryAccessibleInterface(view())->child(index)) {
+        QAccessibleEvent event(choice, QAccessible::Focus);
+        QAccessible::updateAccessibility(&event);
+    }
 }
 
 void ChoiceBox::paintEvent(QPaintEvent*)

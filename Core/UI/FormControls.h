@@ -78,6 +78,10 @@ public:
 protected:
     void paintEvent(QPaintEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
+
+private:
+    /// A screen reader hears nothing of a choice that is changed while the list is closed.
+    void sayChoice(int index);
 };
 
 /// Shows a colour, and lets the user pick another.
