@@ -7,6 +7,7 @@
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <QAbstractItemView>
+#include <QAction>
 #include <QComboBox>
 #include <QDir>
 #include <QFileDialog>
@@ -16,6 +17,7 @@
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QMimeDatabase>
+#include <QShortcut>
 #include <QSplitter>
 #include <QTreeView>
 #include <QUrl>
@@ -58,6 +60,7 @@ public:
         makeRoom();
         nameChoices();
         addPlaces();
+        takeAwayDeletion();
         setDirectory(QFileInfo(panel.directory).isDir() ? panel.directory : QDir::homePath());
 
         if (panel.kind != FilePanel::Kind::ChooseFolder)
@@ -172,6 +175,17 @@ private:
                 places.append(place);
         }
         setSidebarUrls(places);
+    }
+
+    /// The toolkit's command deletes whole folders for good, where people only want to choose one.
+    void takeAwayDeletion()
+    {
+        if (auto* command = findChild<QAction*>(QStringLiteral("qt_delete_action")))
+            command->setVisible(false);
+        for (auto* shortcut : findChildren<QShortcut*>()) {
+            if (shortcut->key() == QKeySequence(QKeySequence::Delete))
+                shortcut->setEnabled(false);
+        }
     }
 
     void refuseType()

@@ -7,6 +7,7 @@
 
 #include <QAbstractItemView>
 #include <QAccessible>
+#include <QAction>
 #include <QCheckBox>
 #include <QColorDialog>
 #include <QFileDialog>
@@ -15,6 +16,7 @@
 #include <QSignalSpy>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTimer>
 
 namespace {
 
@@ -126,6 +128,33 @@ private Q_SLOTS:
         QTest::keyClick(panel->findChild<QLineEdit*>(), Qt::Key_Return);
         chosen.sort();
         QCOMPARE(chosen, QStringList({ m_folder.filePath("a"), m_folder.filePath("b") }));
+    }
+
+    void foldersAreChosenAndNotDeleted()
+    {
+        QWidget owner;
+        owner.show();
+        FilePanel { .kind = FilePanel::Kind::ChooseFolder, .directory = m_folder.path() }.choose(
+            &owner, [](const QStringList&) {});
+        auto* panel = openWindow<QFileDialog>();
+        QVERIFY(!panel->findChild<QAction*>("qt_delete_action")->isVisible());
+        auto* list = panel->findChild<QAbstractItemView*>("treeView");
+        QTRY_COMPARE(list->model()->rowCount(list->rootIndex()), 2);
+        list->setCurrentIndex(list->model()->index(0, 0, list->rootIndex()));
+        list->setFocus();
+        QTRY_VERIFY(list->hasFocus());
+        bool isAsked = false;
+        QTimer answer;
+        connect(&answer, &QTimer::timeout, [&] {
+            if (auto* question = openWindow<QMessageBox>()) {
+                isAsked = true;
+                question->reject();
+            }
+        });
+        answer.start(100);
+        QTest::keyClick(list, Qt::Key_Delete);
+        QVERIFY(!isAsked);
+        panel->reject();
     }
 
     void closedColorPanelAnswers()
