@@ -4,6 +4,7 @@
 #include "Core/Data/MenuContext.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Programs/Workspace.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <QFileInfo>
 
@@ -18,6 +19,11 @@ QString actionFolder(const MenuContext& context)
 
 void selectInClickedWindow(const QStringList& made, const MenuContext& context)
 {
-    if (context.isDirectoryShown && !made.isEmpty())
-        MainQueue::post([made] { Workspace::shared().selectWhereShown(made); });
+    if (!context.isDirectoryShown || made.isEmpty())
+        return;
+    MainQueue::post([made] {
+        // Whoever has gone on works with what is selected by now, or deletes it.
+        if (UserRequest::isAwaited(UserRequest::Clock::duration::max()))
+            Workspace::shared().selectWhereShown(made);
+    });
 }

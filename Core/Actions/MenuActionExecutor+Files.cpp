@@ -7,6 +7,7 @@
 #include "Core/Actions/HelperCall.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/PathClaim.h"
+#include "Core/Actions/ResultFolder.h"
 #include "Core/Actions/TransferProgress.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
@@ -171,16 +172,6 @@ void transferItemsWithHelper(
     }
 }
 
-void revealInFinder(const QStringList& paths, const QString& folder)
-{
-    MainQueue::post([paths, folder] {
-        if (paths.isEmpty())
-            Workspace::shared().open(folder);
-        else
-            Workspace::shared().reveal(paths);
-    });
-}
-
 void transferItems(const MenuItem& item, const MenuContext& context, Transfer transfer)
 {
     const auto& sources = context.selectedItems;
@@ -244,7 +235,7 @@ void transferItems(const MenuItem& item, const MenuContext& context, Transfer tr
     if (isShown)
         selectInClickedWindow(created, context);
     else
-        revealInFinder(created, folder);
+        showInFolder(item, created, folder);
 }
 
 void startTransfer(const MenuItem& item, const MenuContext& context, Transfer transfer,

@@ -1,0 +1,9 @@
+#pragma once
+
+#include <QStringList>
+
+class MenuItem;
+
+/// Shows in the file manager what an item has put into a folder, or the folder alone. The window
+/// would take the keys: a user who has gone on with something else gets a notification to click.
+void showInFolder(const MenuItem& item, const QStringList& made, const QString& folder);
