@@ -1,5 +1,6 @@
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Files/HiddenFlag.h"
+#include "Platform/Base/Files/PathBytes.h"
 
 #include <cstdio>
 
@@ -12,7 +13,7 @@ int main(int argc, char** argv)
         return 1;
     }
     try {
-        setHiddenItem(QString::fromUtf8(argv[2]), flag == "hidden", LastLink::Refuse);
+        setHiddenItem(pathText(argv[2]), flag == "hidden", LastLink::Refuse);
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", errorText(error).toUtf8().constData());
