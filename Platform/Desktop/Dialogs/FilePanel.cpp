@@ -60,7 +60,7 @@ public:
         makeRoom();
         nameChoices();
         addPlaces();
-        takeAwayDeletion();
+        leaveFilesAlone();
         setDirectory(QFileInfo(panel.directory).isDir() ? panel.directory : QDir::homePath());
 
         if (panel.kind != FilePanel::Kind::ChooseFolder)
@@ -76,10 +76,8 @@ public:
                 setLabelText(FileName, PlainText::buttonTitle(panel.nameFieldLabel));
         }
         if (panel.kind == FilePanel::Kind::ChooseFolder && panel.allowsMultiple) {
-            for (const auto* name : { "listView", "treeView" }) {
-                if (auto* view = findChild<QAbstractItemView*>(QLatin1String(name)))
-                    view->setSelectionMode(QAbstractItemView::ExtendedSelection);
-            }
+            for (auto* view : fileViews())
+                view->setSelectionMode(QAbstractItemView::ExtendedSelection);
         }
         connect(this, &QFileDialog::directoryEntered, this, &Window::takeFolder);
     }
@@ -139,6 +137,13 @@ private:
         }
     }
 
+    /// The list and the table, of which one is shown.
+    QList<QAbstractItemView*> fileViews() const
+    {
+        return { findChild<QAbstractItemView*>(QStringLiteral("listView")),
+            findChild<QAbstractItemView*>(QStringLiteral("treeView")) };
+    }
+
     /// For whole names, places and dates.
     void makeRoom()
     {
@@ -177,8 +182,9 @@ private:
         setSidebarUrls(places);
     }
 
-    /// The toolkit's command deletes whole folders for good, where people only want to choose one.
-    void takeAwayDeletion()
+    /// People only want to choose here. The toolkit would delete whole folders for good, and a slip
+    /// of the mouse would move a file into the folder beside it.
+    void leaveFilesAlone()
     {
         if (auto* command = findChild<QAction*>(QStringLiteral("qt_delete_action")))
             command->setVisible(false);
@@ -186,6 +192,8 @@ private:
             if (shortcut->key() == QKeySequence(QKeySequence::Delete))
                 shortcut->setEnabled(false);
         }
+        for (auto* view : fileViews())
+            view->setDragDropMode(QAbstractItemView::DragOnly);
     }
 
     void refuseType()

@@ -130,7 +130,7 @@ private Q_SLOTS:
         QCOMPARE(chosen, QStringList({ m_folder.filePath("a"), m_folder.filePath("b") }));
     }
 
-    void foldersAreChosenAndNotDeleted()
+    void panelsLeaveFilesAlone()
     {
         QWidget owner;
         owner.show();
@@ -140,6 +140,8 @@ private Q_SLOTS:
         QVERIFY(!panel->findChild<QAction*>("qt_delete_action")->isVisible());
         auto* list = panel->findChild<QAbstractItemView*>("treeView");
         QTRY_COMPARE(list->model()->rowCount(list->rootIndex()), 2);
+        for (const auto* view : panel->findChildren<QAbstractItemView*>())
+            QVERIFY(view->model() != list->model() || !view->viewport()->acceptDrops());
         list->setCurrentIndex(list->model()->index(0, 0, list->rootIndex()));
         list->setFocus();
         QTRY_VERIFY(list->hasFocus());
