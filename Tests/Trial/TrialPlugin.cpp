@@ -61,6 +61,7 @@ int sign(const QString& folder, const QString& keyFile)
 void announceNewMenus()
 {
     DistributedNotificationCenter::shared().post(Notifications::settingDidChanged);
+    DistributedNotificationCenter::finishPosting();
 }
 
 /// Throws what keeps the script from loading, which the application only writes into its logs.

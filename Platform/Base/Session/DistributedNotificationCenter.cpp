@@ -129,6 +129,8 @@ void DistributedNotificationCenter::post(
     });
 }
 
+void DistributedNotificationCenter::finishPosting() { waitForBus(); }
+
 Disposable DistributedNotificationCenter::observe(
     const QString& name, NotificationHandler handler, const QString& sender)
 {

@@ -13,6 +13,9 @@ public:
     void post(const QString& name, const Value& info = {}, const QString& sender = {});
     Disposable observe(
         const QString& name, NotificationHandler handler, const QString& sender = {});
+    /// For a program that ends without destroying its application object: what was posted before
+    /// has been sent.
+    static void finishPosting();
 
 private:
     struct State;
