@@ -257,11 +257,12 @@ void PluginListViewController::updateStateView()
     const bool isSearching = !m_searchField->text().trimmed().isEmpty();
     const bool isInstalled = m_viewModel.currentCategory() == PluginDisplayCategory::Installed;
     const bool isUpdatable = m_viewModel.currentCategory() == PluginDisplayCategory::Updatable;
+    const bool isLoading = !isInstalled && !isUpdatable && state.kind == StoreLoadingState::Loading;
     const bool hasFailed = isEmpty && !isInstalled && state.kind == StoreLoadingState::Error;
     if (hasFailed)
         showState("exclamationmark.triangle", localized("无法加载插件商店"),
             PlainText::shortened(state.message, 300), true);
-    else if (isEmpty && isSearching && state.kind != StoreLoadingState::Loading)
+    else if (isEmpty && isSearching && !isLoading)
         showState("magnifyingglass", localized("没有匹配的插件"), localized("试试其它关键词"));
     else if (isEmpty && isInstalled && !isSearching && m_viewModel.hasLoaded())
         showState("puzzlepiece.extension", localized("没有安装插件"), {});
