@@ -67,7 +67,9 @@ void PluginPackage::unzipPlugin(const QString& archive)
         }
         Archive::extract(archive, m_own.path, {}, Archive::Owners::Caller, format, limits);
     } catch (const ArchiveError& error) {
-        throw PluginManager::makeError(localized("无法解压插件包：%@", error.text()));
+        Log::error("[PluginManager] The package can't be unpacked: ", error);
+        throw PluginManager::makeError(
+            localized("无法解压插件包。它可能已损坏，或者过大。请重新下载，或联系插件的开发者。"));
     } catch (const FileError& error) {
         throw PluginManager::makeError(localized("无法解压插件包：%@", error.text()));
     }

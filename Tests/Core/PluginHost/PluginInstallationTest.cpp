@@ -225,23 +225,21 @@ return Tool
         row("link to nothing outside", "安装包中的「link」指向安装包之外",
             archiveWithLink("/nowhere/at/all"));
         row("link that stays inside", "", archiveWithLink("locales/../main.lua"));
-        row("cut-off archive", "无法解压插件包：", [](PluginSource& source) {
+        row("cut-off archive", "无法解压插件包。", [](PluginSource& source) {
             const auto archive = source.packed();
             const auto contents = Files::contents(archive);
             Files::replaceContents(archive, contents.left(contents.size() / 2));
             return archive;
         });
-        row("unpacks to too much", "无法解压插件包：It unpacks to more than 1 MB or 100000 files",
-            [](PluginSource& source) {
-                PluginPackage::limits.bytes = 1'000'000;
-                source.write("data", QByteArray(2'000'000, '\0'));
-                return source.packed();
-            });
-        row("unpacks to too many files",
-            "无法解压插件包：It unpacks to more than 1000 MB or 2 files", [](PluginSource& source) {
-                PluginPackage::limits.entries = 2;
-                return source.packed();
-            });
+        row("unpacks to too much", "无法解压插件包。", [](PluginSource& source) {
+            PluginPackage::limits.bytes = 1'000'000;
+            source.write("data", QByteArray(2'000'000, '\0'));
+            return source.packed();
+        });
+        row("unpacks to too many files", "无法解压插件包。", [](PluginSource& source) {
+            PluginPackage::limits.entries = 2;
+            return source.packed();
+        });
         row("manifest with a comma too many",
             "plugin.json: Invalid JSON in line 3: a key must be a text", [](PluginSource& source) {
                 source.write("plugin.json", "{\n  \"id\": \"com.tool\",\n}");
@@ -272,11 +270,10 @@ return Tool
             PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);
             return source.folder();
         });
-        row("unsigned code", "「Tool」未能安装。它的签名不属于此应用",
-            [](PluginSource& source) {
-                source.write("more.lua", "");
-                return source.folder();
-            });
+        row("unsigned code", "「Tool」未能安装。它的签名不属于此应用", [](PluginSource& source) {
+            source.write("more.lua", "");
+            return source.folder();
+        });
         row("faulty menu", "plugin.json 中第 1 个菜单项有错误：缺少「id」。",
             withManifest("menus", Value::list({ Value::dictionary({}) })));
         row("installed already", "「Tool」已经安装。", [this](PluginSource& source) {
