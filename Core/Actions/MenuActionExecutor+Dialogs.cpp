@@ -125,6 +125,15 @@ void MenuActionExecutor::showErrorDialog(const QString& title, const std::except
                                  "plugin.json 中的 permissions 字段。",
             luaError->pluginId, luaError->detail);
     }
+    if (luaError && luaError->reason == LuaError::MemoryFull) {
+        alert.message = localized("插件已停止");
+        alert.detail
+            = localized("它的内存已经用完。请在插件管理器中先禁用它，再重新启用，然后重试。");
+    }
+    if (luaError && luaError->reason == LuaError::TookTooLong) {
+        alert.message = localized("插件已停止");
+        alert.detail = localized("它运行了太久。请选择较少的文件再试一次，或联系插件的开发者。");
+    }
     if (const auto loadError = errorAs<PluginLoadError>(error)) {
         const auto plugin = Plugin::installed(loadError->pluginId);
         alert.message = localized(

@@ -12,6 +12,7 @@
 namespace {
 
 constexpr int instructionLimit = 10'000'000;
+constexpr auto* instructionLimitExceeded = "Script exceeded instruction limit";
 constexpr qsizetype longestMessage = 1023;
 // Callbacks of string.gsub nest on the stack of the thread, and LuaJIT doesn't count them: endless
 // recursion has to meet the end of Lua's own stack first. One of those takes up to half of this.
@@ -277,7 +278,10 @@ void LuaEngine::enter(const Work& work)
         // Protected, since a finalizer can raise.
         if (!m_caller && lua_cpcall(state, collectGarbage, nullptr) != 0)
             lua_pop(state, 1);
+        throw LuaError::memoryFull(message);
     }
+    if (message.contains(instructionLimitExceeded))
+        throw LuaError::tookTooLong(message);
     throw LuaError::executionFailed(message);
 }
 

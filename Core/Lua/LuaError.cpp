@@ -13,6 +13,13 @@ LuaError LuaError::executionFailed(QString message)
     return LuaError(ExecutionFailed, std::move(message));
 }
 
+LuaError LuaError::memoryFull(QString message) { return LuaError(MemoryFull, std::move(message)); }
+
+LuaError LuaError::tookTooLong(QString message)
+{
+    return LuaError(TookTooLong, std::move(message));
+}
+
 LuaError LuaError::permissionDenied(QString pluginId, QString permission)
 {
     return LuaError(PermissionDenied, std::move(permission), std::move(pluginId));
@@ -28,7 +35,9 @@ LuaError LuaError::invalidReturnValue() { return LuaError(InvalidReturnValue, {}
 QString LuaError::text() const
 {
     switch (reason) {
-    case ExecutionFailed: return detail;
+    case ExecutionFailed:
+    case MemoryFull:
+    case TookTooLong: return detail;
     case PermissionDenied: return "Plugin '" + pluginId + "' missing permission: " + detail;
     case FunctionNotFound: return "Function '" + detail + "' not found";
     case InvalidReturnValue: return "Invalid return value from Lua";

@@ -5,9 +5,18 @@
 /// Why plugin code did not run or did not succeed.
 class LuaError : public AppError {
 public:
-    enum Reason { ExecutionFailed, PermissionDenied, FunctionNotFound, InvalidReturnValue };
+    enum Reason {
+        ExecutionFailed,
+        MemoryFull,
+        TookTooLong,
+        PermissionDenied,
+        FunctionNotFound,
+        InvalidReturnValue,
+    };
 
     static LuaError executionFailed(QString message);
+    static LuaError memoryFull(QString message);
+    static LuaError tookTooLong(QString message);
     static LuaError permissionDenied(QString pluginId, QString permission);
     static LuaError functionNotFound(QString function);
     static LuaError invalidReturnValue();

@@ -62,6 +62,7 @@ private Q_SLOTS:
         QTest::newRow("the same elsewhere") << "builtin" << action(MenuActionError::ApplicationNotFound) << "「Item」执行失败" << "好" << false;
         QTest::newRow("shown by the installer") << "builtin" << std::make_exception_ptr(InstallError(InstallError::Failed, "No")) << "" << "" << false;
         QTest::newRow("permission of a plugin") << "plugin" << std::make_exception_ptr(LuaError::permissionDenied("a.b", "shell")) << "插件权限不足" << "好" << false;
+        QTest::newRow("plugin without memory") << "plugin" << std::make_exception_ptr(LuaError::memoryFull("x")) << "插件已停止" << "好" << false;
         QTest::newRow("plugin that doesn't load") << "plugin" << std::make_exception_ptr(PluginLoadError("a.b", PluginLoadError::ScriptFailed, "x")) << "无法加载插件「a.b」" << "好" << false;
         QTest::newRow("anything else") << "builtin" << std::make_exception_ptr(std::runtime_error("x")) << "「Item」执行失败" << "好" << false;
         // clang-format on
