@@ -242,7 +242,13 @@ void LuaEngine::luaInstructionLimitHook(lua_State* state, lua_Debug*)
     // The next instruction of whoever catches the error raises it again.
     if (engineOf(state).m_isOverrunForbidden)
         lua_sethook(state, luaInstructionLimitHook, LUA_MASKCOUNT, 1);
-    luaL_error(state, "Script exceeded instruction limit (%d instructions)", instructionLimit);
+    luaL_error(state, "%s (%d instructions)", instructionLimitExceeded, instructionLimit);
+}
+
+void LuaEngine::endScript()
+{
+    forbidOverrun();
+    lua_sethook(m_state, luaInstructionLimitHook, LUA_MASKCOUNT, 1);
 }
 
 int LuaEngine::runEntry(lua_State* state)

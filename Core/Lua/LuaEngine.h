@@ -30,6 +30,8 @@ public:
     /// From any thread, before the plugin is unloaded: code that has used up its instructions can't
     /// catch that error any more. A loop of `pcall` would go on for ever.
     void forbidOverrun() { m_isOverrunForbidden = true; }
+    /// From a function that Lua has called: the code ends when it returns, whatever it catches.
+    void endScript();
     /// From any thread: long work for the plugin looks here whether it should end.
     bool isOverrunForbidden() const { return m_isOverrunForbidden; }
 

@@ -5,6 +5,7 @@
 #include "Core/Plugins/PluginConsentQuestion.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
 namespace {
 
@@ -55,6 +56,12 @@ std::optional<QString> LuaPluginAPI::checkPluginConsent(const QString& permissio
     m_sessionDeniedPermissions.insert(permission);
     rememberRefusal(permission);
     return permission;
+}
+
+void LuaPluginAPI::endQuestions()
+{
+    m_isGoing = true;
+    m_dialogs->dismiss();
 }
 
 void LuaPluginAPI::rememberRefusal(const QString& permission)

@@ -5,6 +5,7 @@
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
 #include <algorithm>
 
@@ -37,6 +38,11 @@ QString guardChunk(const QString& path)
         end
     )lua")
         .arg(path, LuaAPIRegistry::engineVersion());
+}
+
+bool asksPeople(const LuaAPIModule& module)
+{
+    return module.path == "app.dialog" || module.path == "app.chooser";
 }
 
 }
@@ -79,6 +85,12 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
         if (module && module->permission) {
             if (auto refusal = checkModuleAccess(*module->permission, module->systemCapability))
                 return *refusal;
+        }
+        // Code that asks until it gets an answer would open window after window.
+        if (module && m_dialogs->areUnwanted() && asksPeople(*module)) {
+            m_wasCutShort = true;
+            m_engine->endScript();
+            return Value();
         }
         const auto result = LuaResult::of([&] {
             if (arguments.loss())

@@ -137,8 +137,11 @@ public:
     /// Was the plugin refused something outside its menu actions, say a shortcut when it was
     /// loaded, that the user allows by now? It won't ask again by itself.
     bool lacksWhatIsAllowed() const;
-    /// For a plugin that is about to go: questions about permissions count as refused.
-    void endQuestions() { m_isGoing = true; }
+    /// For a plugin that is about to go: questions about permissions count as refused, and windows
+    /// that wait for an answer are closed.
+    void endQuestions();
+    /// Had the running function more to ask when that happened?
+    bool wasCutShort() const { return m_wasCutShort; }
 
 private:
     LuaPluginAPI(std::shared_ptr<SerialQueue> queue, QSet<QString> gatedModules);
@@ -170,6 +173,7 @@ private:
     QSet<QString> m_sessionDeniedPermissions;
     QSet<QString> m_unreadOptions;
     std::atomic<bool> m_isGoing = false;
+    std::atomic<bool> m_wasCutShort = false;
 
     std::shared_ptr<ThreadScheduler> m_threadScheduler;
 

@@ -65,8 +65,10 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
         Log::error(
             "[LuaPluginManager] executePlugin timed out: ", pluginId, " menu '", menuId, "'");
         loaded->api().closeAllProgresses();
-        throw LuaError::executionFailed("Plugin execution timed out");
+        throw LuaError::tookTooLong("Plugin execution timed out");
     }
+    if (!*outcome && loaded->api().wasCutShort())
+        throw PluginActionDropped(pluginId);
     return outcome->value();
 }
 

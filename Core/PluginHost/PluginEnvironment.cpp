@@ -145,6 +145,8 @@ void PluginEnvironment::callLifecycleAndWait(const QString& method, const QStrin
     }
     const auto call = [method, arguments](PluginEnvironment& environment) {
         const auto& id = environment.m_plugin.id;
+        // For a last question.
+        environment.m_api->dialogs()->welcome();
         if (!environment.hasMethod(method.toUtf8().constData()))
             return;
         try {
@@ -166,6 +168,7 @@ void PluginEnvironment::unloadAndWait()
 {
     const auto unload = [](PluginEnvironment& environment) {
         const auto& id = environment.m_plugin.id;
+        environment.m_api->dialogs()->welcome();
         if (environment.hasMethod("onUnload")) {
             try {
                 environment.m_api->engine().execute("return _PluginInstance:onUnload()");
@@ -178,10 +181,12 @@ void PluginEnvironment::unloadAndWait()
         environment.m_api->runCleanupHandlers();
         Log::info("[LuaPluginManager] Plugin environment cleanup complete: ", id);
     };
+    // While it waited for an answer, its shortcuts would keep the new version from taking them.
+    m_api->endQuestions();
     m_api->engine().forbidOverrun();
     if (!postAndWait(PluginHostLimits::lifecycle, unload)) {
         Log::error("[LuaPluginManager] Plugin ", m_plugin.id, " unload timed out after 5s");
-        // One that waits for the user ends with the answer.
+        // One with a last question ends with the answer.
         if (!m_api->dialogs()->areOpen())
             tellThatItRunsOn(m_plugin);
     }

@@ -22,6 +22,9 @@ public:
     bool bringToFront();
     /// Ends them as Escape does, also the one that is just opening.
     void dismiss();
+    bool areUnwanted() const { return m_areUnwanted; }
+    /// Lets new ones open again.
+    void welcome() { m_areUnwanted = false; }
 
 private:
     friend class DesktopWindows;

@@ -195,7 +195,8 @@ private Q_SLOTS:
         inBackground([&] { host.reloadAllPlugins(); });
         const auto isLoaded = host.hasEnvironment("test.changed");
         PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);
-        QTEST(plugin.notes().join(' '), "notes");
+        QFETCH(QString, notes);
+        QTRY_COMPARE(plugin.notes().join(' '), notes);
         QCOMPARE(isLoaded, plugin.notes().isEmpty() || plugin.notes().contains("run"));
     }
 
@@ -333,7 +334,11 @@ private Q_SLOTS:
                 note("go")
                 return app.chooser.show({ { text = "One" } }, { title = "List" }) or "none"
             end)
-            self:registerHandler("other", function() return note("other") end))",
+            self:registerHandler("other", function() return note("other") end)
+            self:registerHandler("insist", function()
+                note("insist")
+                repeat until app.chooser.show({ { text = "One" } }, { title = "List" })
+            end))",
             R"(, "permissions": ["chooser"])");
         LuaPluginManager host;
         const auto click = [&](const char* entry) {
@@ -355,6 +360,14 @@ private Q_SLOTS:
         QCOMPARE(inBackground([&] { return other.wait(); }), "");
         QCOMPARE(plugin.notes().join(' '), "run load go other");
         QVERIFY(!UserActs::openDialog("List"));
+
+        // Its plugin lets go of everything before it is loaded again.
+        const auto last = click("insist");
+        QTRY_VERIFY(UserActs::openDialog("List"));
+        inBackground([&] { host.restartPluginAsync("test.list").wait(); });
+        QVERIFY(!UserActs::openDialog("List"));
+        QVERIFY(inBackground([&] { return last.wait(); }).contains("Dropped"));
+        QTRY_COMPARE(plugin.notes().join(' '), "run load go other insist unload run load");
     }
 
     void aClickOutlivesALoadDuringItsQuestion()
