@@ -221,8 +221,15 @@ void AppDelegate::handleMenuExecuteRequest(const Value& message)
         Log::error("[AppDelegate] Invalid menu execute request: missing itemId");
         return;
     }
-    const UserRequest::Clock::duration clicked(message["clicked"].integer().value_or(0));
-    UserRequest::note(UserRequest::Clock::time_point(clicked));
+    const UserRequest::Clock::time_point clicked(
+        UserRequest::Clock::duration(message["clicked"].integer().value_or(0)));
+    // It has waited for a program that hung or couldn't start. By now nobody expects files to move.
+    constexpr auto longestWait = std::chrono::minutes(1);
+    if (message.find("clicked") && UserRequest::Clock::now() - clicked > longestWait) {
+        Log::warning("[AppDelegate] Dropped an old click on menu item ", *itemId);
+        return;
+    }
+    UserRequest::note(clicked);
     auto currentDirectory = message["currentDirectory"].text();
     if (currentDirectory && currentDirectory->isEmpty())
         currentDirectory.reset();

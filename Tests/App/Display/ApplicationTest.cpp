@@ -7,6 +7,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Base/Session/UserDefaults.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 #include "Tests/Support/DesktopUser.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSource.h"
@@ -17,6 +18,8 @@
 #include <QTest>
 
 using DesktopUser::xdotool;
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -79,6 +82,8 @@ private Q_SLOTS:
 
     void runsClicksAndShowsItselfWhenStartedAgain()
     {
+        // Its program never came.
+        click("echo old >> clicks", 2min);
         // The first click waits for a program that isn't running yet.
         click("echo first >> clicks");
         Program program(*m_container, { RunningApplications::backgroundArgument });
@@ -243,20 +248,23 @@ private Q_SLOTS:
 
 private:
     /// What the file manager's extension does when the user chooses an item.
-    void click(const MenuItem& item, const QStringList& selection)
+    void click(
+        const MenuItem& item, const QStringList& selection, UserRequest::Clock::duration age = {})
     {
+        const auto time = UserRequest::Clock::now() - age;
         const auto saved = MenuManager(m_container->database()).save(item);
         Wormhole::shared().passMessage(
             Value::dictionary({ { "itemId", *saved.id }, { "files", selection },
-                { "currentDirectory", m_container->path() } }),
+                { "currentDirectory", m_container->path() },
+                { "clicked", qint64(time.time_since_epoch().count()) } }),
             "menuExecute");
     }
-    void click(const QString& script)
+    void click(const QString& script, UserRequest::Clock::duration age = {})
     {
         MenuItem item("Script", ActionType::script);
         item.scriptContent = script;
         item.notifyType = NotifyType::none;
-        click(item, {});
+        click(item, {}, age);
     }
 
     QString clicks() const
