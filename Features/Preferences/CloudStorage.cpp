@@ -57,6 +57,12 @@ QString workingFolder(const QString& folder, const QString& name)
         + QString::fromLatin1(Digest::of(computer.toUtf8()).toHex().left(8));
 }
 
+QString othersBackupText(const BackupContents& backup)
+{
+    return localized(
+        "云端文件夹里是另一份备份：%@。", LastBackup::describe(backup.computer(), backup.date()));
+}
+
 /// Holds a complete new backup until it has taken the place of the old one, and then the old one.
 QString exchangeFolder(const QString& folder) { return workingFolder(folder, ".exchange"); }
 
@@ -78,16 +84,24 @@ void finishExchange(const QString& folder)
     }
 }
 
-/// The old backup stays whole until the new one is there, whatever happens.
-void putInPlace(const QString& newBackup, const QString& folder)
+/// The old backup stays whole until the new one is there, whatever happens. It also stays when it
+/// isn't one of the `replaceable`, by their identities: the sync program may just have brought it.
+void putInPlace(const QString& newBackup, const QString& folder, const QStringList& replaceable)
 {
     const auto aside = exchangeFolder(folder);
+    const auto documents = folder + "/Documents";
     Files::move(newBackup, aside);
     try {
-        exchangeItems(aside, folder + "/Documents");
+        exchangeItems(aside, documents);
     } catch (const FileError&) {
         PluginFolder::discard(aside);
         throw;
+    }
+    const BackupContents old(aside);
+    if (!old.identity().isEmpty() && !replaceable.contains(old.identity())) {
+        exchangeItems(aside, documents);
+        PluginFolder::discard(aside);
+        throw CloudStorageError(CloudStorageError::OthersBackup, othersBackupText(old));
     }
     finishExchange(folder);
 }
@@ -305,8 +319,7 @@ std::optional<CloudStorage::OthersBackup> CloudStorage::othersBackup() const
         = LastBackup::stored().identities.contains(backup.identity()) && !backup.isAsMade();
     return OthersBackup { backup.identity(),
         hasChanged ? localized("云端的备份在制作后有改动，可能正在同步另一台电脑的备份。")
-                   : localized("云端文件夹里是另一份备份：%@。",
-                       LastBackup::describe(backup.computer(), backup.date())) };
+                   : othersBackupText(backup) };
 }
 
 std::optional<QString> CloudStorage::lastBackupText() const
@@ -486,7 +499,8 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         const auto turn = takeTurn(folder);
         // Another one may have arrived meanwhile.
         refuseOthersBackup(replaceable);
-        putInPlace(incoming.path, folder);
+        putInPlace(incoming.path, folder,
+            last.identities + QStringList { replaceable ? replaceable->identity : QString() });
     }
     remember(identity, record.computer);
     if (Preferences::hasNoBackup.value())

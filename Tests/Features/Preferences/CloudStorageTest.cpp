@@ -46,6 +46,8 @@ struct Disk {
     /// Otherwise only one call fails.
     std::atomic<bool> staysBroken = false;
     std::atomic<bool> canExchange = true;
+    /// Happens once.
+    std::function<void()> beforeExchange;
 
     bool failsNow()
     {
@@ -101,6 +103,9 @@ int renameat2(int fromFolder, const char* from, int toFolder, const char* to, un
         errno = EINVAL;
         return -1;
     }
+    if (const auto event
+        = flags == RENAME_EXCHANGE ? std::exchange(disk.beforeExchange, {}) : nullptr)
+        event();
     return disk.failsNow() ? -1
                            : int(syscall(SYS_renameat2, fromFolder, from, toFolder, to, flags));
 }
@@ -588,6 +593,24 @@ return Tool
         QCOMPARE(Files::contents(data), "precious");
         QCOMPARE(Files::exists(AppPaths::pluginDataDirectory() + "/data (conflict)"), !hasRecord);
         inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
+    }
+
+    void staysWhenItArrivesAtTheLastMoment()
+    {
+        m_storage.setLastBackupAt(std::nullopt);
+        PluginFolder::discard(documents());
+        const auto database = documents() + "/Tevolta.db";
+        mark("other");
+        QCOMPARE(backup(), "");
+        const auto others = Files::contents(database);
+        m_storage.setLastBackupAt(std::nullopt);
+        PluginFolder::discard(documents());
+        mark("own");
+        QCOMPARE(backup(), "");
+        disk.beforeExchange = [&] { Files::replaceContents(database, others); };
+        QVERIFY(backup().contains("另一份备份"));
+        QCOMPARE(Files::contents(database), others);
+        QCOMPARE(Files::list(documents() + "/.."), QStringList({ ".lock", "Documents" }));
     }
 
     void conflictsAreSettled()
