@@ -268,7 +268,8 @@ void MenuEditorSplitViewController::pluginDidChange(const PluginChange& change)
     const auto shown = shownItem();
     const bool isOfPlugin = shown && shown->pluginId && (!id || shown->pluginId == id);
     // Somebody may be typing, and a new form would take the keys away.
-    if (shown && (isOfPlugin || shown != shownBefore))
+    if (shown
+        && (shown != shownBefore || (isOfPlugin && !m_inspector.viewModel().isPluginUnchanged())))
         show(shown);
     Log::info("[MenuEditorSplitViewController] Refreshed after plugin ", action);
 }

@@ -102,6 +102,12 @@ bool InspectorContainerViewModel::hasUnsavedEdits() const
     return !m_refusedForms.isEmpty() || (form && form->hasUnsavedChanges());
 }
 
+bool InspectorContainerViewModel::isPluginUnchanged() const
+{
+    const auto form = currentForm();
+    return form && form->isPluginUnchanged();
+}
+
 void InspectorContainerViewModel::clearInspector()
 {
     m_refusedForms.clear();

@@ -23,6 +23,8 @@ public:
     void flushPendingEdits();
     /// Some changes couldn't be stored, in the present form or in one that was left.
     bool hasUnsavedEdits() const;
+    /// Would a new form tell the same of the plugin?
+    bool isPluginUnchanged() const;
     /// Shows the placeholder; unsaved edits are lost.
     void clearInspector();
 

@@ -18,6 +18,17 @@ InspectorViewModel::InspectorViewModel(
     }
 }
 
+bool InspectorViewModel::isPluginUnchanged() const
+{
+    if (!isPlugin())
+        return true;
+    const auto plugin = PluginAvailabilityChecker::check(formData.value().pluginId);
+    return plugin.has_value() == m_pluginName.has_value()
+        && (!plugin
+            || (plugin->displayName == m_pluginName
+                && plugin->disabledReason == m_pluginDisabledReason));
+}
+
 QString InspectorViewModel::actionTypeDisplayName() const
 {
     const auto type = actionType();

@@ -33,6 +33,8 @@ public:
     const std::optional<QString>& pluginName() const { return m_pluginName; }
     bool isPluginDisabled() const { return m_pluginDisabledReason.has_value(); }
     const std::optional<QString>& pluginDisabledReason() const { return m_pluginDisabledReason; }
+    /// Does all of that still hold?
+    bool isPluginUnchanged() const;
 
     /// `update(&MenuItem::title, text)` changes the form alone.
     template <class T, class Record>

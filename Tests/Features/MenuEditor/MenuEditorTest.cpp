@@ -361,14 +361,19 @@ private Q_SLOTS:
     void typingGoesOnWhilePluginsChange()
     {
         Editor editor;
-        editor.click(editor.outline(), editor.row(editor.outline(), "Excel 表格"));
-        auto* title = editor.field("Excel 表格");
-        QVERIFY(title);
-        title->selectAll();
-        QTest::keyClicks(title, "Budget");
-        NotificationCenter::shared().post(Notifications::pluginDidChanged,
-            PluginChange { PluginNotification::install, "com.example.count" }.contents());
-        QCOMPARE(editor.field("Budget"), title);
+        MenuItem ofPlugin("Count", ActionType::plugin);
+        ofPlugin.pluginId = "com.example.count";
+        editor.tree().addMenuItem(ofPlugin);
+        for (const auto* name : { "Excel 表格", "Count" }) {
+            editor.click(editor.outline(), editor.row(editor.outline(), name));
+            auto* title = editor.field(name);
+            QVERIFY(title);
+            title->selectAll();
+            QTest::keyClicks(title, "Budget");
+            NotificationCenter::shared().post(Notifications::pluginDidChanged,
+                PluginChange { PluginNotification::update, ofPlugin.pluginId }.contents());
+            QCOMPARE(editor.field("Budget"), title);
+        }
     }
 
     /// Though the state before the edit was another.
