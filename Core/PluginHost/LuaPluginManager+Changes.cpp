@@ -9,6 +9,8 @@
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Core/UI/NotificationReplies.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 
@@ -144,6 +146,17 @@ void LuaPluginManager::handlePluginChanged(
         m_changes.post(pluginId, [this, action, id = *pluginId] { applyChange(action, id); });
 }
 
+void LuaPluginManager::loadChanged(const Plugin& plugin)
+{
+    const auto load
+        = Outcome<void>::of([&] { checkAndLoad(plugin, std::nullopt, Existing::Replaced); });
+    const auto error = errorAs<PluginLoadError>(load.error());
+    // The list calls it enabled, and there may never be a click that could tell.
+    if (error && error->cause != PluginLoadError::Changed)
+        NotificationReplies::shared().show(
+            localized("无法加载插件「%@」", plugin.localizedName()), error->explanation());
+}
+
 void LuaPluginManager::applyChange(const QString& action, const QString& pluginId)
 {
     // Another process may have changed the files.
@@ -157,14 +170,14 @@ void LuaPluginManager::applyChange(const QString& action, const QString& pluginI
         const auto plugin = enabledPlugin();
         if (!plugin)
             return;
-        loadPluginEnvironment(*plugin);
+        loadChanged(*plugin);
         if (action == PluginNotification::install)
             deliverPendingLifecycle(pluginId);
     } else if (action == PluginNotification::update) {
         unloadPluginEnvironment(pluginId);
         forget(pluginId);
         if (const auto plugin = enabledPlugin())
-            loadPluginEnvironment(*plugin);
+            loadChanged(*plugin);
         deliverPendingLifecycle(pluginId);
     } else {
         if (action == PluginNotification::uninstall) {

@@ -107,6 +107,8 @@ private:
     void runLoad(const std::shared_ptr<Load>& load);
 
     void applyChange(const QString& action, const QString& pluginId);
+    /// Tells the user when it can't be loaded.
+    void loadChanged(const Plugin& plugin);
     void reloadNow();
     void unloadAllNow();
     void unloadOutdated();

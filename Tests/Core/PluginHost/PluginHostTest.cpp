@@ -497,6 +497,16 @@ private Q_SLOTS:
         QCOMPARE(notifications.posted().value(0).title, "插件「Test」仍在运行");
     }
 
+    void tellsOfAnUpdateThatDoesNotRun()
+    {
+        const InstalledPlugin plugin("test.outdated", "error('no start', 0)");
+        LuaPluginManager host;
+        RecordingNotifications notifications;
+        host.handlePluginChanged(PluginNotification::update, "test.outdated");
+        QTRY_COMPARE(notifications.posted().value(0).title, "无法加载插件「Test」");
+        QCOMPARE(notifications.posted()[0].body, "它的脚本出错了：no start");
+    }
+
     void authorsFindTheirErrorsInThePluginsLog()
     {
         const InstalledPlugin plugin("test.broken", "error('no start')");
