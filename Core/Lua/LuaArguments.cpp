@@ -3,8 +3,6 @@
 #include "Platform/Base/Values/Flag.h"
 #include "Platform/Base/Values/TextKeys.h"
 
-#include <ranges>
-
 namespace {
 
 const Value null;
@@ -16,11 +14,10 @@ bool isHandleKey(const Value& key) { return key.text().value_or(QString()).start
 
 LuaCall::Reads& LuaCall::readsOf(const Value& table) const
 {
-    // Of many tables the last one is read over and over.
-    for (auto& reads : m_reads | std::views::reverse) {
-        if (reads.table.isSameObject(table))
-            return reads;
-    }
+    const auto place = m_places.constFind(table.identity());
+    if (place != m_places.constEnd())
+        return m_reads[*place];
+    m_places.insert(table.identity(), m_reads.size());
     return m_reads.emplace_back(Reads { .table = table });
 }
 

@@ -4,6 +4,7 @@
 #include "Platform/Base/AppError.h"
 
 #include <mutex>
+#include <QHash>
 #include <QSet>
 #include <tuple>
 #include <vector>
@@ -38,6 +39,8 @@ private:
 
     mutable std::mutex m_mutex;
     mutable std::vector<Reads> m_reads;
+    /// Where each table stands among them. A menu or a list to choose from can have thousands.
+    mutable QHash<const void*, size_t> m_places;
 };
 
 /// Reads values that Lua code has handed over. Every question is answered with nothing when the
@@ -82,8 +85,8 @@ protected:
 /// What Lua code passes to a function of the application, by position from 0.
 class LuaArguments : public LuaValueReader<qsizetype> {
 public:
-    LuaArguments(Value::List values, std::shared_ptr<const LuaCall> call = {},
-        const char* loss = nullptr);
+    LuaArguments(
+        Value::List values, std::shared_ptr<const LuaCall> call = {}, const char* loss = nullptr);
 
     /// An explicit nil counts.
     qsizetype count() const { return m_values.size(); }
@@ -92,6 +95,8 @@ public:
     /// Why a value among them, or inside them, is missing that Lua has passed; null when all is
     /// there. No function works on the rest.
     const char* loss() const { return m_loss; }
+    /// Among them, or inside them.
+    bool haveFunctions() const { return m_call && !m_call->functions.empty(); }
     /// Options that were passed and that nobody has asked for, so perhaps misspelt.
     QStringList unreadOptions() const { return m_call ? m_call->unreadOptions() : QStringList(); }
 
@@ -99,9 +104,11 @@ public:
     /// double>("Missing path or size argument")`. Throws the complaint unless each is there.
     template <class... Types> std::tuple<Types...> all(const QString& complaint) const
     {
-        const auto found = [this]<size_t... indexes>(std::index_sequence<indexes...>) {
+        const auto found = [this]<size_t... indexes>(std::index_sequence<indexes...>)
+        {
             return std::tuple(read<Types>(indexes)...);
-        }(std::index_sequence_for<Types...>());
+        }
+        (std::index_sequence_for<Types...>());
         return std::apply(
             [&](const auto&... each) -> std::tuple<Types...> {
                 if (!(each && ...))

@@ -194,11 +194,16 @@ bool Value::operator==(const Value& other) const
 
 bool Value::isSameObject(const Value& other) const
 {
+    return identity() && identity() == other.identity();
+}
+
+const void* Value::identity() const
+{
     if (const auto* list = std::get_if<ListData>(&m_data))
-        return kind() == other.kind() && *list == std::get<ListData>(other.m_data);
+        return list->get();
     if (const auto* dictionary = std::get_if<DictionaryData>(&m_data))
-        return kind() == other.kind() && *dictionary == std::get<DictionaryData>(other.m_data);
-    return false;
+        return dictionary->get();
+    return nullptr;
 }
 
 std::weak_ordering Value::operator<=>(const Value& other) const

@@ -93,6 +93,8 @@ public:
     bool operator==(const Value& other) const;
     /// The very same list or dictionary, passed on or copied, not one with equal contents.
     bool isSameObject(const Value& other) const;
+    /// What copies of one list or dictionary share; a null pointer for all other kinds.
+    const void* identity() const;
     /// An order over all kinds, for dictionary keys.
     std::weak_ordering operator<=>(const Value& other) const;
 

@@ -51,3 +51,9 @@ return { message, again, fourth.__type, list }
 local function message(...) return select(2, app.chooser.show(...)).message:sub(1, 13) end
 return { message {}, message { "a" }, message { {}, "a" }, message("a") }
 --> ["Missing items","Missing items","Missing items","Missing items"]
+
+---- a menu of thousands doesn't keep the plugin waiting
+local entries = {}
+for number = 1, 20000 do entries[number] = { title = "Entry " .. number } end
+return app.statusbar.create({ title = "Long" }):setMenu(entries)
+--> true
