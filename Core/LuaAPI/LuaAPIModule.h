@@ -44,6 +44,8 @@ struct LuaAPIFunc {
     LuaHandler handler;
     /// The first of the two values that a failure gives.
     Value failureValue = {};
+    /// Whoever stores or sends what it gets would keep a table without a meaning for a function.
+    bool takesFunctions = true;
 };
 
 /// One table of functions, such as `app.file`. Two modules may fill the same table.

@@ -95,6 +95,8 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
         const auto result = LuaResult::of([&] {
             if (arguments.loss())
                 throw AppError("LuaPluginAPI", 2, arguments.loss());
+            if (!function.takesFunctions && arguments.haveFunctions())
+                throw AppError("LuaPluginAPI", 2, "Functions can't be stored or sent");
             auto result = function.handler(*this, arguments);
             if (std::ranges::any_of(result.results(), isTooDeepForLua))
                 throw AppError("LuaPluginAPI", 1,

@@ -5,6 +5,7 @@
 #include "Platform/Base/Values/TextKeys.h"
 
 #include <algorithm>
+#include <QRegularExpression>
 #include <QXmlStreamReader>
 #include <vector>
 
@@ -92,8 +93,24 @@ private:
     Value m_root;
 };
 
+[[noreturn]] void refuse(const QString& reason) { throw AppError("Xml", 1, reason); }
+
+/// A name with anything else in it would give a document that nobody can read.
+const QString& checkedName(const QString& name)
+{
+    static const QRegularExpression pattern(R"(\A[\p{L}_:][\p{L}\p{M}\p{N}_:.\x{B7}-]*\z)",
+        QRegularExpression::UseUnicodePropertiesOption);
+    if (!pattern.match(name).hasMatch())
+        refuse("An element or attribute can't be called “" + name + "”");
+    return name;
+}
+
 QString escaped(QString text)
 {
+    // XML has no way to write them.
+    static const QRegularExpression unwritable(R"([\x00-\x08\x0B\x0C\x0E-\x1F\x{FFFE}\x{FFFF}])");
+    if (text.contains(unwritable))
+        refuse("A text holds a control character");
     return text.replace("&", "&amp;")
         .replace("<", "&lt;")
         .replace(">", "&gt;")
@@ -107,8 +124,6 @@ QString escapedAttribute(const QString& text)
     return escaped(text).replace("\"", "&quot;").replace("\n", "&#10;").replace("\t", "&#9;");
 }
 
-[[noreturn]] void refuse(const char* reason) { throw AppError("Xml", 1, reason); }
-
 QString attributesText(const Value& attributes)
 {
     if (attributes.isNull())
@@ -120,7 +135,8 @@ QString attributesText(const Value& attributes)
     const auto entries = *attributes.dictionary();
     for (auto entry = entries.begin(); entry != entries.end(); ++entry)
         sorted.insert(entry.key().text()->toUtf8(),
-            ' ' + *entry.key().text() + "=\"" + escapedAttribute(textForm(entry.value())) + '"');
+            ' ' + checkedName(*entry.key().text()) + "=\""
+                + escapedAttribute(textForm(entry.value())) + '"');
     return QStringList(sorted.values()).join(QString());
 }
 
@@ -129,7 +145,7 @@ void write(const Value& node, const QString& indent, QString& xml)
     const auto tag = node["tag"].text();
     if (!tag)
         refuse("An element has no tag");
-    xml += indent + '<' + *tag + attributesText(node["attributes"]);
+    xml += indent + '<' + checkedName(*tag) + attributesText(node["attributes"]);
 
     const auto text = node["text"].isNull() ? QString() : escaped(textForm(node["text"]));
     const auto& below = node["children"];

@@ -9,7 +9,7 @@
 ---```
 ---`assert(app.image.size(photo))` ends the function that runs and shows the message to the person.
 ---
----Every function fails when it gets a text that isn't UTF-8 or holds a null character, also inside a table, or a table that is inside itself.
+---Every function fails when it gets a text that isn't UTF-8 or holds a null character, also inside a table, or a table that is inside itself. One with more than 200 tables inside each other is an error.
 ---
 ---A module that names a permission stays closed until `plugin.json` lists it. Calling it then is an error.
 ---@class app

@@ -19,10 +19,10 @@ function app.json.parse(json) end
 ---```lua
 ---app.json.stringify({ name = "Lina", sizes = { 1, 2.5 } }) --> '{"name":"Lina","sizes":[1,2.5]}'
 ---```
----@param data table|string|number|boolean a table is a list when its keys are 1, 2, 3 … without a gap; else its keys become texts. Leave functions out: they are written as tables without a meaning
+---@param data table|string|number|boolean a table is a list when its keys are 1, 2, 3 … without a gap; else its keys become texts
 ---@param pretty? boolean several lines, indented; `false` unless given
 ---@return string? json
----@return Failure? failure for `nil`, numbers such as 0/0, and two keys that are written alike, such as 1 and `"1"`
+---@return Failure? failure for `nil`, functions, numbers such as 0/0, and two keys that are written alike, such as 1 and `"1"`
 function app.json.stringify(data, pretty) end
 
 ---```lua

@@ -17,7 +17,7 @@ app.settings = {}
 function app.settings.get(key, defaultValue) end
 
 ---@param key string
----@param value any a text, number, boolean or table; `nil` removes the key
+---@param value any a text, number, boolean or table, without functions in it; `nil` removes the key
 ---@return boolean isSet
 ---@return Failure? failure
 function app.settings.set(key, value) end

@@ -42,5 +42,5 @@ function app.xml.parseFile(path) end
 ---```
 ---@param document app.xml.GenerateItem
 ---@return string? xml
----@return Failure? failure when an element has no tag. **Names aren't checked**: one with a blank gives a file that nobody can read
+---@return Failure? failure when an element has no tag, and for names and control characters that XML doesn't allow
 function app.xml.generate(document) end

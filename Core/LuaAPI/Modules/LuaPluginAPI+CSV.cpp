@@ -95,8 +95,8 @@ const LuaAPIModule& csvModule()
         .functions = {
             { .name = "parse", .handler = parse },
             { .name = "parseFile", .handler = parseFile },
-            { .name = "generate", .handler = generate },
-            { .name = "generateFile", .handler = generateFile, .failureValue = false },
+            { .name = "generate", .handler = generate, .takesFunctions = false },
+            { .name = "generateFile", .handler = generateFile, .failureValue = false, .takesFunctions = false },
         },
     };
     return module;

@@ -206,8 +206,11 @@ LuaResult close(LuaPluginAPI& api, const LuaArguments& arguments)
 void setup(LuaPluginAPI& api)
 {
     api.registerHiddenFunctions({
-        { .name = "__db_execute", .handler = execute, .failureValue = false },
-        { .name = "__db_query", .handler = query },
+        { .name = "__db_execute",
+            .handler = execute,
+            .failureValue = false,
+            .takesFunctions = false },
+        { .name = "__db_query", .handler = query, .takesFunctions = false },
         { .name = "__db_changes", .handler = changes },
         { .name = "__db_lastInsertId", .handler = lastInsertId },
         { .name = "__db_tableExists", .handler = tableExists, .failureValue = false },

@@ -67,7 +67,11 @@ std::optional<Unit> enclosingUnit(const QString& name)
 template <class Work> LuaHandler ofTime(Work work)
 {
     return [work](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
-        return work(inCalendar(arguments.number(0).value_or(UserCalendar::now())), arguments);
+        const auto time = arguments.number(0);
+        // A text such as "2026-12-25" would silently become today.
+        if (!time && !arguments.value(0).isNull())
+            throw AppError("Date", 1, "The timestamp must be a number");
+        return work(inCalendar(time.value_or(UserCalendar::now())), arguments);
     };
 }
 

@@ -66,7 +66,7 @@ const LuaAPIModule& defaultsModule()
         .permission = "defaults",
         .functions = {
             { .name = "read", .handler = read },
-            { .name = "write", .handler = write, .failureValue = false },
+            { .name = "write", .handler = write, .failureValue = false, .takesFunctions = false },
             { .name = "delete", .handler = remove, .failureValue = false },
             { .name = "readAll", .handler = readAll },
         },

@@ -42,8 +42,8 @@ LuaResult request(LuaPluginAPI& api, const LuaArguments& arguments)
     if (!options.text("url"))
         return LuaResult::failure("Missing opts table with url field");
     const auto& request = options.asValue(PluginHttp::requestOptions);
-    return requestOrPerform(api, "http.request", *request.dictionary(),
-        [&] { return PluginHttp::request(request); });
+    return requestOrPerform(
+        api, "http.request", *request.dictionary(), [&] { return PluginHttp::request(request); });
 }
 
 LuaResult download(LuaPluginAPI& api, const LuaArguments& arguments)
@@ -75,10 +75,10 @@ const LuaAPIModule& httpModule()
         .permission = "http",
         .functions = {
             { .name = "get", .handler = get },
-            { .name = "post", .handler = post },
-            { .name = "request", .handler = request },
+            { .name = "post", .handler = post, .takesFunctions = false },
+            { .name = "request", .handler = request, .takesFunctions = false },
             { .name = "download", .handler = download, .failureValue = false },
-            { .name = "upload", .handler = upload },
+            { .name = "upload", .handler = upload, .takesFunctions = false },
         },
     };
     return module;

@@ -83,9 +83,9 @@ const LuaAPIModule& jsonModule()
         .path = "app.json",
         .functions = {
             { .name = "parse", .handler = parse },
-            { .name = "stringify", .handler = stringify },
+            { .name = "stringify", .handler = stringify, .takesFunctions = false },
             { .name = "readFile", .handler = readFile },
-            { .name = "writeFile", .handler = writeFile, .failureValue = false },
+            { .name = "writeFile", .handler = writeFile, .failureValue = false, .takesFunctions = false },
         },
     };
     return module;

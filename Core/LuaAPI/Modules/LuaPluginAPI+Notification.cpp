@@ -110,7 +110,7 @@ const LuaAPIModule& notificationObserveModule()
             { .name = "observe", .handler = observe },
             { .name = "unobserve", .handler = unobserve, .failureValue = false },
             observers().stopAllFunction("unobserveAll"),
-            { .name = "post", .handler = post, .failureValue = false },
+            { .name = "post", .handler = post, .failureValue = false, .takesFunctions = false },
         },
         .setup = [](LuaPluginAPI& api) { observers().installCleanup(api); },
     };

@@ -80,9 +80,9 @@ const LuaAPIModule& plistModule()
         .permission = "plist",
         .functions = {
             { .name = "read", .handler = read },
-            { .name = "write", .handler = write, .failureValue = false },
+            { .name = "write", .handler = write, .failureValue = false, .takesFunctions = false },
             { .name = "getValue", .handler = getValue },
-            { .name = "setValue", .handler = setValue, .failureValue = false },
+            { .name = "setValue", .handler = setValue, .failureValue = false, .takesFunctions = false },
             { .name = "removeValue",
                 .since = "1.3.0",
                 .handler = removeValue,

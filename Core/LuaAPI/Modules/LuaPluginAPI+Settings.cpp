@@ -94,7 +94,7 @@ const LuaAPIModule& settingsModule()
         .path = "app.settings",
         .functions = {
             { .name = "get", .handler = get },
-            { .name = "set", .handler = set, .failureValue = false },
+            { .name = "set", .handler = set, .failureValue = false, .takesFunctions = false },
             { .name = "remove", .handler = remove, .failureValue = false },
             { .name = "has", .handler = has, .failureValue = false },
             { .name = "clear", .handler = clear, .failureValue = false },

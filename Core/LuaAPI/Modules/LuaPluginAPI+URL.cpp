@@ -110,8 +110,8 @@ const LuaAPIModule& urlModule()
         .path = "app.url",
         .functions = {
             { .name = "parse", .handler = parse },
-            { .name = "build", .handler = build },
-            { .name = "encodeQuery", .handler = encodeQuery },
+            { .name = "build", .handler = build, .takesFunctions = false },
+            { .name = "encodeQuery", .handler = encodeQuery, .takesFunctions = false },
             { .name = "decodeQuery", .handler = decodeQuery },
             { .name = "encode", .handler = encode },
             { .name = "decode", .handler = decode },

@@ -35,7 +35,7 @@ const LuaAPIModule& xmlModule()
         .functions = {
             { .name = "parse", .handler = parse },
             { .name = "parseFile", .handler = parseFile },
-            { .name = "generate", .handler = generate },
+            { .name = "generate", .handler = generate, .takesFunctions = false },
         },
     };
     return module;

@@ -277,3 +277,24 @@ app.thread.create(function()
 end)
 return app.path.exists(folder .. "ran")
 --> false
+
+---- functions can't be kept
+local function refused(name, ...)
+    local value, failure = app[name:match("%a+")][name:match("%.(%a+)")](...)
+    return not value and failure.message == "Functions can't be stored or sent"
+end
+return { refused("settings.set", "key", print), refused("settings.set", "key", { { print } }),
+    refused("defaults.write", "com.example.a", "key", print), refused("json.stringify", { a = print }),
+    refused("plist.write", folder .. "a.plist", { a = print }), refused("csv.generate", { { print } }),
+    app.settings.has("key") }
+--> [true,true,true,true,true,true,false]
+
+---- XML that nobody could read
+local function message(element) return (select(2, app.xml.generate(element)).message) end
+return { message { tag = "a b" }, message { tag = "1a" }, message { tag = "a", attributes = { ["x>"] = 1 } },
+    message { tag = "a", text = "\1" }, app.xml.parse(app.xml.generate { tag = "s:größe-1.x" }) }
+--> ["An element or attribute can't be called “a b”","An element or attribute can't be called “1a”","An element or attribute can't be called “x>”","A text holds a control character",{"tag":"s:größe-1.x"}]
+
+---- a text is no time
+return { select(2, app.date.format("2026-12-25")).message, type(app.date.format(nil, "yyyy")) }
+--> ["The timestamp must be a number","string"]
