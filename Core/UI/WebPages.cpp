@@ -21,6 +21,12 @@ AppError notFound(const QString& id)
     return AppError("MainAppService", 0, "WebView not found: " + id);
 }
 
+void checkAddress(const QString& url)
+{
+    if (!WebPanels::isAddress(url))
+        throw AppError("MainAppService", 0, "Invalid URL: " + url);
+}
+
 /// Neither what the user has entered somewhere nor a whole page belongs in the log.
 QString description(const WebPanels::Options& options)
 {
@@ -44,6 +50,8 @@ WebPages& WebPages::shared()
 QString WebPages::open(const WebPanels::Options& options)
 {
     Log::info("[MainAppService] createWebView: ", description(options));
+    if (options.url && !options.url->isEmpty())
+        checkAddress(*options.url);
     const auto id = uniqueId();
     const Answer<bool> isOpen;
     const auto outcome = Outcome<void>::of([&] {
@@ -85,8 +93,7 @@ void WebPages::load(const QString& id, const QString& url)
 {
     MainQueue::sync([&] {
         auto& window = find(id);
-        if (!WebPanels::isAddress(url))
-            throw AppError("MainAppService", 0, "Invalid URL: " + url);
+        checkAddress(url);
         window.panel->load(url);
     });
 }

@@ -47,7 +47,7 @@ local StatusBarItem = {}
 ---@return Failure? failure
 function StatusBarItem:setTitle(text) end
 
----@param icon string as in `create`. A drawing that doesn't exist changes nothing, a missing picture takes the icon away
+---@param icon string as in `create`. `""` takes the icon away; a drawing that doesn't exist changes nothing
 ---@return boolean isSet
 ---@return Failure? failure
 function StatusBarItem:setIcon(icon) end

@@ -7,7 +7,7 @@
 app.webview = {}
 
 ---@class app.webview.Options
----@field url? string a whole address: `"https://example.com"` or `"file:///home/lina/page.html"`. Without its scheme the page stays empty
+---@field url? string a whole address: `"https://example.com"` or `"file:///home/lina/page.html"`
 ---@field html? string the page itself, unless there is a `url`. Pictures and scripts in files aren't loaded into it; put them into the text, or use `file://`
 ---@field title? string of the window
 ---@field width? number of the page, 800 unless given

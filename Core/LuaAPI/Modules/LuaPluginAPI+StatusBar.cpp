@@ -167,9 +167,14 @@ void setTooltip(StatusBarEntry& entry, const QString& tooltip)
     entry.tooltip = tooltip;
 }
 
+/// No text takes the icon away.
 void setIcon(StatusBarEntry& entry, const QString& icon)
 {
-    PanelItems::shared().setIcon(entry.id, readIcon(icon));
+    const auto drawing = icon.isEmpty() ? StatusBarIcon() : readIcon(icon);
+    // Without its picture nobody could find the item any more.
+    if (!icon.isEmpty() && !drawing.symbol && drawing.picture.isNull())
+        throw AppError("LuaPluginAPI", 0, "Failed to load icon: " + icon);
+    PanelItems::shared().setIcon(entry.id, drawing);
 }
 
 LuaResult setMenu(LuaPluginAPI& api, const LuaArguments& arguments)

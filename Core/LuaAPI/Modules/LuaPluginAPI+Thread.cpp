@@ -66,10 +66,9 @@ LuaResult wait(LuaPluginAPI& api, const LuaArguments& arguments)
     if (!task->hasEnded()) {
         // Its next step would need the very queue that waits here.
         Log::error("[Thread] wait: DEADLOCK — app.thread.wait(", id,
-            ") called on pluginExecutionQueue. Use app.thread.wait inside a coroutine"
-            " (app.thread.create) to avoid this.");
+            ") called on pluginExecutionQueue before the task had ended.");
         return LuaResult::failure("Cannot wait for thread on plugin execution queue (deadlock)."
-                                  " Use app.thread.wait inside a coroutine.");
+                                  " Ask app.thread.status until the task has ended.");
     }
     const auto result = collect(api, id);
     return task->state == ThreadTaskState::Failed ? LuaResult::failure(task->error)

@@ -48,8 +48,8 @@ private Q_SLOTS:
             << "id = app.thread.create(function() end) message = select(2, "
                "app.thread.wait(id)).message"
             << "return message"
-            << "\"Cannot wait for thread on plugin execution queue (deadlock). Use app.thread.wait "
-               "inside a coroutine.\"";
+            << "\"Cannot wait for thread on plugin execution queue (deadlock). Ask "
+               "app.thread.status until the task has ended.\"";
         QTest::newRow("too many") << R"lua(
             for i = 1, 16 do app.thread.create(function() end) end
             message = select(2, app.thread.create(function() end)).message

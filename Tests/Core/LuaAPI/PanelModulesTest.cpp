@@ -102,7 +102,9 @@ private Q_SLOTS:
         QVERIFY(!m_desktop.statusIcons.first()->icon.isNull());
         QCOMPARE(m_sandbox->result("return item:setIcon('sf:no such symbol')"), "true");
         QVERIFY(!m_desktop.statusIcons.first()->icon.isNull());
-        QCOMPARE(m_sandbox->result("return item:setIcon('/nowhere.png')"), "true");
+        QCOMPARE(m_sandbox->result("return (item:setIcon('/nowhere.png'))"), "false");
+        QVERIFY(!m_desktop.statusIcons.first()->icon.isNull());
+        QCOMPARE(m_sandbox->result("return item:setIcon('')"), "true");
         QVERIFY(m_desktop.statusIcons.first()->icon.isNull());
 
         auto& items = PanelItems::shared();

@@ -28,9 +28,10 @@ local answers = {}
 for _, name in ipairs { "eval", "loadHTML", "loadURL" } do answers[#answers + 1] = select(2, page[name](page)).message end
 answers[4] = select(2, page:loadURL("no address")).message
 answers[5] = select(2, app.webview.open()).message
+answers[7] = select(2, app.webview.open { url = "example.com" }).message
 answers[6] = { page:close(), (select(2, page:close()).message:gsub(":.*", "")) }
 return answers
---> ["Invalid arguments","Invalid arguments","Invalid arguments","Invalid URL: no address","Missing opts argument",[true,"WebView not found"]]
+--> ["Invalid arguments","Invalid arguments","Invalid arguments","Invalid URL: no address","Missing opts argument",[true,"WebView not found"],"Invalid URL: example.com"]
 
 ---- five at most
 for _ = 1, 4 do app.webview.open {} end
