@@ -357,22 +357,31 @@ void center(QWidget& window)
     window.move(geometry.topLeft());
 }
 
-/// After a click on the blocked window Xfce's window manager leaves the keys there, or gives them
-/// back to the dialog without Qt's notice. Either way nobody would hear them.
-void takeKeysFromBlockedWindow(QDialog& dialog)
+/// The window itself, or the last of the dialogs that block it.
+QWindow* frontDialog(QWindow* window)
 {
-    const auto takeKeys = [&dialog] {
+    for (auto* dialog : QGuiApplication::topLevelWindows()) {
+        if (dialog->isVisible() && dialog->isModal() && dialog->transientParent() == window)
+            return frontDialog(dialog);
+    }
+    return window;
+}
+
+/// After a click on a blocked window Xfce's window manager leaves the keys there, or gives them
+/// back to the dialog without Qt's notice. Either way nobody would hear them.
+void keepKeysInDialogs()
+{
+    const auto takeKeys = [](const QPointer<QWindow>& active) {
         const auto display = XDisplay::ofApplication();
-        if (!display || !dialog.isVisible())
+        auto* front = active ? frontDialog(active) : nullptr;
+        if (!display || front == active)
             return;
-        display->activate(xcb_window_t(dialog.winId()));
-        display->tellFocus(xcb_window_t(dialog.winId()));
+        display->activate(xcb_window_t(front->winId()));
+        display->tellFocus(xcb_window_t(front->winId()));
     };
-    QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, &dialog,
-        [&dialog, takeKeys](QWindow* active) {
-            if (active && active == dialog.windowHandle()->transientParent())
-                MainQueue::post(QPointer<const QObject>(&dialog), takeKeys);
-        });
+    QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, qGuiApp, [=](QWindow* active) {
+        MainQueue::post([=, active = QPointer(active)] { takeKeys(active); });
+    });
 }
 
 void preparePanel(QDialog& dialog, QWidget* owner)
@@ -385,8 +394,8 @@ void preparePanel(QDialog& dialog, QWidget* owner)
     QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
     dialog.winId();
     dialog.windowHandle()->setTransientParent(base ? base->window()->windowHandle() : nullptr);
-    if (owner)
-        takeKeysFromBlockedWindow(dialog);
+    static std::once_flag areKeysKept;
+    std::call_once(areKeysKept, keepKeysInDialogs);
 }
 
 }
