@@ -371,17 +371,17 @@ QWindow* frontDialog(QWindow* window)
 /// back to the dialog without Qt's notice. Either way nobody would hear them.
 void keepKeysInDialogs()
 {
-    const auto takeKeys = [](const QPointer<QWindow>& active) {
+    const auto takeKeys = [] {
         const auto display = XDisplay::ofApplication();
+        auto* active = QGuiApplication::focusWindow();
         auto* front = active ? frontDialog(active) : nullptr;
         if (!display || front == active)
             return;
         display->activate(xcb_window_t(front->winId()));
         display->tellFocus(xcb_window_t(front->winId()));
     };
-    QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, qGuiApp, [=](QWindow* active) {
-        MainQueue::post([=, active = QPointer(active)] { takeKeys(active); });
-    });
+    QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, qGuiApp,
+        [takeKeys] { MainQueue::post(takeKeys); });
 }
 
 void preparePanel(QDialog& dialog, QWidget* owner)
