@@ -9,13 +9,13 @@
 #include "Core/Data/Notifications.h"
 #include "Core/Data/WebsiteURL.h"
 #include "Core/UI/ApplicationShell.h"
+#include "Core/UI/FileManagerMenu.h"
 #include "Core/UI/MenuView.h"
 #include "Core/Updates/UpdaterService.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
-#include "Platform/Desktop/Programs/FileManagerProgram.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 #include "Platform/Images/Pictures.h"
 
@@ -217,5 +217,5 @@ void StatusMenuController::onMenuItemAction(const MenuEntry& entry)
 void StatusMenuController::onRestartFinder()
 {
     Log::info("[StatusMenu] Restarting Finder...");
-    FileManagerProgram::shared().restart([] { Log::info("[StatusMenu] Finder restarted"); });
+    FileManagerMenu::restart([] { Log::info("[StatusMenu] Finder restarted"); });
 }

@@ -8,5 +8,8 @@ namespace FileManagerMenu {
 inline bool isPossible() { return FileManagerProgram::shared().loadsLibraries(); }
 /// It runs without the menu, as after the installation.
 inline bool needsRestart() { return FileManagerProgram::shared().lacks("tevolta-menu.so"); }
+/// The user decides when that would break off copies. `ended` runs on the main thread, whatever
+/// came of it.
+void restart(std::function<void()> ended);
 
 }

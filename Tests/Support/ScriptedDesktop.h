@@ -57,6 +57,8 @@ public:
     bool hasMenu = true;
     /// The file manager has been open for longer than the program is installed.
     bool isOutdated = false;
+    /// The file manager is in the middle of a copy.
+    bool isCopying = false;
     int restarts = 0;
     struct ShownIcon {
         QIcon icon;
@@ -87,6 +89,7 @@ public:
     bool copySelection() override;
     bool loadsLibraries() override { return hasMenu; }
     bool lacks(const QString&) override { return isOutdated; }
+    bool isWritingFiles() override { return isCopying; }
     void restart(std::function<void()> ended) override;
     std::unique_ptr<StatusIcon::Item> show(
         const QIcon& icon, const QString& toolTip, StatusIcon::ClickHandler clicked) override;

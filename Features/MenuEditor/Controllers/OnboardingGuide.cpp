@@ -138,7 +138,7 @@ void OnboardingGuide::showGetStartedAlert()
     alert.ask(m_editor,
         [answers, needsRestart, completion = std::exchange(m_completion, {})](int button) {
             if (answers[button] == OpenFileManager && needsRestart)
-                FileManagerProgram::shared().restart(showDownloads);
+                FileManagerMenu::restart(showDownloads);
             else if (answers[button] == OpenFileManager)
                 showDownloads();
             else if (auto* shell = ApplicationShell::current();

@@ -85,7 +85,7 @@ void PreferencesGeneralViewController::offerToRestartFileManager()
     };
     question.ask(view(), [](int button) {
         if (button == 0)
-            FileManagerProgram::shared().restart([] {});
+            FileManagerMenu::restart([] {});
     });
 }
 

@@ -3,8 +3,11 @@
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Session/SystemInformation.h"
 
+#include <algorithm>
+#include <fcntl.h>
 #include <QDir>
 #include <QFile>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace {
@@ -58,6 +61,25 @@ QStringList ProcessFacts::libraries(qint64 process)
     }
     files.removeDuplicates();
     return files;
+}
+
+bool ProcessFacts::isWritingFile(qint64 process)
+{
+    const auto folder = QStringLiteral("/proc/%1/").arg(process);
+    const auto files = QDir(folder + "fd").entryList(QDir::AllEntries | QDir::System);
+    return std::ranges::any_of(files, [&](const QString& number) {
+        static const QByteArray label = "flags:";
+        const auto facts = readFile(process, QFile::encodeName("fdinfo/" + number).constData());
+        const auto start = facts.indexOf(label);
+        if (start < 0 || number.toInt() <= STDERR_FILENO)
+            return false;
+        const auto flags
+            = facts.mid(start + label.size()).split('\n').first().trimmed().toInt(nullptr, 8);
+        struct stat info;
+        return (flags & (O_ACCMODE | O_APPEND)) == O_WRONLY
+            && stat(QFile::encodeName(folder + "fd/" + number).constData(), &info) == 0
+            && S_ISREG(info.st_mode);
+    });
 }
 
 QByteArray ProcessFacts::variable(qint64 process, const QByteArray& name)

@@ -16,6 +16,8 @@ QString executable(qint64 process);
 QStringList commandLine(qint64 process);
 /// The files of the libraries that it has loaded.
 QStringList libraries(qint64 process);
+/// Is it writing a whole file, such as a copy? Logs and databases are none.
+bool isWritingFile(qint64 process);
 /// The value of a variable that the process was started with; empty when it is secret.
 QByteArray variable(qint64 process, const QByteArray& name);
 /// In seconds since the machine was started; nothing when there is no such process.

@@ -130,6 +130,19 @@ public:
         return hasLoadedAny && loaded.filter('/' + library).isEmpty();
     }
 
+    bool isWritingFiles() override
+    {
+        QSet<qint64> processes;
+        for (const auto& window :
+            DesktopWindows::shared().allWindows().value_or(QList<DesktopWindows::Window>())) {
+            if (owns(window))
+                processes.insert(window.process);
+        }
+        const auto host = hostBehind(folderApplication());
+        processes.insert(host ? SessionService::process(host->service).value_or(0) : 0);
+        return std::ranges::any_of(processes, ProcessFacts::isWritingFile);
+    }
+
     void restart(std::function<void()> ended) override
     {
         QSet<qint64> numbers;

@@ -106,18 +106,28 @@ private Q_SLOTS:
         QVERIFY(!editor.visibleButton("下一步"));
     }
 
+    void restartsAFileManagerWithoutTheMenu_data()
+    {
+        QTest::addColumn<bool>("isCopying");
+        QTest::newRow("idle") << false;
+        QTest::newRow("in the middle of a copy") << true;
+    }
     void restartsAFileManagerWithoutTheMenu()
     {
+        QFETCH(bool, isCopying);
         ScriptedDesktop desktop;
         desktop.isOutdated = true;
+        desktop.isCopying = isCopying;
         ScriptedAlerts alerts;
         alerts.answerNext("打开文件管理器试试");
+        if (isCopying)
+            alerts.answerNext("取消");
         RecordingWorkspace workspace;
         TouredEditor editor(MenuDisplayType::ContextMenu, true);
         editor.visibleButton("跳过")->click();
         QTRY_COMPARE(editor.completions, 1);
-        QCOMPARE(desktop.restarts, 1);
-        QVERIFY(!workspace.takeCalls().isEmpty());
+        QTRY_VERIFY(!workspace.takeCalls().isEmpty());
+        QCOMPARE(desktop.restarts, isCopying ? 0 : 1);
     }
 
     void nothingReachesThePanes()

@@ -1,8 +1,11 @@
+#include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Processes/ChildProcess.h"
+#include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Queues/Answer.h"
 
 #include <csignal>
 #include <fcntl.h>
+#include <QTemporaryDir>
 #include <QTemporaryFile>
 #include <QTest>
 
@@ -47,6 +50,18 @@ private Q_SLOTS:
         QTEST(result.exitCode, "exitCode");
         QTEST(result.output, "output");
         QTEST(result.errors, "errors");
+    }
+
+    void aCopyIsToldFromALog()
+    {
+        const QTemporaryDir folder;
+        const auto path = folder.filePath("log").toUtf8();
+        const FileDescriptor log(open(path.constData(), O_WRONLY | O_CREAT | O_APPEND, 0600));
+        QVERIFY(bool(log));
+        QVERIFY(!ProcessFacts::isWritingFile(getpid()));
+        QFile copy(folder.filePath("copy"));
+        QVERIFY(copy.open(QIODevice::WriteOnly));
+        QVERIFY(ProcessFacts::isWritingFile(getpid()));
     }
 
     void readsMuchOnBothOutputs()
