@@ -1,6 +1,7 @@
 #include "Platform/Desktop/Look/Appearance.h"
 
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/ApplicationStyle.h"
 #include "Platform/Desktop/Look/DesktopColorScheme.h"
@@ -24,12 +25,23 @@ QStringList fontFamilies()
         : QStringList { desktopFamily, chineseFamily };
 }
 
+/// Qt's Chinese texts, which call the size of a file its volume.
+class QtTexts : public QTranslator {
+public:
+    QString translate(const char* context, const char* text, const char* hint, int n) const override
+    {
+        return qstrcmp(context, "QFileSystemModel") == 0 && qstrcmp(text, "Size") == 0
+            ? localized("大小")
+            : QTranslator::translate(context, text, hint, n);
+    }
+};
+
 /// Qt's own texts, as in file panels, in the language of all others.
 void translateQt()
 {
     if (Bundle::preferredLanguage() != QStringLiteral("zh"))
         return;
-    static auto* texts = new QTranslator;
+    static auto* texts = new QtTexts;
     if (texts->load(
             QStringLiteral("qtbase_zh_CN"), QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
         QCoreApplication::installTranslator(texts);
