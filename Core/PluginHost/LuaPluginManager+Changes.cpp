@@ -9,6 +9,7 @@
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Core/UI/GlobalHotkeys.h"
 #include "Core/UI/NotificationReplies.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -87,6 +88,9 @@ void LuaPluginManager::unloadPluginEnvironment(const QString& pluginId)
     }
     if (unloaded)
         unloaded->unloadAndWait();
+    // One that is still busy would keep the next version from taking the same keys.
+    if (running || unloaded)
+        GlobalHotkeys::shared().removeAll(pluginId);
 }
 
 void LuaPluginManager::unloadAllPlugins()

@@ -8,6 +8,7 @@
 #include "Core/PluginHost/PluginLoadError.h"
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Core/UI/GlobalHotkeys.h"
 #include "Platform/Base/Files/Files.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/InstalledPlugin.h"
@@ -15,6 +16,7 @@
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
+#include "Tests/Support/ScriptedPrivacy.h"
 #include "Tests/Support/TestContainer.h"
 #include "Tests/Support/UserActs.h"
 
@@ -486,15 +488,21 @@ private Q_SLOTS:
 
     void namesAPluginThatNothingStops()
     {
+        const GrantedPrivacy privacy;
+        const auto bind = [] { GlobalHotkeys::shared().add("F9", { "cmd" }, "test.busy"); };
         const InstalledPlugin plugin("test.busy", "note('go') os.execute('sleep 1')");
         LuaPluginManager host;
         RecordingNotifications notifications;
         const auto limit = std::exchange(PluginHostLimits::lifecycle, 100ms);
         GlobalQueue::post([&host] { host.ensurePluginLoaded("test.busy"); });
         QTRY_VERIFY(plugin.notes().contains("go"));
+        bind();
         inBackground([&] { host.unloadPluginEnvironment("test.busy"); });
         PluginHostLimits::lifecycle = limit;
         QCOMPARE(notifications.posted().value(0).title, "插件「Test」仍在运行");
+        // It fails while the keys are taken.
+        bind();
+        GlobalHotkeys::shared().removeAll("test.busy");
     }
 
     void tellsOfAnUpdateThatDoesNotRun()
