@@ -93,10 +93,14 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
             return Value();
         }
         const auto result = LuaResult::of([&] {
-            if (arguments.loss())
-                throw AppError("LuaPluginAPI", 2, arguments.loss());
+            QString refusal = arguments.loss();
             if (!function.takesFunctions && arguments.haveFunctions())
-                throw AppError("LuaPluginAPI", 2, "Functions can't be stored or sent");
+                refusal = "Functions can't be stored or sent";
+            if (!refusal.isEmpty()) {
+                // Whoever reads the failure of an `assert` learns no line and no function.
+                noteOnce(name + ": " + refusal);
+                throw AppError("LuaPluginAPI", 2, refusal);
+            }
             auto result = function.handler(*this, arguments);
             if (std::ranges::any_of(result.results(), isTooDeepForLua))
                 throw AppError("LuaPluginAPI", 1,
@@ -112,15 +116,16 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
 
 void LuaPluginAPI::noteUnreadOptions(const QString& function, const QStringList& options)
 {
-    if (!m_currentPlugin)
+    for (const auto& option : options)
+        noteOnce(function + " doesn't use the option “" + option + "”");
+}
+
+void LuaPluginAPI::noteOnce(const QString& note)
+{
+    if (!m_currentPlugin || m_notes.contains(note))
         return;
-    for (const auto& option : options) {
-        const auto note = function + " doesn't use the option “" + option + "”";
-        if (m_unreadOptions.contains(note))
-            continue;
-        m_unreadOptions.insert(note);
-        PluginLogger::shared().warning(m_currentPlugin->id, note);
-    }
+    m_notes.insert(note);
+    PluginLogger::shared().warning(m_currentPlugin->id, note);
 }
 
 void LuaPluginAPI::registerHiddenFunctions(const QList<LuaAPIFunc>& functions, const QString& table)

@@ -152,6 +152,7 @@ private:
     void registerErrorsTable();
     void injectModuleGuards();
     bool isGated(const LuaAPIModule& module) const;
+    void noteOnce(const QString& note);
     LuaEngine::HostFunction hostFunction(const LuaAPIFunc& function, const LuaAPIModule* module);
     /// The refused permission.
     std::optional<QString> checkPluginConsent(const QString& permission);
@@ -171,7 +172,7 @@ private:
     QString m_currentDirectory;
     QString m_currentPrivilege = QStringLiteral("normal");
     QSet<QString> m_sessionDeniedPermissions;
-    QSet<QString> m_unreadOptions;
+    QSet<QString> m_notes;
     std::atomic<bool> m_isGoing = false;
     std::atomic<bool> m_wasCutShort = false;
 

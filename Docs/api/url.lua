@@ -68,7 +68,7 @@ function app.url.decodeQuery(query) end
 ---```lua
 ---app.url.encode("a b&c") --> "a%20b&c"
 ---```
----@param str string
+---@param str string|number
 ---@return string encoded
 function app.url.encode(str) end
 

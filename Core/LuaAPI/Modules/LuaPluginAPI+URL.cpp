@@ -93,7 +93,9 @@ LuaResult decodeQuery(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult encode(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    return PercentEncoding::encoded(arguments.text(0).value_or(QString()));
+    const auto& value = arguments.value(0);
+    return PercentEncoding::encoded(
+        value.number() ? textForm(value) : value.text().value_or(QString()));
 }
 
 LuaResult decode(LuaPluginAPI&, const LuaArguments& arguments)

@@ -298,3 +298,7 @@ return { message { tag = "a b" }, message { tag = "1a" }, message { tag = "a", a
 ---- a text is no time
 return { select(2, app.date.format("2026-12-25")).message, type(app.date.format(nil, "yyyy")) }
 --> ["The timestamp must be a number","string"]
+
+---- a number in an address
+return { app.url.encode(5), app.url.encode(2.5), app.url.encode() }
+--> ["5","2.5",""]

@@ -100,7 +100,7 @@ private Q_SLOTS:
             qPrintable("LuaValues.cpp doesn't list these types: " + typesWithout));
     }
 
-    void unreadOptionsAreTold_data()
+    void mistakesInCallsAreTold_data()
     {
         QTest::addColumn<QString>("code");
         QTest::addColumn<QStringList>("told");
@@ -115,6 +115,9 @@ private Q_SLOTS:
             << "item = app.statusbar.create()"
                " item:setMenu({ { title = 'a', chekced = true, children = {} } }, print)"
             << QStringList { "setMenu doesn't use the option “chekced”" };
+        QTest::newRow("half a character")
+            << "for _ = 1, 2 do app.url.parse(('é'):sub(1, 1)) end"
+            << QStringList { "app.url.parse: Text must be UTF-8 without null characters" };
         QTest::newRow("of a field")
             << "app.dialog.form { title = 'a', onLoad = function(form) form:close() end, fields = {"
                " { type = 'text', id = 'a', label = 'a', default = 'a', placeholder = 'b' } } }"
@@ -123,7 +126,7 @@ private Q_SLOTS:
                };
     }
 
-    void unreadOptionsAreTold()
+    void mistakesInCallsAreTold()
     {
         QFETCH(QString, code);
         PluginSandbox sandbox;
