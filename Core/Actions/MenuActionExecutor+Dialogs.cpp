@@ -12,6 +12,7 @@
 #include "Core/Logging/PluginLogger.h"
 #include "Core/Logging/ScriptLogger.h"
 #include "Core/Lua/LuaError.h"
+#include "Core/PluginHost/PluginBootstrap.h"
 #include "Core/PluginHost/PluginLoadError.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/UI/ApplicationShell.h"
@@ -125,6 +126,8 @@ void MenuActionExecutor::showErrorDialog(const QString& title, const std::except
                                  "plugin.json 中的 permissions 字段。",
             luaError->pluginId, luaError->detail);
     }
+    if (luaError && PluginBootstrap::isMissingEntry(luaError->detail))
+        alert.detail = localized("已安装的插件版本没有这项功能。您可以把它从菜单中移除。");
     if (luaError && luaError->reason == LuaError::MemoryFull) {
         alert.message = localized("插件已停止");
         alert.detail

@@ -119,6 +119,11 @@ end
 
 }
 
+bool PluginBootstrap::isMissingEntry(const QString& failure)
+{
+    return failure.startsWith("No handler registered for menu: ");
+}
+
 QString PluginBootstrap::literal(const QString& text)
 {
     QString literal = "\"";

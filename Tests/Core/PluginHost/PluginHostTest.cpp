@@ -398,6 +398,13 @@ private Q_SLOTS:
         QCOMPARE(run(host, "test.renewed"), Value("done"));
     }
 
+    void entriesThatAnUpdateLeftOut()
+    {
+        const InstalledPlugin plugin("test.newer");
+        LuaPluginManager host;
+        QVERIFY(PluginBootstrap::isMissingEntry(failure(host, "test.newer")));
+    }
+
     void closedModulesNameTheirPermission()
     {
         const InstalledPlugin plugin("test.closed", R"(
