@@ -295,6 +295,10 @@ void Files::remove(const QString& path)
     const auto item = encoded(path);
     if (!isTaken(path))
         fail(Access::Writing, path);
+    // The system refuses these folders, too, but only when all that was in them has gone.
+    const auto name = itself(path).section('/', -1);
+    if (name == "." || name == "..")
+        fail(Access::Writing, path, EINVAL);
     Places().refuseRemoval(path);
     std::error_code error;
     std::filesystem::remove_all(item.constData(), error);

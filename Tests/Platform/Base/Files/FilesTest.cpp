@@ -363,6 +363,18 @@ private Q_SLOTS:
         QCOMPARE(Files::list(otherDisk.path()), QStringList());
     }
 
+    void keepsWhatIsInAFolderThatCantGo()
+    {
+        const QTemporaryDir folder;
+        const auto kept = folder.filePath("inner/kept.txt");
+        Files::makeFolder(folder.filePath("inner"));
+        Files::writeContents(kept, "text");
+        for (const auto* path : { "inner/.", "inner/./", "inner/.." }) {
+            QVERIFY_EXCEPTION_THROWN(Files::remove(folder.filePath(path)), FileError);
+            QVERIFY2(Files::exists(kept), path);
+        }
+    }
+
     void removesOnlyTheLink()
     {
         TestContainer container;
