@@ -140,7 +140,10 @@ public:
         }
         const auto host = hostBehind(folderApplication());
         processes.insert(host ? SessionService::process(host->service).value_or(0) : 0);
-        return std::ranges::any_of(processes, ProcessFacts::isWritingFile);
+        // Between two small files it has none open.
+        return waitUntil(
+            200ms, [&] { return std::ranges::any_of(processes, ProcessFacts::isWritingFile); },
+            1ms);
     }
 
     void restart(std::function<void()> ended) override
