@@ -1,4 +1,3 @@
-#include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Processes/ChildProcess.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Queues/Answer.h"
@@ -54,14 +53,22 @@ private Q_SLOTS:
 
     void aCopyIsToldFromALog()
     {
+        // In a process that has inherited no other file.
         const QTemporaryDir folder;
-        const auto path = folder.filePath("log").toUtf8();
-        const FileDescriptor log(open(path.constData(), O_WRONLY | O_CREAT | O_APPEND, 0600));
-        QVERIFY(bool(log));
-        QVERIFY(!ProcessFacts::isWritingFile(getpid()));
-        QFile copy(folder.filePath("copy"));
-        QVERIFY(copy.open(QIODevice::WriteOnly));
-        QVERIFY(ProcessFacts::isWritingFile(getpid()));
+        const auto isWriting = [&](const QString& redirection) {
+            const auto child = ChildProcess::start(
+                { .program = "/bin/bash",
+                    .arguments = { "-c", "exec 3" + redirection + "; touch open; exec sleep 1000" },
+                    .workingDirectory = folder.path() },
+                [](const auto&) {});
+            const auto sign = folder.filePath("open");
+            const bool isOpen = QTest::qWaitFor([&] { return QFile::exists(sign); }, 60'000);
+            const bool answer = ProcessFacts::isWritingFile(child->processId());
+            child->terminateGroup();
+            return isOpen && QFile::remove(sign) && answer;
+        };
+        QVERIFY(!isWriting(">>log"));
+        QVERIFY(isWriting(">copy"));
     }
 
     void readsMuchOnBothOutputs()
