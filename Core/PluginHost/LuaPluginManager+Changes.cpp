@@ -81,8 +81,10 @@ void LuaPluginManager::unloadPluginEnvironment(const QString& pluginId)
     if (running) {
         running->outcome.give(
             Outcome<void>::failure(PluginLoadError(pluginId, PluginLoadError::Changed)));
-        if (loading)
+        if (loading) {
+            loading->endQuestions();
             loading->engine().forbidOverrun();
+        }
         if (!running->hasEnded.wait(PluginHostLimits::lifecycle))
             PluginEnvironment::tellThatItRunsOn(running->plugin);
     }
