@@ -384,8 +384,20 @@ void keepKeysInDialogs()
         [takeKeys] { MainQueue::post(takeKeys); });
 }
 
+/// Its buttons would lie below the edge of a small screen.
+void fitOnScreen(QWidget& window)
+{
+    constexpr int titleBar = 40;
+    const auto fitting
+        = window.size().boundedTo(window.screen()->availableSize() - QSize(0, titleBar));
+    // One without a size of its own gets that of its contents.
+    if (window.testAttribute(Qt::WA_Resized) && fitting != window.size())
+        window.resize(fitting);
+}
+
 void preparePanel(QDialog& dialog, QWidget* owner)
 {
+    fitOnScreen(dialog);
     dialog.setWindowModality(owner ? Qt::WindowModal : Qt::NonModal);
     // A modal window blocks all but those that belong to it.
     const auto* base = owner ? owner : QApplication::activeModalWidget();
