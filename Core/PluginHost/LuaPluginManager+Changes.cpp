@@ -10,8 +10,6 @@
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Core/UI/GlobalHotkeys.h"
-#include "Core/UI/NotificationReplies.h"
-#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 
@@ -159,8 +157,9 @@ void LuaPluginManager::loadChanged(const Plugin& plugin)
     const auto error = errorAs<PluginLoadError>(load.error());
     // The list calls it enabled, and there may never be a click that could tell.
     if (error && error->cause != PluginLoadError::Changed)
-        NotificationReplies::shared().show(
-            localized("无法加载插件「%@」", plugin.localizedName()), error->explanation());
+        PluginEnvironment::tellThatItFailed(plugin, error->explanation());
+    else if (const auto loaded = environment(plugin.id))
+        loaded->postTellingOfOnLoad();
 }
 
 void LuaPluginManager::applyChange(const QString& action, const QString& pluginId)

@@ -133,7 +133,18 @@ void PluginEnvironment::postOnLoad()
         } catch (const AppError& error) {
             Log::error("[LuaPluginManager] Plugin ", id, " onLoad() failed: ", error);
             PluginLogger::shared().problem(id, "onLoad() failed: " + error.text());
+            environment.m_onLoadFailure = error.text();
         }
+    });
+}
+
+void PluginEnvironment::postTellingOfOnLoad()
+{
+    post([](PluginEnvironment& environment) {
+        const auto failure = std::exchange(environment.m_onLoadFailure, {});
+        // One that is being unloaded may fail for that reason.
+        if (!failure.isEmpty() && !environment.m_api->engine().isOverrunForbidden())
+            tellThatItFailed(environment.m_plugin, localized("它的脚本出错了：%@", failure));
     });
 }
 
@@ -197,6 +208,12 @@ void PluginEnvironment::tellThatItRunsOn(const Plugin& plugin)
 {
     NotificationReplies::shared().show(localized("插件「%@」仍在运行", plugin.localizedName()),
         localized("如果电脑因此变慢，请重新启动 Tevolta Pro。"));
+}
+
+void PluginEnvironment::tellThatItFailed(const Plugin& plugin, const QString& explanation)
+{
+    NotificationReplies::shared().show(
+        localized("无法加载插件「%@」", plugin.localizedName()), explanation);
 }
 
 void PluginEnvironment::cleanUpAndWait()

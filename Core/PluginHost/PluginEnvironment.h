@@ -20,6 +20,9 @@ public:
         std::shared_ptr<LuaPluginAPI> api, const Plugin& plugin, const PluginMetadata& metadata);
     /// Nothing stops a search for a pattern, say, or a finalizer, but the end of the application.
     static void tellThatItRunsOn(const Plugin& plugin);
+    static void tellThatItFailed(const Plugin& plugin, const QString& explanation);
+    /// Tells the user when `onLoad` fails, which has been posted before.
+    void postTellingOfOnLoad();
 
     const Plugin& plugin() const { return m_plugin; }
     const QList<LuaPluginMenuItem>& menuItems() const { return m_menuItems; }
@@ -68,5 +71,7 @@ private:
     const CodeFiles m_files;
     QList<LuaPluginMenuItem> m_menuItems;
     std::atomic<bool> m_hasBeenToldOfUninstallation = false;
+    /// Used on the plugin's queue only.
+    QString m_onLoadFailure;
     std::atomic<bool> m_owesTitle = false;
 };

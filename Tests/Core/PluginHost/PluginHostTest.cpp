@@ -520,6 +520,10 @@ private Q_SLOTS:
         host.handlePluginChanged(PluginNotification::update, "test.outdated");
         QTRY_COMPARE(notifications.posted().value(0).title, "无法加载插件「Test」");
         QCOMPARE(notifications.posted()[0].body, "它的脚本出错了：no start");
+
+        const InstalledPlugin other("test.late", "function self:onLoad() error('no icon', 0) end");
+        host.handlePluginChanged(PluginNotification::install, "test.late");
+        QTRY_COMPARE(notifications.posted().value(1).body, "它的脚本出错了：no icon");
     }
 
     void authorsFindTheirErrorsInThePluginsLog()
