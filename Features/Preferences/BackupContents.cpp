@@ -71,7 +71,7 @@ bool BackupContents::isEmpty() const
     if (Files::isTaken(database) || Files::isTaken(CloudTransfer::placeholder(database)))
         return false;
     const auto& items = present();
-    return std::ranges::all_of(items, [](const QString& digest) { return digest.isEmpty(); });
+    return std::ranges::all_of(items, &BackupRecord::Item::isFolder);
 }
 
 QString BackupContents::computer() const { return m_record ? m_record->computer : QString(); }
@@ -86,8 +86,14 @@ QDateTime BackupContents::date() const
 
 const BackupRecord::Items& BackupContents::present() const
 {
-    if (!m_present)
-        m_present = BackupRecord::itemsIn(m_folder, folders);
+    if (!m_present) {
+        QSet<qint64> sizes;
+        if (m_record) {
+            for (const auto& item : m_record->items)
+                sizes.insert(item.size);
+        }
+        m_present = BackupRecord::itemsIn(m_folder, folders, sizes);
+    }
     return *m_present;
 }
 
@@ -99,11 +105,40 @@ bool BackupContents::isAsMade() const
         return pluginsWithoutFolder().isEmpty();
     const auto& items = present();
     for (auto item = items.cbegin(); item != items.cend(); ++item) {
-        if (!item.value().isEmpty() && !isHidden(item.key())
-            && !m_record->items.contains(item.key()))
+        if (!item->isFolder() && !isHidden(item.key()) && !m_record->items.contains(item.key()))
             return false;
     }
     return changedFiles().isEmpty();
+}
+
+bool BackupContents::isUnmixed() const
+{
+    if (!m_isDatabaseWhole || !m_record)
+        return false;
+    const auto& items = present();
+    return std::ranges::all_of(items.asKeyValueRange(), [this](const auto& item) {
+        const auto listed = m_record->items.constFind(item.first);
+        return listed == m_record->items.cend() || listed->digest == item.second.digest;
+    });
+}
+
+QByteArray BackupContents::state() const
+{
+    Digest digest(Digest::Algorithm::SHA256);
+    const auto add = [&](const QString& text) { digest.add(text.toUtf8() + '\0'); };
+    add(m_identity);
+    // The next database may be on its way.
+    for (const auto& name : Files::list(m_folder)) {
+        const auto attributes = Files::attributes(m_folder + '/' + name);
+        add(name);
+        add(QString::number(attributes ? attributes->size : 0));
+    }
+    for (const auto& [path, item] : present().asKeyValueRange()) {
+        add(path);
+        add(item.digest);
+        add(QString::number(item.size));
+    }
+    return digest.result();
 }
 
 QStringList BackupContents::missing() const
@@ -115,7 +150,7 @@ QStringList BackupContents::missing() const
         return missing + pluginsWithoutFolder();
     const auto places = placesByDigest();
     for (const auto& path : changedFiles()) {
-        if (!places.contains(m_record->items.value(path)))
+        if (!places.contains(m_record->items.value(path).digest))
             missing.append(path);
     }
     return missing;
@@ -127,8 +162,8 @@ QStringList BackupContents::changedFiles() const
     const auto& items = present();
     for (auto item = m_record->items.cbegin(); item != m_record->items.cend(); ++item) {
         const auto& path = item.key();
-        if (!item.value().isEmpty() && items.value(path) != item.value()
-            && !Files::isTaken(CloudTransfer::placeholder(m_folder + '/' + path)))
+        if (!item->isFolder() && items.value(path).digest != item->digest
+            && !items.contains(CloudTransfer::placeholder(path)))
             changed.append(path);
     }
     return changed;
@@ -139,7 +174,7 @@ QHash<QString, QString> BackupContents::placesByDigest() const
     QHash<QString, QString> places;
     const auto& items = present();
     for (auto item = items.cbegin(); item != items.cend(); ++item)
-        places.insert(item.value(), item.key());
+        places.insert(item->digest, item.key());
     return places;
 }
 
@@ -162,7 +197,7 @@ void BackupContents::tidy() const
     Files::makeSingleFolder(renamed.path);
     const auto places = placesByDigest();
     for (const auto& path : changedFiles()) {
-        const auto digest = m_record->items.value(path);
+        const auto digest = m_record->items.value(path).digest;
         const auto copy = renamed.path + '/' + digest;
         if (places.contains(digest) && !Files::isTaken(copy))
             Files::copy(m_folder + '/' + places.value(digest), copy);
@@ -177,7 +212,7 @@ void BackupContents::removeForeignItems() const
     for (auto item = items.cbegin(); item != items.cend(); ++item) {
         const auto path = m_folder + '/' + item.key();
         const auto listed = m_record->items.constFind(item.key());
-        const bool isForeign = listed == m_record->items.cend() || *listed != *item;
+        const bool isForeign = listed == m_record->items.cend() || listed->digest != item->digest;
         // It may have gone with its folder.
         if (!isForeign || !Files::isTaken(path))
             continue;
@@ -192,19 +227,19 @@ void BackupContents::putBack(const QString& renamed, bool isComplete) const
     auto items = present();
     for (auto item = m_record->items.cbegin(); item != m_record->items.cend(); ++item) {
         const auto& path = item.key();
-        if (items.contains(path) && items.value(path) == *item)
+        if (items.contains(path) && items.value(path).digest == item->digest)
             continue;
         // Only inside the backup, whatever its list says: not behind a link or two dots.
         const auto parent = path.section('/', 0, -2);
         const bool isInside = parent.isEmpty() ? isComplete && folders.contains(path)
                                                : items.contains(parent)
-                && items.value(parent).isEmpty() && AppPaths::isFolderName(path.section('/', -1));
+                && items.value(parent).isFolder() && AppPaths::isFolderName(path.section('/', -1));
         if (!isInside)
             continue;
-        if (item->isEmpty())
+        if (item->isFolder())
             Files::makeFolder(m_folder + '/' + path);
-        else if (Files::isTaken(renamed + '/' + *item))
-            Files::copy(renamed + '/' + *item, m_folder + '/' + path);
+        else if (Files::isTaken(renamed + '/' + item->digest))
+            Files::copy(renamed + '/' + item->digest, m_folder + '/' + path);
         else
             continue;
         items.insert(path, *item);

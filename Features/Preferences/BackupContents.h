@@ -23,6 +23,10 @@ public:
 
     /// Is all of it there, and nothing else but hidden files?
     bool isAsMade() const;
+    /// The same, but files may be missing, and others may lie beside them.
+    bool isUnmixed() const;
+    /// Differs as soon as a sync program goes on with its work.
+    QByteArray state() const;
     /// Names what hasn't arrived, or not in the state in which it was backed up.
     QStringList missing() const;
     /// Brings a backup that has a record into the state in which it was made. A file that two
@@ -31,7 +35,7 @@ public:
     void tidy() const;
 
 private:
-    /// Reads all of the files, once.
+    /// Looks at all of the files, once.
     const BackupRecord::Items& present() const;
     QStringList pluginsWithoutFolder() const;
     /// Those of the record that aren't in their place.

@@ -5,9 +5,13 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Values/Digest.h"
 
+#include <functional>
 #include <QtEndian>
 
 namespace {
+
+/// No item is listed like this.
+const QString unread = QStringLiteral("unread");
 
 QString hex(const QByteArray& digest) { return QString::fromLatin1(digest.toHex()); }
 
@@ -18,8 +22,8 @@ QString digestOf(const QString& path, FileAttributes::Type type)
                 ? Digest::of(Files::linkDestination(path).toUtf8())
                 : Digest::ofFile(path));
     } catch (const FileError&) {
-        // It may have gone just now. No item is listed like this.
-        return "unreadable";
+        // It may have gone just now.
+        return unread;
     }
 }
 
@@ -32,7 +36,10 @@ QStringList namesIn(const QString& folder)
     }
 }
 
-void addItem(const QString& backup, const QString& path, BackupRecord::Items& items)
+using IsRead = std::function<bool(qint64 size)>;
+
+void addItem(
+    const QString& backup, const QString& path, const IsRead& isRead, BackupRecord::Items& items)
 {
     using Type = FileAttributes::Type;
     const auto place = backup + '/' + path;
@@ -40,12 +47,23 @@ void addItem(const QString& backup, const QString& path, BackupRecord::Items& it
     if (!attributes || attributes->type == Type::Other)
         return;
     if (attributes->type != Type::Folder) {
-        items.insert(path, digestOf(place, attributes->type));
+        const auto size = attributes->size;
+        const bool isWanted = attributes->type == Type::Link || isRead(size);
+        items.insert(path, { isWanted ? digestOf(place, attributes->type) : unread, size });
         return;
     }
     items.insert(path, {});
     for (const auto& name : namesIn(place))
-        addItem(backup, path + '/' + name, items);
+        addItem(backup, path + '/' + name, isRead, items);
+}
+
+BackupRecord::Items listItems(
+    const QString& backup, const QStringList& folders, const IsRead& isRead)
+{
+    BackupRecord::Items items;
+    for (const auto& folder : folders)
+        addItem(backup, folder, isRead, items);
+    return items;
 }
 
 // SQLite's header counts the changes, and leaves a number to the application. That is the seal: the
@@ -75,10 +93,13 @@ void removeTables(SQLite::Database& database)
 
 BackupRecord::Items BackupRecord::itemsIn(const QString& backup, const QStringList& folders)
 {
-    Items items;
-    for (const auto& folder : folders)
-        addItem(backup, folder, items);
-    return items;
+    return listItems(backup, folders, [](qint64) { return true; });
+}
+
+BackupRecord::Items BackupRecord::itemsIn(
+    const QString& backup, const QStringList& folders, const QSet<qint64>& sizes)
+{
+    return listItems(backup, folders, [&](qint64 size) { return sizes.contains(size); });
 }
 
 void BackupRecord::store(const QString& path) const
@@ -88,11 +109,13 @@ void BackupRecord::store(const QString& path) const
     // An earlier version restores them with the rest.
     removeTables(database);
     database.exec("CREATE TABLE backup_record (computer TEXT NOT NULL, made_at REAL NOT NULL)");
-    database.exec("CREATE TABLE backup_items (path TEXT NOT NULL PRIMARY KEY, digest TEXT)");
+    database.exec("CREATE TABLE backup_items (path TEXT NOT NULL PRIMARY KEY, digest TEXT, "
+                  "size INTEGER NOT NULL)");
     Sql::execute(database, "INSERT INTO backup_record VALUES (?, ?)", computer,
         double(date.toMSecsSinceEpoch()) / 1000);
     for (auto item = items.cbegin(); item != items.cend(); ++item)
-        Sql::execute(database, "INSERT INTO backup_items VALUES (?, ?)", item.key(), item.value());
+        Sql::execute(database, "INSERT INTO backup_items VALUES (?, ?, ?)", item.key(),
+            item->digest, item->size);
     transaction.commit();
     const auto contents = Files::contents(path);
     // The seal is one more change.
@@ -110,9 +133,10 @@ std::optional<BackupRecord> BackupRecord::read(SQLite::Database& database)
         return std::nullopt;
     record.computer = Sql::value<QString>(origin, 0);
     record.date = QDateTime::fromMSecsSinceEpoch(qRound64(Sql::value<double>(origin, 1) * 1000));
-    SQLite::Statement rows(database, "SELECT path, digest FROM backup_items");
+    SQLite::Statement rows(database, "SELECT path, digest, size FROM backup_items");
     while (rows.executeStep())
-        record.items.insert(Sql::value<QString>(rows, 0), Sql::value<QString>(rows, 1));
+        record.items.insert(Sql::value<QString>(rows, 0),
+            { Sql::value<QString>(rows, 1), Sql::value<qint64>(rows, 2) });
     return record;
 }
 

@@ -3,6 +3,7 @@
 #include <optional>
 #include <QDateTime>
 #include <QMap>
+#include <QSet>
 #include <QString>
 
 namespace SQLite {
@@ -12,15 +13,25 @@ class Database;
 /// What the database of a backup tells of it: where and when it was made, and what lies beside the
 /// database. A sync program brings the files of a folder one by one and in any order.
 struct BackupRecord {
-    /// By the path in the backup: the digest of a file, or of the path that a link holds. Of a
-    /// folder nothing.
-    using Items = QMap<QString, QString>;
+    struct Item {
+        /// Of a file, or of the path that a link holds. A folder has none.
+        QString digest;
+        qint64 size = 0;
+
+        bool isFolder() const { return digest.isEmpty(); }
+    };
+    /// By the path in the backup.
+    using Items = QMap<QString, Item>;
 
     QString computer;
     QDateTime date;
     Items items;
 
     static Items itemsIn(const QString& backup, const QStringList& folders);
+    /// The same, but reads only files of these sizes. No item is listed with what the others get
+    /// for a digest.
+    static Items itemsIn(
+        const QString& backup, const QStringList& folders, const QSet<qint64>& sizes);
 
     /// Also seals the database, which nobody may change afterwards.
     void store(const QString& database) const;

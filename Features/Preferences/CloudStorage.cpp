@@ -304,7 +304,21 @@ bool CloudStorage::isOwn(const BackupContents& backup) const
     // An earlier version has noted only that it made one.
     if (identities.isEmpty())
         return lastBackupAt().has_value() && backup.isOfEarlierVersion();
-    return identities.contains(backup.identity()) && backup.isAsMade();
+    if (!identities.contains(backup.identity()))
+        return false;
+    // Sync programs leave copies beside the files. And when two computers have replaced the backup
+    // at the same time, what the one has removed is missing in that of the other.
+    return backup.isAsMade() || (backup.isUnmixed() && isSettled(backup));
+}
+
+bool CloudStorage::isSettled(const BackupContents& backup) const
+{
+    const auto state = backup.state();
+    const auto now = std::chrono::steady_clock::now();
+    std::scoped_lock lock(m_findingMutex);
+    if (m_finding.state != state)
+        m_finding = { state, now };
+    return now - m_finding.since >= m_times.stillness;
 }
 
 std::optional<CloudStorage::OthersBackup> CloudStorage::othersBackup() const
@@ -319,7 +333,8 @@ std::optional<CloudStorage::OthersBackup> CloudStorage::othersBackup() const
         = LastBackup::stored().identities.contains(backup.identity()) && !backup.isAsMade();
     return OthersBackup { backup.identity(),
         hasChanged ? localized("云端的备份在制作后有改动，可能正在同步另一台电脑的备份。")
-                   : othersBackupText(backup) };
+                   : othersBackupText(backup),
+        hasChanged && backup.isUnmixed() && !Preferences::hasNoBackup.value() };
 }
 
 std::optional<QString> CloudStorage::lastBackupText() const
@@ -348,7 +363,9 @@ void CloudStorage::refuseOthersBackup(const std::optional<OthersBackup>& replace
 {
     const auto others = othersBackup();
     if (others && (!replaceable || replaceable->identity != others->identity))
-        throw CloudStorageError(CloudStorageError::OthersBackup, others->text);
+        throw CloudStorageError(
+            others->isUnsettled ? CloudStorageError::Unsettled : CloudStorageError::OthersBackup,
+            others->text);
 }
 
 void CloudStorage::waitForUser(const QString& obstacle)

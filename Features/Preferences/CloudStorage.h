@@ -6,6 +6,7 @@
 #include "Platform/Base/Queues/SerialQueue.h"
 
 #include <atomic>
+#include <mutex>
 #include <optional>
 #include <QDateTime>
 
@@ -41,6 +42,8 @@ public:
         QString identity;
         /// A sentence that tells whose it is.
         QString text;
+        /// It was the own one, and may be again when the sync program has done its work.
+        bool isUnsettled = false;
     };
     /// The one in the cloud folder. Reads it.
     std::optional<OthersBackup> othersBackup() const;
@@ -69,6 +72,7 @@ private:
     void makeBackup(const QString& folder, Upload upload, const Progress& progress,
         const CloudTransfer& transfer, const std::optional<OthersBackup>& replaceable);
     bool isOwn(const BackupContents& backup) const;
+    bool isSettled(const BackupContents& backup) const;
     void remember(const QString& identity, const QString& computer);
     void refuseOthersBackup(const std::optional<OthersBackup>& replaceable) const;
     void waitForUser(const QString& obstacle);
@@ -76,4 +80,12 @@ private:
     const CloudTransfer::Times m_times;
     SerialQueue m_queue { "net.brenlow.Tevolta.pro.cloudStorage" };
     std::atomic<bool> m_autoBackupInFlight = false;
+
+    /// How the folder was found, and since when it has been like that.
+    struct Finding {
+        QByteArray state;
+        std::chrono::steady_clock::time_point since;
+    };
+    mutable std::mutex m_findingMutex;
+    mutable Finding m_finding;
 };

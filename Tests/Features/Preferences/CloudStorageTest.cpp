@@ -26,6 +26,7 @@
 #include <fcntl.h>
 #include <limits>
 #include <QApplication>
+#include <QElapsedTimer>
 #include <QTest>
 #include <SQLiteCpp/SQLiteCpp.h>
 #include <sys/stat.h>
@@ -132,7 +133,7 @@ class CloudStorageTest : public QObject {
     Q_OBJECT
 
     TestContainer m_container;
-    CloudStorage m_storage { { .pause = 1ms, .limit = 2s } };
+    CloudStorage m_storage { { .pause = 1ms, .limit = 2s, .stillness = 1h } };
 
     QString cloud() const { return m_container.path("cloud"); }
     QString documents() const { return cloud() + "/iCloud.net.brenlow.Tevolta.pro/Documents"; }
@@ -593,6 +594,85 @@ return Tool
         QCOMPARE(Files::contents(data), "precious");
         QCOMPARE(Files::exists(AppPaths::pluginDataDirectory() + "/data (conflict)"), !hasRecord);
         inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
+    }
+
+    void ownBackupsAreMadeWhole_data()
+    {
+        QTest::addColumn<QString>("removed");
+        QTest::addColumn<QString>("added");
+        QTest::addColumn<bool>("isMixed");
+        QTest::newRow("lacks a file") << "PluginData/data"
+                                      << "" << false;
+        QTest::newRow("lacks a folder") << "Resources"
+                                        << "" << false;
+        QTest::newRow("conflict copy") << ""
+                                       << "PluginData/data (of two)" << false;
+        QTest::newRow("both") << "Plugins/mark"
+                              << "Plugins/.mark.tmp" << false;
+        QTest::newRow("another's file") << "PluginData/data"
+                                        << "PluginData/data" << true;
+        QTest::newRow("file for a folder") << "Resources"
+                                           << "Resources" << true;
+    }
+    void ownBackupsAreMadeWhole()
+    {
+        QFETCH(QString, removed);
+        QFETCH(QString, added);
+        QFETCH(bool, isMixed);
+        RecordingNotifications notifications;
+        m_storage.setLastBackupAt(std::nullopt);
+        PluginFolder::discard(documents());
+        mark("old");
+        QCOMPARE(backup(), "");
+        if (!removed.isEmpty())
+            PluginFolder::remove(documents() + '/' + removed);
+        if (!added.isEmpty())
+            Files::createFile(documents() + '/' + added, "other");
+        mark("new");
+
+        CloudStorage storage { { .pause = 1ms, .limit = 2s, .stillness = 300ms } };
+        storage.setAutoBackupEnabled(true);
+        const auto database = [&] { return Files::contents(documents() + "/Tevolta.db"); };
+        const auto old = database();
+        const auto tryOnce = [&] {
+            storage.autoBackupIfNeeded(AutoBackup::Now);
+            // It waits for the backup.
+            ended([&](const auto& progress, const auto& completion) {
+                storage.restore(progress, completion);
+            });
+        };
+        tryOnce();
+        QCOMPARE(database(), old);
+        // The sync program goes on.
+        QTest::qWait(350);
+        Files::createFile(documents() + "/Tevolta.db.part", "half");
+        tryOnce();
+        QCOMPARE(database(), old);
+        QTest::qWait(350);
+        mark("new");
+        tryOnce();
+        QCOMPARE(database() != old, !isMixed);
+        QCOMPARE(storage.autoBackupObstacle().has_value(), isMixed);
+        QCOMPARE(notifications.posted().size(), isMixed ? 1 : 0);
+        if (!isMixed)
+            QCOMPARE(marks(), all("new"));
+    }
+
+    void hugeFilesAreNotRead()
+    {
+        m_storage.setLastBackupAt(std::nullopt);
+        PluginFolder::discard(documents());
+        mark("old");
+        QCOMPARE(backup(), "");
+        // Reading it would take minutes; it has no blocks on the disk.
+        const auto file = documents() + "/Resources/templates/template";
+        QVERIFY(QFile::resize(file, qint64(200) << 30));
+        QElapsedTimer time;
+        time.start();
+        QVERIFY(inBackground([&] { return m_storage.othersBackup(); }));
+        QVERIFY(restore().contains("缺少：Resources/templates"));
+        QVERIFY(time.elapsed() < 10'000);
+        PluginFolder::discard(documents());
     }
 
     void staysWhenItArrivesAtTheLastMoment()
