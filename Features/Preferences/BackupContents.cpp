@@ -16,6 +16,8 @@
 namespace {
 
 const QStringList folders { "Resources", "Plugins", "PluginData" };
+/// More than any sync program leaves out. Making what a hostile list asks for would take hours.
+constexpr int mostAbsentFolders = 10'000;
 
 QString databaseName() { return AppDatabase::defaultDatabaseURL().section('/', -1); }
 
@@ -153,7 +155,19 @@ QStringList BackupContents::missing() const
         if (!places.contains(m_record->items.value(path).digest))
             missing.append(path);
     }
-    return missing;
+    const auto absent = absentFolders();
+    return absent.size() > mostAbsentFolders ? missing + absent : missing;
+}
+
+QStringList BackupContents::absentFolders() const
+{
+    QStringList absent;
+    const auto& items = present();
+    for (auto item = m_record->items.cbegin(); item != m_record->items.cend(); ++item) {
+        if (item->isFolder() && !items.contains(item.key()))
+            absent.append(item.key());
+    }
+    return absent;
 }
 
 QStringList BackupContents::changedFiles() const
@@ -224,6 +238,7 @@ void BackupContents::removeForeignItems() const
 
 void BackupContents::putBack(const QString& renamed, bool isComplete) const
 {
+    const bool makesFolders = absentFolders().size() <= mostAbsentFolders;
     auto items = present();
     for (auto item = m_record->items.cbegin(); item != m_record->items.cend(); ++item) {
         const auto& path = item.key();
@@ -234,7 +249,7 @@ void BackupContents::putBack(const QString& renamed, bool isComplete) const
         const bool isInside = parent.isEmpty() ? isComplete && folders.contains(path)
                                                : items.contains(parent)
                 && items.value(parent).isFolder() && AppPaths::isFolderName(path.section('/', -1));
-        if (!isInside)
+        if (!isInside || (item->isFolder() && !makesFolders))
             continue;
         if (item->isFolder())
             Files::makeFolder(m_folder + '/' + path);

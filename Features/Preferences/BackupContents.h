@@ -40,6 +40,7 @@ private:
     QStringList pluginsWithoutFolder() const;
     /// Those of the record that aren't in their place.
     QStringList changedFiles() const;
+    QStringList absentFolders() const;
     QHash<QString, QString> placesByDigest() const;
     void removeForeignItems() const;
     void putBack(const QString& renamed, bool isComplete) const;

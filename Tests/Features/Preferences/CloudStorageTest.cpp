@@ -658,6 +658,25 @@ return Tool
             QCOMPARE(marks(), all("new"));
     }
 
+    void endlessListsAreNotFollowed()
+    {
+        m_storage.setLastBackupAt(std::nullopt);
+        PluginFolder::discard(documents());
+        mark("old");
+        QCOMPARE(backup(), "");
+        BackupRecord record { "other", QDateTime::currentDateTime(),
+            BackupRecord::itemsIn(documents(), { "Resources", "Plugins", "PluginData" }) };
+        for (int number = 0; number < 20'000; ++number)
+            record.items.insert("PluginData/folder" + QString::number(number), {});
+        record.store(documents() + "/Tevolta.db");
+        mark("new");
+        QVERIFY(restore().contains("缺少：PluginData/folder0"));
+        QCOMPARE(marks(), all("new"));
+        QCOMPARE(restore(Missing::LeftOut), "");
+        QCOMPARE(marks(), all("old"));
+        QVERIFY(!Files::exists(AppPaths::pluginDataDirectory() + "/folder0"));
+    }
+
     void hugeFilesAreNotRead()
     {
         m_storage.setLastBackupAt(std::nullopt);
