@@ -201,7 +201,7 @@ void LuaPluginManager::applyChange(const QString& action, const QString& pluginI
             PluginManager::removeDataOfUninstalled(pluginId);
     }
 
-    static const QHash<QString, const char*> done { { PluginNotification::install, "installed" },
+    const QHash<QString, const char*> done { { PluginNotification::install, "installed" },
         { PluginNotification::update, "updated" }, { PluginNotification::uninstall, "uninstalled" },
         { PluginNotification::enable, "enabled" }, { PluginNotification::disable, "disabled" } };
     Log::info("[LuaPluginManager] Single plugin ", done.value(action), ": ", pluginId);

@@ -498,7 +498,8 @@ private Q_SLOTS:
         const GrantedPrivacy privacy;
         const auto bind = [] { GlobalHotkeys::shared().add("F9", { "cmd" }, "test.busy"); };
         const InstalledPlugin plugin("test.busy", "note('go') os.execute('sleep 1')");
-        LuaPluginManager host;
+        // As in the program, it outlives what nothing stops.
+        auto& host = *new LuaPluginManager;
         RecordingNotifications notifications;
         const auto limit = std::exchange(PluginHostLimits::lifecycle, 100ms);
         GlobalQueue::post([&host] { host.ensurePluginLoaded("test.busy"); });
