@@ -34,6 +34,16 @@ QString shellCall(const QString& command)
 /// Has a call been answered with these values?
 bool isReply(const Value& answer, const Value::List& values) { return answer["reply"] == values; }
 
+/// Opens the pipe for writing once the helper reads at the other end; -1 when the client has ended
+/// without that.
+int openWhenRead(const QByteArray& pipe, QProcess& client)
+{
+    int writing = -1;
+    while (writing < 0 && !client.waitForFinished(10))
+        writing = ::open(pipe.constData(), O_WRONLY | O_NONBLOCK);
+    return writing;
+}
+
 }
 
 /// The application and its helper, each with its own rights, as on a machine of their own.
@@ -158,9 +168,8 @@ private Q_SLOTS:
         const auto client = machine.start(user,
             { call("readDataAtPath:reply:", { machine.path("pipe") }), "then",
                 existenceCall("/") });
-        // Opens when the helper reads at the other end.
-        const int writing = ::open(pipe.constData(), O_WRONLY);
-        QVERIFY(writing >= 0);
+        const int writing = openWhenRead(pipe, *client);
+        QVERIFY2(writing >= 0, client->readAllStandardOutput().constData());
         ::kill(machine.helperProcesses().value(0), SIGKILL);
         const auto answers = HelperFixture::answers(*client);
         ::close(writing);
@@ -179,8 +188,8 @@ private Q_SLOTS:
         const auto client = machine.start(user,
             { call("readDataAtPath:reply:", { machine.path("pipe") }), "then",
                 existenceCall("/") });
-        const int writing = ::open(pipe.constData(), O_WRONLY);
-        QVERIFY(writing >= 0);
+        const int writing = openWhenRead(pipe, *client);
+        QVERIFY2(writing >= 0, client->readAllStandardOutput().constData());
         const auto program = machine.application();
         Files::copy(program, program + ".new");
         QCOMPARE(::rename(qPrintable(program + ".new"), qPrintable(program)), 0);
