@@ -225,6 +225,14 @@ private:
     CopiedItems m_copied;
 };
 
+/// Is this answer of a disk that was waited for bad news? Some can't tell, and some servers tell
+/// only those who have opened the file to write.
+bool isLoss(int result)
+{
+    constexpr std::array untold { EINVAL, EOPNOTSUPP, EACCES, EPERM, EBADF };
+    return result != 0 && std::ranges::find(untold, errno) == untold.end();
+}
+
 /// Waits until the disk has it: a file, or a folder with all it holds.
 void bringToDisk(const Place& place)
 {
@@ -236,8 +244,8 @@ void bringToDisk(const Place& place)
     constexpr int flags = O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC;
     const FileDescriptor item(openat(place.folder, place.name.constData(), flags));
     auto* const sync = S_ISDIR(info.st_mode) ? syncfs : fsync;
-    // Nobody may have the right to read it, and some disks can't tell.
-    if (item && sync(item.number()) != 0 && errno != EINVAL)
+    // Nobody may have the right to read it.
+    if (item && isLoss(sync(item.number())))
         place.fail(Access::Writing);
 }
 
@@ -275,7 +283,7 @@ CopiedItems TreeCopy::run(
         // Its name, too: the next start removes what has the hidden one.
         const FileDescriptor names(
             openat(folder.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        if (owner == Owner::Kept && names && fsync(names.number()) != 0 && errno != EINVAL)
+        if (owner == Owner::Kept && names && isLoss(fsync(names.number())))
             place.fail(Access::Writing);
         return copier.copied();
     } catch (...) {
