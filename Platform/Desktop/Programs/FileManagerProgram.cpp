@@ -140,10 +140,17 @@ public:
         }
         const auto host = hostBehind(folderApplication());
         processes.insert(host ? SessionService::process(host->service).value_or(0) : 0);
-        // Between two small files it has none open.
-        return waitUntil(
-            200ms, [&] { return std::ranges::any_of(processes, ProcessFacts::isWritingFile); },
-            1ms);
+        // A disk that doesn't answer holds up whoever looks at the files on it, and then a restart
+        // is what people try.
+        const Answer<bool> isWriting;
+        GlobalQueue::post([isWriting, processes] {
+            // Between two small files it has none open.
+            isWriting.give(waitUntil(
+                200ms, [&] { return std::ranges::any_of(processes, ProcessFacts::isWritingFile); },
+                1ms));
+        });
+        constexpr auto longestLook = 1s;
+        return isWriting.wait(longestLook).value_or(true);
     }
 
     void restart(std::function<void()> ended) override
