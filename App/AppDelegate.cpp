@@ -225,7 +225,10 @@ void AppDelegate::handleMenuExecuteRequest(const Value& message)
         UserRequest::Clock::duration(message["clicked"].integer().value_or(0)));
     // It has waited for a program that hung or couldn't start. By now nobody expects files to move.
     constexpr auto longestWait = std::chrono::minutes(1);
-    if (message.find("clicked") && UserRequest::Clock::now() - clicked > longestWait) {
+    const auto waited = UserRequest::Clock::now() - clicked;
+    // The clock begins anew with the machine, which a message may outlive.
+    const bool isOld = waited > longestWait || waited < waited.zero();
+    if (message.find("clicked") && isOld) {
         Log::warning("[AppDelegate] Dropped an old click on menu item ", *itemId);
         return;
     }

@@ -84,6 +84,8 @@ private Q_SLOTS:
     {
         // Its program never came.
         click("echo old >> clicks", 2min);
+        // The clock has begun anew with the machine.
+        click("echo older >> clicks", -2min);
         // The first click waits for a program that isn't running yet.
         click("echo first >> clicks");
         Program program(*m_container, { RunningApplications::backgroundArgument });
