@@ -47,7 +47,8 @@ QByteArray bytesOf(PdfBuilder& builder, const QString& complaint)
 
 void write(const QString& path, const QByteArray& bytes, const QString& complaint)
 {
-    step(complaint, [&] { Files::writeContents(path, bytes); });
+    // It may replace one of the documents that it was made of.
+    step(complaint, [&] { Files::replaceContents(path, bytes); });
 }
 
 void makeOutputFolder(const QString& path)
