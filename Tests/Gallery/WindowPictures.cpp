@@ -96,7 +96,9 @@ void saveWindowPictures(const QString& prefix)
                 *menu->menu(), name + "menu-" + QString::number(menus.indexOf(menu)) + ".png");
             menu->menu()->hide();
         }
-        saveMenuPictures(name);
+        // These have no controls to look at.
+        if (!lookAtWindow)
+            saveMenuPictures(name);
         for (auto* window : QApplication::topLevelWidgets()) {
             if (window->windowType() != Qt::Dialog || !window->isVisible())
                 continue;
