@@ -31,10 +31,30 @@
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
 
+#include <algorithm>
 #include <QApplication>
 #include <QEventLoop>
 #include <QSessionManager>
 #include <QSysInfo>
+
+namespace {
+
+UserRequest::Clock::time_point timeOfClick(const Value& message)
+{
+    const UserRequest::Clock::duration time(message["clicked"].integer().value_or(0));
+    return UserRequest::Clock::time_point(time);
+}
+
+/// It has waited for a program that hung or couldn't start. By now nobody expects files to move.
+bool isOutdated(const Value& message)
+{
+    constexpr auto longestWait = std::chrono::minutes(1);
+    const auto waited = UserRequest::Clock::now() - timeOfClick(message);
+    // The clock begins anew with the machine, which a message may outlive.
+    return message.find("clicked") && (waited > longestWait || waited < waited.zero());
+}
+
+}
 
 AppDelegate::AppDelegate(QStringList arguments, std::optional<LaunchEvent> launchEvent)
     : m_arguments(std::move(arguments))
@@ -133,12 +153,8 @@ void AppDelegate::applicationDidFinishLaunching()
             { "os", QSysInfo::prettyProductName() } });
 
     // A click that was waiting before this start runs when the start has ended: it is posted.
-    Wormhole::shared().listenForMessage("menuExecute", [this](const Value& message) {
-        MainQueue::post([delegate = QPointer(this), message] {
-            if (delegate)
-                delegate->handleMenuExecuteRequest(message);
-        });
-    });
+    Wormhole::shared().listenForMessage("menuExecute",
+        [this](const Value::List& messages) { handleMenuExecuteRequests(messages); });
     enterMainWindowController();
 }
 
@@ -214,6 +230,27 @@ void AppDelegate::commitPendingEdits()
         m_mainWindowController->tabViewController().commitPendingEdits();
 }
 
+void AppDelegate::handleMenuExecuteRequests(const Value::List& messages)
+{
+    // Clicks that have waited together keep their distance: a copy gets its time before the next
+    // one deletes the original.
+    constexpr UserRequest::Clock::duration longestPause = std::chrono::seconds(5);
+    const auto now = UserRequest::Clock::now();
+    for (const auto& message : messages) {
+        if (isOutdated(message)) {
+            Log::warning("[AppDelegate] Dropped an old click on a menu item");
+            continue;
+        }
+        const auto clicked = timeOfClick(message);
+        const auto pause = std::clamp(clicked - m_lastClick, longestPause.zero(), longestPause);
+        m_lastClickRuns = m_lastClickRuns < now ? now : m_lastClickRuns + pause;
+        m_lastClick = clicked;
+        MainQueue::postAfter(this,
+            std::chrono::ceil<std::chrono::milliseconds>(m_lastClickRuns - now),
+            [this, message] { handleMenuExecuteRequest(message); });
+    }
+}
+
 void AppDelegate::handleMenuExecuteRequest(const Value& message)
 {
     const auto itemId = message["itemId"].integer();
@@ -221,18 +258,7 @@ void AppDelegate::handleMenuExecuteRequest(const Value& message)
         Log::error("[AppDelegate] Invalid menu execute request: missing itemId");
         return;
     }
-    const UserRequest::Clock::time_point clicked(
-        UserRequest::Clock::duration(message["clicked"].integer().value_or(0)));
-    // It has waited for a program that hung or couldn't start. By now nobody expects files to move.
-    constexpr auto longestWait = std::chrono::minutes(1);
-    const auto waited = UserRequest::Clock::now() - clicked;
-    // The clock begins anew with the machine, which a message may outlive.
-    const bool isOld = waited > longestWait || waited < waited.zero();
-    if (message.find("clicked") && isOld) {
-        Log::warning("[AppDelegate] Dropped an old click on menu item ", *itemId);
-        return;
-    }
-    UserRequest::note(clicked);
+    UserRequest::note(timeOfClick(message));
     auto currentDirectory = message["currentDirectory"].text();
     if (currentDirectory && currentDirectory->isEmpty())
         currentDirectory.reset();

@@ -5,6 +5,7 @@
 #include "Platform/Base/Queues/Disposable.h"
 #include "Platform/Base/Values/Value.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <memory>
 #include <QMenu>
@@ -81,6 +82,7 @@ private:
     void startAutoBackups();
     /// After a backup has been restored; the same as at the start.
     void applyPreferences();
+    void handleMenuExecuteRequests(const Value::List& messages);
     void handleMenuExecuteRequest(const Value& message);
     void commitPendingEdits();
     void askToQuit(const QString& question, const QString& loss);
@@ -99,6 +101,9 @@ private:
 
     const QStringList m_arguments;
     const std::optional<LaunchEvent> m_launchEvent;
+    /// In the file manager's menu.
+    UserRequest::Clock::time_point m_lastClick;
+    UserRequest::Clock::time_point m_lastClickRuns;
     bool m_hasEnteredMainUI = false;
     /// Never shown. It owns the question whether to quit, which goes with it.
     QPointer<QWidget> m_quitQuestion;

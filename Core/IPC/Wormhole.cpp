@@ -34,11 +34,8 @@ void Wormhole::listenForMessage(const QString& identifier, Listener listener)
 {
     // Taking reads and removes in one step, so a click runs once, however often we look.
     const auto deliver = [identifier, listener = std::move(listener)] {
-        const auto waiting = waitingMessages().take(messageKey(identifier));
-        if (!waiting)
-            return;
-        for (const auto& message : waiting->list().value_or(Value::List { *waiting }))
-            listener(message);
+        if (const auto waiting = waitingMessages().take(messageKey(identifier)))
+            listener(waiting->list().value_or(Value::List { *waiting }));
     };
     // First observe, then look: a click must not fall between the two.
     m_observations.take(identifier).dispose();

@@ -10,7 +10,8 @@
 /// listener takes them, however long.
 class Wormhole {
 public:
-    using Listener = std::function<void(const Value& message)>;
+    /// Gets all that have been waiting, the oldest first.
+    using Listener = std::function<void(const Value::List& messages)>;
 
     static Wormhole& shared();
 

@@ -18,17 +18,19 @@ int main(int argc, char** argv)
     Appearance::shared().install();
     LogManager::shared().setup();
 
-    Wormhole::shared().listenForMessage("menuExecute", [](const Value& message) {
-        MainQueue::post([message] {
-            const auto item = MenuManager::shared().fetch(message["itemId"].integer().value_or(0));
-            if (!item) {
-                Log::warning("[TrialApplication] No such item");
-                return;
-            }
-            const MenuContext context(message["currentDirectory"].text(),
-                message["files"].textList().value_or(QStringList()));
-            MenuActionExecutor::shared().executeMenuItem(*item, context);
-        });
+    Wormhole::shared().listenForMessage("menuExecute", [](const Value::List& messages) {
+        for (const auto& message : messages)
+            MainQueue::post([message] {
+                const auto item
+                    = MenuManager::shared().fetch(message["itemId"].integer().value_or(0));
+                if (!item) {
+                    Log::warning("[TrialApplication] No such item");
+                    return;
+                }
+                const MenuContext context(message["currentDirectory"].text(),
+                    message["files"].textList().value_or(QStringList()));
+                MenuActionExecutor::shared().executeMenuItem(*item, context);
+            });
     });
     return application.exec();
 }

@@ -105,6 +105,25 @@ private Q_SLOTS:
         QTRY_VERIFY(program.showsWindow());
     }
 
+    void copiesBeforeTheNextEarlyClickDeletes()
+    {
+        const auto folder = m_container->path("copies");
+        const auto original = m_container->path("original");
+        Files::makeFolder(folder);
+        Files::createFile(original, "text", 0600);
+        MenuItem copy("Copy", ActionType::copyTo);
+        copy.targetPath = folder;
+        MenuItem removal("Delete", ActionType::builtin);
+        removal.actionTarget = BuiltinOperation::deletePermanently;
+        removal.requireConfirm = false;
+        click(copy, { original }, 2s);
+        click(removal, { original });
+
+        const Program program(*m_container, { RunningApplications::backgroundArgument });
+        QTRY_VERIFY(!Files::exists(original));
+        QCOMPARE(Files::list(folder), QStringList("original"));
+    }
+
     void changesNothingWithoutItsDatabase()
     {
         Files::replaceContents(m_container->path("Tevolta.db"), "damaged");

@@ -75,8 +75,10 @@ private Q_SLOTS:
         wormhole.passMessage(Value::dictionary({ { "itemId", 1 } }), "test");
         wormhole.passMessage(Value::dictionary({ { "itemId", 2 } }), "test");
         Value::List received;
-        wormhole.listenForMessage(
-            "test", [&](const Value& message) { received.append(message["itemId"]); });
+        wormhole.listenForMessage("test", [&](const Value::List& messages) {
+            for (const auto& message : messages)
+                received.append(message["itemId"]);
+        });
         QCOMPARE(received, Value::List({ 1, 2 }));
         wormhole.passMessage(Value::dictionary({ { "itemId", 3 } }), "test");
         QTRY_COMPARE(received, Value::List({ 1, 2, 3 }));
