@@ -310,6 +310,9 @@ std::optional<EditCommandTarget::State> MenuEditorSplitViewController::editComma
 
 void MenuEditorSplitViewController::performEditCommand(EditCommand command)
 {
+    // The form goes, and its keys would go on to the tabs of the window.
+    if (m_inspector.view()->isAncestorOf(view()->window()->focusWidget()))
+        leaveFields();
     clearInspector();
     if (command == EditCommand::Undo)
         m_dataSource->undoManager().undo();

@@ -186,6 +186,8 @@ private Q_SLOTS:
         QCOMPARE(view->focusWidget(), tabs);
         tabs->setCurrentIndex(0);
         editor.repeat(EditCommand::Undo);
+        // Nor the search, now that the form has gone.
+        QVERIFY(!qobject_cast<QLineEdit*>(view->focusWidget()));
     }
 
     void namesTypedDuringASearchReachTheNewItem_data()
