@@ -5,7 +5,6 @@
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/ControlShapes.h"
 
-#include <QAccessible>
 #include <QApplication>
 #include <QContextMenuEvent>
 #include <QDrag>
@@ -115,17 +114,6 @@ QModelIndexList OutlineView::selectedRows() const
     auto rows = selectionModel() ? selectionModel()->selectedIndexes() : QModelIndexList();
     std::ranges::sort(rows, std::less(), path);
     return rows;
-}
-
-void OutlineView::sayRow(const QModelIndex& row)
-{
-    if (!QAccessible::isActive())
-        return;
-    const auto place = viewport()->mapToGlobal(visualRect(row).center());
-    if (auto* said = QAccessible::queryAccessibleInterface(this)->childAt(place.x(), place.y())) {
-        QAccessibleEvent event(said, QAccessible::Focus);
-        QAccessible::updateAccessibility(&event);
-    }
 }
 
 void OutlineView::popUp(QMenu* menu, const QPoint& position)

@@ -21,9 +21,6 @@ public:
     /// In the order of the rows.
     QModelIndexList selectedRows() const;
 
-    /// Lets a screen reader say a row that has come into view while the keys are elsewhere.
-    void sayRow(const QModelIndex& row);
-
     /// Opens the menu and frames the clicked row until it closes; the menu is deleted then.
     void popUp(QMenu* menu, const QPoint& position);
 

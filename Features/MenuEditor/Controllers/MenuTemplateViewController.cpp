@@ -61,6 +61,7 @@ void MenuTemplateViewController::setupUI()
 {
     m_model = new MenuTemplateModel(this);
     m_searchField = new SearchField(localized("搜索菜单..."));
+    m_searchField->setAccessibleDescription(localized("模板库"));
 
     m_outline = new OutlineView;
     m_outline->setModel(m_model);

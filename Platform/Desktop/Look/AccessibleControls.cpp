@@ -12,6 +12,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QRegularExpression>
+#include <QTimer>
 #include <QToolButton>
 
 namespace {
@@ -174,6 +175,31 @@ public:
     }
 };
 
+/// Delete and Return are about the current row of a list, but Qt tells of the list alone when Tab
+/// comes to it.
+class ListWatch : public QObject {
+public:
+    using QObject::QObject;
+
+    bool eventFilter(QObject* watched, QEvent* event) override
+    {
+        if (event->type() != QEvent::FocusIn || !QAccessible::isActive())
+            return false;
+        const auto reason = static_cast<QFocusEvent*>(event)->reason();
+        auto* view = qobject_cast<QAbstractItemView*>(watched);
+        if (!view || (reason != Qt::TabFocusReason && reason != Qt::BacktabFocusReason))
+            return false;
+        // Qt tells of the list after this event.
+        QTimer::singleShot(0, view, [view] {
+            if (!view->hasFocus() || !view->currentIndex().isValid())
+                return;
+            view->scrollTo(view->currentIndex());
+            sayRow(*view, view->currentIndex());
+        });
+        return false;
+    }
+};
+
 QAccessibleInterface* makeInterface(const QString&, QObject* object)
 {
     if (auto* button = qobject_cast<QAbstractButton*>(object); button && isCheckable(*button))
@@ -188,8 +214,21 @@ QAccessibleInterface* makeInterface(const QString&, QObject* object)
 
 }
 
+void sayRow(QAbstractItemView& view, const QModelIndex& row)
+{
+    if (!QAccessible::isActive())
+        return;
+    const auto place = view.viewport()->mapToGlobal(view.visualRect(row).center());
+    auto* list = QAccessible::queryAccessibleInterface(&view);
+    if (auto* said = list->childAt(place.x(), place.y())) {
+        QAccessibleEvent event(said, QAccessible::Focus);
+        QAccessible::updateAccessibility(&event);
+    }
+}
+
 void installAccessibleControls()
 {
     QAccessible::installFactory(makeInterface);
     qApp->installEventFilter(new EmptyFieldWatch(qApp));
+    qApp->installEventFilter(new ListWatch(qApp));
 }

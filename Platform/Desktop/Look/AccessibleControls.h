@@ -1,12 +1,18 @@
 #pragma once
 
+class QAbstractItemView;
+class QModelIndex;
+
 /// Makes good what Qt leaves out for assistive technology. It can then
 /// - switch check boxes and all other buttons that stay down as a click does, where Qt only changes
 ///   the mark and what the click is for never happens;
 /// - tell what a list of choices is for, and not only the chosen one;
-/// - say fields that are empty;
+/// - say fields that are empty, and the current row of a list that Tab comes to;
 /// - tell what our own controls are, by `accessibleRoleProperty`.
 void installAccessibleControls();
+
+/// Lets a screen reader say a row that is in view, also while the keys are elsewhere.
+void sayRow(QAbstractItemView& view, const QModelIndex& row);
 
 /// The QAccessible::Role of a widget that paints itself. Set it before the widget's name.
 inline constexpr auto accessibleRoleProperty = "accessibleRole";

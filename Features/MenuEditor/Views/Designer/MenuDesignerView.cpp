@@ -10,6 +10,7 @@
 #include "Features/MenuEditor/Views/Designer/OutlineCell.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Desktop/Look/AccessibleControls.h"
 
 #include <QKeyEvent>
 #include <QMenu>
@@ -63,6 +64,7 @@ void MenuDesignerView::setupUI()
     m_outline->setItemDelegate(new OutlineCellDelegate(m_outline));
     m_outline->setUniformRowHeights(true);
     m_outline->setAccessibleName(localized("菜单项"));
+    m_searchField->setAccessibleDescription(localized("菜单项"));
     // Clicks and drops are meant for the menu below.
     m_emptyState->setAttribute(Qt::WA_TransparentForMouseEvents);
     auto* overlay = new QVBoxLayout(m_outline);
@@ -164,7 +166,7 @@ void MenuDesignerView::showAdded(const QList<MenuItem>& items)
         m_outline->scrollTo(m_outline->currentIndex());
     const auto last = m_model->row(*items.last().id);
     m_outline->scrollTo(last);
-    m_outline->sayRow(last);
+    sayRow(*m_outline, last);
 }
 
 void MenuDesignerView::showPlaced(const QList<MenuItem>& items)
