@@ -106,6 +106,7 @@ QVBoxLayout* FormDialogController::buildFormControls(const Value::List& fields, 
     auto* form = new QVBoxLayout;
     form->setSpacing(8);
     auto isFirst = true;
+    QStringList texts;
     for (const auto& properties : fields) {
         const FormFieldDescription description(properties, controlWidth);
         if (!description.type) {
@@ -119,6 +120,8 @@ QVBoxLayout* FormDialogController::buildFormControls(const Value::List& fields, 
         Log::info("[FormDialogController] Building field type: ", *description.type,
             ", id: ", description.id.value_or("no-id"),
             ", loading: ", flagOf(properties["loading"]).value_or(false) ? "true" : "false");
+        if (*description.type == QLatin1String("label"))
+            texts << description.text("text").value_or(QString());
         auto* field = description.isComplete() ? FormField::make(description) : nullptr;
         for (const auto& key : description.unreadKeys())
             m_unreadProperties.append({ *description.type, key });
@@ -136,6 +139,8 @@ QVBoxLayout* FormDialogController::buildFormControls(const Value::List& fields, 
         isFirst = false;
     }
     form->addStretch();
+    // Read aloud when the form opens.
+    m_panel->setAccessibleDescription(texts.join('\n'));
     return form;
 }
 

@@ -34,9 +34,8 @@ FormFieldContainer::FormFieldContainer(QWidget* parent)
     : QWidget(parent)
     , m_loadingView(new LoadingIndicatorView)
 {
-    // It has the keys only while it loads.
-    setProperty(accessibleRoleProperty, QAccessible::StaticText);
-    setAccessibleName(localized("加载中..."));
+    m_loadingView->setProperty(accessibleRoleProperty, QAccessible::StaticText);
+    m_loadingView->setAccessibleName(localized("加载中..."));
     auto* layout = new QGridLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(m_loadingView, 0, 0);
@@ -58,18 +57,15 @@ void FormFieldContainer::setContent(QWidget* content)
 void FormFieldContainer::setLoading(bool isLoading)
 {
     m_isLoading = isLoading;
+    auto* hidden = isLoading ? m_contentView.get() : m_loadingView;
+    auto* shown = isLoading ? m_loadingView : m_contentView.get();
+    const auto hasKeys = hidden && window()->focusWidget() == hidden;
+    m_loadingView->setFocusPolicy(isLoading && hasKeys ? Qt::StrongFocus : Qt::NoFocus);
+    if (shown)
+        shown->show();
     // Otherwise Qt would move on, and the next keys would land in another field.
-    if (isLoading && m_contentView && window()->focusWidget() == m_contentView) {
-        setFocusPolicy(Qt::StrongFocus);
-        setFocus();
-    }
-    m_loadingView->setVisible(isLoading);
-    if (!m_contentView)
-        return;
-    m_contentView->setHidden(isLoading);
-    if (isLoading)
-        return;
-    if (window()->focusWidget() == this)
-        m_contentView->setFocus();
-    setFocusPolicy(Qt::NoFocus);
+    if (shown && hasKeys)
+        shown->setFocus();
+    if (hidden)
+        hidden->hide();
 }

@@ -97,6 +97,7 @@ void ProgressDialogController::setupLayout(const QString& message, bool cancella
     }
     layout->addStretch();
     showMessage(message);
+    m_panel->setAccessibleDescription(message);
 
     const auto leastHeight = cancellable ? 120 : 100;
     m_panel->setFixedSize(contentWidth, std::max(leastHeight, layout->sizeHint().height()));

@@ -57,6 +57,7 @@ public:
             setWindowTitle(PlainText::windowTitle(panel.title));
         if (!panel.message.isEmpty())
             layout()->setMenuBar(makeMessage(panel.message));
+        setAccessibleDescription(panel.message);
         makeRoom();
         nameChoices();
         addPlaces();
