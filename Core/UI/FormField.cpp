@@ -10,10 +10,12 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/RealText.h"
 #include "Platform/Desktop/Dialogs/FilePanel.h"
+#include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/PlainText.h"
 
 #include <cmath>
+#include <QAccessible>
 #include <QCheckBox>
 #include <QDateEdit>
 #include <QEvent>
@@ -153,11 +155,16 @@ public:
         if (!description.label.value_or(QString()).isEmpty())
             addCaption(*description.label);
         m_label->setWordWrap(true);
-        setLabelText(description.text("text").value_or(QString()));
+        m_label->setProperty(accessibleRoleProperty, QAccessible::Paragraph);
         addRow(m_label, m_label);
+        setLabelText(description.text("text").value_or(QString()));
     }
 
-    void setLabelText(const QString& text) override { m_label->setText(PlainText::wrapping(text)); }
+    void setLabelText(const QString& text) override
+    {
+        m_label->setText(PlainText::wrapping(text));
+        m_label->setAccessibleName(text);
+    }
     void setValue(const Value& value) override
     {
         if (const auto text = value.text())

@@ -3,10 +3,12 @@
 #include "Common/Views/Label.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <cmath>
+#include <QAccessible>
 #include <QDialog>
 #include <QProgressBar>
 #include <QPushButton>
@@ -78,6 +80,7 @@ QDialog& ProgressDialogController::panel() const { return *m_panel; }
 
 void ProgressDialogController::setupLayout(const QString& message, bool cancellable)
 {
+    m_messageLabel->setProperty(accessibleRoleProperty, QAccessible::Paragraph);
     m_messageLabel->setAlignment(Qt::AlignCenter);
     m_messageLabel->setFixedWidth(contentWidth - 2 * sideMargin);
     m_progressIndicator->setFixedHeight(20);
@@ -150,6 +153,7 @@ void ProgressDialogController::showMessage(const QString& message)
     const auto shown = m_messageLabel->fontMetrics().elidedText(
         line, Qt::ElideRight, m_messageLabel->maximumWidth());
     m_messageLabel->setText(shown);
+    m_messageLabel->setAccessibleName(message);
     m_messageLabel->setToolTip(shown == line ? QString() : PlainText::toolTip(message));
 }
 

@@ -3,10 +3,12 @@
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Dialogs/PanelAnswer.h"
+#include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <QAbstractItemView>
+#include <QAccessible>
 #include <QAction>
 #include <QComboBox>
 #include <QDir>
@@ -217,7 +219,10 @@ private:
 
     static QWidget* makeMessage(const QString& text)
     {
-        auto* message = new QLabel(PlainText::wrapping(text));
+        auto* message = new QLabel;
+        message->setProperty(accessibleRoleProperty, QAccessible::Paragraph);
+        message->setAccessibleName(text);
+        message->setText(PlainText::wrapping(text));
         message->setTextFormat(Qt::PlainText);
         message->setWordWrap(true);
         message->setContentsMargins(12, 12, 12, 0);

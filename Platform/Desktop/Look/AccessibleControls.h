@@ -14,5 +14,6 @@ void installAccessibleControls();
 /// Lets a screen reader say a row that is in view, also while the keys are elsewhere.
 void sayRow(QAbstractItemView& view, const QModelIndex& row);
 
-/// The QAccessible::Role of a widget that paints itself. Set it before the widget's name.
+/// The QAccessible::Role of a widget that paints itself. Set it before the widget's name. A text
+/// that describes its window is a paragraph: a screen reader would say a label once more by itself.
 inline constexpr auto accessibleRoleProperty = "accessibleRole";
