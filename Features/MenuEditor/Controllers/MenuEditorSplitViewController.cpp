@@ -314,6 +314,7 @@ void MenuEditorSplitViewController::performEditCommand(EditCommand command)
     if (m_inspector.view()->isAncestorOf(view()->window()->focusWidget()))
         leaveFields();
     clearInspector();
+    const auto itemsBefore = m_dataSource->allMenuItems();
     if (command == EditCommand::Undo)
         m_dataSource->undoManager().undo();
     else
@@ -321,6 +322,7 @@ void MenuEditorSplitViewController::performEditCommand(EditCommand command)
     m_designer.reloadDataSources();
     if (!m_shownItemId)
         show(m_designer.designerView().selectedMenuItem());
+    m_designer.designerView().sayChange(itemsBefore);
 }
 
 void MenuEditorSplitViewController::showOnboardingIfNeeded(bool allowGetStarted)

@@ -193,7 +193,6 @@ public:
         QTimer::singleShot(0, view, [view] {
             if (!view->hasFocus() || !view->currentIndex().isValid())
                 return;
-            view->scrollTo(view->currentIndex());
             sayRow(*view, view->currentIndex());
         });
         return false;
@@ -216,8 +215,9 @@ QAccessibleInterface* makeInterface(const QString&, QObject* object)
 
 void sayRow(QAbstractItemView& view, const QModelIndex& row)
 {
-    if (!QAccessible::isActive())
+    if (!QAccessible::isActive() || !row.isValid())
         return;
+    view.scrollTo(row);
     const auto place = view.viewport()->mapToGlobal(view.visualRect(row).center());
     auto* list = QAccessible::queryAccessibleInterface(&view);
     if (auto* said = list->childAt(place.x(), place.y())) {

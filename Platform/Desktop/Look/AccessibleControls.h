@@ -11,7 +11,7 @@ class QModelIndex;
 /// - tell what our own controls are, by `accessibleRoleProperty`.
 void installAccessibleControls();
 
-/// Lets a screen reader say a row that is in view, also while the keys are elsewhere.
+/// Lets a screen reader say a row, also while the keys are elsewhere, and brings it into view then.
 void sayRow(QAbstractItemView& view, const QModelIndex& row);
 
 /// The QAccessible::Role of a widget that paints itself. Set it before the widget's name. A text

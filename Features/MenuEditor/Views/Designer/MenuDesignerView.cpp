@@ -169,6 +169,16 @@ void MenuDesignerView::showAdded(const QList<MenuItem>& items)
     sayRow(*m_outline, last);
 }
 
+void MenuDesignerView::sayChange(const QList<MenuItem>& itemsBefore)
+{
+    const auto ids = idsOf(itemsBefore);
+    const QSet<qint64> idsBefore(ids.begin(), ids.end());
+    auto row = m_model->index(0, 0);
+    while (row.isValid() && idsBefore.contains(qint64(row.internalId())))
+        row = m_outline->indexBelow(row);
+    sayRow(*m_outline, row.isValid() ? row : m_outline->currentIndex());
+}
+
 void MenuDesignerView::showPlaced(const QList<MenuItem>& items)
 {
     uncover(items);

@@ -34,6 +34,8 @@ public:
     /// After siblings were added to the tree: makes sure that they can be seen. The selection
     /// stays.
     void showAdded(const QList<MenuItem>& items);
+    /// Lets a screen reader say what wasn't there before, or else the current row.
+    void sayChange(const QList<MenuItem>& itemsBefore);
 
     // These show what the tree holds now. Selected rows stay selected, and the list stays in place.
     void reloadAndExpandAll();
