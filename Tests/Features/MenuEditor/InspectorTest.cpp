@@ -1,4 +1,5 @@
 #include "Common/Views/HelpButton.h"
+#include "Common/Views/PlaceholderTextView.h"
 #include "Common/Views/SegmentedControl.h"
 #include "Common/Views/ShortcutRecorderField.h"
 #include "Core/Data/AppDatabase.h"
@@ -733,6 +734,35 @@ private Q_SLOTS:
             QCOMPARE(grid->visualRect(grid->model()->index(row, 0)).left(), left);
         }
         delete owner;
+    }
+
+    void scriptsTellHowToLeaveThem_data()
+    {
+        QTest::addColumn<Qt::KeyboardModifier>("modifier");
+        QTest::addColumn<QString>("text");
+        QTest::addColumn<bool>("isLeft");
+        QTest::newRow("Tab") << Qt::NoModifier << "\t" << false;
+        QTest::newRow("Ctrl+Tab") << Qt::ControlModifier << "" << true;
+        QTest::newRow("Shift+Tab") << Qt::ShiftModifier << "" << true;
+    }
+    void scriptsTellHowToLeaveThem()
+    {
+        QFETCH(Qt::KeyboardModifier, modifier);
+        auto& inspector = open(MenuItem("Item", ActionType::script));
+        openTab(inspector, "脚本");
+        PlaceholderTextView* script = nullptr;
+        for (auto* area : inspector.findChildren<PlaceholderTextView*>()) {
+            if (area->accessibleName() == "脚本内容")
+                script = area;
+        }
+        QVERIFY(script);
+        QVERIFY(script->accessibleDescription().contains(QTest::currentDataTag()));
+        script->setFocus();
+        const auto isBack = modifier == Qt::ShiftModifier;
+        QTest::keyClick(m_window->windowHandle(), isBack ? Qt::Key_Backtab : Qt::Key_Tab, modifier);
+        QTEST(script->toPlainText(), "text");
+        QTEST(!script->hasFocus(), "isLeft");
+        openTab(inspector, "基本");
     }
 
     void tabVisitsEachControlOnce()

@@ -82,6 +82,8 @@ QWidget* BaseInspectorView::makeScriptArea()
 {
     auto* area = makeTextArea(12, 8);
     area->setMinimumHeight(120);
+    area->setAccessibleDescription(
+        localized("Tab 键输入制表符。按 Ctrl+Tab 前往下一项，按 Shift+Tab 返回上一项。"));
     area->setPlainText(m_viewModel->formData.value().scriptContent.value_or(QString()));
     connect(area, &QTextEdit::textChanged, this, [this, area] {
         const auto text = area->toPlainText();
