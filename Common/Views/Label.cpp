@@ -3,6 +3,7 @@
 #include "Platform/Desktop/Look/Appearance.h"
 
 #include <QPainter>
+#include <QStyleOptionFocusRect>
 
 Label::Label(const QString& text, double fontSize, QFont::Weight weight, SystemColor color)
     : QLabel(text)
@@ -40,11 +41,18 @@ QSize Label::minimumSizeHint() const
 void Label::paintEvent(QPaintEvent* event)
 {
     if (!m_isElided)
-        return QLabel::paintEvent(event);
+        QLabel::paintEvent(event);
     QPainter painter(this);
-    painter.setPen(palette().color(foregroundRole()));
-    painter.drawText(contentsRect(), int(alignment() | Qt::TextSingleLine),
-        fontMetrics().elidedText(text(), Qt::ElideRight, contentsRect().width()));
+    if (m_isElided) {
+        painter.setPen(palette().color(foregroundRole()));
+        painter.drawText(contentsRect(), int(alignment() | Qt::TextSingleLine),
+            fontMetrics().elidedText(text(), Qt::ElideRight, contentsRect().width()));
+    }
+    if (hasFocus()) {
+        QStyleOptionFocusRect option;
+        option.initFrom(this);
+        style()->drawPrimitive(QStyle::PE_FrameFocusRect, &option, &painter, this);
+    }
 }
 
 void Label::applyTextColor()

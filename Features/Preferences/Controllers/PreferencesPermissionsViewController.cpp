@@ -41,6 +41,9 @@ void PreferencesPermissionsViewController::setupUI()
 void PreferencesPermissionsViewController::addPermissionRow(SystemCapability capability)
 {
     auto* status = new Label({}, 12);
+    // Screen readers say what the keys come to, and a granted permission has no button.
+    status->setFocusPolicy(Qt::TabFocus);
+    status->setContentsMargins(4, 0, 4, 0);
     auto* settings = makeButton(localized("打开系统设置"));
     settings->setAccessibleName(settings->text() + ": " + displayName(capability));
     connect(settings, &QPushButton::clicked, this, [this, capability] {
@@ -64,7 +67,7 @@ void PreferencesPermissionsViewController::addPermissionRow(SystemCapability cap
     grid->setVerticalSpacing(2);
     grid->setColumnStretch(1, 1);
     grid->addWidget(makeTitle(displayName(capability)), 0, 0);
-    grid->addWidget(status, 0, 1);
+    grid->addWidget(status, 0, 1, Qt::AlignLeft);
     grid->addWidget(details, 1, 0, 1, 2);
     grid->addWidget(settings, 0, 2, 2, 1, Qt::AlignVCenter);
     add(14, row);
@@ -76,5 +79,6 @@ void PreferencesPermissionsViewController::updateStatus(SystemCapability capabil
     const auto isAuthorized = SystemPermissionChecker::isAuthorized(capability);
     const auto& row = m_rows.at(capability);
     showPermission(*row.status, isAuthorized);
+    row.status->setAccessibleName(displayName(capability) + ": " + row.status->text());
     row.settings->setVisible(!isAuthorized);
 }

@@ -72,7 +72,9 @@ void ApplicationStyle::drawPrimitive(PrimitiveElement element, const QStyleOptio
         // Selected rows show where the keys go by their colour.
         if (widget && widget->inherits("QAbstractItemView"))
             return;
-        if (widget && (widget->inherits("QCheckBox") || widget->inherits("QRadioButton")))
+        if (widget
+            && (widget->inherits("QCheckBox") || widget->inherits("QRadioButton")
+                || widget->inherits("QLabel")))
             return drawLabelFocus(*option, *painter);
         break;
     default: break;

@@ -203,8 +203,17 @@ private Q_SLOTS:
         m_privacy.isRecorded.setValue(true);
         m_privacy.radio.setValue(BluetoothState::PoweredOff);
         QTRY_COMPARE(openButtons(), 1);
+        // Whoever doesn't see them comes to the states by Tab.
+        const auto isSaid = [&](const QString& text) {
+            return std::ranges::any_of(
+                pane.view()->findChildren<Label*>(), [&](const Label* label) {
+                    return label->focusPolicy() & Qt::TabFocus && label->accessibleName() == text;
+                });
+        };
+        QVERIFY(isSaid("辅助功能: ✓ 权限已授予"));
         m_privacy.isAccessible.setValue(false);
         QTRY_COMPARE(openButtons(), 2);
+        QVERIFY(isSaid("辅助功能: ✗ 需要权限"));
         // No settings of the desktop grant this one.
         m_alerts.answerNext("确定");
         for (auto* button : pane.view()->findChildren<QPushButton*>()) {
