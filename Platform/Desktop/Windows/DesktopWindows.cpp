@@ -438,10 +438,15 @@ void DesktopWindows::activateCentered(QWidget& window)
 
 void DesktopWindows::open(QWidget& window, UserRequest::Clock::duration longestWait)
 {
-    if (blocksActiveWindow(window))
+    const bool isAnyWaitFine = blocksActiveWindow(window);
+    if (isAnyWaitFine)
         longestWait = UserRequest::Clock::duration::max();
-    if (UserRequest::isAwaited(longestWait))
+    if (UserRequest::isAwaited(longestWait)) {
+        // What follows at once belongs to the same request.
+        if (isAnyWaitFine)
+            UserRequest::note(std::max(UserRequest::latest(), UserRequest::Clock::now()));
         return activate(window);
+    }
     showWithoutKeys(window);
     QApplication::alert(&window);
 }

@@ -6,12 +6,15 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <QWidget>
+#include <unistd.h>
 
 using namespace std::chrono_literals;
 
 namespace {
 
 std::atomic<UserRequest::Clock::time_point> latestRequest;
+/// In our own windows.
+std::atomic<UserRequest::Clock::time_point> latestTyping;
 
 /// Letters that go into a text ask for nothing.
 bool isTyped(const QKeyEvent& event)
@@ -30,8 +33,10 @@ public:
     {
         switch (event->type()) {
         case QEvent::KeyPress:
-            if (isTyped(*static_cast<QKeyEvent*>(event)))
+            if (isTyped(*static_cast<QKeyEvent*>(event))) {
+                latestTyping = UserRequest::Clock::now();
                 return false;
+            }
             [[fallthrough]];
         case QEvent::Shortcut:
         case QEvent::MouseButtonPress:
@@ -39,6 +44,11 @@ public:
         case QEvent::MouseButtonDblClick:
         case QEvent::TouchEnd:
         case QEvent::Drop: UserRequest::note(); return false;
+        case QEvent::InputMethod:
+            if (const auto& input = *static_cast<QInputMethodEvent*>(event);
+                !input.preeditString().isEmpty() || !input.commitString().isEmpty())
+                latestTyping = UserRequest::Clock::now();
+            return false;
         default: return false;
         }
     }
@@ -56,6 +66,9 @@ std::optional<UserRequest::Clock::duration> timeSinceInput()
     const auto window = display->property(display->root(), "_NET_ACTIVE_WINDOW").value(0);
     if (!window)
         return UserRequest::Clock::duration::max();
+    // A window that has only just opened would tell the time of that.
+    if (display->property(window, "_NET_WM_PID").value(0) == quint32(getpid()))
+        return UserRequest::Clock::now() - latestTyping.load();
     // Where the window manager supports it, a window of its own keeps the time, so that its changes
     // wake nobody up.
     const auto keeper = display->property(window, "_NET_WM_USER_TIME_WINDOW").value(0, window);

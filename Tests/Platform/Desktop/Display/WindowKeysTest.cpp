@@ -78,6 +78,32 @@ private Q_SLOTS:
         QVERIFY(UserRequest::isAwaited(slowMachine));
     }
 
+    /// A plugin may ask as soon as it is installed, while the user is told of that.
+    void aQuestionInFrontOfAMessageGetsTheKeys()
+    {
+        QWidget owner;
+        DesktopWindows::activate(owner);
+        QVERIFY(QTest::qWaitForWindowActive(&owner, patience));
+        Alert { .message = "Install?" }.ask(&owner, [&](int) {
+            // An installation that takes its time.
+            QTest::qWait(int(std::chrono::milliseconds(UserRequest::usualWait).count()));
+            Alert { .message = "Installed" }.ask(&owner);
+        });
+        auto* review = UserActs::openAlert("Install?");
+        QTRY_VERIFY(review->isActiveWindow());
+        QTest::qWait(2 * int(Alert::unreadTime.count()));
+        DesktopUser::press({ "Return" });
+        QTRY_VERIFY(UserActs::openAlert("Installed"));
+        auto* message = UserActs::openAlert("Installed");
+        QTRY_VERIFY(message->isActiveWindow());
+        Alert { .message = "Question" }.ask(nullptr);
+        auto* question = UserActs::openAlert("Question");
+        QTRY_VERIFY(question->isActiveWindow());
+        UserActs::press(*question, "好");
+        QTRY_VERIFY(message->isActiveWindow());
+        UserActs::press(*message, "好");
+    }
+
 private:
     static constexpr auto slowMachine = 1min;
 
