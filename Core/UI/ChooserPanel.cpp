@@ -1,5 +1,6 @@
 #include "Core/UI/ChooserPanel.h"
 
+#include "Common/Views/Label.h"
 #include "Common/Views/SearchField.h"
 #include "Core/UI/ChooserList.h"
 #include "Platform/Base/Bundle.h"
@@ -11,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <QAccessible>
 #include <QHBoxLayout>
 #include <QKeyEvent>
 #include <QListView>
@@ -104,6 +106,8 @@ ChooserPanel::ChooserPanel(const QString& title, const QString& placeholder,
     : m_searchField(new SearchField(placeholder))
     , m_items(new ChooserList(items, this))
     , m_list(new RowsView)
+    , m_nothingFound(
+          new Label(localized("没有匹配的项目"), 13, QFont::Normal, SystemColor::SecondaryLabel))
 {
     setWindowTitle(title.isEmpty() ? Bundle::main().name() : PlainText::windowTitle(title));
     m_searchField->setMinimumHeight(28);
@@ -118,6 +122,12 @@ ChooserPanel::ChooserPanel(const QString& title, const QString& placeholder,
     m_list->setAccessibleName(title);
     m_list->setProperty(searchedListProperty, true);
     m_list->installEventFilter(this);
+    m_nothingFound->setAlignment(Qt::AlignCenter);
+    m_nothingFound->setWordWrap(true);
+    m_nothingFound->hide();
+    // A screen reader says only what has the keys.
+    m_nothingFound->setFocusProxy(m_searchField);
+    (new QVBoxLayout(m_list))->addWidget(m_nothingFound);
 
     auto* cancelButton = new QPushButton(localized("取消"));
     auto* acceptButton = new QPushButton(localized("好"));
@@ -170,6 +180,13 @@ void ChooserPanel::search(const QString& query)
     if (selection.isEmpty() && !query.isEmpty() && m_items->rowCount() > 0) {
         selection.append(QItemSelectionRange(m_items->index(0)));
         m_found = { m_items->position(0) };
+    }
+    const auto isNothingFound = m_items->rowCount() == 0;
+    const auto isNews = isNothingFound && m_nothingFound->isHidden();
+    m_nothingFound->setVisible(isNothingFound);
+    if (isNews) {
+        QAccessibleEvent event(m_nothingFound, QAccessible::Focus);
+        QAccessible::updateAccessibility(&event);
     }
     if (selection.isEmpty())
         return;

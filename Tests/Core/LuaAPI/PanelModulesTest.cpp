@@ -9,6 +9,7 @@
 #include "Tests/Support/TestContainer.h"
 #include "Tests/Support/UserActs.h"
 
+#include <QLabel>
 #include <QLineEdit>
 #include <QListView>
 #include <QPushButton>
@@ -179,6 +180,17 @@ private Q_SLOTS:
                 list.setCurrentIndex(list.model()->index(2, 0));
                 QTest::keyClicks(&search, "bread");
                 search.clear();
+            },
+            "好", "null");
+        row(
+            "nothing fits", "",
+            [](QLineEdit& search, QListView& list) {
+                const auto* message = list.findChild<QLabel*>();
+                QTest::keyClicks(&search, "breads");
+                QVERIFY(message->isVisible());
+                QTest::keyClick(&search, Qt::Key_Backspace);
+                QVERIFY(!message->isVisible());
+                QTest::keyClicks(&search, "s");
             },
             "好", "null");
         row(
