@@ -67,6 +67,11 @@ private Q_SLOTS:
         // Its windows are found by their English titles.
         qputenv("LANGUAGE", "en");
         m_fileManager.setProcessChannelMode(QProcess::ForwardedChannels);
+        // Some make a folder for the desktop there.
+        auto environment = QProcessEnvironment::systemEnvironment();
+        environment.insert("HOME", m_folder.filePath("home"));
+        Files::makeFolder(m_folder.filePath("home"));
+        m_fileManager.setProcessEnvironment(environment);
     }
 
     void cleanup()
