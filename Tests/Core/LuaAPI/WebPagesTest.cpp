@@ -1,5 +1,4 @@
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/Processes/ProcessFacts.h"
 #include "Tests/Support/LuaCases.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PermissionAnswers.h"
@@ -19,9 +18,14 @@ namespace {
 QStringList processes(const QString& name)
 {
     QProcess list;
-    list.start("ps", { "-s", QString::number(getsid(0)), "-o", "pid=,user=,args=" });
+    list.start("ps", { "-eo", "pid=,user=,sid=,args=" });
     list.waitForFinished(patience);
-    return QString::fromLocal8Bit(list.readAllStandardOutput()).split('\n').filter(name);
+    // ps can't select the session that began outside of a container: its number is 0 there.
+    const auto session = QString(" %1 ").arg(getsid(0));
+    return QString::fromLocal8Bit(list.readAllStandardOutput())
+        .split('\n')
+        .filter(session)
+        .filter(name);
 }
 
 }
