@@ -107,8 +107,10 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
                     QString("value is nested more than %1 levels").arg(mostLuaLevels));
             return result;
         });
-        // One that fails may have ended before it came to them.
-        if (!result.isFailure())
+        if (result.isFailure())
+            Log::debug("[", pluginId(), "] ", name, ": ",
+                result.results().value(1)["message"].text().value_or(QString()));
+        else // One that fails may have ended before it came to them.
             noteUnreadOptions(name, arguments.unreadOptions());
         return result.withFailureValue(function.failureValue);
     };

@@ -2,6 +2,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/PluginWarnings.h"
@@ -69,6 +70,8 @@ int runFile(int argumentCount, char** arguments)
     if (qEnvironmentVariableIsEmpty("TEVOLTA_CONTAINER"))
         container.emplace();
     LogManager::shared().setup();
+    // Its windows get the keys that the terminal had.
+    UserRequest::note();
     const PermissionAnswers answers(!parser.isSet(refuse));
     try {
         const auto source = readSource(parser.positionalArguments().first());

@@ -5,7 +5,8 @@
 
 #include <cstdio>
 
-/// Prints the warnings and errors of a plugin's log while they are written.
+/// Prints the warnings and errors of a plugin's log while they are written, and why functions that
+/// it calls fail.
 class PluginWarnings {
 public:
     explicit PluginWarnings(const QString& pluginId)
@@ -14,7 +15,7 @@ public:
                 fprintf(stderr, "%s\n", qUtf8Printable(message.text.mid(beginning.size())));
         }))
     {
-        Log::setLevels(Log::levels() | Log::Warning | Log::Error);
+        Log::setLevels(Log::levels() | Log::Warning | Log::Error | Log::Debug);
     }
     ~PluginWarnings() { m_sink.dispose(); }
 

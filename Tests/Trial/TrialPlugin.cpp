@@ -7,11 +7,13 @@
 #include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginMetadata.h"
+#include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
@@ -26,6 +28,8 @@
 #include <QTemporaryDir>
 
 namespace {
+
+const auto editorFile = QStringLiteral("/.luarc.json");
 
 /// Begins a plugin with the template, an id of its own and the way to its definitions for editors.
 int create(const QString& folder)
@@ -43,15 +47,28 @@ int create(const QString& folder)
     const auto settings = Value::dictionary({ { "runtime.version", "LuaJIT" },
         { "workspace.library", QStringList { documents + "/api" } } });
     Files::createFile(
-        folder + "/.luarc.json", Json::text(settings, Json::Layout::Indented).toUtf8() + '\n');
+        folder + editorFile, Json::text(settings, Json::Layout::Indented).toUtf8() + '\n');
     puts(qUtf8Printable(PluginMetadata::loadFromDirectory(folder).id));
     return 0;
 }
 
+/// A signed copy of the folder, without the file that tells the editor of this machine's folders.
+QString signedCopy(const QString& folder, const QTemporaryDir& copies, const QString& keyFile = {})
+{
+    const auto copy = copies.filePath("plugin");
+    Files::copy(QFileInfo(folder).canonicalFilePath(), copy);
+    PluginFolder::makeWritable(copy);
+    QFile::remove(copy + editorFile);
+    if (!PluginSignatureVerifier::signPlugin(copy, signingKey(keyFile)))
+        throw AppError("TrialPlugin", 1, "The plugin couldn't be signed.");
+    return copy;
+}
+
 int sign(const QString& folder, const QString& keyFile)
 {
-    if (!PluginSignatureVerifier::signPlugin(folder, signingKey(keyFile)))
-        throw AppError("TrialPlugin", 1, "The plugin couldn't be signed.");
+    const QTemporaryDir copies;
+    const auto copy = signedCopy(folder, copies, keyFile);
+    Files::replaceContents(folder + "/plugin.sig", Files::contents(copy + "/plugin.sig"));
     puts(qPrintable(PluginSignatureVerifier::shared().verify(folder).description()));
     return 0;
 }
@@ -80,6 +97,45 @@ void checkScript(const Plugin& plugin)
     });
 }
 
+/// The application passes over what it doesn't know.
+void nameMisspelt(const Value& manifest)
+{
+    static const QStringList keys { "id", "name", "version", "author", "description", "main",
+        "icon", "locale", "homepage", "permissions", "type", "category", "manifestVersion",
+        "minEngineVersion", "private", "menus", "settings" };
+    static const QStringList entryKeys { "id", "title", "description", "primaryMenu", "shortcut",
+        "icon", "showOnFiles", "fileMatchType", "fileMatchPatterns", "fileExecutableOnly",
+        "minFiles", "maxFiles", "showOnFolders", "folderMatchType", "folderMatchPatterns",
+        "minFolders", "maxFolders", "dynamic", "notifyType", "requireConfirm", "playSound",
+        "soundPath", "showInContextMenu", "showInStatusBar" };
+    static const QMap<QString, QStringList> choices { { "type", { "context", "resident" } },
+        { "fileMatchType", { "none", "extension", "regex" } },
+        { "folderMatchType", { "none", "regex" } }, { "notifyType", { "none", "notification" } } };
+
+    const auto name = [](const QString& key, const QString& word) {
+        fprintf(
+            stderr, "plugin.json: unknown %s “%s”\n", qUtf8Printable(key), qUtf8Printable(word));
+    };
+    const auto check = [&](const Value& table, const QStringList& known) {
+        const auto entries = table.dictionary().value_or(Value::Dictionary());
+        for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
+            const auto key = entry.key().text().value_or(QString());
+            const auto word = entry.value().text();
+            if (!known.contains(key))
+                name("key", key);
+            else if (word && choices.contains(key) && !choices[key].contains(*word))
+                name(key, *word);
+        }
+    };
+    check(manifest, keys);
+    for (const auto& entry : manifest["menus"].list().value_or(Value::List()))
+        check(entry, entryKeys);
+    for (const auto& permission : manifest["permissions"].textList().value_or(QStringList())) {
+        if (permission != "*" && !PluginPermissionRegistry::permissionNamed(permission))
+            name("permission", permission);
+    }
+}
+
 /// The application shows the keys instead.
 void checkTranslations(const QString& folder)
 {
@@ -100,13 +156,8 @@ int add(const QString& path)
 {
     const QTemporaryDir copies;
     auto source = path;
-    if (Files::isFolder(path)) {
-        source = copies.filePath("plugin");
-        Files::copy(QFileInfo(path).canonicalFilePath(), source);
-        PluginFolder::makeWritable(source);
-        if (!PluginSignatureVerifier::signPlugin(source, signingKey()))
-            throw AppError("TrialPlugin", 1, "The plugin couldn't be signed.");
-    }
+    if (Files::isFolder(path))
+        source = signedCopy(path, copies);
     auto& plugins = PluginManager::shared();
     Plugin offered;
     const PluginPackage package(source);
@@ -116,6 +167,7 @@ int add(const QString& path)
     const auto plugin
         = isUpdate ? plugins.updatePlugin(metadata->id, source) : plugins.installPlugin(source);
     announceNewMenus();
+    nameMisspelt(Json::parse(Files::contents(plugin.installPath + "/plugin.json")));
     checkScript(plugin);
     checkTranslations(plugin.installPath);
     puts(qUtf8Printable(plugin.id + ' ' + plugin.version));
@@ -129,7 +181,8 @@ int remove(const QString& pluginId)
     return 0;
 }
 
-/// Runs a handler on these files, in a host of its own.
+/// Runs a handler on these files, in a host of its own. This folder counts as the one that is
+/// shown.
 int run(QStringList words, bool refuses)
 {
     const PermissionAnswers answers(!refuses);
@@ -139,8 +192,11 @@ int run(QStringList words, bool refuses)
     QStringList files;
     for (const auto& file : words)
         files.append(QDir::current().absoluteFilePath(file));
+    // Its windows get the keys that the terminal had.
+    UserRequest::note();
     const auto result = inBackground([&] {
-        return LuaPluginManager::shared().executePlugin(pluginId, menuId, {}, files, "user");
+        return LuaPluginManager::shared().executePlugin(
+            pluginId, menuId, QDir::currentPath(), files, "user");
     });
     puts(qUtf8Printable(lineOfJson(result)));
     return 0;
