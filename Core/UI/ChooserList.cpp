@@ -1,5 +1,6 @@
 #include "Core/UI/ChooserList.h"
 
+#include "Platform/Base/Log.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 #include "Platform/Images/Pictures.h"
 
@@ -7,15 +8,25 @@
 
 namespace {
 
+QIcon desktopIcon(const QString& name)
+{
+    // Names, no paths.
+    if (name.contains('/'))
+        return {};
+    constexpr int anySize = 24;
+    return Pictures::image(name, anySize).isNull() ? QIcon::fromTheme(name) : Pictures::icon(name);
+}
+
 QIcon findIcon(const QString& name)
 {
     if (name.startsWith("sf:"))
         return symbolIcon(name.mid(3));
-    // Names, no paths.
-    if (name.isEmpty() || name.contains('/'))
+    if (name.isEmpty())
         return {};
-    constexpr int anySize = 24;
-    return Pictures::image(name, anySize).isNull() ? QIcon::fromTheme(name) : Pictures::icon(name);
+    const auto icon = desktopIcon(name);
+    if (icon.isNull())
+        Log::warning("[ChooserList] No icon '", name, "'");
+    return icon;
 }
 
 }

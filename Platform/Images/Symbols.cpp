@@ -1,12 +1,17 @@
 #include "Platform/Images/Symbols.h"
 
+#include "Platform/Base/Log.h"
 #include "Platform/Images/SvgDrawing.h"
 
 namespace {
 
 std::optional<QString> drawingPath(const QString& name)
 {
-    return SvgDrawing::find(Bundle::main(), QStringLiteral("Symbols"), name);
+    auto path = SvgDrawing::find(Bundle::main(), QStringLiteral("Symbols"), name);
+    // Most names come from plugins, whose authors learn it here.
+    if (!path && !name.isEmpty())
+        Log::warning("[Symbols] No drawing '", name, "'");
+    return path;
 }
 
 QByteArray strokeWidth(Symbols::Weight weight)

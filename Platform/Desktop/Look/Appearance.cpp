@@ -64,6 +64,8 @@ void Appearance::install()
     const auto initialScheme
         = isDark(QApplication::palette()) ? ColorScheme::Dark : ColorScheme::Light;
 
+    // Where the desktop has no icon of a name, GTK's programs take this theme's, too.
+    QIcon::setFallbackThemeName(QStringLiteral("Adwaita"));
     translateQt();
     installAccessibleControls();
     QApplication::setFont(font());
