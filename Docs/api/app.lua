@@ -7,7 +7,7 @@
 ---local size, failure = app.image.size(folder .. "/missing.jpg")
 ---if failure then app.log.error(failure.message) end
 ---```
----`assert(app.image.size(photo))` ends the function that runs and shows the message to the person.
+---`assert(app.image.size(photo))` ends the function that runs and shows the message to the person. `pcall` gets the `Failure`, not a text.
 ---
 ---Every function fails when it gets a text that isn't UTF-8 or holds a null character, also inside a table, or a table that is inside itself. One with more than 200 tables inside each other is an error.
 ---
@@ -30,7 +30,7 @@ Plugin = {}
 
 ---The selection for which an entry was chosen.
 ---@class Plugin.Context
----@field selectedFiles string[] paths of all that is selected, folders too; empty from the panel's menu
+---@field selectedFiles string[] paths of all that is selected, folders too, in the order of the file manager: Thunar's is the one that is shown. Empty from the panel's menu, and on the empty space of a folder
 ---@field currentDirectory string the folder that is shown; empty from the panel's menu
 
 ---@return Plugin plugin one of your own, to put functions into
@@ -41,7 +41,7 @@ function Plugin:init() end
 
 ---Says what an entry of `menus` in `plugin.json` does.
 ---@param menuId string the entry's `id`
----@param handler fun(self: Plugin, context: Plugin.Context): any
+---@param handler fun(self: Plugin, context: Plugin.Context): any what it returns is for `trial-plugin run` alone
 function Plugin:registerHandler(menuId, handler) end
 
 ---The title of an entry with `"dynamic": true`, asked each time the panel's menu opens. It has half a second.
@@ -50,7 +50,7 @@ function Plugin:registerHandler(menuId, handler) end
 ---@return string title
 function Plugin:getMenuTitle(menuId, context) end
 
----Runs after loading. Timers, watchers, shortcuts and icons in the panel begin here.
+---Runs after loading, which is when the program starts. Timers, watchers, shortcuts and icons in the panel begin here.
 function Plugin:onLoad() end
 
 ---Runs before the plugin is switched off, updated or removed. **Not when the program ends**, so keep what matters with `app.settings.set` at once.

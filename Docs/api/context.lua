@@ -8,7 +8,7 @@ app.context = {}
 ---```lua
 ---for _, path in ipairs(app.context.selectedFiles()) do app.log.info(path) end
 ---```
----@return string[] paths files and folders; empty from the panel's menu
+---@return string[] paths files and folders; empty from the panel's menu, and on the empty space of a folder
 function app.context.selectedFiles() end
 
 ---The folder that the file manager showed.
@@ -32,7 +32,7 @@ function app.context.pluginsDirectory() end
 ---@return string path
 function app.context.pluginDirectory() end
 
----A folder for the plugin's own files, which updates leave alone.
+---A folder for the plugin's own files. Updates leave it alone, the removal of the plugin deletes it.
 ---```lua
 ---local notes = app.context.dataDirectory() .. "/notes.txt"
 ---```

@@ -4,7 +4,7 @@
 ---
 ---A `timestamp` is in seconds since 1970, as `app.file.modificationDate` answers it; where it may be left out, it is now. All else goes by the person's calendar and time zone.
 ---
----Patterns: `yyyy` year, `MM` month, `dd` day, `HH` hour, `mm` minute, `ss` second, `EEEE` weekday, `MMMM` name of the month, `h a` hour with AM or PM. Letters that mean themselves stand in `'`.
+---Patterns: `yyyy` year, `MM` month, `dd` day, `HH` hour, `mm` minute, `ss` second, `EEEE` weekday, `MMMM` name of the month, `h a` hour with AM or PM, `X` time zone, which also reads `Z` and `+02:00`. Letters that mean themselves stand in `'`.
 ---@class app.date
 app.date = {}
 
@@ -20,7 +20,7 @@ function app.date.now() end
 ---```lua
 ---app.log.info(app.date.nowMs())
 ---```
----@return number milliseconds since 1970
+---@return number milliseconds since 1970, with fractions
 function app.date.nowMs() end
 
 ---```lua

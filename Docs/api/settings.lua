@@ -1,6 +1,6 @@
 ---@meta
 
----Values that stay, also through updates. What people set in the plugin's settings window is among them. No permission needed.
+---Values that stay, also through updates, until the plugin is removed. What people set in the plugin's settings window is among them; nothing tells the plugin of a change there. No permission needed.
 ---
 ---They lie in a plain file, so passwords belong into `app.keychain`.
 ---@class app.settings

@@ -20,7 +20,7 @@
 ---@class app.thread
 app.thread = {}
 
----Starts a task. It begins when the function that runs now has returned.
+---Starts a task. It begins when the function that runs now has returned. What it returns stays in memory until it is collected, so return nothing that nobody wants.
 ---@param callback fun(): any of several values that it returns the last counts. An error ends the task, and stands in the plugin's log
 ---@return integer? tid for the functions below
 ---@return Failure? failure beyond 16 tasks that haven't ended

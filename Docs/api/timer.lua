@@ -2,7 +2,7 @@
 
 ---Functions that run later, or again and again. Permission: `timer`.
 ---
----A timer waits while another function of the plugin runs. A plugin has 100 timers at most; they last until they are stopped or the plugin is unloaded.
+---A timer waits while another function of the plugin runs, and stands still while the machine sleeps. A plugin has 100 timers at most; they last until they are stopped or the plugin is unloaded.
 ---@class app.timer
 app.timer = {}
 
