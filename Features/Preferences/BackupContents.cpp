@@ -4,7 +4,6 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/Sql.h"
 #include "Core/Plugins/PluginFolder.h"
-#include "Core/Plugins/TemporaryItem.h"
 #include "Features/Preferences/CloudTransfer.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
@@ -20,8 +19,6 @@ const QStringList folders { "Resources", "Plugins", "PluginData" };
 constexpr int mostAbsentFolders = 10'000;
 
 QString databaseName() { return AppDatabase::defaultDatabaseURL().section('/', -1); }
-
-bool isHidden(const QString& path) { return path.startsWith('.') || path.contains("/."); }
 
 QStringList pluginFolders(SQLite::Database& database)
 {
@@ -99,50 +96,6 @@ const BackupRecord::Items& BackupContents::present() const
     return *m_present;
 }
 
-bool BackupContents::isAsMade() const
-{
-    if (!m_isDatabaseWhole)
-        return false;
-    if (!m_record)
-        return pluginsWithoutFolder().isEmpty();
-    const auto& items = present();
-    for (auto item = items.cbegin(); item != items.cend(); ++item) {
-        if (!item->isFolder() && !isHidden(item.key()) && !m_record->items.contains(item.key()))
-            return false;
-    }
-    return changedFiles().isEmpty();
-}
-
-bool BackupContents::isUnmixed() const
-{
-    if (!m_isDatabaseWhole || !m_record)
-        return false;
-    const auto& items = present();
-    return std::ranges::all_of(items.asKeyValueRange(), [this](const auto& item) {
-        const auto listed = m_record->items.constFind(item.first);
-        return listed == m_record->items.cend() || listed->digest == item.second.digest;
-    });
-}
-
-QByteArray BackupContents::state() const
-{
-    Digest digest(Digest::Algorithm::SHA256);
-    const auto add = [&](const QString& text) { digest.add(text.toUtf8() + '\0'); };
-    add(m_identity);
-    // The next database may be on its way.
-    for (const auto& name : Files::list(m_folder)) {
-        const auto attributes = Files::attributes(m_folder + '/' + name);
-        add(name);
-        add(QString::number(attributes ? attributes->size : 0));
-    }
-    for (const auto& [path, item] : present().asKeyValueRange()) {
-        add(path);
-        add(item.digest);
-        add(QString::number(item.size));
-    }
-    return digest.result();
-}
-
 QStringList BackupContents::missing() const
 {
     QStringList missing;
@@ -150,11 +103,7 @@ QStringList BackupContents::missing() const
         missing.append(databaseName());
     if (!m_record)
         return missing + pluginsWithoutFolder();
-    const auto places = placesByDigest();
-    for (const auto& path : changedFiles()) {
-        if (!places.contains(m_record->items.value(path).digest))
-            missing.append(path);
-    }
+    missing += changedFiles();
     const auto absent = absentFolders();
     return absent.size() > mostAbsentFolders ? missing + absent : missing;
 }
@@ -164,7 +113,8 @@ QStringList BackupContents::absentFolders() const
     QStringList absent;
     const auto& items = present();
     for (auto item = m_record->items.cbegin(); item != m_record->items.cend(); ++item) {
-        if (item->isFolder() && !items.contains(item.key()))
+        const auto found = items.constFind(item.key());
+        if (item->isFolder() && (found == items.cend() || !found->isFolder()))
             absent.append(item.key());
     }
     return absent;
@@ -183,15 +133,6 @@ QStringList BackupContents::changedFiles() const
     return changed;
 }
 
-QHash<QString, QString> BackupContents::placesByDigest() const
-{
-    QHash<QString, QString> places;
-    const auto& items = present();
-    for (auto item = items.cbegin(); item != items.cend(); ++item)
-        places.insert(item->digest, item.key());
-    return places;
-}
-
 QStringList BackupContents::pluginsWithoutFolder() const
 {
     QStringList missing;
@@ -207,17 +148,8 @@ void BackupContents::tidy() const
     if (!m_record)
         return;
     const bool isComplete = missing().isEmpty();
-    const TemporaryItem renamed(m_folder + "/.renamed");
-    Files::makeSingleFolder(renamed.path);
-    const auto places = placesByDigest();
-    for (const auto& path : changedFiles()) {
-        const auto digest = m_record->items.value(path).digest;
-        const auto copy = renamed.path + '/' + digest;
-        if (places.contains(digest) && !Files::isTaken(copy))
-            Files::copy(m_folder + '/' + places.value(digest), copy);
-    }
     removeForeignItems();
-    putBack(renamed.path, isComplete);
+    makeAbsentFolders(isComplete);
 }
 
 void BackupContents::removeForeignItems() const
@@ -236,27 +168,22 @@ void BackupContents::removeForeignItems() const
     }
 }
 
-void BackupContents::putBack(const QString& renamed, bool isComplete) const
+void BackupContents::makeAbsentFolders(bool isComplete) const
 {
-    const bool makesFolders = absentFolders().size() <= mostAbsentFolders;
+    const auto absent = absentFolders();
+    if (absent.size() > mostAbsentFolders)
+        return;
     auto items = present();
-    for (auto item = m_record->items.cbegin(); item != m_record->items.cend(); ++item) {
-        const auto& path = item.key();
-        if (items.contains(path) && items.value(path).digest == item->digest)
-            continue;
+    // Sorted, so a folder comes before those in it.
+    for (const auto& path : absent) {
         // Only inside the backup, whatever its list says: not behind a link or two dots.
         const auto parent = path.section('/', 0, -2);
         const bool isInside = parent.isEmpty() ? isComplete && folders.contains(path)
                                                : items.contains(parent)
                 && items.value(parent).isFolder() && AppPaths::isFolderName(path.section('/', -1));
-        if (!isInside || (item->isFolder() && !makesFolders))
+        if (!isInside)
             continue;
-        if (item->isFolder())
-            Files::makeFolder(m_folder + '/' + path);
-        else if (Files::isTaken(renamed + '/' + item->digest))
-            Files::copy(renamed + '/' + item->digest, m_folder + '/' + path);
-        else
-            continue;
-        items.insert(path, *item);
+        Files::makeFolder(m_folder + '/' + path);
+        items.insert(path, {});
     }
 }

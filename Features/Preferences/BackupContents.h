@@ -2,7 +2,6 @@
 
 #include "Features/Preferences/BackupRecord.h"
 
-#include <QHash>
 #include <QStringList>
 
 /// A backup as it lies in a folder, where a sync program may still be at work.
@@ -21,17 +20,10 @@ public:
     QString computer() const;
     QDateTime date() const;
 
-    /// Is all of it there, and nothing else but hidden files?
-    bool isAsMade() const;
-    /// The same, but files may be missing, and others may lie beside them.
-    bool isUnmixed() const;
-    /// Differs as soon as a sync program goes on with its work.
-    QByteArray state() const;
     /// Names what hasn't arrived, or not in the state in which it was backed up.
     QStringList missing() const;
-    /// Brings a backup that has a record into the state in which it was made. A file that two
-    /// computers have changed gets its name back from the sync program's copy. Empty folders, which
-    /// some of these programs leave out, are made, and what was never backed up goes.
+    /// Brings a backup that has a record into the state in which it was made. Empty folders, which
+    /// some sync programs leave out, are made, and what was never backed up goes.
     void tidy() const;
 
 private:
@@ -41,9 +33,8 @@ private:
     /// Those of the record that aren't in their place.
     QStringList changedFiles() const;
     QStringList absentFolders() const;
-    QHash<QString, QString> placesByDigest() const;
     void removeForeignItems() const;
-    void putBack(const QString& renamed, bool isComplete) const;
+    void makeAbsentFolders(bool isComplete) const;
 
     const QString m_folder;
     QString m_identity;

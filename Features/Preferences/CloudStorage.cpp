@@ -3,7 +3,6 @@
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/IconLoader.h"
-#include "Core/Data/Leftovers.h"
 #include "Core/Data/Notifications.h"
 #include "Core/Data/Preferences.h"
 #include "Core/PluginHost/LuaPluginManager.h"
@@ -20,14 +19,12 @@
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/FileLock.h"
 #include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Files/ItemExchange.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/SystemInformation.h"
 #include "Platform/Base/Session/UserDefaults.h"
-#include "Platform/Base/Values/Digest.h"
 #include "Platform/Base/Values/UniqueId.h"
 
 #include <QFileInfo>
@@ -45,65 +42,6 @@ QStringList localFolders()
 {
     return { AppPaths::resourcesDirectory(), AppPaths::pluginsDirectory(),
         AppPaths::pluginDataDirectory() };
-}
-
-/// Each computer has its own: the sync program also brings those of the others, which may be in
-/// use.
-QString workingFolder(const QString& folder, const QString& name)
-{
-    const auto computer
-        = SystemInformation::machineId().value_or(QString()) + AppPaths::container();
-    return folder + '/' + name + '-'
-        + QString::fromLatin1(Digest::of(computer.toUtf8()).toHex().left(8));
-}
-
-QString othersBackupText(const BackupContents& backup)
-{
-    return localized(
-        "云端文件夹里是另一份备份：%@。", LastBackup::describe(backup.computer(), backup.date()));
-}
-
-/// Holds a complete new backup until it has taken the place of the old one, and then the old one.
-QString exchangeFolder(const QString& folder) { return workingFolder(folder, ".exchange"); }
-
-/// Also ends an exchange that was cut short. What only the backup aside holds, such as files of the
-/// user's own, goes to the one in place.
-void finishExchange(const QString& folder)
-{
-    const auto documents = folder + "/Documents";
-    for (const auto& aside : { exchangeFolder(folder), exchangeFolder(folder) + ".old" }) {
-        if (!Files::isTaken(aside))
-            continue;
-        // The log of an older database would spoil the new one.
-        removeLeftover(aside + '/' + nameOf(AppDatabase::defaultDatabaseURL()) + "-wal");
-        for (const auto& name : Files::list(aside)) {
-            if (!Files::isTaken(documents + '/' + name))
-                Files::move(aside + '/' + name, documents + '/' + name);
-        }
-        PluginFolder::discard(aside);
-    }
-}
-
-/// The old backup stays whole until the new one is there, whatever happens. It also stays when it
-/// isn't one of the `replaceable`, by their identities: the sync program may just have brought it.
-void putInPlace(const QString& newBackup, const QString& folder, const QStringList& replaceable)
-{
-    const auto aside = exchangeFolder(folder);
-    const auto documents = folder + "/Documents";
-    Files::move(newBackup, aside);
-    try {
-        exchangeItems(aside, documents);
-    } catch (const FileError&) {
-        PluginFolder::discard(aside);
-        throw;
-    }
-    const BackupContents old(aside);
-    if (!old.identity().isEmpty() && !replaceable.contains(old.identity())) {
-        exchangeItems(aside, documents);
-        PluginFolder::discard(aside);
-        throw CloudStorageError(CloudStorageError::OthersBackup, othersBackupText(old));
-    }
-    finishExchange(folder);
 }
 
 /// Keeps the other computers from exchanging the backup, unless the share knows no locks.
@@ -129,9 +67,7 @@ QString containerFolderInCloud()
         throw CloudStorageError(CloudStorageError::ContainerNotFound);
     const auto folder = containerIn(root);
     try {
-        Files::makeFolder(folder, 0700);
-        Files::makeFolder(folder + "/Documents", 0700);
-        finishExchange(folder);
+        CloudBackups(folder).prepare();
     } catch (const FileError& error) {
         Log::error("Failed to create iCloud Documents directory: ", error);
         const bool isReadOnly = error.code() == FileError::WriteNoPermission
@@ -141,6 +77,8 @@ QString containerFolderInCloud()
     }
     return folder;
 }
+
+CloudBackups backupsInCloud() { return CloudBackups(containerIn(CloudFolder::shared().path())); }
 
 /// Others go on writing in it: a copy that misses a file begins anew.
 void copyInUse(const QString& source, const QString& destination)
@@ -205,18 +143,18 @@ struct RestoredBackup {
 
 /// Answers nothing when this computer has only a part of it.
 std::optional<RestoredBackup> restoreFrom(
-    const QString& documents, const CloudTransfer& transfer, CloudStorage::Missing missing)
+    const QString& folder, const CloudTransfer& transfer, CloudStorage::Missing missing)
 {
     ConfigurationReplacement replacement;
     const auto database = AppDatabase::defaultDatabaseURL();
     QStringList absent;
     for (const auto& item : localFolders() + QStringList { database }) {
         const auto name = nameOf(item);
-        if (!transfer.ensureDownloaded(documents + '/' + name, name)) {
+        if (!transfer.ensureDownloaded(folder + '/' + name, name)) {
             absent.append(name);
             continue;
         }
-        copyInUse(documents + '/' + name, ConfigurationReplacement::incomingFolder() + '/' + name);
+        copyInUse(folder + '/' + name, ConfigurationReplacement::incomingFolder() + '/' + name);
         Log::info("Downloaded ", name, " from iCloud to temp");
     }
     if (absent.contains(nameOf(database)))
@@ -296,45 +234,56 @@ void CloudStorage::setLastBackupAt(const std::optional<QDateTime>& date)
     }
 }
 
-bool CloudStorage::isOwn(const BackupContents& backup) const
+bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const
 {
     if (Preferences::hasNoBackup.value())
         return false;
-    const auto identities = LastBackup::stored().identities;
+    const auto own = LastBackup::stored().identities;
     // An earlier version has noted only that it made one.
-    if (identities.isEmpty())
-        return lastBackupAt().has_value() && backup.isOfEarlierVersion();
-    if (!identities.contains(backup.identity()))
-        return false;
-    // Sync programs leave copies beside the files. And when two computers have replaced the backup
-    // at the same time, what the one has removed is missing in that of the other.
-    return backup.isAsMade() || (backup.isUnmixed() && isSettled(backup));
+    return own.isEmpty()
+        ? lastBackupAt().has_value() && BackupContents(backup.folder).isOfEarlierVersion()
+        : own.contains(backup.identity);
 }
 
-bool CloudStorage::isSettled(const BackupContents& backup) const
+QStringList CloudStorage::ownAmong(const QList<CloudBackups::Backup>& backups) const
 {
-    const auto state = backup.state();
-    const auto now = std::chrono::steady_clock::now();
-    std::scoped_lock lock(m_findingMutex);
-    if (m_finding.state != state)
-        m_finding = { state, now };
-    return now - m_finding.since >= m_times.stillness;
+    QStringList own;
+    for (const auto& backup : backups) {
+        if (isOwn(backup))
+            own.append(backup.identity);
+    }
+    return own;
 }
 
-std::optional<CloudStorage::OthersBackup> CloudStorage::othersBackup() const
+std::optional<CloudStorage::OthersBackups> CloudStorage::othersBackups() const
 {
-    const auto documents = containerIn(CloudFolder::shared().path()) + "/Documents";
-    if (!Files::exists(documents))
-        return std::nullopt;
-    const BackupContents backup(documents);
-    if (backup.isEmpty() || isOwn(backup))
-        return std::nullopt;
-    const bool hasChanged
-        = LastBackup::stored().identities.contains(backup.identity()) && !backup.isAsMade();
-    return OthersBackup { backup.identity(),
-        hasChanged ? localized("云端的备份在制作后有改动，可能正在同步另一台电脑的备份。")
-                   : othersBackupText(backup),
-        hasChanged && backup.isUnmixed() && !Preferences::hasNoBackup.value() };
+    OthersBackups others;
+    for (const auto& backup : backupsInCloud().all()) {
+        if (isOwn(backup))
+            continue;
+        others.identities.append(backup.identity);
+        others.texts.append(localized(
+            "云端文件夹里是另一份备份：%@。", LastBackup::describe(backup.computer, backup.date)));
+    }
+    return others.identities.isEmpty() ? std::nullopt : std::optional(others);
+}
+
+QList<CloudBackups::Backup> CloudStorage::restorableBackups() const
+{
+    auto backups = backupsInCloud().all();
+    backups.removeIf([](const CloudBackups::Backup& backup) { return !backup.hasDatabase; });
+    return backups;
+}
+
+QString CloudStorage::placeOf(const QString& identity) const
+{
+    for (const auto& backup : restorableBackups()) {
+        if (identity.isEmpty() || backup.identity == identity)
+            return backupsInCloud().wholeFolder(backup);
+    }
+    if (!identity.isEmpty())
+        throw CloudStorageError(CloudStorageError::RestoreFailed, localized("这份备份刚刚被替换"));
+    return backupsInCloud().documents();
 }
 
 std::optional<QString> CloudStorage::lastBackupText() const
@@ -353,19 +302,19 @@ std::optional<QString> CloudStorage::autoBackupObstacle() const
     return obstacle ? obstacle->text() : std::nullopt;
 }
 
-void CloudStorage::remember(const QString& identity, const QString& computer)
+void CloudStorage::remember(const LastBackup& last)
 {
-    LastBackup { { identity }, computer }.store();
+    last.store();
     UserDefaults::standard().setValue(obstacleKey, {});
 }
 
-void CloudStorage::refuseOthersBackup(const std::optional<OthersBackup>& replaceable) const
+void CloudStorage::refuseOthersBackups(const QStringList& replaceable) const
 {
-    const auto others = othersBackup();
-    if (others && (!replaceable || replaceable->identity != others->identity))
-        throw CloudStorageError(
-            others->isUnsettled ? CloudStorageError::Unsettled : CloudStorageError::OthersBackup,
-            others->text);
+    const auto others = othersBackups();
+    const auto isReplaceable
+        = [&](const QString& identity) { return replaceable.contains(identity); };
+    if (others && !std::ranges::all_of(others->identities, isReplaceable))
+        throw CloudStorageError(CloudStorageError::OthersBackup, others->texts.join('\n'));
 }
 
 void CloudStorage::waitForUser(const QString& obstacle)
@@ -389,8 +338,7 @@ bool CloudStorage::isAutoBackupDue() const
         || std::abs(last->secsTo(QDateTime::currentDateTime())) >= secondsBetweenAutoBackups;
 }
 
-void CloudStorage::autoBackupIfNeeded(
-    AutoBackup when, const std::optional<OthersBackup>& replaceable)
+void CloudStorage::autoBackupIfNeeded(AutoBackup when, const QStringList& replaceable)
 {
     if (!autoBackupEnabled() || !isAvailable())
         return;
@@ -415,7 +363,7 @@ void CloudStorage::autoBackupIfNeeded(
 }
 
 void CloudStorage::backup(Upload upload, const Progress& progress, const Completion& completion,
-    const std::optional<OthersBackup>& replaceable)
+    const QStringList& replaceable)
 {
     run(CloudStorageError::BackupFailed, progress, completion,
         [=, this](const QString& folder, const CloudTransfer& transfer) {
@@ -423,18 +371,20 @@ void CloudStorage::backup(Upload upload, const Progress& progress, const Complet
         });
 }
 
-void CloudStorage::restore(const Progress& progress, const Completion& completion, Missing missing)
+void CloudStorage::restore(const Progress& progress, const Completion& completion, Missing missing,
+    const QString& identity)
 {
     run(CloudStorageError::RestoreFailed, progress, completion,
-        [this, missing](const QString& folder, const CloudTransfer& transfer) {
+        [=, this](const QString& folder, const CloudTransfer& transfer) {
             // With a part of a backup this computer must not replace the whole.
             if (missing == Missing::LeftOut)
                 setLastBackupAt(std::nullopt);
-            const auto backup = restoreFrom(folder + "/Documents", transfer, missing);
+            const auto own = ownAmong(CloudBackups(folder).all());
+            const auto backup = restoreFrom(placeOf(identity), transfer, missing);
             if (!backup)
                 return;
             // The backup is now one of these menus, and the next may replace it.
-            remember(backup->identity, backup->computer);
+            remember({ own + QStringList { backup->identity }, backup->computer });
             setLastBackupAt(backup->date);
         });
 }
@@ -470,17 +420,14 @@ void CloudStorage::run(CloudStorageError::Reason failure, const Progress& progre
 }
 
 void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progress& progress,
-    const CloudTransfer& transfer, const std::optional<OthersBackup>& replaceable)
+    const CloudTransfer& transfer, const QStringList& replaceable)
 {
-    const auto documents = folder + "/Documents";
     if (!CloudFolder::shared().canWrite())
         throw CloudStorageError(CloudStorageError::ReadOnly);
-    refuseOthersBackup(replaceable);
-    auto last = LastBackup::stored();
-    if (last.identities.isEmpty() && !replaceable)
-        last.identities.append(BackupContents(documents).identity());
+    refuseOthersBackups(replaceable);
 
-    const TemporaryItem incoming(workingFolder(folder, ".new"));
+    const CloudBackups backups(folder);
+    const TemporaryItem incoming(backups.incomingFolder());
     // What an interrupted backup has left.
     PluginFolder::discard(incoming.path);
     Files::makeFolder(incoming.path, 0700);
@@ -510,22 +457,20 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
     stage(snapshot);
 
     const auto identity = BackupContents::identityOf(Files::contents(snapshot));
-    last.identities.append(identity);
-    last.store();
     {
         const auto turn = takeTurn(folder);
         // Another one may have arrived meanwhile.
-        refuseOthersBackup(replaceable);
-        putInPlace(incoming.path, folder,
-            last.identities + QStringList { replaceable ? replaceable->identity : QString() });
+        refuseOthersBackups(replaceable);
+        const auto own = ownAmong(backups.all());
+        LastBackup { own + QStringList { identity }, LastBackup::stored().computer }.store();
+        remember({ backups.replace(own + replaceable, identity), record.computer });
     }
-    remember(identity, record.computer);
     if (Preferences::hasNoBackup.value())
         Preferences::hasNoBackup.setValue(false);
 
     if (upload == Upload::Awaited) {
         for (const auto& name : names)
-            transfer.waitForUpload(documents + '/' + name, name);
+            transfer.waitForUpload(backups.documents() + '/' + name, name);
     }
     setLastBackupAt(record.date);
     Log::info("Backup to iCloud completed successfully");

@@ -1,16 +1,16 @@
 #pragma once
 
+#include "Features/Preferences/CloudBackups.h"
 #include "Features/Preferences/CloudStorageError.h"
 #include "Features/Preferences/CloudTransfer.h"
 #include "Platform/Base/Queues/Outcome.h"
 #include "Platform/Base/Queues/SerialQueue.h"
 
 #include <atomic>
-#include <mutex>
 #include <optional>
 #include <QDateTime>
 
-class BackupContents;
+struct LastBackup;
 
 /// Backs up menus, templates, plugins and settings to the cloud folder, and restores them. From any
 /// thread; one backup or restore at a time, in the order of the calls.
@@ -36,33 +36,34 @@ public:
     /// Without a date, this computer also forgets which one that was.
     void setLastBackupAt(const std::optional<QDateTime>& date);
 
-    /// Any but the one that this computer has made or restored last. It may be all that is left of
-    /// the menus of another computer, or of a lost database.
-    struct OthersBackup {
-        QString identity;
-        /// A sentence that tells whose it is.
-        QString text;
-        /// It was the own one, and may be again when the sync program has done its work.
-        bool isUnsettled = false;
+    /// Those in the cloud folder that this computer hasn't made or restored last. They may be all
+    /// that is left of the menus of another computer, or of a lost database.
+    struct OthersBackups {
+        QStringList identities;
+        /// Tell whose they are, a sentence for each.
+        QStringList texts;
     };
-    /// The one in the cloud folder. Reads it.
-    std::optional<OthersBackup> othersBackup() const;
+    /// Reads the cloud folder.
+    std::optional<OthersBackups> othersBackups() const;
+    /// The newest first. There are several when computers have backed up at the same time. Reads
+    /// the cloud folder.
+    QList<CloudBackups::Backup> restorableBackups() const;
     /// A sentence about the one that this computer has made or restored last.
     std::optional<QString> lastBackupText() const;
     /// Why the automatic backup waits for the user, as a sentence.
     std::optional<QString> autoBackupObstacle() const;
 
     /// Backs up in the background when the user wants that, once a day. See `backup()`.
-    void autoBackupIfNeeded(
-        AutoBackup when, const std::optional<OthersBackup>& replaceable = std::nullopt);
+    void autoBackupIfNeeded(AutoBackup when, const QStringList& replaceable = {});
 
     // Both callbacks are called on the main queue, the second one once. Without a cloud folder it
     // is called before these return.
-    /// Replaces somebody else's backup only when it is this one, to which the user has agreed.
+    /// Replaces backups of others only when the user has agreed to these, by their identities.
     void backup(Upload upload, const Progress& progress, const Completion& completion,
-        const std::optional<OthersBackup>& replaceable = std::nullopt);
-    void restore(
-        const Progress& progress, const Completion& completion, Missing missing = Missing::Refused);
+        const QStringList& replaceable = {});
+    /// Without an identity, the newest one.
+    void restore(const Progress& progress, const Completion& completion,
+        Missing missing = Missing::Refused, const QString& identity = {});
 
 private:
     bool isAutoBackupDue() const;
@@ -70,22 +71,15 @@ private:
         const Completion& completion,
         const std::function<void(const QString& folder, const CloudTransfer& transfer)>& work);
     void makeBackup(const QString& folder, Upload upload, const Progress& progress,
-        const CloudTransfer& transfer, const std::optional<OthersBackup>& replaceable);
-    bool isOwn(const BackupContents& backup) const;
-    bool isSettled(const BackupContents& backup) const;
-    void remember(const QString& identity, const QString& computer);
-    void refuseOthersBackup(const std::optional<OthersBackup>& replaceable) const;
+        const CloudTransfer& transfer, const QStringList& replaceable);
+    bool isOwn(const CloudBackups::Backup& backup) const;
+    QStringList ownAmong(const QList<CloudBackups::Backup>& backups) const;
+    QString placeOf(const QString& identity) const;
+    void remember(const LastBackup& last);
+    void refuseOthersBackups(const QStringList& replaceable) const;
     void waitForUser(const QString& obstacle);
 
     const CloudTransfer::Times m_times;
     SerialQueue m_queue { "net.brenlow.Tevolta.pro.cloudStorage" };
     std::atomic<bool> m_autoBackupInFlight = false;
-
-    /// How the folder was found, and since when it has been like that.
-    struct Finding {
-        QByteArray state;
-        std::chrono::steady_clock::time_point since;
-    };
-    mutable std::mutex m_findingMutex;
-    mutable Finding m_finding;
 };

@@ -13,8 +13,6 @@ public:
         ReadOnly,
         /// A new backup would replace one that this computer doesn't know.
         OthersBackup,
-        /// It is the own one, but a sync program seems to be at work on it.
-        Unsettled,
         /// The sync program hasn't brought all of the backup yet.
         Incomplete
     };

@@ -13,8 +13,6 @@ public:
         std::chrono::milliseconds pause { 300 };
         /// For one file.
         std::chrono::milliseconds limit { 180'000 };
-        /// After that long without a change, the sync program has done what it was doing.
-        std::chrono::milliseconds stillness { std::chrono::minutes(30) };
     };
 
     CloudTransfer(Progress progress, Times times);

@@ -6,8 +6,9 @@
 
 /// What this computer remembers of the backup that it has made or restored last.
 struct LastBackup {
-    /// See BackupContents. There are two while the next one takes its place: a kill then must not
-    /// leave one that nobody has made. Earlier versions have noted none.
+    /// See BackupContents. All that the next one may replace: others of this computer too, when it
+    /// has restored that of another, and the new one while it takes its place, since a kill then
+    /// must not leave one that nobody has made. Earlier versions have noted none.
     QStringList identities;
     /// The name of the one that has made it.
     QString computer;

@@ -2,6 +2,7 @@
 
 #include "Common/Views/ProgressIndicators.h"
 #include "Core/UI/NotificationReplies.h"
+#include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/DateText.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Localized.h"
@@ -14,6 +15,7 @@
 #include "Platform/Desktop/Look/PlainText.h"
 
 #include <QCheckBox>
+#include <QComboBox>
 #include <QPushButton>
 
 using namespace std::chrono_literals;
@@ -159,23 +161,24 @@ void PreferencesDataViewController::updateLastBackup()
 }
 
 void PreferencesDataViewController::askBeforeReplacing(
-    std::function<void(const Replaceable&)> goOn, std::function<void()> cancel)
+    std::function<void(const QStringList&)> goOn, std::function<void()> cancel)
 {
+    using Others = std::optional<CloudStorage::OthersBackups>;
     inBackground(
-        this, [] { return CloudStorage::shared().othersBackup(); },
-        [=, this](const Outcome<Replaceable>& others) {
+        this, [] { return CloudStorage::shared().othersBackups(); },
+        [=, this](const Outcome<Others>& others) {
             if (!others.value())
-                return goOn(std::nullopt);
+                return goOn({});
             const auto last = CloudStorage::shared().lastBackupText();
             const Alert question {
                 .message = localized("替换已有的备份？"),
-                .detail = others.value()->text + (last ? '\n' + *last : QString()) + "\n\n"
-                    + localized("新备份会替换它。想取回那些菜单，请先恢复。"),
+                .detail = others.value()->texts.join('\n') + (last ? '\n' + *last : QString())
+                    + "\n\n" + localized("新备份会替换它。想取回那些菜单，请先恢复。"),
                 .style = Alert::Style::Warning,
                 .buttons = { localized("替换"), localized("取消") },
                 .warnsOfLoss = true,
             };
-            question.ask(view(), [=, replaceable = others.value()](int button) {
+            question.ask(view(), [=, replaceable = others.value()->identities](int button) {
                 if (button == 0)
                     goOn(replaceable);
                 else
@@ -189,11 +192,11 @@ void PreferencesDataViewController::backupClicked()
     if (m_isTransferring)
         return;
     setTransferring(true);
-    askBeforeReplacing([this](const Replaceable& replaceable) { backup(replaceable); },
+    askBeforeReplacing([this](const QStringList& replaceable) { backup(replaceable); },
         [this] { setTransferring(false); });
 }
 
-void PreferencesDataViewController::backup(const Replaceable& replaceable)
+void PreferencesDataViewController::backup(const QStringList& replaceable)
 {
     CloudStorage::shared().backup(
         CloudStorage::Upload::Awaited,
@@ -213,20 +216,46 @@ void PreferencesDataViewController::backup(const Replaceable& replaceable)
 
 void PreferencesDataViewController::restoreClicked()
 {
-    const Alert question {
+    if (m_isTransferring)
+        return;
+    setTransferring(true);
+    inBackground(
+        this, [] { return CloudStorage::shared().restorableBackups(); },
+        [this](const Outcome<QList<CloudBackups::Backup>>& backups) {
+            setTransferring(false);
+            askBeforeRestoring(backups.value());
+        });
+}
+
+void PreferencesDataViewController::askBeforeRestoring(const QList<CloudBackups::Backup>& backups)
+{
+    Alert question {
         .message = localized("确认恢复"),
         .detail = localized("从 iCloud 恢复将覆盖当前的菜单配置。确定要继续吗？"),
         .style = Alert::Style::Warning,
         .buttons = { localized("恢复"), localized("取消") },
         .warnsOfLoss = true,
     };
-    question.ask(view(), [this](int button) {
+    const auto identity = std::make_shared<QString>();
+    if (backups.size() > 1) {
+        question.detail += "\n\n" + localized("几台电脑同时做了备份。请选择要恢复的一份：");
+        question.accessory = [=] {
+            auto* choice = new QComboBox;
+            for (const auto& backup : backups)
+                choice->addItem(LastBackup::describe(backup.computer, backup.date));
+            const auto choose = [=](int index) { *identity = backups.at(index).identity; };
+            connect(choice, &QComboBox::currentIndexChanged, choice, choose);
+            choose(0);
+            return choice;
+        };
+    }
+    question.ask(view(), [this, identity](int button) {
         if (button == 0 && !m_isTransferring)
-            restore(CloudStorage::Missing::Refused);
+            restore(*identity, CloudStorage::Missing::Refused);
     });
 }
 
-void PreferencesDataViewController::restore(CloudStorage::Missing missing)
+void PreferencesDataViewController::restore(const QString& identity, CloudStorage::Missing missing)
 {
     setTransferring(true);
     CloudStorage::shared().restore(
@@ -234,19 +263,19 @@ void PreferencesDataViewController::restore(CloudStorage::Missing missing)
             if (self)
                 self->setTransferStatus(status);
         },
-        [self = QPointer(this)](const Outcome<void>& outcome) {
+        [self = QPointer(this), identity](const Outcome<void>& outcome) {
             if (!self)
                 return;
             if (isIncomplete(outcome) && self->view()->window()->isVisible())
-                return self->askForPartOfBackup(outcome.errorText());
+                return self->askForPartOfBackup(identity, outcome.errorText());
             self->finish(outcome,
                 { localized("恢复成功"), localized("已成功从 iCloud 恢复"), localized("恢复成功") },
                 { localized("恢复失败"), {}, localized("从 iCloud 恢复失败") });
         },
-        missing);
+        missing, identity);
 }
 
-void PreferencesDataViewController::askForPartOfBackup(const QString& text)
+void PreferencesDataViewController::askForPartOfBackup(const QString& identity, const QString& text)
 {
     setTransferring(false);
     const Alert question {
@@ -257,9 +286,9 @@ void PreferencesDataViewController::askForPartOfBackup(const QString& text)
         .buttons = { localized("仍然恢复"), localized("取消") },
         .warnsOfLoss = true,
     };
-    question.ask(view(), [this](int button) {
+    question.ask(view(), [this, identity](int button) {
         if (button == 0 && !m_isTransferring)
-            restore(CloudStorage::Missing::LeftOut);
+            restore(identity, CloudStorage::Missing::LeftOut);
     });
 }
 
@@ -267,13 +296,13 @@ void PreferencesDataViewController::autoBackupClicked(bool isOn)
 {
     if (isOn)
         askBeforeReplacing(
-            [this](const Replaceable& replaceable) { setAutoBackup(true, replaceable); },
+            [this](const QStringList& replaceable) { setAutoBackup(true, replaceable); },
             [this] { setAutoBackup(false); });
     else
         setAutoBackup(false);
 }
 
-void PreferencesDataViewController::setAutoBackup(bool isOn, const Replaceable& replaceable)
+void PreferencesDataViewController::setAutoBackup(bool isOn, const QStringList& replaceable)
 {
     CloudStorage::shared().setAutoBackupEnabled(isOn);
     Log::info("[Preferences] iCloud auto backup: ", isOn);

@@ -23,18 +23,19 @@ private:
     void updateStatus();
     void updateLastBackup();
 
-    using Replaceable = std::optional<CloudStorage::OthersBackup>;
-    /// Goes on at once when there is no backup of other menus, else with the one that may be
-    /// replaced.
+    /// Goes on at once when there is no backup of other menus, else with the identities of those
+    /// that may be replaced.
     void askBeforeReplacing(
-        std::function<void(const Replaceable&)> goOn, std::function<void()> cancel);
+        std::function<void(const QStringList& replaceable)> goOn, std::function<void()> cancel);
     void backupClicked();
-    void backup(const Replaceable& replaceable);
+    void backup(const QStringList& replaceable);
     void restoreClicked();
-    void restore(CloudStorage::Missing missing);
-    void askForPartOfBackup(const QString& text);
+    /// Also asks for one of several.
+    void askBeforeRestoring(const QList<CloudBackups::Backup>& backups);
+    void restore(const QString& identity, CloudStorage::Missing missing);
+    void askForPartOfBackup(const QString& identity, const QString& text);
     void autoBackupClicked(bool isOn);
-    void setAutoBackup(bool isOn, const Replaceable& replaceable = std::nullopt);
+    void setAutoBackup(bool isOn, const QStringList& replaceable = {});
 
     void setTransferring(bool isTransferring);
     void setTransferStatus(const QString& status);

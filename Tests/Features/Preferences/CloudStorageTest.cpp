@@ -133,10 +133,18 @@ class CloudStorageTest : public QObject {
     Q_OBJECT
 
     TestContainer m_container;
-    CloudStorage m_storage { { .pause = 1ms, .limit = 2s, .stillness = 1h } };
+    CloudStorage m_storage { { .pause = 1ms, .limit = 2s } };
 
     QString cloud() const { return m_container.path("cloud"); }
-    QString documents() const { return cloud() + "/iCloud.net.brenlow.Tevolta.pro/Documents"; }
+    QString container() const { return cloud() + "/iCloud.net.brenlow.Tevolta.pro"; }
+    QString documents() const { return container() + "/Documents"; }
+    /// Where each backup lies once more.
+    QString separate() const { return container() + "/Backups"; }
+    void startAnew()
+    {
+        m_storage.setLastBackupAt(std::nullopt);
+        PluginFolder::discard(container());
+    }
 
     QStringList m_progress;
     QString ended(const std::function<void(const CloudStorage::Progress& progress,
@@ -150,18 +158,22 @@ class CloudStorageTest : public QObject {
             return "never ended";
         return *text;
     }
-    QString backup(Upload upload = Upload::LeftToItself,
-        const std::optional<CloudStorage::OthersBackup>& replaceable = {})
+    QString backup(Upload upload = Upload::LeftToItself, const QStringList& replaceable = {})
     {
         return ended([&](const auto& progress, const auto& completion) {
             m_storage.backup(upload, progress, completion, replaceable);
         });
     }
-    QString restore(Missing missing = Missing::Refused)
+    QString restore(Missing missing = Missing::Refused, const QString& identity = {})
     {
         return ended([&](const auto& progress, const auto& completion) {
-            m_storage.restore(progress, completion, missing);
+            m_storage.restore(progress, completion, missing, identity);
         });
+    }
+    QStringList others()
+    {
+        const auto others = inBackground([this] { return m_storage.othersBackups(); });
+        return others ? others->identities : QStringList();
     }
 
     /// What each computer remembers of its backups.
@@ -251,7 +263,8 @@ return Tool
         QCOMPARE(m_progress.last(), "正在上传 Tevolta.db（1/1）");
         QCOMPARE(Files::list(documents()),
             QStringList({ "PluginData", "Plugins", "Resources", "Tevolta.db", "other" }));
-        QCOMPARE(Files::list(documents() + "/.."), QStringList({ ".lock", "Documents" }));
+        QCOMPARE(Files::list(container()), QStringList({ ".lock", "Backups", "Documents" }));
+        QCOMPARE(Files::list(separate()).size(), 1);
 
         mark("new");
         QStringList heard;
@@ -281,6 +294,7 @@ return Tool
         Preferences::allowUnsignedPlugins.setValue(true);
         QCOMPARE(backup(), "");
         Preferences::allowUnsignedPlugins.setValue(false);
+        PluginFolder::discard(separate());
         makeEarlier(documents());
         consents.setConsent(pluginId, "shell", true);
         // In its place, so that no folder gets another date.
@@ -306,7 +320,8 @@ return Tool
             QCOMPARE(backup(), "");
             QCOMPARE(restore(), "");
         }
-        QCOMPARE(Files::list(documents() + "/.."), QStringList({ ".lock", "Documents" }));
+        QCOMPARE(Files::list(container()), QStringList({ ".lock", "Backups", "Documents" }));
+        QCOMPARE(Files::list(separate()).size(), 1);
         QVERIFY(!Files::isTaken(AppPaths::container() + "/Restore"));
         const auto temporary = Files::list(AppPaths::tmpDirectory());
         QVERIFY2(temporary.size() <= 1, qPrintable(temporary.join(' ')));
@@ -358,12 +373,13 @@ return Tool
         mark("old");
         QCOMPARE(backup(), "");
         mark("new");
+        PluginFolder::discard(separate());
         spoil(documents());
         QFETCH(QString, text);
         const auto shown = restore();
         QVERIFY2(shown.startsWith(text), qPrintable(shown));
         QCOMPARE(marks(), all("new"));
-        Files::remove(documents());
+        PluginFolder::discard(container());
     }
 
     void failedRestoresChangeNothing()
@@ -421,9 +437,10 @@ return Tool
                 QCOMPARE(backUp("old"), "");
         }
         QVERIFY2(call > 10, qPrintable(QString::number(call)));
-        QCOMPARE(Files::list(documents() + "/.."), QStringList({ ".lock", "Documents" }));
+        QCOMPARE(Files::list(container()), QStringList({ ".lock", "Backups", "Documents" }));
+        QCOMPARE(Files::list(separate()).size(), 1);
         disk.canExchange = true;
-        Files::remove(documents());
+        PluginFolder::discard(container());
     }
 
     void waitsForTheSyncProgram()
@@ -470,7 +487,7 @@ return Tool
         QFETCH(int, secondsAgo);
         QFETCH(bool, isForced);
         QFETCH(bool, isMade);
-        Files::remove(documents());
+        PluginFolder::discard(container());
         m_storage.setAutoBackupEnabled(isOn);
         m_storage.setLastBackupAt(QDateTime::currentDateTime().addSecs(-secondsAgo));
         m_storage.autoBackupIfNeeded(isForced ? AutoBackup::Now : AutoBackup::WhenDue);
@@ -503,16 +520,14 @@ return Tool
         QFETCH(QString, steps);
         QFETCH(bool, isReplaced);
         RecordingNotifications notifications;
-        PluginFolder::discard(documents());
-        m_storage.setLastBackupAt(std::nullopt);
+        startAnew();
         m_memories.clear();
         for (const auto& step : steps.split(", ")) {
             switchTo(step.section(' ', 0, 0));
             const auto act = step.section(' ', 1);
             if (act == "backs up") {
                 mark(m_computer);
-                const auto others = inBackground([&] { return m_storage.othersBackup(); });
-                QCOMPARE(backup(Upload::LeftToItself, others), "");
+                QCOMPARE(backup(Upload::LeftToItself, others()), "");
             } else if (act == "restores") {
                 QCOMPARE(restore(), "");
             } else if (act == "loses") {
@@ -521,9 +536,11 @@ return Tool
                 AppDatabase::shared().open();
                 NotificationCenter::shared().post(Notifications::settingDidRestore);
             } else if (act == "receives") {
-                Files::replaceContents(documents() + "/Resources/templates/template", "new");
+                Files::makeFolder(separate() + "/other/Resources");
+                Files::createFile(separate() + "/other/Resources/file", "first");
             } else if (act == "updates") {
                 UserDefaults::standard().setValue("TVLCloudLastBackup", {});
+                PluginFolder::discard(separate());
                 makeEarlier(documents());
             }
         }
@@ -537,8 +554,7 @@ return Tool
         }
         QCOMPARE(backup().isEmpty(), isReplaced);
         QCOMPARE(database() != old, isReplaced);
-        const auto others = inBackground([&] { return m_storage.othersBackup(); });
-        QCOMPARE(backup(Upload::LeftToItself, others), "");
+        QCOMPARE(backup(Upload::LeftToItself, others()), "");
         QVERIFY(!m_storage.autoBackupObstacle());
         switchTo("A");
     }
@@ -556,8 +572,7 @@ return Tool
     {
         QFETCH(QString, missing);
         QFETCH(bool, hasRecord);
-        m_storage.setLastBackupAt(std::nullopt);
-        PluginFolder::discard(documents());
+        startAnew();
         const PluginSource source;
         inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
         mark("old");
@@ -566,6 +581,7 @@ return Tool
         QCOMPARE(backup(), "");
         mark("new");
         Files::remove(data);
+        PluginFolder::discard(separate());
         const auto folder = documents();
         const auto aside = m_container.path("aside");
         Files::move(folder + '/' + missing, aside);
@@ -596,74 +612,75 @@ return Tool
         inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
     }
 
-    void ownBackupsAreMadeWhole_data()
+    void twoAtTheSameTimeStay_data()
     {
-        QTest::addColumn<QString>("removed");
-        QTest::addColumn<QString>("added");
-        QTest::addColumn<bool>("isMixed");
-        QTest::newRow("lacks a file") << "PluginData/data"
-                                      << "" << false;
-        QTest::newRow("lacks a folder") << "Resources"
-                                        << "" << false;
-        QTest::newRow("conflict copy") << ""
-                                       << "PluginData/data (of two)" << false;
-        QTest::newRow("both") << "Plugins/mark"
-                              << "Plugins/.mark.tmp" << false;
-        QTest::newRow("another's file") << "PluginData/data"
-                                        << "PluginData/data" << true;
-        QTest::newRow("file for a folder") << "Resources"
-                                           << "Resources" << true;
+        QTest::addColumn<QStringList>("fromB");
+        QTest::newRow("database of A") << QStringList { "Resources", "PluginData" };
+        QTest::newRow("database of B") << QStringList { "Tevolta.db", "Plugins" };
+        QTest::newRow("all of B") << QStringList { "Tevolta.db", "Resources", "Plugins",
+            "PluginData" };
     }
-    void ownBackupsAreMadeWhole()
+    /// The sync program mixes the files of two backups that were made before it had brought either.
+    void twoAtTheSameTimeStay()
     {
-        QFETCH(QString, removed);
-        QFETCH(QString, added);
-        QFETCH(bool, isMixed);
         RecordingNotifications notifications;
-        m_storage.setLastBackupAt(std::nullopt);
-        PluginFolder::discard(documents());
-        mark("old");
+        startAnew();
+        m_memories.clear();
+        mark("both");
         QCOMPARE(backup(), "");
-        if (!removed.isEmpty())
-            PluginFolder::remove(documents() + '/' + removed);
-        if (!added.isEmpty())
-            Files::createFile(documents() + '/' + added, "other");
-        mark("new");
+        const auto folderOfB = m_container.path("B");
+        Files::copy(container(), folderOfB);
+        mark("A");
+        QCOMPARE(backup(), "");
+        const auto folderOfA = m_container.path("A");
+        Files::move(container(), folderOfA);
+        Files::move(folderOfB, container());
+        switchTo("B");
+        QCOMPARE(restore(), "");
+        mark("B");
+        QCOMPARE(backup(), "");
 
-        CloudStorage storage { { .pause = 1ms, .limit = 2s, .stillness = 300ms } };
-        storage.setAutoBackupEnabled(true);
-        const auto database = [&] { return Files::contents(documents() + "/Tevolta.db"); };
-        const auto old = database();
-        const auto tryOnce = [&] {
-            storage.autoBackupIfNeeded(AutoBackup::Now);
-            // It waits for the backup.
-            ended([&](const auto& progress, const auto& completion) {
-                storage.restore(progress, completion);
-            });
+        const auto copyFromA = [&](const QString& folder, const QString& name) {
+            Files::copy(
+                folderOfA + '/' + folder + '/' + name, container() + '/' + folder + '/' + name);
         };
-        tryOnce();
-        QCOMPARE(database(), old);
-        // The sync program goes on.
-        QTest::qWait(350);
-        Files::createFile(documents() + "/Tevolta.db.part", "half");
-        tryOnce();
-        QCOMPARE(database(), old);
-        QTest::qWait(350);
-        mark("new");
-        tryOnce();
-        QCOMPARE(database() != old, !isMixed);
-        QCOMPARE(storage.autoBackupObstacle().has_value(), isMixed);
-        QCOMPARE(notifications.posted().size(), isMixed ? 1 : 0);
-        if (!isMixed)
-            QCOMPARE(marks(), all("new"));
+        for (const auto& name : Files::list(folderOfA + "/Backups"))
+            copyFromA("Backups", name);
+        QFETCH(QStringList, fromB);
+        for (const auto& name : Files::list(documents())) {
+            if (fromB.contains(name))
+                continue;
+            PluginFolder::remove(documents() + '/' + name);
+            copyFromA("Documents", name);
+        }
+        PluginFolder::remove(folderOfA);
+
+        for (const auto* computer : { "A", "B" }) {
+            switchTo(computer);
+            QCOMPARE(others().size(), 1);
+            m_storage.setAutoBackupEnabled(true);
+            m_storage.autoBackupIfNeeded(AutoBackup::Now);
+            QTRY_VERIFY(m_storage.autoBackupObstacle());
+        }
+        QStringList restored;
+        for (const auto& made : inBackground([this] { return m_storage.restorableBackups(); })) {
+            QCOMPARE(restore(Missing::Refused, made.identity), "");
+            restored.append(marks().first());
+            QCOMPARE(marks(), all(restored.last()));
+        }
+        QCOMPARE(restored, QStringList({ "B", "A" }));
+        // Somebody has seen both.
+        QCOMPARE(backup(), "");
+        QCOMPARE(Files::list(separate()).size(), 1);
+        switchTo("A");
     }
 
     void endlessListsAreNotFollowed()
     {
-        m_storage.setLastBackupAt(std::nullopt);
-        PluginFolder::discard(documents());
+        startAnew();
         mark("old");
         QCOMPARE(backup(), "");
+        PluginFolder::discard(separate());
         BackupRecord record { "other", QDateTime::currentDateTime(),
             BackupRecord::itemsIn(documents(), { "Resources", "Plugins", "PluginData" }) };
         for (int number = 0; number < 20'000; ++number)
@@ -679,55 +696,39 @@ return Tool
 
     void hugeFilesAreNotRead()
     {
-        m_storage.setLastBackupAt(std::nullopt);
-        PluginFolder::discard(documents());
+        startAnew();
         mark("old");
         QCOMPARE(backup(), "");
+        PluginFolder::discard(separate());
         // Reading it would take minutes; it has no blocks on the disk.
         const auto file = documents() + "/Resources/templates/template";
         QVERIFY(QFile::resize(file, qint64(200) << 30));
         QElapsedTimer time;
         time.start();
-        QVERIFY(inBackground([&] { return m_storage.othersBackup(); }));
+        QVERIFY(others().isEmpty());
         QVERIFY(restore().contains("缺少：Resources/templates"));
         QVERIFY(time.elapsed() < 10'000);
-        PluginFolder::discard(documents());
+        PluginFolder::discard(container());
     }
 
     void staysWhenItArrivesAtTheLastMoment()
     {
-        m_storage.setLastBackupAt(std::nullopt);
-        PluginFolder::discard(documents());
-        const auto database = documents() + "/Tevolta.db";
+        startAnew();
         mark("other");
         QCOMPARE(backup(), "");
-        const auto others = Files::contents(database);
-        m_storage.setLastBackupAt(std::nullopt);
-        PluginFolder::discard(documents());
+        const auto others = m_container.path("others");
+        Files::move(separate(), others);
+        startAnew();
         mark("own");
         QCOMPARE(backup(), "");
-        disk.beforeExchange = [&] { Files::replaceContents(database, others); };
-        QVERIFY(backup().contains("另一份备份"));
-        QCOMPARE(Files::contents(database), others);
-        QCOMPARE(Files::list(documents() + "/.."), QStringList({ ".lock", "Documents" }));
-    }
-
-    void conflictsAreSettled()
-    {
-        m_storage.setLastBackupAt(std::nullopt);
-        PluginFolder::discard(documents());
-        mark("old");
+        disk.beforeExchange = [&] {
+            const auto name = Files::list(others).first();
+            Files::copy(others + '/' + name, separate() + '/' + name);
+        };
         QCOMPARE(backup(), "");
-        mark("new");
-        // Another computer has replaced the backup at the same time.
-        const auto data = documents() + "/PluginData/data";
-        const auto copy = documents() + "/PluginData/data (of two)";
-        Files::move(data, copy);
-        Files::createFile(data, "other");
-        QVERIFY(!backup().isEmpty());
-        QCOMPARE(restore(), "");
-        QCOMPARE(marks(), all("old"));
-        QVERIFY(!Files::exists(AppPaths::pluginDataDirectory() + "/data (of two)"));
+        QVERIFY(backup().contains("另一份备份"));
+        QCOMPARE(restore(Missing::Refused, Files::list(others).first()), "");
+        QCOMPARE(marks(), all("other"));
     }
 };
 

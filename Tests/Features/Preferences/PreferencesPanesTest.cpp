@@ -299,13 +299,29 @@ private Q_SLOTS:
         QTRY_VERIFY(storage.lastBackupAt());
         QVERIFY(automatic.isChecked());
 
-        Files::remove(cloud + "/iCloud.net.brenlow.Tevolta.pro/Documents/Tevolta.db");
-        m_alerts.answerNext("取消");
-        QVERIFY(press(*pane.view(), "从云端恢复"));
-        QTest::qWait(0);
-        QVERIFY(shows(pane, "云端文件夹已连接"));
-        m_alerts.answerNext("恢复");
-        QVERIFY(press(*pane.view(), "从云端恢复"));
+        const auto restore
+            = [&](const QString& answer, const std::function<void(QWidget&)>& fill = {}) {
+                  m_alerts.answerNext(answer, fill);
+                  QVERIFY(press(*pane.view(), "从云端恢复"));
+              };
+        // Another computer has backed up at the same time.
+        const auto container = cloud + "/iCloud.net.brenlow.Tevolta.pro";
+        Files::makeFolder(container + "/Backups/other");
+        QFile damaged(container + "/Backups/other/Tevolta.db");
+        QVERIFY(damaged.open(QIODevice::WriteOnly));
+        damaged.setFileTime(QDateTime::fromSecsSinceEpoch(0), QFileDevice::FileModificationTime);
+        restore("恢复", [](QWidget& choice) {
+            QCOMPARE(static_cast<QComboBox&>(choice).count(), 2);
+            static_cast<QComboBox&>(choice).setCurrentIndex(1);
+        });
+        m_alerts.answerNext("确定");
+        QTRY_COMPARE(m_alerts.lastMessage(), "恢复失败");
+
+        Files::remove(container + "/Backups");
+        Files::remove(container + "/Documents/Tevolta.db");
+        restore("取消");
+        QTRY_VERIFY(shows(pane, "云端文件夹已连接"));
+        restore("恢复");
         pane.view()->hide();
         QTRY_COMPARE(notifications.posted().size(), 1);
         QCOMPARE(notifications.posted().first().title, "从云端恢复失败");

@@ -1,0 +1,133 @@
+#include "Features/Preferences/CloudBackups.h"
+
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/AppPaths.h"
+#include "Core/Data/Leftovers.h"
+#include "Core/Plugins/PluginFolder.h"
+#include "Core/Plugins/TemporaryItem.h"
+#include "Features/Preferences/BackupContents.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/ItemExchange.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Session/SystemInformation.h"
+#include "Platform/Base/Values/Digest.h"
+
+CloudBackups::CloudBackups(QString folder)
+    : m_folder(std::move(folder))
+{
+}
+
+QStringList CloudBackups::separateNames() const
+{
+    return Files::isFolder(separateFolders()) ? Files::list(separateFolders()) : QStringList();
+}
+
+/// Each computer has its own: the sync program also brings those of the others, which may be in
+/// use.
+QString CloudBackups::workingFolder(const QString& name) const
+{
+    const auto computer
+        = SystemInformation::machineId().value_or(QString()) + AppPaths::container();
+    return m_folder + '/' + name + '-'
+        + QString::fromLatin1(Digest::of(computer.toUtf8()).toHex().left(8));
+}
+
+void CloudBackups::prepare() const
+{
+    Files::makeFolder(m_folder, 0700);
+    Files::makeFolder(documents(), 0700);
+    finishExchange();
+}
+
+QList<CloudBackups::Backup> CloudBackups::all() const
+{
+    QList<Backup> backups;
+    const auto add = [&](const QString& identity, const QString& folder) {
+        const BackupContents contents(folder);
+        // Sync programs may leave the folders of a backup that has gone.
+        if (!contents.isEmpty())
+            backups.append({ identity, folder, contents.computer(), contents.date(),
+                !contents.identity().isEmpty() });
+    };
+    for (const auto& name : separateNames())
+        add(name, separateFolders() + '/' + name);
+
+    const auto last = BackupContents(documents()).identity();
+    if (std::ranges::find(backups, last, &Backup::identity) == backups.end())
+        add(last, documents());
+    std::ranges::stable_sort(backups, std::greater(), &Backup::date);
+    return backups;
+}
+
+QString CloudBackups::wholeFolder(const Backup& backup) const
+{
+    const BackupContents last(documents());
+    return last.identity() == backup.identity && last.missing().isEmpty() ? documents()
+                                                                          : backup.folder;
+}
+
+QStringList CloudBackups::replace(const QStringList& old, const QString& newIdentity) const
+{
+    const auto separate = separateFolders() + '/' + newIdentity;
+    {
+        const TemporaryItem copy(workingFolder(".copy"));
+        PluginFolder::discard(copy.path);
+        Files::copy(incomingFolder(), copy.path);
+        Files::makeFolder(separateFolders(), 0700);
+        Files::move(copy.path, separate);
+    }
+    try {
+        putInDocuments(incomingFolder());
+    } catch (...) {
+        remove(newIdentity);
+        throw;
+    }
+    QStringList left { newIdentity };
+    for (const auto& name : separateNames()) {
+        if (old.contains(name) && !remove(name))
+            left.append(name);
+    }
+    return left;
+}
+
+bool CloudBackups::remove(const QString& identity) const
+{
+    // In one step: a part of it would pass for one that arrives.
+    const TemporaryItem aside(workingFolder(".old"));
+    PluginFolder::discard(aside.path);
+    try {
+        Files::move(separateFolders() + '/' + identity, aside.path);
+        return true;
+    } catch (const FileError& error) {
+        Log::warning("[CloudStorage] A replaced backup stays: ", error);
+        return false;
+    }
+}
+
+void CloudBackups::putInDocuments(const QString& newBackup) const
+{
+    Files::move(newBackup, exchangeFolder());
+    try {
+        exchangeItems(exchangeFolder(), documents());
+    } catch (const FileError&) {
+        PluginFolder::discard(exchangeFolder());
+        throw;
+    }
+    finishExchange();
+}
+
+/// What only the backup aside holds, such as files of the user's own, goes to the one in place.
+void CloudBackups::finishExchange() const
+{
+    for (const auto& aside : { exchangeFolder(), exchangeFolder() + ".old" }) {
+        if (!Files::isTaken(aside))
+            continue;
+        // The log of an older database would spoil the new one.
+        removeLeftover(aside + '/' + AppDatabase::defaultDatabaseURL().section('/', -1) + "-wal");
+        for (const auto& name : Files::list(aside)) {
+            if (!Files::isTaken(documents() + '/' + name))
+                Files::move(aside + '/' + name, documents() + '/' + name);
+        }
+        PluginFolder::discard(aside);
+    }
+}

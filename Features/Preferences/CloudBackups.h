@@ -1,0 +1,55 @@
+#pragma once
+
+#include <QDateTime>
+#include <QList>
+#include <QStringList>
+
+/// The backups in the program's part of the cloud folder. There is one, or more of them when
+/// computers have backed up before they heard of each other.
+///
+/// `Documents` holds the one that was made last. A sync program brings its files one by one, and
+/// mixes those of two computers. So each backup also lies in a folder of its own, below `Backups`.
+/// Nobody changes anything in there: whoever replaces a backup adds another and removes this one.
+class CloudBackups {
+public:
+    struct Backup {
+        /// See BackupContents.
+        QString identity;
+        QString folder;
+        QString computer;
+        QDateTime date;
+        /// False while it arrives.
+        bool hasDatabase = false;
+    };
+
+    explicit CloudBackups(QString folder);
+
+    QString documents() const { return m_folder + "/Documents"; }
+    /// Makes the folders, and ends a replacement that was cut short.
+    void prepare() const;
+    /// The newest first.
+    QList<Backup> all() const;
+    /// Where all of it is, if it has arrived.
+    QString wholeFolder(const Backup& backup) const;
+
+    /// Where a new backup is collected.
+    QString incomingFolder() const { return workingFolder(".new"); }
+    /// Puts the one in the incoming folder in the place of the old ones, by their identities.
+    /// Whatever interrupts it, these or the new one are whole. Answers with the identities of the
+    /// new one and of those that couldn't be removed.
+    QStringList replace(const QStringList& old, const QString& newIdentity) const;
+
+private:
+    QString separateFolders() const { return m_folder + "/Backups"; }
+    QStringList separateNames() const;
+    QString workingFolder(const QString& name) const;
+    /// Holds a complete new backup until it has taken the place of the old one in `Documents`, and
+    /// then the old one.
+    QString exchangeFolder() const { return workingFolder(".exchange"); }
+    /// False when it stays.
+    bool remove(const QString& identity) const;
+    void putInDocuments(const QString& newBackup) const;
+    void finishExchange() const;
+
+    const QString m_folder;
+};
