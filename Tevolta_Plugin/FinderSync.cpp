@@ -7,6 +7,7 @@
 #include "Core/Data/Notifications.h"
 #include "Core/Data/Preferences.h"
 #include "Core/Logging/LogManager.h"
+#include "Core/Plugins/PluginAvailabilityChecker.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/DistributedNotificationCenter.h"
@@ -98,6 +99,7 @@ std::optional<Menu> FinderSync::buildMenu() const
 void FinderSync::loadMenuCache()
 {
     auto menu = MenuManager::shared().fetchTree(MenuLocation::context);
+    PluginAvailabilityChecker::removeRefused(menu);
     MenuBuilder builder(
         menu.submenus, this, [this](const MenuEntry& entry) { executeMenuItem(entry.tag); });
     // A request must not wait for the database or the disk, so every entry is built once now.

@@ -3,6 +3,7 @@
 #include "Core/Actions/MenuActionExecutor.h"
 #include "Core/Data/IconLoader.h"
 #include "Core/Data/MenuManager.h"
+#include "Core/Plugins/PluginAvailabilityChecker.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -37,7 +38,9 @@ Menu GlobalContextMenuService::buildMenu(const MenuContext& context, MenuTrigger
     if (isRightClick && position == SystemMenuPosition::Top)
         menu.entries << makeSystemMenuItem() << separator;
 
-    const auto [items, submenus] = MenuManager::shared().fetchTree(MenuLocation::context);
+    auto tree = MenuManager::shared().fetchTree(MenuLocation::context);
+    PluginAvailabilityChecker::removeRefused(tree);
+    const auto& [items, submenus] = tree;
     const MenuBuilder builder(
         submenus, this, [this](const MenuEntry& entry) { executeMenuItem(entry); });
     int added = 0;

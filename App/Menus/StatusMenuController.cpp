@@ -8,6 +8,7 @@
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/Notifications.h"
 #include "Core/Data/WebsiteURL.h"
+#include "Core/Plugins/PluginAvailabilityChecker.h"
 #include "Core/UI/ApplicationShell.h"
 #include "Core/UI/FileManagerMenu.h"
 #include "Core/UI/MenuView.h"
@@ -96,6 +97,7 @@ StatusMenuController::~StatusMenuController() { removeStatusItem(); }
 void StatusMenuController::loadMenuCache()
 {
     auto menu = MenuManager::shared().fetchTree(MenuLocation::statusBar);
+    PluginAvailabilityChecker::removeRefused(menu);
     preloadIcons(menu.topLevel);
     for (const auto& items : menu.submenus)
         preloadIcons(items);

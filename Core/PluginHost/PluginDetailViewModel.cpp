@@ -51,6 +51,8 @@ PluginDetails::PluginDetails(const std::shared_ptr<PluginDisplayItem>& item)
     canToggleEnabled = item->canLoad();
     if (!canToggleEnabled && item->hasSignatureIssue())
         enableSwitchTooltip = localized("插件签名验证失败，无法启用");
+    else if (!canToggleEnabled && item->isInstalled())
+        enableSwitchTooltip = item->signatureResult.explanation();
     settingsButtonEnabled = item->hasSettings();
     canUpdate = item->hasUpdate();
     installButtonEnabled = item->isInstalled() || item->isCompatible();

@@ -128,8 +128,13 @@ PluginInstallationStatus PluginDisplayItem::installationStatus() const
         return PluginInstallationStatus::NotInstalled;
     if (updateInfo && updateInfo->hasUpdate())
         return PluginInstallationStatus::UpdateAvailable;
-    return installedPlugin->enabled ? PluginInstallationStatus::Installed
-                                    : PluginInstallationStatus::InstalledAndDisabled;
+    return isEnabled() ? PluginInstallationStatus::Installed
+                       : PluginInstallationStatus::InstalledAndDisabled;
+}
+
+bool PluginDisplayItem::isEnabled() const
+{
+    return installedPlugin && installedPlugin->enabled && canLoad();
 }
 
 void PluginDisplayItem::setEnabled(bool isEnabled)

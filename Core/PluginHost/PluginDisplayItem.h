@@ -52,7 +52,8 @@ public:
 
     PluginInstallationStatus installationStatus() const;
     bool isInstalled() const { return installedPlugin.has_value(); }
-    bool isEnabled() const { return installedPlugin && installedPlugin->enabled; }
+    /// False for one that may not run, too, although it is switched on.
+    bool isEnabled() const;
     /// Of this row only; stores nothing.
     void setEnabled(bool isEnabled);
     bool hasUpdate() const;

@@ -3,6 +3,7 @@
 #include "Core/Data/VersionComparator.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/PluginHost/PluginStoreService.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
@@ -116,9 +117,13 @@ void PluginListViewModel::loadInstalledPlugins()
 PluginListViewModel::InstalledPlugins PluginListViewModel::readInstalledPlugins(
     const PluginManager& plugins)
 {
-    InstalledPlugins installed { .plugins = plugins.getInstalledPlugins(), .menus = {} };
-    for (const auto& plugin : installed.plugins)
+    InstalledPlugins installed { .plugins = plugins.getInstalledPlugins() };
+    for (const auto& plugin : installed.plugins) {
         installed.menus.insert(plugin.id, MenuTemplateManager::shared().fetchPlugin(plugin.id));
+        if (plugin.enabled)
+            installed.signatures.insert(
+                plugin.id, PluginSignatureVerifier::shared().verifyForLoading(plugin.installPath));
+    }
     return installed;
 }
 
@@ -219,6 +224,7 @@ PluginListViewModel::Items PluginListViewModel::buildDisplayItems() const
         items.append(std::make_shared<PluginDisplayItem>(plugin, m_installed.menus.value(plugin.id),
             updateFor(plugin),
             listing == m_storeItems.end() ? std::nullopt : std::optional(*listing)));
+        items.last()->signatureResult = m_installed.signatures.value(plugin.id);
         installedIds.insert(plugin.id);
     }
     for (const auto& listing : m_storeItems) {
@@ -331,6 +337,7 @@ void PluginListViewModel::updatePluginInstallationState(
     const QString& pluginId, const std::optional<Plugin>& plugin)
 {
     ++m_changes;
+    m_installed.signatures.remove(pluginId);
     auto& plugins = m_installed.plugins;
     const auto known = std::ranges::find_if(plugins, hasId(pluginId));
     if (plugin) {

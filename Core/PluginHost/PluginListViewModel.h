@@ -98,6 +98,8 @@ private:
     struct InstalledPlugins {
         QList<Plugin> plugins;
         Menus menus;
+        /// Of those that are switched on: only these may be refused.
+        QHash<QString, PluginSignatureResult> signatures;
     };
     static InstalledPlugins readInstalledPlugins(const PluginManager& plugins);
     void setInstalledPlugins(const InstalledPlugins& installed);

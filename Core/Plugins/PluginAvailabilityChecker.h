@@ -4,6 +4,7 @@
 #include <QString>
 
 class Plugin;
+struct MenuTree;
 
 /// Tells whether the menu items of a plugin can work. The first answer about a large plugin may
 /// take a moment, since all its files are read.
@@ -20,4 +21,8 @@ public:
     static std::optional<Availability> check(const std::optional<QString>& pluginId);
     /// The reason why it is disabled, if it is.
     static std::optional<QString> disabledReason(const Plugin& plugin);
+    /// Without a good signature it runs only while the user allows that.
+    static bool mayRun(const Plugin& plugin);
+    /// Leaves out what plugins that may not run have in the menu.
+    static void removeRefused(MenuTree& menu);
 };

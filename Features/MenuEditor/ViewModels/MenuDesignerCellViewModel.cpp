@@ -2,6 +2,7 @@
 
 #include "Core/Data/IconLoader.h"
 #include "Core/Plugins/Plugin.h"
+#include "Core/Plugins/PluginAvailabilityChecker.h"
 #include "Core/Plugins/PluginTitleLocalizer.h"
 
 namespace {
@@ -11,7 +12,7 @@ bool isPluginSwitchedOff(const MenuItem& item)
     if (item.actionType != ActionType::plugin || !item.pluginId)
         return false;
     const auto plugin = Plugin::installed(*item.pluginId);
-    return plugin && !plugin->enabled;
+    return plugin && PluginAvailabilityChecker::disabledReason(*plugin);
 }
 
 }

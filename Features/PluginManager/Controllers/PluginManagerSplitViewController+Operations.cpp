@@ -42,7 +42,7 @@ bool toggle(const QString& id)
     auto& plugins = PluginManager::shared();
     auto& verifier = PluginSignatureVerifier::shared();
     const auto plugin = plugins.getPlugin(id);
-    if (plugin && !plugin->enabled && !verifier.canLoadPlugin(plugin->installPath))
+    if (plugin && !verifier.canLoadPlugin(plugin->installPath))
         throw PluginManager::makeError(
             verifier.verifyForLoading(plugin->installPath).explanation());
     return plugins.togglePlugin(id);

@@ -129,7 +129,7 @@ void PluginManagerSplitViewController::pluginDidChange(const PluginChange& chang
         if (id)
             list.updatePluginInstallationState(*id, std::nullopt);
     } else if (action == PluginNotification::policyChanged) {
-        list.refreshDisplayItems();
+        list.loadInstalledPlugins();
     } else {
         list.loadAllPlugins();
         Log::info("[PluginManagerSplitViewController] Refreshed via trigger");

@@ -1,4 +1,5 @@
 #include "Core/Data/AppDatabase.h"
+#include "Core/Data/Preferences.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginDetailViewModel.h"
 #include "Core/PluginHost/PluginListViewModel.h"
@@ -393,6 +394,15 @@ private Q_SLOTS:
         QTRY_COMPARE(status(), "已启用 1.1.0");
         model.updatePluginInstallationState(toolId, updated);
         QCOMPARE(status(), "已启用 1.1.0");
+
+        // What the user may not run is off, until that is allowed.
+        Files::remove(updated.installPath + "/plugin.sig");
+        model.loadInstalledPlugins();
+        QTRY_COMPARE(status(), "已禁用 1.1.0");
+        QVERIFY(!PluginDetails(model.displayItem(toolId)).isEnabled);
+        Preferences::allowUnsignedPlugins.setValue(true);
+        QCOMPARE(status(), "已启用 1.1.0");
+        Preferences::allowUnsignedPlugins.setValue(false);
 
         inBackground([&] { plugins.disablePlugin(toolId); });
         model.refreshPluginState(toolId);

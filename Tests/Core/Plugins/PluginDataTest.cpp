@@ -1,5 +1,6 @@
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
+#include "Core/Data/MenuTree.h"
 #include "Core/Data/Sql.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginAvailabilityChecker.h"
@@ -145,10 +146,19 @@ private Q_SLOTS:
         auto plugin = install();
         QCOMPARE(Checker::check(pluginId)->displayName, "数据!");
         QCOMPARE(Checker::check(pluginId)->disabledReason, "插件签名验证失败，无法启用");
+        const auto menuSize = [] {
+            MenuItem entry("数据", ActionType::plugin);
+            entry.pluginId = pluginId;
+            MenuTree menu { { entry, MenuItem() }, { { 1, { entry } } } };
+            Checker::removeRefused(menu);
+            return menu.topLevel.size() + menu.submenus[1].size();
+        };
+        QCOMPARE(menuSize(), 1);
 
         auto& signatures = PluginSignatureVerifier::shared();
         signatures.setAllowUnsignedPlugins(true);
         QVERIFY(!Checker::check(pluginId)->isDisabled());
+        QCOMPARE(menuSize(), 3);
         signatures.setAllowUnsignedPlugins(false);
         QVERIFY(PluginSignatureVerifier::signPlugin(m_folder, signingKey()));
         signatures.clearCache();
