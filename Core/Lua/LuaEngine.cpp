@@ -156,6 +156,17 @@ int openLibraries(lua_State* state)
     return 0;
 }
 
+/// An error handler runs inside the hook that has raised, where Lua calls no hook: it could go on
+/// for ever. Lua counts again after a coroutine has failed.
+void leaveHook(lua_State* state)
+{
+    lua_State* thread = lua_newthread(state);
+    lua_pushcfunction(thread, lua_error);
+    lua_pushnil(thread);
+    lua_resume(thread, 1);
+    lua_pop(state, 1);
+}
+
 int collectGarbage(lua_State* state)
 {
     lua_gc(state, LUA_GCCOLLECT, 0);
@@ -240,16 +251,12 @@ int LuaEngine::luaPanicHandler(lua_State* state)
 void LuaEngine::luaInstructionLimitHook(lua_State* state, lua_Debug*)
 {
     // The next instruction of whoever catches the error raises it again.
-    if (engineOf(state).m_isOverrunForbidden)
-        lua_sethook(state, luaInstructionLimitHook, LUA_MASKCOUNT, 1);
+    lua_sethook(state, luaInstructionLimitHook, LUA_MASKCOUNT, 1);
+    leaveHook(state);
     luaL_error(state, "%s (%d instructions)", instructionLimitExceeded, instructionLimit);
 }
 
-void LuaEngine::endScript()
-{
-    forbidOverrun();
-    lua_sethook(m_state, luaInstructionLimitHook, LUA_MASKCOUNT, 1);
-}
+void LuaEngine::endScript() { lua_sethook(m_state, luaInstructionLimitHook, LUA_MASKCOUNT, 1); }
 
 int LuaEngine::runEntry(lua_State* state)
 {
@@ -267,12 +274,12 @@ void LuaEngine::enter(const Work& work)
 {
     // Inside a call from Lua, its own thread goes on; any other is suspended.
     lua_State* state = m_caller ? m_caller : m_state;
-    const auto hook = lua_gethook(state);
-    const int hookMask = lua_gethookmask(state);
-    const int hookCount = lua_gethookcount(state);
-    lua_sethook(state, luaInstructionLimitHook, LUA_MASKCOUNT, instructionLimit);
+    // What a function of the application runs is part of the code that has called it.
+    if (!m_caller)
+        lua_sethook(state, luaInstructionLimitHook, LUA_MASKCOUNT, instructionLimit);
     const int status = lua_cpcall(state, runEntry, const_cast<Work*>(&work));
-    lua_sethook(state, hook, hookMask, hookCount);
+    if (!m_caller)
+        lua_sethook(state, nullptr, 0, 0);
 
     if (status == 0)
         return;

@@ -12,7 +12,7 @@ struct lua_Debug;
 struct lua_State;
 
 /// One plugin's Lua: its own state, capped at 256 MiB, with 10,000,000 instructions for each
-/// entry from outside.
+/// entry from outside. Code that has used them up ends, also when it catches errors.
 ///
 /// Held by a `std::shared_ptr` and used on its queue only; it has no locks. What fails in Lua is
 /// thrown as `LuaError::executionFailed`. An answer of nil and no answer are both null.
@@ -27,13 +27,12 @@ public:
     LuaEngine(const LuaEngine&) = delete;
     LuaEngine& operator=(const LuaEngine&) = delete;
 
-    /// From any thread, before the plugin is unloaded: code that has used up its instructions can't
-    /// catch that error any more. A loop of `pcall` would go on for ever.
-    void forbidOverrun() { m_isOverrunForbidden = true; }
+    /// From any thread, before the plugin is unloaded: long work for it ends early.
+    void askToEnd() { m_isAskedToEnd = true; }
+    /// From any thread: long work for the plugin looks here.
+    bool isAskedToEnd() const { return m_isAskedToEnd; }
     /// From a function that Lua has called: the code ends when it returns, whatever it catches.
     void endScript();
-    /// From any thread: long work for the plugin looks here whether it should end.
-    bool isOverrunForbidden() const { return m_isOverrunForbidden; }
 
     /// Hears what functions raise that were passed to the application and that it calls.
     std::function<void(const LuaError&)> callbackFailed;
@@ -122,7 +121,7 @@ private:
     lua_State* m_state = nullptr;
     quint64 m_bytesInUse = 0;
     bool m_isClosing = false;
-    std::atomic<bool> m_isOverrunForbidden = false;
+    std::atomic<bool> m_isAskedToEnd = false;
 
     /// The thread whose call of a host function is running, and the one that resumeCoroutine runs.
     lua_State* m_caller = nullptr;

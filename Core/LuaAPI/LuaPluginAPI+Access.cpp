@@ -50,7 +50,7 @@ std::optional<QString> LuaPluginAPI::checkPluginConsent(const QString& permissio
         return permission;
     }
 
-    const auto isGone = [this] { return m_isGoing || m_engine->isOverrunForbidden(); };
+    const auto isGone = [this] { return m_isGoing || m_engine->isAskedToEnd(); };
     if (askForPluginConsent(*m_currentPlugin, permission, isGone) == true)
         return std::nullopt;
     m_sessionDeniedPermissions.insert(permission);

@@ -81,7 +81,7 @@ void LuaPluginManager::unloadPluginEnvironment(const QString& pluginId)
             Outcome<void>::failure(PluginLoadError(pluginId, PluginLoadError::Changed)));
         if (loading) {
             loading->endQuestions();
-            loading->engine().forbidOverrun();
+            loading->engine().askToEnd();
         }
         if (!running->hasEnded.wait(PluginHostLimits::lifecycle))
             PluginEnvironment::tellThatItRunsOn(running->plugin);

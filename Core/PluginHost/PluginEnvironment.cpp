@@ -143,7 +143,7 @@ void PluginEnvironment::postTellingOfOnLoad()
     post([](PluginEnvironment& environment) {
         const auto failure = std::exchange(environment.m_onLoadFailure, {});
         // One that is being unloaded may fail for that reason.
-        if (!failure.isEmpty() && !environment.m_api->engine().isOverrunForbidden())
+        if (!failure.isEmpty() && !environment.m_api->engine().isAskedToEnd())
             tellThatItFailed(environment.m_plugin, localized("它的脚本出错了：%@", failure));
     });
 }
@@ -194,7 +194,7 @@ void PluginEnvironment::unloadAndWait()
     };
     // While it waited for an answer, its shortcuts would keep the new version from taking them.
     m_api->endQuestions();
-    m_api->engine().forbidOverrun();
+    m_api->engine().askToEnd();
     if (!postAndWait(PluginHostLimits::lifecycle, unload)) {
         Log::error("[LuaPluginManager] Plugin ", m_plugin.id, " unload timed out after 5s");
         // One with a last question ends with the answer.
@@ -218,7 +218,7 @@ void PluginEnvironment::tellThatItFailed(const Plugin& plugin, const QString& ex
 
 void PluginEnvironment::cleanUpAndWait()
 {
-    m_api->engine().forbidOverrun();
+    m_api->engine().askToEnd();
     postAndWait(PluginHostLimits::lifecycle,
         [](PluginEnvironment& environment) { environment.m_api->runCleanupHandlers(); });
 }

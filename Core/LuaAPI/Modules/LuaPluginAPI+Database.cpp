@@ -63,7 +63,7 @@ LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
         api.pluginId().isEmpty() ? "unknown" : api.pluginId(), "' opening database: ", fullPath);
     const auto shouldEnd = [engine = api.engine().weak_from_this()] {
         const auto living = engine.lock();
-        return !living || living->isOverrunForbidden();
+        return !living || living->isAskedToEnd();
     };
     try {
         const auto database = std::make_shared<PluginDatabase>(fullPath, shouldEnd);

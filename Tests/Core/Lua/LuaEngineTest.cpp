@@ -152,8 +152,18 @@ private Q_SLOTS:
         QTest::newRow("endless loop for the compiler")
             << "jit.on() local f = function() for i = 1, 1e5 do end end f() while true do end"
             << instructionLimit;
-        QTest::newRow("endless loop after a nested call")
-            << "callBack(function() end) while true do end" << instructionLimit;
+        QTest::newRow("endless loop of nested calls")
+            << "while true do callBack(function() for i = 1, 1e6 do end end) end"
+            << instructionLimit;
+        QTest::newRow("endless loop that catches its errors")
+            << "while true do pcall(function() while true do end end) end" << instructionLimit;
+        QTest::newRow("endless loop of coroutines")
+            << "while true do coroutine.resume(coroutine.create(function() while true do end end)) "
+               "end"
+            << instructionLimit;
+        QTest::newRow("endless error handler")
+            << "local function f() while true do end end while true do xpcall(f, f) end"
+            << instructionLimit;
         QTest::newRow("endless recursion through a library function")
             << "local function f(s) return (s:gsub('.', f)) end return f('a')"
             << "stack overflow";

@@ -67,7 +67,7 @@ private Q_SLOTS:
             QTest::newRow(name) << act;
         };
         row("failed menu action", [](LuaPluginAPI& api) { api.closeAllProgresses(); });
-        row("unloading", [](LuaPluginAPI& api) { api.engine().forbidOverrun(); });
+        row("unloading", [](LuaPluginAPI& api) { api.engine().askToEnd(); });
         row("killed program", [](LuaPluginAPI&) {
             for (const auto& process : processes(Bundle::main().helperPrograms() + "/web-panels"))
                 kill(pid_t(process.trimmed().section(' ', 0, 0).toInt()), SIGKILL);
