@@ -1,6 +1,7 @@
 #include "App/AppDelegate.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/ContainerFolder.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Base/Processes/InstanceLock.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -8,22 +9,11 @@
 #include "Platform/Desktop/Look/DesktopScale.h"
 #include "Platform/Images/Pictures.h"
 
-#include <clocale>
-#include <langinfo.h>
 #include <QApplication>
-#include <string_view>
 
 namespace {
 
 constexpr auto platformVariable = "QT_QPA_PLATFORM";
-
-/// Names of files are UTF-8. Qt leaves the locale "C", which knows no such letters, when the
-/// session names one that isn't installed.
-void readNamesAsUtf8()
-{
-    if (std::string_view(nl_langinfo(CODESET)) != "UTF-8")
-        std::setlocale(LC_CTYPE, "C.UTF-8");
-}
 
 /// GNOME gives the clipboard only to the Wayland program that has the focus; through Xwayland we
 /// have it always. True when this has set the variable.

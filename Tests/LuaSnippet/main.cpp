@@ -1,5 +1,6 @@
 #include "Core/Logging/LogManager.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
@@ -47,6 +48,7 @@ int runFile(int argumentCount, char** arguments)
     // Qt would take "--plugin" for an option of its own.
     int count = 1;
     QApplication application(count, arguments);
+    readNamesAsUtf8();
     application.setQuitOnLastWindowClosed(false);
     Appearance::shared().install();
 

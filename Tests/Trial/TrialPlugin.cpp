@@ -10,6 +10,7 @@
 #include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Desktop/Look/Appearance.h"
@@ -206,6 +207,7 @@ int runCommand(int argumentCount, char** arguments)
 {
     // Never destroyed: an installed plugin may still be at work here while the program ends.
     auto& application = *new QApplication(argumentCount, arguments);
+    readNamesAsUtf8();
     Appearance::shared().install();
 
     QCommandLineParser parser;

@@ -1,7 +1,10 @@
 #include "Platform/Base/Files/PathBytes.h"
 
 #include <algorithm>
+#include <clocale>
+#include <langinfo.h>
 #include <QStringDecoder>
+#include <string_view>
 
 namespace {
 
@@ -77,4 +80,10 @@ QByteArray textBytes(const QString& text)
         place = 0;
     }
     return bytes + rest.toUtf8();
+}
+
+void readNamesAsUtf8()
+{
+    if (std::string_view(nl_langinfo(CODESET)) != "UTF-8")
+        std::setlocale(LC_CTYPE, "C.UTF-8");
 }

@@ -14,3 +14,8 @@ QByteArray pathBytes(const QString& path);
 
 /// The same for any text that a path may stand in, such as the arguments of a program.
 QByteArray textBytes(const QString& text);
+
+/// Lets libraries read and write such names, also when the session names a locale that isn't
+/// installed: Qt then leaves "C", which knows no letters but those of English. Call it when the
+/// application object is there.
+void readNamesAsUtf8();
