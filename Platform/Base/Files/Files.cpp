@@ -58,14 +58,15 @@ FileAttributes::Type typeOf(int mode)
     }
 }
 
-/// A copy of a folder inside itself would never end.
-void refuseCopyIntoItself(const QString& source, const QString& destination)
+/// A copy of a folder inside itself would never end. No file answers a change with EDEADLK, so the
+/// user reads a sentence of its own.
+void refuseWayIntoItself(const QString& source, const QString& destination)
 {
     const auto attributes = Files::attributes(source);
     if (!attributes || attributes->type != FileAttributes::Type::Folder)
         return;
     if (isInside(parentOf(destination), source))
-        fail(Access::Writing, destination, EINVAL);
+        fail(Access::Writing, source, EDEADLK);
 }
 
 /// Throws when the system won't let us take away the item or anything in it.
@@ -261,7 +262,7 @@ void Files::copy(const QString& source, const QString& destination)
 
 void Files::copy(const QString& source, const QString& destination, const CopyStep& step)
 {
-    refuseCopyIntoItself(itself(source), itself(destination));
+    refuseWayIntoItself(itself(source), itself(destination));
     TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Caller, step);
 }
 
@@ -277,12 +278,12 @@ void Files::move(const QString& source, const QString& destination, const CopySt
             AT_FDCWD, encoded(source).constData(), AT_FDCWD, encoded(destination).constData()))
         return;
     const int systemError = errno;
+    refuseWayIntoItself(itself(source), itself(destination));
     if (systemError != EXDEV)
         fail(Access::Writing, isTaken(source) ? destination : source, systemError);
 
     // The end of the program waits for the removal, too.
     const RunningCopies::Entry running;
-    refuseCopyIntoItself(itself(source), itself(destination));
     // Before the copy: a move that fails at the end would leave the item in both places.
     requireRemovable(itself(source));
     const auto copied

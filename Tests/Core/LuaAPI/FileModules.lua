@@ -89,6 +89,12 @@ why(f.readlink(folder))
 return result
 --> ["nil why","nil why","nil why","nil why","nil why","0 why","0 why","nil why","nil why"]
 
+---- a folder into itself
+local f, from, to = app.file, folder .. "a", folder .. "a/b/c"
+f.mkdir(folder .. "a/b")
+return { select(2, f.copy(from, to)).message, select(2, f.move(from, to)).message, f.list(folder .. "a/b") }
+--> ["「a」不能复制或移动到它自己里面。","「a」不能复制或移动到它自己里面。",{}]
+
 ---- what is no text
 local f = app.file
 local file = io.open(folder .. "null", "wb")
