@@ -33,7 +33,7 @@ function app.window.element.tree(window, options) end
 ---@field role? string
 ---@field title? string part of it; small or capital letters don't matter
 ---@field identifier? string
----@field limit? integer the search ends at so many, 50 unless given
+---@field limit? integer the search ends at so many, 50 unless given, one at least
 ---@field maxDepth? integer 15 unless given
 
 ---The elements for which all that is given holds.
@@ -52,13 +52,13 @@ function app.window.element.find(window, filter) end
 ---@return Failure? failure for what can't be clicked
 function app.window.element.click(handle) end
 
----What is in a field, or how far a slider stands.
+---What is in a field, or how far a slider stands. A field for a date or a time answers with the text that it shows.
 ---@param handle app.window.element.Element
 ---@return string|number|nil value 1 or 0 for what can be ticked
 ---@return Failure? failure for elements without a value
 function app.window.element.value(handle) end
 
----Types over the text of a field, moves a slider or ticks a box.
+---Types over the text of a field, moves a slider or ticks a box. Dates and times are set with a text that is written as the field shows them.
 ---@param handle app.window.element.Element
 ---@param value string|number|boolean
 ---@return boolean isSet

@@ -15,12 +15,14 @@
 #include <QCheckBox>
 #include <QCloseEvent>
 #include <QComboBox>
+#include <QDateEdit>
 #include <QFile>
 #include <QLabel>
 #include <QLineEdit>
 #include <QProcess>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QSpinBox>
 #include <QTimer>
 #include <QVBoxLayout>
 #include <thread>
@@ -76,9 +78,13 @@ int showElements()
     password->setEchoMode(QLineEdit::Password);
     auto* const radio = new QRadioButton("Radio");
     radio->setChecked(true);
+    auto* const field = new QLineEdit("Field");
+    field->setMaxLength(5);
+    auto* const date = new QDateEdit(QDate(2030, 1, 31));
+    date->setDisplayFormat("yyyy-MM-dd");
     for (auto* const element : std::initializer_list<QWidget*> { new QPushButton("Button"),
-             new QLabel("Label"), choice, new QLineEdit("Field"), password, new QCheckBox("Box"),
-             radio, new QRadioButton("Other") })
+             new QLabel("Label"), choice, field, password, new QCheckBox("Box"), radio,
+             new QRadioButton("Other"), new QSpinBox, date })
         layout->addWidget(element);
     window.show();
     return QApplication::exec();
@@ -470,9 +476,12 @@ private Q_SLOTS:
             end
             set('AXButton', 'new') set('AXStaticText', 'new') set('AXPopUpButton', 'Two')
             set('AXTextField', 'new') set('AXCheckBox', true) set('AXRadioButton', false)
+            set('AXTextField', 'too long') set('AXIncrementor', 5) set('AXIncrementor', 500)
+            set('AXIncrementor', '2031-02-28') set('AXIncrementor', '28.02.2031')
             return result
         )lua"),
-            R"(["25205","25205","25205","new","",1,"25205",0])");
+            R"(["25205","25205","25205","new","",1,"25205",0,"25205","",)"
+            R"(5,"25205","25205","25205","25205","2031-02-28","25205","25205"])");
         other.kill();
         other.waitForFinished();
     }

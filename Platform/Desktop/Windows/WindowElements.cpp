@@ -15,6 +15,7 @@
 #include <QDBusPendingCall>
 #include <QDBusVariant>
 #include <QMap>
+#include <QRegularExpression>
 
 namespace {
 
@@ -120,6 +121,21 @@ Value valueOf(const Facts& facts, const std::optional<QVariant>& answer)
     if (facts.roleNumber == ATSPI_ROLE_LABEL && !answer)
         return facts.title;
     return answer ? Value(answer->toString()) : Value();
+}
+
+std::optional<double> numberIn(const Value& value)
+{
+    bool isNumber = false;
+    const auto number = value.text().value_or(QString()).toDouble(&isNumber);
+    return isNumber ? number : value.number();
+}
+
+/// What dates written in the same way have in common: "0 a 0" for "31 Jan 2030".
+QString shapeOf(QString text)
+{
+    static const QRegularExpression digits("\\d+");
+    static const QRegularExpression words("\\p{L}+\\.?");
+    return text.replace(words, "a").replace(digits, "0");
 }
 
 AppError failure(WindowElements::Failure code) { return { "WindowElements", code }; }
@@ -242,6 +258,12 @@ private:
     std::optional<Facts> find(
         const WindowControl::Window& window, const WindowControl::Facts& facts);
     Call askValue(const Facts& facts) const;
+    std::optional<QString> textOf(const Element& element);
+    /// From the lowest number to the highest. Fields for dates and times have the same for both.
+    std::pair<double, double> range(const Element& element);
+    bool isDate(const Facts& facts);
+    void setNumber(const Element& element, double number);
+    void setText(const Facts& facts, const QString& text);
     QList<Value> valuesOfPart(const QList<Facts>& elements);
 
     QDBusConnection m_bus;
@@ -305,9 +327,38 @@ QList<Value> BusElements::valuesOfPart(const QList<Facts>& elements)
     for (const auto& facts : elements)
         calls.append(askValue(facts));
     QList<Value> values;
-    for (qsizetype index = 0; index < elements.size(); ++index)
-        values.append(valueOf(elements[index], answer(calls[index])));
+    for (qsizetype index = 0; index < elements.size(); ++index) {
+        const auto& facts = elements[index];
+        values.append(valueOf(facts, answer(calls[index])));
+        if (const auto text = isDate(facts) ? textOf(facts.element) : std::nullopt)
+            values.last() = *text;
+    }
     return values;
+}
+
+std::optional<QString> BusElements::textOf(const Element& element)
+{
+    auto call = ask(element, textInterface, "GetText", { 0, -1 });
+    const auto text = answer(call);
+    return text ? std::optional(text->toString()) : std::nullopt;
+}
+
+std::pair<double, double> BusElements::range(const Element& element)
+{
+    const auto end = [&](const char* name) {
+        auto call = askProperty(element, valueInterface, name);
+        return answer(call).value_or(QVariant()).toDouble();
+    };
+    return { end("MinimumValue"), end("MaximumValue") };
+}
+
+bool BusElements::isDate(const Facts& facts)
+{
+    if (facts.roleNumber != ATSPI_ROLE_SPIN_BUTTON)
+        return false;
+    const auto [lowest, highest] = range(facts.element);
+    // Web pages have fields for any number, too.
+    return lowest >= highest && !numberIn(textOf(facts.element).value_or("0"));
 }
 
 Value BusElements::value(const Element& element)
@@ -337,40 +388,56 @@ void BusElements::setValue(const Element& element, const Value& value)
         }
         return;
     }
-    if (isNumber(facts.roleNumber) && value.number()) {
-        const auto before = this->value(element);
-        require(ask(element, propertiesInterface, "Set",
-                    { valueInterface, "CurrentValue",
-                        QVariant::fromValue(QDBusVariant(*value.number())) }),
-            NotSettable);
-        requireChange([&] {
-            const auto after = this->value(element);
-            return after != before || after.number() == value.number();
-        });
-        return;
-    }
-    const auto text = value.text();
-    if (!text)
+    const auto number
+        = isNumber(facts.roleNumber) && !isDate(facts) ? numberIn(value) : std::nullopt;
+    if (number)
+        setNumber(element, *number);
+    else if (const auto text = value.text())
+        setText(facts, *text);
+    else
         throw failure(NotSettable);
+}
+
+void BusElements::setNumber(const Element& element, double number)
+{
+    const auto [lowest, highest] = range(element);
+    if (lowest < highest && !(number >= lowest && number <= highest))
+        throw failure(NotSettable);
+    const auto before = value(element);
+    require(ask(element, propertiesInterface, "Set",
+                { valueInterface, "CurrentValue", QVariant::fromValue(QDBusVariant(number)) }),
+        NotSettable);
+    requireChange([&] {
+        const auto after = value(element);
+        return after != before || after.number() == number;
+    });
+}
+
+void BusElements::setText(const Facts& facts, const QString& text)
+{
     const auto contents = [&] {
-        auto call = ask(element, textInterface, "GetText", { 0, -1 });
-        const auto text = answer(call);
+        const auto text = textOf(facts.element);
         if (!text)
             throw failure(m_isSilent ? NoAnswer : NotSettable);
-        return text->toString();
+        return *text;
     };
     const auto before = contents();
-    const auto isSet = require(
-        ask(element, "org.a11y.atspi.EditableText", "SetTextContents", { *text }), NotSettable);
+    // A field for numbers or dates shows any text, and forgets what it can't read when it is left.
+    if (isNumber(facts.roleNumber) && shapeOf(before) != shapeOf(text))
+        throw failure(NotSettable);
+    const auto isSet
+        = require(ask(facts.element, "org.a11y.atspi.EditableText", "SetTextContents", { text }),
+            NotSettable);
     if (!isSet.toBool())
         throw failure(NotSettable);
     // Of a password only its length can be read.
-    if (facts.roleNumber != ATSPI_ROLE_PASSWORD_TEXT) {
-        requireChange([&] {
-            const auto after = contents();
-            return after != before || after == *text;
-        });
-    }
+    if (facts.roleNumber == ATSPI_ROLE_PASSWORD_TEXT)
+        return;
+    requireChange([&] {
+        const auto after = contents();
+        const bool isCut = after != text && text.startsWith(after);
+        return !isCut && (after != before || after == text);
+    });
 }
 
 void BusElements::press(const Element& element)
