@@ -53,7 +53,7 @@ function app.metadata.get(path, attributes) end
 ---```
 ---@param query string
 ---@param scope? string a folder, `"kMDQueryScopeHome"` (unless given) or `"kMDQueryScopeComputer"`
----@param limit? integer **the search ends at so many files: 100 unless given**
+---@param limit? integer **the search ends at so many files: 100 unless given, one at least**
 ---@return app.metadata.Match[]? matches in no certain order; empty without such a folder
 ---@return Failure? failure when the query isn't understood; the program's log tells where
 function app.metadata.search(query, scope, limit) end

@@ -81,7 +81,7 @@ LuaResult search(LuaPluginAPI&, const LuaArguments& arguments)
         return LuaResult::failure("Failed to create MDQuery");
     }
     const auto scope = arguments.text(1).value_or("kMDQueryScopeHome");
-    const auto limit = arguments.integer(2).value_or(usualLimit);
+    const auto limit = std::max<qint64>(1, arguments.integer(2).value_or(usualLimit));
     Value::List results;
     for (const auto& folder : foldersOf(scope)) {
         if (results.size() >= limit)

@@ -489,4 +489,4 @@ end
 result[#result + 1] = #m.search("kMDItemFSSize >= 0", folder, 2) + #m.search("kMDItemFSSize >= 0", folder, 0)
 result[#result + 1] = #m.search("kMDItemFSSize >= 0", folder .. "none")
 return result
---> ["b.md","C.MD b.md","Résumé one.txt","Résumé one.txt","","d*.png","d*.png","b.md","C.MD d*.png","Résumé one.txt","b.md","b.md","","","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery",2,0]
+--> ["b.md","C.MD b.md","Résumé one.txt","Résumé one.txt","","d*.png","d*.png","b.md","C.MD d*.png","Résumé one.txt","b.md","b.md","","","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery",3,0]
