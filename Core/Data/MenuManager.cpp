@@ -340,6 +340,14 @@ void MenuManager::deletePluginMenuItems(SQLite::Database& database, const QStrin
     Log::info("[MenuManager] Deleted ", count, " menu items for plugin: ", pluginId);
 }
 
+void MenuManager::renamePluginMenuItems(
+    SQLite::Database& database, const MenuTemplate& menuTemplate, const QString& title)
+{
+    Sql::execute(database,
+        "UPDATE menu_items SET title = ? WHERE plugin_id = ? AND plugin_menu_id = ? AND title = ?",
+        title, menuTemplate.pluginId, menuTemplate.pluginMenuId, menuTemplate.title);
+}
+
 void MenuManager::notifyChange()
 {
     const auto postIfDue = [weak = std::weak_ptr(m_announcement)] {

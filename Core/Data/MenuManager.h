@@ -7,6 +7,7 @@
 #include <utility>
 
 class AppDatabase;
+class MenuTemplate;
 
 /// The store of the menu items. Lists come in the order of the menu. Reading never throws: a
 /// failure is logged and gives nothing. Writing throws, and tells every process when it is done.
@@ -61,6 +62,9 @@ public:
     static void setPluginMenuItemsEnabled(
         SQLite::Database& database, const QString& pluginId, bool enabled);
     static void deletePluginMenuItems(SQLite::Database& database, const QString& pluginId);
+    /// Those that still have the title of their template.
+    static void renamePluginMenuItems(
+        SQLite::Database& database, const MenuTemplate& menuTemplate, const QString& title);
 
     /// Tells every process that the menus have changed, once for several changes in a row. From
     /// any thread.

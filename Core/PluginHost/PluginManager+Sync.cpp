@@ -5,9 +5,12 @@
 #include "Core/Data/Notifications.h"
 #include "Core/PluginHost/PluginMenuReader.h"
 #include "Core/Plugins/PluginConfigCache.h"
+#include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginSettings.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -95,6 +98,7 @@ void PluginManager::fullSyncWithFilesystem()
     const auto databaseIds = idsOf(plugins);
     Log::info("[PluginManager] Database plugins: ", listed(databaseIds));
     Log::info("[PluginManager] New plugins to register: ", listed(folderIds - databaseIds));
+    translateMenus();
     const int registered = registerNewFolders(names);
     Log::info("[PluginManager] DEBUG sync complete: ", registered, " registered, ", uninstalled,
         " uninstalled");
@@ -181,4 +185,48 @@ void PluginManager::registerFolder(const PluginMetadata& metadata, const QString
     if (!templates.isEmpty())
         Log::info("[PluginManager] Inserted ", templates.size(),
             " menu templates for plugin: ", metadata.id);
+}
+
+void PluginManager::translateMenus()
+{
+    const auto turn = lock();
+    bool hasChanged = false;
+    for (const auto& plugin : getInstalledPlugins()) {
+        try {
+            if (PluginLocalization::exists(plugin.installPath) && translateMenus(plugin))
+                hasChanged = true;
+        } catch (const std::exception& error) {
+            Log::error("[PluginManager] Failed to translate menus of ", plugin.id, ": ", error);
+        }
+    }
+    if (hasChanged)
+        m_menus.notifyChange();
+}
+
+bool PluginManager::translateMenus(const Plugin& plugin)
+{
+    const auto stored = MenuTemplateManager(m_database).fetchPlugin(plugin.id);
+    if (stored.isEmpty())
+        return false;
+    const auto translated = PluginMenuReader::parseMenuTemplatesFromPluginJson(
+        plugin.installPath + "/plugin.json", plugin.id, plugin.installPath);
+    QHash<QString, QString> titles;
+    for (const auto& menuTemplate : translated)
+        titles.insert(*menuTemplate->pluginMenuId, menuTemplate->title);
+    const auto isCurrent = [&](const auto& menuTemplate) {
+        return titles.value(*menuTemplate->pluginMenuId, menuTemplate->title)
+            == menuTemplate->title;
+    };
+    if (std::ranges::all_of(stored, isCurrent))
+        return false;
+    m_database.write([&](SQLite::Database& database) {
+        for (const auto& menuTemplate : stored) {
+            if (!isCurrent(menuTemplate))
+                MenuManager::renamePluginMenuItems(
+                    database, *menuTemplate, titles[*menuTemplate->pluginMenuId]);
+        }
+        MenuTemplateManager::replacePluginTemplates(database, plugin.id, translated);
+    });
+    Log::info("[PluginManager] Translated the menus of ", plugin.id);
+    return true;
 }

@@ -134,6 +134,9 @@ private:
     bool followMovedFolder(const Plugin& plugin, const FoldersById& folders);
     void registerFolder(const PluginMetadata& metadata, const QString& folder);
     int registerNewFolders(const QStringList& names);
+    /// The stored titles are in the language that the user had then.
+    void translateMenus();
+    bool translateMenus(const Plugin& plugin);
 
     AppDatabase& m_database;
     LuaPluginManager& m_host;

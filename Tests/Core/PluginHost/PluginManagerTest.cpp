@@ -8,6 +8,7 @@
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Values/Json.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/ManualClock.h"
@@ -320,6 +321,26 @@ private Q_SLOTS:
         m_plugins.reloadAllPluginTemplates();
         QCOMPARE(storedRows(templates), QStringList("com.example.tool Go"));
         QCOMPARE(storedRows(version), QStringList("1.0.1 1"));
+    }
+
+    void titlesFollowTheLanguage()
+    {
+        PluginSource source;
+        Files::makeFolder(source.folder() + "/locales");
+        source.write("locales/zh-Hans.json", R"({"go": "走", "stop": "停"})");
+        source.write("locales/en.json", R"({"go": "Go", "stop": "Stop"})");
+        source.set("menus", Json::parse(QByteArray(R"([{ "id": "go", "title": "{{go}}" },
+            { "id": "stop", "title": "{{stop}}" }])")));
+        inBackground([&] { m_plugins.installPlugin(source.folder()); });
+        execute("UPDATE menu_items SET title = '别动' WHERE title = '停'");
+
+        // A process keeps its language, so the other one has to go.
+        Files::remove(place() + "/locales/zh-Hans.json");
+        m_plugins.syncWithFilesystem();
+        QCOMPARE(storedRows("SELECT title FROM menu_items WHERE plugin_id IS NOT NULL"),
+            QStringList({ "Go", "别动" }));
+        QCOMPARE(storedRows("SELECT title FROM menu_templates WHERE plugin_id IS NOT NULL"),
+            QStringList({ "Go", "Stop" }));
     }
 
     void asksTheStoreOnceAnHour()
