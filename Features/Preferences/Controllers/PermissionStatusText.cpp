@@ -3,10 +3,14 @@
 #include "Common/Views/Label.h"
 #include "Platform/Base/Localized.h"
 
-void showPermission(Label& label, bool isGranted)
+void showPermission(Label& label, const QString& name, bool isGranted)
 {
+    // Screen readers say what the keys come to, and a granted permission has no button.
+    label.setFocusPolicy(Qt::TabFocus);
+    label.setContentsMargins(4, 0, 4, 0);
     label.setText(isGranted ? localized("✓ 权限已授予") : localized("✗ 需要权限"));
     label.setTextColor(isGranted ? SystemColor::Green : SystemColor::Orange);
+    label.setAccessibleName(name + ": " + label.text());
 }
 
 QString wayToAccessibility()

@@ -53,7 +53,7 @@ void PreferencesAdvancedViewController::setupUI()
 void PreferencesAdvancedViewController::addAccessibilityControls()
 {
     m_accessibilityStatus = new Label({}, 12);
-    addRow(20, 15, { makeTitle(localized("辅助功能模式")), m_accessibilityStatus });
+    addRow(20, 11, { makeTitle(localized("辅助功能模式")), m_accessibilityStatus });
     addText(6, localized("这些功能需要系统辅助功能权限才能工作。"));
     m_middleButton = addCheckBox(16, localized("启用鼠标中键菜单"),
         localized("点击鼠标中键时显示自定义菜单。需要辅助功能权限。"));
@@ -147,7 +147,8 @@ void PreferencesAdvancedViewController::applyAccessibilitySettings()
 
 void PreferencesAdvancedViewController::updateAccessibilityStatus()
 {
-    showPermission(*m_accessibilityStatus, hasAccessibilityPermission());
+    showPermission(*m_accessibilityStatus, displayName(SystemCapability::Accessibility),
+        hasAccessibilityPermission());
 }
 
 void PreferencesAdvancedViewController::showAccessibilityPermissionAlert()

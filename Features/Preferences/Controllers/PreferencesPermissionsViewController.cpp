@@ -41,9 +41,6 @@ void PreferencesPermissionsViewController::setupUI()
 void PreferencesPermissionsViewController::addPermissionRow(SystemCapability capability)
 {
     auto* status = new Label({}, 12);
-    // Screen readers say what the keys come to, and a granted permission has no button.
-    status->setFocusPolicy(Qt::TabFocus);
-    status->setContentsMargins(4, 0, 4, 0);
     auto* settings = makeButton(localized("打开系统设置"));
     settings->setAccessibleName(settings->text() + ": " + displayName(capability));
     connect(settings, &QPushButton::clicked, this, [this, capability] {
@@ -78,7 +75,6 @@ void PreferencesPermissionsViewController::updateStatus(SystemCapability capabil
 {
     const auto isAuthorized = SystemPermissionChecker::isAuthorized(capability);
     const auto& row = m_rows.at(capability);
-    showPermission(*row.status, isAuthorized);
-    row.status->setAccessibleName(displayName(capability) + ": " + row.status->text());
+    showPermission(*row.status, displayName(capability), isAuthorized);
     row.settings->setVisible(!isAuthorized);
 }

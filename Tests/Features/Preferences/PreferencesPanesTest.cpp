@@ -51,6 +51,15 @@ bool shows(ViewController& pane, const QString& text)
     return std::ranges::any_of(labels, [&](const Label* label) { return label->text() == text; });
 }
 
+/// Whoever doesn't see a state comes to it by Tab.
+bool isSaid(ViewController& pane, const QString& text)
+{
+    const auto labels = pane.view()->findChildren<Label*>();
+    return std::ranges::any_of(labels, [&](const Label* label) {
+        return label->focusPolicy() & Qt::TabFocus && label->accessibleName() == text;
+    });
+}
+
 std::unique_ptr<PreferencesPane> paneWith(const QString& title)
 {
     std::unique_ptr<PreferencesPane> pane = std::make_unique<PreferencesGeneralViewController>();
@@ -143,9 +152,9 @@ private Q_SLOTS:
     {
         Preferences::middleButtonMenu.setValue(false);
         PreferencesAdvancedViewController pane;
-        QVERIFY(shows(pane, "✓ 权限已授予"));
+        QVERIFY(isSaid(pane, "辅助功能: ✓ 权限已授予"));
         m_privacy.isAccessible.setValue(false);
-        QTRY_VERIFY(shows(pane, "✗ 需要权限"));
+        QTRY_VERIFY(isSaid(pane, "辅助功能: ✗ 需要权限"));
         m_alerts.answerNext("取消");
         auto& box = checkBox(pane, "启用鼠标中键菜单");
         box.click();
@@ -203,17 +212,10 @@ private Q_SLOTS:
         m_privacy.isRecorded.setValue(true);
         m_privacy.radio.setValue(BluetoothState::PoweredOff);
         QTRY_COMPARE(openButtons(), 1);
-        // Whoever doesn't see them comes to the states by Tab.
-        const auto isSaid = [&](const QString& text) {
-            return std::ranges::any_of(
-                pane.view()->findChildren<Label*>(), [&](const Label* label) {
-                    return label->focusPolicy() & Qt::TabFocus && label->accessibleName() == text;
-                });
-        };
-        QVERIFY(isSaid("辅助功能: ✓ 权限已授予"));
+        QVERIFY(isSaid(pane, "辅助功能: ✓ 权限已授予"));
         m_privacy.isAccessible.setValue(false);
         QTRY_COMPARE(openButtons(), 2);
-        QVERIFY(isSaid("辅助功能: ✗ 需要权限"));
+        QVERIFY(isSaid(pane, "辅助功能: ✗ 需要权限"));
         // No settings of the desktop grant this one.
         m_alerts.answerNext("确定");
         for (auto* button : pane.view()->findChildren<QPushButton*>()) {
