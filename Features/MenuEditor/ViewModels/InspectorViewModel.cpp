@@ -58,11 +58,12 @@ void InspectorViewModel::saveFormData()
 
 void InspectorViewModel::saveTyping()
 {
-    // The user has been told, and would be again after each word.
-    if (m_hasFailed)
+    const auto dataSource = m_dataSource.lock();
+    // After a failure the user has been told, and would be again after each word.
+    if (!dataSource || m_hasFailed)
         return;
-    if (!m_typing)
-        m_typing = std::make_shared<char>();
+    if (!dataSource->undoManager().isLast(m_typing))
+        m_typing = std::make_shared<MenuItem>(m_lastSavedItem);
     save();
 }
 
@@ -84,6 +85,9 @@ void InspectorViewModel::save()
     if (m_hasFailed)
         return;
     m_lastSavedItem = form;
+    // All of it was taken back in its field.
+    if (m_typing && form == *m_typing)
+        dataSource->undoManager().forget(m_typing);
     if (isStoredAlready)
         return;
     menuItemChanged.send(dataSource->menuItem(*item->id).value_or(*item));

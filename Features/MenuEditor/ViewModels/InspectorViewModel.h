@@ -76,7 +76,8 @@ private:
     std::weak_ptr<MenuDataSource> m_dataSource;
     /// As the form was when it was last stored.
     MenuItem m_lastSavedItem;
-    UndoManager::Work m_typing;
+    /// As it was when the present typing began.
+    std::shared_ptr<const MenuItem> m_typing;
     bool m_hasFailed = false;
     bool m_isClosed = false;
     std::optional<QString> m_pluginName;

@@ -40,9 +40,9 @@ void UndoManager::registerUndo(const QString& actionName, Step step, const Work&
         m_wayBack.steps.push_back(std::move(step));
         return;
     }
-    m_redoActions.clear();
-    if (work && canUndo() && m_undoActions.back().work == work)
+    if (isLast(work))
         return;
+    m_displacedActions = std::exchange(m_redoActions, {});
     if (!m_event || m_event->isOver()) {
         closeAction();
         m_event = new UserEvent;
@@ -51,6 +51,20 @@ void UndoManager::registerUndo(const QString& actionName, Step step, const Work&
     m_undoActions.back().work = work;
     m_undoActions.back().name = actionName;
     m_undoActions.back().steps.push_back(std::move(step));
+}
+
+bool UndoManager::isLast(const Work& work) const
+{
+    return work && canUndo() && m_undoActions.back().work == work;
+}
+
+void UndoManager::forget(const Work& work)
+{
+    if (!isLast(work))
+        return;
+    closeAction();
+    m_undoActions.pop_back();
+    m_redoActions = std::exchange(m_displacedActions, {});
 }
 
 void UndoManager::undo() { perform(Activity::Undoing, m_undoActions, m_redoActions); }
@@ -101,6 +115,7 @@ void UndoManager::removeAllActions()
     closeAction();
     m_undoActions.clear();
     m_redoActions.clear();
+    m_displacedActions.clear();
     m_current.steps.clear();
     m_wayBack.steps.clear();
 }

@@ -25,6 +25,10 @@ public:
     /// A step of the work that the last action began isn't kept: the first one leads back far
     /// enough.
     void registerUndo(const QString& actionName, Step step, const Work& work = {});
+    /// Has this work begun the last action?
+    bool isLast(const Work& work) const;
+    /// The work has come to nothing: what could be undone and redone before it can be again.
+    void forget(const Work& work);
     void undo();
     void redo();
 
@@ -54,6 +58,8 @@ private:
 
     Actions m_undoActions;
     Actions m_redoActions;
+    /// What could be redone before the last action.
+    Actions m_displacedActions;
     Activity m_activity = Activity::None;
     /// What is being undone or redone, and the steps registered by it.
     Action m_current;

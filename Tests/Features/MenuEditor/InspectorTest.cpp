@@ -4,6 +4,7 @@
 #include "Common/Views/ShortcutRecorderField.h"
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
+#include "Core/Data/MenuTemplateManager.h"
 #include "Core/Data/SFSymbolCatalog.h"
 #include "Core/Data/Sql.h"
 #include "Core/UI/FormControls.h"
@@ -367,6 +368,51 @@ private Q_SLOTS:
         act(inspector);
         showOther();
         QCOMPARE(stored(column), value);
+    }
+
+    void typingCanBeTakenBack_data()
+    {
+        QTest::addColumn<QString>("actionType");
+        QTest::addColumn<QString>("tab");
+        QTest::addColumn<QString>("field");
+        const auto row
+            = [](const char* name, const char* actionType, const char* tab, const char* field) {
+                  QTest::newRow(name) << QString(actionType) << QString(tab) << QString(field);
+              };
+        row("title", "script", "基本", "标题");
+        row("interpreter", "script", "脚本", "解释器");
+        row("environment", "script", "脚本", "环境变量");
+        row("script", "script", "脚本", "脚本内容");
+        row("extension", "new_file", "基本", "目标扩展名");
+        row("application", "open_with", "基本", "目标");
+    }
+
+    /// With the keys of the field, after what was typed has been stored.
+    void typingCanBeTakenBack()
+    {
+        QFETCH(QString, actionType);
+        QFETCH(QString, tab);
+        QFETCH(QString, field);
+        // The form shows the title in other words.
+        MenuItem item("文稿", actionType);
+        for (const auto& menuTemplate : MenuTemplateManager::shared().fetchAll()) {
+            if (menuTemplate->title == item.title)
+                item.templateId = menuTemplate->id;
+        }
+        auto& inspector = open(item);
+        const auto before = *m_menus->fetch(*m_item.id);
+        const auto& undo = m_tree->undoManager();
+        openTab(inspector, tab);
+        auto& control = ::control<QWidget>(inspector, field);
+        control.setFocus();
+        QTest::keyClicks(&control, "a");
+        QTRY_COMPARE(undo.undoActionName(), "修改菜单项");
+        QTest::keyClick(&control, Qt::Key_Z, Qt::ControlModifier);
+        showOther();
+        QCOMPARE(undo.undoActionName(), "添加菜单项");
+        auto after = *m_menus->fetch(*m_item.id);
+        after.updatedAt = before.updatedAt;
+        QCOMPARE(after, before);
     }
 
     void unknownValuesAreLeftAlone()

@@ -210,6 +210,47 @@ private Q_SLOTS:
         QCOMPARE(editor.stored().scriptContent, "wc -c *");
     }
 
+    /// What could be undone and redone before it can be again.
+    void typingThatIsTakenBackIsNoStep()
+    {
+        Editor editor;
+        auto& undo = editor.tree->undoManager();
+        const auto change = [&](const QString& title) {
+            editor.open(editor.item)->updateAndSave(&MenuItem::title, title);
+            QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        };
+        change("First");
+        change("Second");
+        undo.undo();
+        const auto form = editor.open(editor.item);
+        const auto type = [&](const std::optional<QString>& script) {
+            form->update(&MenuItem::scriptContent, script);
+            editor.clock.advance(500ms);
+            QCOMPARE(editor.stored().scriptContent, script);
+        };
+        type("wc");
+        QVERIFY(!undo.canRedo());
+        type({});
+        // Once more, and now it stays.
+        type("wc -l");
+        undo.undo();
+        QVERIFY(!editor.stored().scriptContent);
+        QCOMPARE(editor.stored().title, "First");
+
+        change("Second");
+        undo.undo();
+        const auto next = editor.open(editor.item);
+        next->update(&MenuItem::scriptContent, "wc");
+        editor.clock.advance(500ms);
+        next->update(&MenuItem::scriptContent, {});
+        next->saveFormData();
+        undo.redo();
+        QCOMPARE(editor.stored().title, "Second");
+        undo.undo();
+        undo.undo();
+        QCOMPARE(editor.stored().title, "Item");
+    }
+
     void whatAFormShows_data()
     {
         QTest::addColumn<QString>("actionType");

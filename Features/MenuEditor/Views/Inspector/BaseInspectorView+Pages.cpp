@@ -54,8 +54,11 @@ QLineEdit* BaseInspectorView::makeInterpreterField(InspectorPage& page)
         if (field->text() != type.value_or(QString()))
             field->setText(type.value_or(QString()));
     });
-    connect(field, &QLineEdit::textEdited, this,
-        [this](const QString& text) { m_viewModel->update(&MenuItem::scriptType, text); });
+    const bool hadNone = !m_viewModel->formData.value().scriptType;
+    connect(field, &QLineEdit::textEdited, this, [this, hadNone](const QString& text) {
+        m_viewModel->update(
+            &MenuItem::scriptType, hadNone && text.isEmpty() ? std::nullopt : std::optional(text));
+    });
     connect(field, &QLineEdit::editingFinished, this, [this] { m_viewModel->saveFormData(); });
     return field;
 }

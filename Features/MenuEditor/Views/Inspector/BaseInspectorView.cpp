@@ -162,13 +162,16 @@ void BaseInspectorView::addGeneralRows(InspectorPage& page)
 QWidget* BaseInspectorView::makeTitleField()
 {
     auto* field = m_title = makeTextField(localized("菜单标题"));
+    const auto opened = m_viewModel->formData.value();
     // Shown once: what is being typed may itself have a translation.
-    field->setText(localizedTitle(m_viewModel->formData.value()));
-    const auto lastTitle = std::make_shared<QString>(m_viewModel->formData.value().title);
-    connect(field, &QLineEdit::textEdited, this, [this, lastTitle](const QString& typed) {
+    field->setText(localizedTitle(opened));
+    const auto lastTitle = std::make_shared<QString>(opened.title);
+    connect(field, &QLineEdit::textEdited, this, [this, opened, lastTitle](const QString& typed) {
         const auto text = onOneLine(typed);
         if (text.trimmed().isEmpty())
             m_viewModel->update(&MenuItem::title, *lastTitle);
+        else if (text == localizedTitle(opened))
+            m_viewModel->update(&MenuItem::title, opened.title);
         else if (text != localizedTitle(m_viewModel->formData.value()))
             m_viewModel->update(&MenuItem::title, text);
     });
