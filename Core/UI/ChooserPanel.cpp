@@ -1,10 +1,10 @@
 #include "Core/UI/ChooserPanel.h"
 
-#include "Common/Views/Label.h"
 #include "Common/Views/SearchField.h"
 #include "Core/UI/ChooserList.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Dialogs/SearchKeys.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/ApplicationStyle.h"
 #include "Platform/Desktop/Look/PlainText.h"
@@ -12,9 +12,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <QAccessible>
 #include <QHBoxLayout>
 #include <QKeyEvent>
+#include <QLabel>
 #include <QListView>
 #include <QPainter>
 #include <QPushButton>
@@ -106,8 +106,7 @@ ChooserPanel::ChooserPanel(const QString& title, const QString& placeholder,
     : m_searchField(new SearchField(placeholder))
     , m_items(new ChooserList(items, this))
     , m_list(new RowsView)
-    , m_nothingFound(
-          new Label(localized("没有匹配的项目"), 13, QFont::Normal, SystemColor::SecondaryLabel))
+    , m_nothingFound(makeNothingFound(*m_list))
 {
     setWindowTitle(title.isEmpty() ? Bundle::main().name() : PlainText::windowTitle(title));
     m_searchField->setMinimumHeight(28);
@@ -122,12 +121,6 @@ ChooserPanel::ChooserPanel(const QString& title, const QString& placeholder,
     m_list->setAccessibleName(title);
     m_list->setProperty(searchedListProperty, true);
     m_list->installEventFilter(this);
-    m_nothingFound->setAlignment(Qt::AlignCenter);
-    m_nothingFound->setWordWrap(true);
-    m_nothingFound->hide();
-    // A screen reader says only what has the keys.
-    m_nothingFound->setFocusProxy(m_searchField);
-    (new QVBoxLayout(m_list))->addWidget(m_nothingFound);
 
     auto* cancelButton = new QPushButton(localized("取消"));
     auto* acceptButton = new QPushButton(localized("好"));
@@ -181,13 +174,7 @@ void ChooserPanel::search(const QString& query)
         selection.append(QItemSelectionRange(m_items->index(0)));
         m_found = { m_items->position(0) };
     }
-    const auto isNothingFound = m_items->rowCount() == 0;
-    const auto isNews = isNothingFound && m_nothingFound->isHidden();
-    m_nothingFound->setVisible(isNothingFound);
-    if (isNews) {
-        QAccessibleEvent event(m_nothingFound, QAccessible::Focus);
-        QAccessible::updateAccessibility(&event);
-    }
+    m_nothingFound->setVisible(m_items->rowCount() == 0);
     if (selection.isEmpty())
         return;
     const auto first = selection.first().topLeft();

@@ -5,7 +5,7 @@
 #include <QDialog>
 
 class ChooserList;
-class Label;
+class QLabel;
 class QListView;
 class SearchField;
 
@@ -29,7 +29,7 @@ private:
     SearchField* m_searchField;
     ChooserList* m_items;
     QListView* m_list;
-    Label* m_nothingFound;
+    QLabel* m_nothingFound;
     /// The selection, if the search has made it.
     QList<int> m_found;
 };

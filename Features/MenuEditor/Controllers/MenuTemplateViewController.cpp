@@ -12,6 +12,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Look/AccessibleControls.h"
 
 #include <QMenu>
 #include <QPushButton>
@@ -74,6 +75,7 @@ void MenuTemplateViewController::setupUI()
         = new Label(localized("没有匹配的菜单"), 13, QFont::Normal, SystemColor::SecondaryLabel);
     m_emptyStateLabel->setAlignment(Qt::AlignCenter);
     m_emptyStateLabel->setWordWrap(true);
+    m_emptyStateLabel->setProperty(searchMessageProperty, true);
     auto* overlay = new QVBoxLayout(m_outline);
     overlay->setContentsMargins(16, 40, 16, 0);
     overlay->addWidget(m_emptyStateLabel, 0, Qt::AlignTop);

@@ -7,6 +7,7 @@
 #include "Features/PluginManager/Controllers/PluginTableModel.h"
 #include "Features/PluginManager/Controllers/PluginTableView.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 
@@ -79,6 +80,7 @@ QWidget* PluginListViewController::makeStateView()
     m_retryButton = new QPushButton(localized("重试"));
     m_state = new EmptyStateView;
     m_state->addControl(m_retryButton);
+    m_state->setProperty(searchMessageProperty, true);
     // The ground of the table that it stands for.
     m_state->setBackgroundRole(QPalette::Base);
     m_state->setAutoFillBackground(true);

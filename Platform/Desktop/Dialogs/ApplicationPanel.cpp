@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <QDialog>
 #include <QHBoxLayout>
+#include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPushButton>
@@ -71,6 +72,7 @@ public:
         : QDialog(owner)
         , m_search(new QLineEdit)
         , m_list(new ApplicationList)
+        , m_nothingFound(makeNothingFound(*m_list))
         , m_acceptButton(new QPushButton(localized("确定")))
     {
         setWindowTitle(PlainText::windowTitle(panel.title));
@@ -125,6 +127,7 @@ private:
             if (fits && !first)
                 first = item;
         }
+        m_nothingFound->setVisible(!first);
         m_list->setCurrentItem(text.trimmed().isEmpty() ? nullptr : first);
     }
 
@@ -132,6 +135,7 @@ private:
 
     QLineEdit* m_search;
     QListWidget* m_list;
+    QLabel* m_nothingFound;
     QPushButton* m_acceptButton;
 };
 

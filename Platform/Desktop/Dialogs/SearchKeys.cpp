@@ -1,11 +1,15 @@
 #include "Platform/Desktop/Dialogs/SearchKeys.h"
 
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/ApplicationStyle.h"
 
 #include <QCoreApplication>
 #include <QKeyEvent>
+#include <QLabel>
 #include <QLineEdit>
 #include <QListView>
+#include <QVBoxLayout>
 
 namespace {
 
@@ -46,4 +50,16 @@ void sendArrowKeys(QLineEdit& searchField, QListView& list)
 {
     list.setProperty(searchedListProperty, true);
     new ArrowKeys(searchField, list);
+}
+
+QLabel* makeNothingFound(QListView& list)
+{
+    auto* text = new QLabel(localized("没有匹配的项目"));
+    text->setForegroundRole(QPalette::PlaceholderText);
+    text->setAlignment(Qt::AlignCenter);
+    text->setWordWrap(true);
+    text->setProperty(searchMessageProperty, true);
+    text->hide();
+    (new QVBoxLayout(&list))->addWidget(text);
+    return text;
 }

@@ -199,6 +199,34 @@ public:
     }
 };
 
+class SearchMessageWatch : public QObject {
+public:
+    using QObject::QObject;
+
+    bool eventFilter(QObject* watched, QEvent* event) override
+    {
+        if (event->type() == QEvent::Show && watched->property(searchMessageProperty).toBool())
+            // It may get its text after this event.
+            QTimer::singleShot(0, watched, [watched] { say(static_cast<QWidget&>(*watched)); });
+        return false;
+    }
+
+private:
+    static void say(QWidget& message)
+    {
+        auto* text = qobject_cast<QLabel*>(&message);
+        if (!text)
+            text = message.findChild<QLabel*>();
+        auto* field = qobject_cast<QLineEdit*>(QApplication::focusWidget());
+        if (!text || !text->isVisible() || !field)
+            return;
+        // A screen reader says only what has the keys.
+        text->setFocusProxy(field);
+        QAccessibleEvent event(text, QAccessible::Focus);
+        QAccessible::updateAccessibility(&event);
+    }
+};
+
 QAccessibleInterface* makeInterface(const QString&, QObject* object)
 {
     if (auto* button = qobject_cast<QAbstractButton*>(object); button && isCheckable(*button))
@@ -231,4 +259,5 @@ void installAccessibleControls()
     QAccessible::installFactory(makeInterface);
     qApp->installEventFilter(new EmptyFieldWatch(qApp));
     qApp->installEventFilter(new ListWatch(qApp));
+    qApp->installEventFilter(new SearchMessageWatch(qApp));
 }

@@ -8,6 +8,7 @@ class QModelIndex;
 ///   the mark and what the click is for never happens;
 /// - tell what a list of choices is for, and not only the chosen one;
 /// - say fields that are empty, and the current row of a list that Tab comes to;
+/// - say that a search finds nothing, by `searchMessageProperty`;
 /// - tell what our own controls are, by `accessibleRoleProperty`.
 void installAccessibleControls();
 
@@ -17,3 +18,7 @@ void sayRow(QAbstractItemView& view, const QModelIndex& row);
 /// The QAccessible::Role of a widget that paints itself. Set it before the widget's name. A text
 /// that describes its window is a paragraph: a screen reader would say a label once more by itself.
 inline constexpr auto accessibleRoleProperty = "accessibleRole";
+
+/// Of a text that stands for an empty list, or of a view that begins with one. It is said when it
+/// appears while somebody types, for the keys stay in the search field.
+inline constexpr auto searchMessageProperty = "searchMessage";

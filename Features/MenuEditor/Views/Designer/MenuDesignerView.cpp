@@ -67,6 +67,7 @@ void MenuDesignerView::setupUI()
     m_searchField->setAccessibleDescription(localized("菜单项"));
     // Clicks and drops are meant for the menu below.
     m_emptyState->setAttribute(Qt::WA_TransparentForMouseEvents);
+    m_emptyState->setProperty(searchMessageProperty, true);
     auto* overlay = new QVBoxLayout(m_outline);
     overlay->setContentsMargins(0, 0, 0, 0);
     overlay->addWidget(m_emptyState);

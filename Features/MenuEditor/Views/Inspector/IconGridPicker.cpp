@@ -12,6 +12,7 @@
 
 #include <QHBoxLayout>
 #include <QKeyEvent>
+#include <QLabel>
 #include <QPushButton>
 #include <QVBoxLayout>
 
@@ -35,6 +36,7 @@ IconGridPicker::IconGridPicker(const QString& title, const QList<IconPickerCateg
     , m_categories(categories)
     , m_searchField(new SearchField(localized("搜索图标…")))
     , m_grid(new IconGrid(std::move(imageProvider)))
+    , m_nothingFound(makeNothingFound(*m_grid))
 {
     setWindowTitle(PlainText::windowTitle(title));
     setMinimumSize(420, 400);
@@ -109,6 +111,7 @@ void IconGridPicker::search()
             sections << fitting;
     }
     m_grid->showSections(sections);
+    m_nothingFound->setVisible(sections.isEmpty());
     if (!wanted.isEmpty())
         m_grid->selectFirst();
 }

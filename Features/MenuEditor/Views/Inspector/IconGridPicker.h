@@ -6,6 +6,7 @@
 #include <QIcon>
 
 class IconGrid;
+class QLabel;
 class SearchField;
 
 /// The bundle's pictures that users may choose as icons, in the order of the picker.
@@ -45,4 +46,5 @@ private:
     const QList<IconPickerCategory> m_categories;
     SearchField* m_searchField;
     IconGrid* m_grid;
+    QLabel* m_nothingFound;
 };
