@@ -289,6 +289,13 @@ private Q_SLOTS:
             used.insert("menu.title." + storedTitle(group));
         for (const auto& permission : PluginPermissionRegistry::all())
             used += { "permission.name." + permission.name, "permission.desc." + permission.name };
+        for (const char* folder : { "Resources/Symbols", "Resources/Images/Builtin" }) {
+            for (const auto& picture : QDir(sourceRoot().filePath(folder)).entryInfoList()) {
+                const auto name = picture.completeBaseName();
+                for (const auto& part : name.split('.') + QStringList { name })
+                    used.insert("icon." + part);
+            }
+        }
 
         QStringList wrong;
         for (const auto language : { "en", "zh" }) {

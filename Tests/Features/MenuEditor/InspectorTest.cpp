@@ -732,6 +732,11 @@ private Q_SLOTS:
                 search(picker, "copy"), press(picker, Qt::Key_Right), press(picker, Qt::Key_Return);
             },
             { "CopyTo" });
+        row("in the user's language",
+            [=](IconGridPicker& picker) {
+                picker.findChild<QLineEdit*>()->setText("复制到"), press(picker, Qt::Key_Return);
+            },
+            { "CopyTo" });
         row("Return without a hit",
             [=](IconGridPicker& picker) {
                 search(picker, "zzz"), press(picker, Qt::Key_Return);

@@ -30,6 +30,19 @@ const QStringList& BuiltinIcons::all()
     return names;
 }
 
+namespace {
+
+/// Its English name, and what that or a part of it is called in the user's language.
+QString searchedText(const QString& name)
+{
+    auto text = name;
+    for (const auto& part : name.split('.') + QStringList { name })
+        text += ' ' + localized("icon." + part, Fallback {});
+    return text;
+}
+
+}
+
 IconGridPicker::IconGridPicker(const QString& title, const QList<IconPickerCategory>& categories,
     ImageProvider imageProvider, QWidget* owner)
     : QDialog(owner)
@@ -106,7 +119,10 @@ void IconGridPicker::search()
     const auto wanted = m_searchField->text().trimmed();
     QList<QStringList> sections;
     for (const auto& category : m_categories) {
-        const auto fitting = category.icons.filter(wanted, Qt::CaseInsensitive);
+        auto fitting = category.icons;
+        fitting.removeIf([&](const QString& name) {
+            return !searchedText(name).contains(wanted, Qt::CaseInsensitive);
+        });
         if (!fitting.isEmpty())
             sections << fitting;
     }
