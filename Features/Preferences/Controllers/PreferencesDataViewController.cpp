@@ -238,7 +238,7 @@ void PreferencesDataViewController::askBeforeRestoring(const QList<CloudBackups:
     };
     const auto identity = std::make_shared<QString>();
     if (backups.size() > 1) {
-        question.detail += "\n\n" + localized("几台电脑同时做了备份。请选择要恢复的一份：");
+        question.detail += "\n\n" + localized("云端文件夹里有几份备份。请选择要恢复的一份：");
         question.accessory = [=] {
             auto* choice = new QComboBox;
             for (const auto& backup : backups)
