@@ -52,6 +52,8 @@ void PluginLogger::log(const QString& pluginId, PluginLogLevel level, const QStr
         Log::warning("[", pluginId, "] ", message);
     else if (level == PluginLogLevel::Error)
         Log::error("[", pluginId, "] ", message);
+    else
+        Log::debug("[", pluginId, "] ", message);
 }
 
 void PluginLogger::verbose(const QString& pluginId, const QString& message)

@@ -5,8 +5,8 @@
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
 #include "Tests/Support/PermissionAnswers.h"
+#include "Tests/Support/PluginMessages.h"
 #include "Tests/Support/PluginSandbox.h"
-#include "Tests/Support/PluginWarnings.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <cstdio>
@@ -84,7 +84,7 @@ int runFile(int argumentCount, char** arguments)
             description.permissions = QStringList { "*" };
 
         PluginSandbox sandbox(description);
-        const PluginWarnings warnings(sandbox.api().pluginId());
+        const PluginMessages messages(sandbox.api().pluginId());
         auto result = sandbox.run(source);
         if (sandbox.run("return type(finish) == 'function'").boolean() == true) {
             sandbox.waitForCoroutines();

@@ -17,8 +17,8 @@
 #include "Platform/Desktop/Windows/UserRequest.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/PermissionAnswers.h"
+#include "Tests/Support/PluginMessages.h"
 #include "Tests/Support/PluginSandbox.h"
-#include "Tests/Support/PluginWarnings.h"
 #include "Tests/Support/SigningKey.h"
 
 #include <cstdio>
@@ -189,7 +189,7 @@ int run(QStringList words, bool refuses)
     const PermissionAnswers answers(!refuses);
     const auto pluginId = words.takeFirst();
     const auto menuId = words.takeFirst();
-    const PluginWarnings warnings(pluginId);
+    const PluginMessages messages(pluginId);
     QStringList files;
     for (const auto& file : words)
         files.append(QDir::current().absoluteFilePath(file));

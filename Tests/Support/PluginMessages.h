@@ -5,11 +5,10 @@
 
 #include <cstdio>
 
-/// Prints the warnings and errors of a plugin's log while they are written, and why functions that
-/// it calls fail.
-class PluginWarnings {
+/// Prints what a plugin writes into its log, and why functions that it calls fail.
+class PluginMessages {
 public:
-    explicit PluginWarnings(const QString& pluginId)
+    explicit PluginMessages(const QString& pluginId)
         : m_sink(Log::addSink([beginning = '[' + pluginId + "] "](const Log::Message& message) {
             if (message.text.startsWith(beginning))
                 fprintf(stderr, "%s\n", qUtf8Printable(message.text.mid(beginning.size())));
@@ -17,7 +16,7 @@ public:
     {
         Log::setLevels(Log::levels() | Log::Warning | Log::Error | Log::Debug);
     }
-    ~PluginWarnings() { m_sink.dispose(); }
+    ~PluginMessages() { m_sink.dispose(); }
 
 private:
     Disposable m_sink;
