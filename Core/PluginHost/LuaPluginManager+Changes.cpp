@@ -69,28 +69,32 @@ void LuaPluginManager::unloadPluginEnvironment(const QString& pluginId)
             running->isVoid = true;
             loading = running->api;
             m_loads.erase(load);
+            if (loading)
+                takeHotkeys(*loading, pluginId);
         }
         if (const auto live = m_pluginEnvironments.find(pluginId);
             live != m_pluginEnvironments.end()) {
             unloaded = live->second;
             m_pluginEnvironments.erase(live);
+            takeHotkeys(unloaded->api(), pluginId);
         }
     }
     if (running) {
         running->outcome.give(
             Outcome<void>::failure(PluginLoadError(pluginId, PluginLoadError::Changed)));
-        if (loading) {
+        if (loading)
             loading->endQuestions();
-            loading->engine().askToEnd();
-        }
         if (!running->hasEnded.wait(PluginHostLimits::lifecycle))
             PluginEnvironment::tellThatItRunsOn(running->plugin);
     }
     if (unloaded)
         unloaded->unloadAndWait();
-    // One that is still busy would keep the next version from taking the same keys.
-    if (running || unloaded)
-        GlobalHotkeys::shared().removeAll(pluginId);
+}
+
+void LuaPluginManager::takeHotkeys(LuaPluginAPI& api, const QString& pluginId)
+{
+    api.engine().askToEnd();
+    GlobalHotkeys::shared().removeAll(pluginId);
 }
 
 void LuaPluginManager::unloadAllPlugins()

@@ -210,6 +210,7 @@ void LuaPluginManager::load(const Plugin& plugin, const PluginMetadata& metadata
             if (live != m_pluginEnvironments.end()) {
                 replaced = live->second;
                 m_pluginEnvironments.erase(live);
+                takeHotkeys(replaced->api(), plugin.id);
             }
             load = std::make_shared<Load>(Load { plugin, metadata });
             m_loads.emplace(plugin.id, load);

@@ -12,6 +12,7 @@
 #include <QSet>
 #include <set>
 
+class LuaPluginAPI;
 class PluginEnvironment;
 class PluginLocalization;
 
@@ -114,6 +115,9 @@ private:
     void unloadOutdated();
     bool isUpToDate(const PluginEnvironment& environment, const QList<Plugin>& enabled) const;
     void endRunningLoads();
+    /// With the state lock held: the plugin's next environment, which may start at once, wants the
+    /// same keys, and this one may be busy for long.
+    static void takeHotkeys(LuaPluginAPI& api, const QString& pluginId);
     void forget(const QString& pluginId);
     /// All that waits when no plugin is named.
     void deliverPendingLifecycle(const std::optional<QString>& pluginId = std::nullopt);
@@ -123,7 +127,7 @@ private:
     bool bringQuestionToFront(const QString& pluginId) const;
     bool isOnlyClick(const QString& pluginId) const;
 
-    // Guards one look at the tables, never Lua, a wait or another service.
+    // Guards one look at the tables and the shortcuts that go with an entry, never Lua or a wait.
     mutable std::mutex m_stateLock;
     std::map<QString, std::shared_ptr<PluginEnvironment>> m_pluginEnvironments;
     std::map<QString, std::shared_ptr<Load>> m_loads;

@@ -86,6 +86,11 @@ LuaResult bind(LuaPluginAPI& api, const LuaArguments& arguments)
         return LuaResult::failure("No plugin context");
 
     const auto id = GlobalHotkeys::shared().add(*key, *modifiers, api.pluginId());
+    // It may have lost the others meanwhile.
+    if (api.engine().isAskedToEnd()) {
+        GlobalHotkeys::shared().remove(id);
+        return LuaResult::failure("The plugin is being unloaded");
+    }
     const HandleAddress address { api.number(), id, api.queue() };
     const auto hotkey = std::make_shared<Hotkey>(*callback, *key, *modifiers);
     hotkey->registration.insert(Disposable([id] { GlobalHotkeys::shared().remove(id); }));

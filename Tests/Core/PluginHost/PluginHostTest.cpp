@@ -513,6 +513,36 @@ private Q_SLOTS:
         GlobalHotkeys::shared().removeAll("test.busy");
     }
 
+    void keysGoToTheNewOneWhileTheOldIsBusy()
+    {
+        const GrantedPrivacy privacy;
+        const QString id = "test.keys";
+        PluginConsentManager::shared().setConsent(id, "hotkey", true);
+        InstalledPlugin plugin(id, R"(
+            self:registerHandler("go", function() note("go") os.execute("sleep 2") end)
+            function self:onLoad()
+                note(app.hotkey.bind({ "cmd" }, "F9", function() end) and "bound" or "lost")
+            end)",
+            R"(, "permissions": ["hotkey"])");
+        auto& host = *new LuaPluginManager;
+        inBackground([&] { host.reloadAllPlugins(); });
+        QTRY_VERIFY(plugin.notes().contains("bound"));
+        GlobalQueue::post([&host, id] { run(host, id); });
+        QTRY_VERIFY(plugin.notes().contains("go"));
+
+        PluginHostLimits::lifecycle = 1s;
+        plugin.write("more.lua", "");
+        host.reloadAllPluginsAsync();
+        // A click comes before the reload has given up waiting.
+        QTRY_VERIFY(!host.hasEnvironment(id));
+        inBackground([&] { host.ensurePluginLoaded(id); });
+        inBackground([&] { host.reloadAllPlugins(); });
+        QCOMPARE(plugin.notes(), QStringList({ "run", "bound", "go", "run", "bound" }));
+        QVERIFY(!Outcome<QString>::of(
+            [] { return GlobalHotkeys::shared().add("F9", { "cmd" }, "test.other"); }));
+        inBackground([&] { host.unloadAllPlugins(); });
+    }
+
     void tellsOfAnUpdateThatDoesNotRun()
     {
         const InstalledPlugin plugin("test.outdated", "error('no start', 0)");
