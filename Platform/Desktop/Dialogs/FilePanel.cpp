@@ -10,6 +10,7 @@
 #include <QAbstractItemView>
 #include <QAccessible>
 #include <QAction>
+#include <QApplication>
 #include <QComboBox>
 #include <QDir>
 #include <QFileDialog>
@@ -107,6 +108,15 @@ protected:
             }
         }
         QFileDialog::accept();
+    }
+
+    void done(int result) override
+    {
+        // The names that complete the typed one may still be shown: a screen reader passes Return
+        // on to the dialog. Closing after the dialog they take the keys from the window behind it.
+        if (auto* names = QApplication::activePopupWidget())
+            names->close();
+        QFileDialog::done(result);
     }
 
 private:

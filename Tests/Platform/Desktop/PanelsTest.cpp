@@ -130,6 +130,20 @@ private Q_SLOTS:
         QCOMPARE(chosen, QStringList({ m_folder.filePath("a"), m_folder.filePath("b") }));
     }
 
+    void proposedNamesCloseBeforeThePanel()
+    {
+        QWidget owner;
+        owner.show();
+        FilePanel { .kind = FilePanel::Kind::ChooseFolder, .directory = m_folder.path() }.choose(
+            &owner, [](const QStringList&) {});
+        auto* panel = openWindow<QFileDialog>();
+        QTest::keyClicks(panel->findChild<QLineEdit*>(), "a");
+        QTRY_VERIFY(QApplication::activePopupWidget());
+        static_cast<QDialog*>(panel)->accept();
+        QVERIFY(!panel->isVisible());
+        QVERIFY(!QApplication::activePopupWidget());
+    }
+
     void panelsLeaveFilesAlone()
     {
         QWidget owner;
