@@ -2,6 +2,7 @@
 
 #include "Core/UI/AccessibleSlider.h"
 #include "Platform/Desktop/Dialogs/ColorPanel.h"
+#include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/ControlShapes.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SystemColor.h"
@@ -93,6 +94,7 @@ Stepper::Stepper(NumberRange range, double step, double number, QLineEdit& field
 {
     setFixedSize(20, 28);
     setAttribute(Qt::WA_Hover);
+    field.setProperty(accessibleRoleProperty, QAccessible::SpinBox);
     field.installEventFilter(this);
     connect(&m_repetition, &QTimer::timeout, this, [this] {
         m_repetition.setInterval(60);
@@ -124,10 +126,10 @@ bool Stepper::eventFilter(QObject* field, QEvent* event)
     // Counts on from what has been typed.
     if (const auto typed = writtenNumber(text.text()))
         setNumber(*typed);
-    // Screen readers say what is newly selected.
-    text.deselect();
     move(key == Qt::Key_Up ? 1 : -1);
     text.selectAll();
+    QAccessibleValueChangeEvent change(&text, m_number);
+    QAccessible::updateAccessibility(&change);
     return true;
 }
 

@@ -1,5 +1,7 @@
 #include "Platform/Desktop/Look/AccessibleControls.h"
 
+#include "Platform/Desktop/Look/AccessibleField.h"
+
 #include <algorithm>
 #include <QAbstractItemView>
 #include <QAccessibleWidget>
@@ -12,6 +14,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QRegularExpression>
+#include <QStackedWidget>
 #include <QTimer>
 #include <QToolButton>
 
@@ -53,6 +56,9 @@ public:
     QString text(QAccessible::Text kind) const override
     {
         const auto text = QAccessibleWidget::text(kind);
+        // The tool tip of a button with an action only repeats its title.
+        if (kind == QAccessible::Description && text == this->text(QAccessible::Name))
+            return {};
         if (kind != QAccessible::Name || !text.isEmpty())
             return text;
         // Without the mark of the shortcut.
@@ -154,9 +160,9 @@ private:
     }
 };
 
-/// A field that Tab comes to selects its text before Qt tells of the new focus. Where there is
-/// nothing to select, a screen reader would say nothing at all.
-class EmptyFieldWatch : public QObject {
+/// A field that Tab comes to selects its text before Qt tells of the new focus. A screen reader
+/// would first say a text without its name, and nothing at all where there is nothing to select.
+class FieldWatch : public QObject {
 public:
     using QObject::QObject;
 
@@ -164,13 +170,16 @@ public:
     {
         if (event->type() != QEvent::FocusIn || !QAccessible::isActive())
             return false;
-        const auto* field = qobject_cast<QLineEdit*>(watched);
+        auto* field = qobject_cast<QLineEdit*>(watched);
         const auto reason = static_cast<QFocusEvent*>(event)->reason();
-        if (!field || !field->text().isEmpty()
-            || (reason != Qt::TabFocusReason && reason != Qt::BacktabFocusReason))
+        if (!field || (reason != Qt::TabFocusReason && reason != Qt::BacktabFocusReason))
             return false;
         QFocusEvent withoutSelection(QEvent::FocusIn, Qt::OtherFocusReason);
         QCoreApplication::sendEvent(watched, &withoutSelection);
+        QTimer::singleShot(0, field, [field] {
+            if (field->hasFocus())
+                field->selectAll();
+        });
         return true;
     }
 };
@@ -233,6 +242,13 @@ QAccessibleInterface* makeInterface(const QString&, QObject* object)
         return new AccessibleToggle(button);
     if (auto* box = qobject_cast<QComboBox*>(object); box && !box->isEditable())
         return new AccessibleChoices(box);
+    // That of a spin box is part of it.
+    if (auto* field = qobject_cast<QLineEdit*>(object);
+        field && field->objectName() != "qt_spinbox_lineedit")
+        return new AccessibleField(field);
+    // Screen readers would call it a "layered pane" whenever the focus comes into it.
+    if (auto* pages = qobject_cast<QStackedWidget*>(object))
+        return new QAccessibleWidget(pages, QAccessible::Client);
     auto* widget = qobject_cast<QWidget*>(object);
     const auto role = widget ? widget->property(accessibleRoleProperty) : QVariant();
     return role.isValid() ? new QAccessibleWidget(widget, QAccessible::Role(role.toInt()))
@@ -257,7 +273,7 @@ void sayRow(QAbstractItemView& view, const QModelIndex& row)
 void installAccessibleControls()
 {
     QAccessible::installFactory(makeInterface);
-    qApp->installEventFilter(new EmptyFieldWatch(qApp));
+    qApp->installEventFilter(new FieldWatch(qApp));
     qApp->installEventFilter(new ListWatch(qApp));
     qApp->installEventFilter(new SearchMessageWatch(qApp));
 }

@@ -7,7 +7,7 @@ class QModelIndex;
 /// - switch check boxes and all other buttons that stay down as a click does, where Qt only changes
 ///   the mark and what the click is for never happens;
 /// - tell what a list of choices is for, and not only the chosen one;
-/// - say fields that are empty, and the current row of a list that Tab comes to;
+/// - say a field with its whole text, and the current row of a list that Tab comes to;
 /// - say that a search finds nothing, by `searchMessageProperty`;
 /// - tell what our own controls are, by `accessibleRoleProperty`.
 void installAccessibleControls();

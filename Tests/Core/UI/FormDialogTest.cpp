@@ -10,6 +10,7 @@
 #include "Tests/Support/ScriptedPanels.h"
 #include "Tests/Support/UserActs.h"
 
+#include <QAccessible>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDateEdit>
@@ -336,6 +337,30 @@ private Q_SLOTS:
                             "slider", "stepper", "file", browse, "folder", browse, "color", "date",
                             "dropzone", localized("取消"), localized("确定") })
                 .join(' '));
+    }
+
+    void screenReadersHearWhatStandsInAField()
+    {
+        const auto form = makeForm(R"([
+            {"type": "text", "id": "name", "label": "Name", "default": "Map"},
+            {"type": "stepper", "id": "copies", "label": "Copies", "max": 20, "default": 12}
+        ])");
+        auto* field = control<QLineEdit>(form, "Name");
+        field->setPlaceholderText("Anything");
+        auto* name = QAccessible::queryAccessibleInterface(field);
+        int start = -1;
+        int end = -1;
+        name->textInterface()->attributes(0, &start, &end);
+        QCOMPARE(name->textInterface()->text(start, end), "Map");
+        QCOMPARE(name->text(QAccessible::Description), "");
+        field->clear();
+        QCOMPARE(name->text(QAccessible::Description), "Anything");
+
+        auto* copies = control(form, "Copies");
+        QTest::keyClick(copies, Qt::Key_Up);
+        auto* counter = QAccessible::queryAccessibleInterface(copies);
+        QCOMPARE(counter->role(), QAccessible::SpinBox);
+        QCOMPARE(counter->valueInterface()->currentValue(), 13.0);
     }
 
     void wheelScrollsTheForm()
