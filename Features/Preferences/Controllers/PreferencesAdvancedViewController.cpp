@@ -102,9 +102,10 @@ void PreferencesAdvancedViewController::addEnvironmentEditor()
     m_environment->setPlaceholderString(
         localized("PATH=/opt/mytools/bin\nJAVA_HOME=/Library/Java/Home\nLANG=en_US.UTF-8"));
     add(8, m_environment);
-    addText(4,
+    const auto* help = addText(4,
         localized("自定义环境变量，每行一个（格式：KEY=VALUE）。PATH "
                   "的值会追加到默认路径后，其他变量直接覆盖。"));
+    m_environment->setAccessibleDescription(help->text());
 
     connect(m_environment, &QTextEdit::textChanged, this,
         &PreferencesAdvancedViewController::environmentEdited);

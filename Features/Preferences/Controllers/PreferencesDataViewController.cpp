@@ -81,6 +81,7 @@ void PreferencesDataViewController::setupUI()
         CloudFolder::shared().look();
         // An automatic backup tells nobody else.
         updateLastBackup();
+        describeState();
     });
 }
 
@@ -120,6 +121,14 @@ void PreferencesDataViewController::refreshControls()
     m_autoBackup->setChecked(storage.autoBackupEnabled());
     updateStatus();
     updateLastBackup();
+    describeState();
+}
+
+void PreferencesDataViewController::describeState()
+{
+    const auto state = m_status->text() + '\n' + m_lastBackup->text();
+    m_chooseFolder->setAccessibleDescription(state + '\n' + CloudFolder::shared().path());
+    m_backup->setAccessibleDescription(state);
 }
 
 void PreferencesDataViewController::updateStatus()

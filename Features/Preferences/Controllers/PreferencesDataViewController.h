@@ -22,6 +22,8 @@ private:
     void refreshControls();
     void updateStatus();
     void updateLastBackup();
+    /// Screen readers say only what the keys come to.
+    void describeState();
 
     /// Goes on at once when there is no backup of other menus, else with the identities of those
     /// that may be replaced.

@@ -92,6 +92,7 @@ void PreferencesDiagnosticsViewController::updateRootPermissionStatus()
     const auto show = [this](const QString& text, SystemColor color) {
         m_helperStatus->setText(text);
         m_helperStatus->setTextColor(color);
+        m_reinstall->setAccessibleDescription(localized("Root 权限") + ": " + text);
     };
     if (!HelperVersion::isInstalled())
         return show(localized("未安装"), SystemColor::SecondaryLabel);
