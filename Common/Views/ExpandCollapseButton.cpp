@@ -31,4 +31,5 @@ void ExpandCollapseButton::showState()
     setIcon(symbolIcon(symbol, SystemColor::Label, Symbols::Weight::Light));
     setToolTip(title);
     setAccessibleName(title);
+    setAccessibleDescription(m_outline.accessibleName());
 }

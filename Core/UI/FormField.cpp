@@ -463,6 +463,7 @@ public:
         m_path->setText(description.text("default").value_or(QString()));
         m_path->setPlaceholderText(hint);
         auto* browse = new QPushButton(localized("浏览..."));
+        browse->setAccessibleDescription(*description.label);
         connect(browse, &QPushButton::clicked, this, [this, kind] {
             FilePanel { .kind = kind }.choose(this, [this](const QStringList& paths) {
                 if (!paths.isEmpty())

@@ -4,6 +4,7 @@
 
 #include <QAccessible>
 #include <QScrollArea>
+#include <QSet>
 #include <QTextEdit>
 
 namespace {
@@ -41,12 +42,19 @@ QStringList silentControls(const QWidget& window)
         silent.append(
             QString("%1 %2: %3").arg(widget.metaObject()->className(), widget.objectName(), fault));
     };
+    QSet<QString> names;
     for (auto* widget : window.findChildren<QWidget*>()) {
         if (!widget->isVisibleTo(&window) || !takesKeys(*widget))
             continue;
         auto* control = QAccessible::queryAccessibleInterface(widget);
         if (spokenName(*control).isEmpty())
             tell(*widget, "no name");
+        const auto spoken = QStringList { spokenName(*control), QString::number(control->role()),
+            control->text(QAccessible::Description) }
+                                .join('\n');
+        if (names.contains(spoken))
+            tell(*widget, "sounds like another one");
+        names.insert(spoken);
         // The toolkit has no role for a page that the keys only scroll.
         if (!isFitting(control->role()) && !qobject_cast<const QScrollArea*>(widget))
             tell(*widget, "no role");

@@ -303,7 +303,7 @@ private Q_SLOTS:
         tab = "显示";
         row("show_on_files", choose("显示时机", "仅选中目录时"), "0");
         row("show_on_folders", choose("显示时机", "仅选中文件时"), "0");
-        row("file_match_type", choose("名称匹配", "正则表达式"), "regex");
+        row("file_match_type", choose("文件 名称匹配", "正则表达式"), "regex");
         row("file_executable_only", click("需有执行权限 (+x)"), "1");
         row("min_files", type("文件 最少选中：", "5000"), "5000");
         row("max_files", type("文件 最多选中：", "-3"), "0");
@@ -429,7 +429,7 @@ private Q_SLOTS:
         auto& inspector = open(item);
         const auto before = *m_menus->fetch(*m_item.id);
 
-        QCOMPARE(control<QComboBox>(inspector, "名称匹配").currentText(), "不限制");
+        QCOMPARE(control<QComboBox>(inspector, "文件 名称匹配").currentText(), "不限制");
         QCOMPARE(control<QComboBox>(inspector, "权限").currentText(), "普通用户");
         QCOMPARE(control<QComboBox>(inspector, "提示方式").currentText(), "系统通知");
         QCOMPARE(control<QComboBox>(inspector, "播放声音").currentText(), "默认 (Glass)");
@@ -452,9 +452,9 @@ private Q_SLOTS:
         item.setFileMatchPatternList(QStringList { "jpg" });
         auto& inspector = open(item);
         openTab(inspector, "显示");
-        QVERIFY(control<QListWidget>(inspector, "模式").isEnabled());
+        QVERIFY(control<QListWidget>(inspector, "文件 模式").isEnabled());
         choose("显示时机", "总是显示")(inspector);
-        for (const auto* name : { "名称匹配", "模式", "文件 最少选中：", "目录 最多选中：" })
+        for (const auto* name : { "文件 名称匹配", "文件 模式", "文件 最少选中：", "目录 最多选中：" })
             QVERIFY2(!find<QWidget>(inspector, name)->isEnabled(), name);
         QCOMPARE(stored("file_match_patterns"), "[\"jpg\"]");
     }
@@ -490,7 +490,7 @@ private Q_SLOTS:
         QTRY_COMPARE(stored("file_match_patterns"), patterns);
         QCOMPARE(alerts.asked().size(), 1);
 
-        control<QListWidget>(inspector, "模式").setCurrentRow(0);
+        control<QListWidget>(inspector, "文件 模式").setCurrentRow(0);
         click("移除")(inspector);
         QCOMPARE(stored("file_match_patterns"),
             patterns.contains(',') ? '[' + patterns.section(',', 1) : QString("[]"));
@@ -512,7 +512,7 @@ private Q_SLOTS:
     {
         ScriptedAlerts alerts;
         auto& inspector = openWithPattern("(old", MatchType::regex);
-        QVERIFY(!control<QListWidget>(inspector, "模式").item(0)->toolTip().contains("(old"));
+        QVERIFY(!control<QListWidget>(inspector, "文件 模式").item(0)->toolTip().contains("(old"));
         QString offered;
         alerts.answerNext(
             "添加", [](QWidget& field) { static_cast<QLineEdit&>(field).setText("[abc"); });

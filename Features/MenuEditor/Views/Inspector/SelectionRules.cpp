@@ -111,7 +111,7 @@ SelectionRules::SelectionRules(
         { { localized("不限制"), MatchType::none }, { localized("扩展名"), MatchType::extension },
             { localized("正则表达式"), MatchType::regex } },
         m_fields.matchType);
-    page.addCaptioned(localized("名称匹配"), matchType);
+    addCaptioned(localized("名称匹配"), matchType);
     m_controls << matchType;
     addPatternRows();
     if (kind == Kind::Files)
@@ -127,10 +127,18 @@ SelectionRules::SelectionRules(
     page.follow(m_fields.patterns, [this](const auto&) { showPatterns(); });
 }
 
+Label* SelectionRules::addCaptioned(const QString& caption, QWidget* control)
+{
+    auto* label = m_page.addCaptioned(caption, control);
+    // The other kind has a control of the same caption.
+    control->setAccessibleName(m_fields.heading + ' ' + caption);
+    return label;
+}
+
 void SelectionRules::addPatternRows()
 {
     m_patterns = new PatternList;
-    m_patternCaption = m_page.addCaptioned(localized("模式"), m_patterns);
+    m_patternCaption = addCaptioned(localized("模式"), m_patterns);
 
     auto* row = new QWidget;
     auto* layout = new QHBoxLayout(row);
@@ -142,6 +150,7 @@ void SelectionRules::addPatternRows()
         button->setFixedWidth(30);
         button->setAccessibleName(name);
         button->setToolTip(name);
+        button->setAccessibleDescription(m_fields.heading);
         connect(button, &QPushButton::clicked, this, press);
         layout->addWidget(button);
         m_patternControls << button;
