@@ -3,7 +3,6 @@
 #include "Platform/Desktop/Dialogs/Alert.h"
 
 #include <QAccessible>
-#include <QScrollArea>
 #include <QSet>
 #include <QTextEdit>
 
@@ -55,8 +54,7 @@ QStringList silentControls(const QWidget& window)
         if (names.contains(spoken))
             tell(*widget, "sounds like another one");
         names.insert(spoken);
-        // The toolkit has no role for a page that the keys only scroll.
-        if (!isFitting(control->role()) && !qobject_cast<const QScrollArea*>(widget))
+        if (!isFitting(control->role()))
             tell(*widget, "no role");
     }
     if (window.objectName() == QLatin1String(Alert::windowName)) {

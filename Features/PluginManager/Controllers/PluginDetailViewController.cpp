@@ -15,6 +15,7 @@
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 
+#include <QAccessible>
 #include <QCheckBox>
 #include <QGridLayout>
 #include <QListWidget>
@@ -62,6 +63,13 @@ Label* makeWrappingLabel(double size, QFont::Weight weight = QFont::Normal)
     return label;
 }
 
+/// To scroll, and so that screen readers say what stands on the page.
+void takeKeysIfNeeded(QScrollArea& page)
+{
+    const auto isNeeded = page.verticalScrollBar()->maximum() > 0 || QAccessible::isActive();
+    page.setFocusPolicy(isNeeded ? Qt::StrongFocus : Qt::NoFocus);
+}
+
 QScrollArea* scrolling(QWidget* contents, const QString& name)
 {
     auto* area = new QScrollArea;
@@ -70,10 +78,9 @@ QScrollArea* scrolling(QWidget* contents, const QString& name)
     area->setWidgetResizable(true);
     area->setFrameShape(QFrame::NoFrame);
     area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    area->setFocusPolicy(Qt::NoFocus);
-    // The keys need it only to scroll.
+    takeKeysIfNeeded(*area);
     QObject::connect(area->verticalScrollBar(), &QScrollBar::rangeChanged, area,
-        [area](int, int end) { area->setFocusPolicy(end > 0 ? Qt::StrongFocus : Qt::NoFocus); });
+        [area] { takeKeysIfNeeded(*area); });
     return area;
 }
 
@@ -244,6 +251,8 @@ void PluginDetailViewController::setupBindings()
 void PluginDetailViewController::show(const PluginDetails& details)
 {
     m_pluginId = details.pluginId;
+    for (auto* page : view()->findChildren<QScrollArea*>())
+        takeKeysIfNeeded(*page);
     m_states->setCurrentIndex(details.showEmptyState ? 0 : 1);
     showOverview(details);
     showInstallation(details);

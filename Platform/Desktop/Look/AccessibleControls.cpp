@@ -14,6 +14,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QRegularExpression>
+#include <QScrollArea>
 #include <QStackedWidget>
 #include <QTimer>
 #include <QToolButton>
@@ -160,6 +161,37 @@ private:
     }
 };
 
+/// Takes the keys only for the texts on it, to which they don't come.
+class AccessiblePage : public QAccessibleWidget {
+public:
+    explicit AccessiblePage(QScrollArea* page)
+        : QAccessibleWidget(page)
+    {
+    }
+
+    QAccessible::Role role() const override
+    {
+        return isText() ? QAccessible::Grouping : QAccessible::Client;
+    }
+
+    QString text(QAccessible::Text kind) const override
+    {
+        const auto text = QAccessibleWidget::text(kind);
+        if (kind != QAccessible::Description || !text.isEmpty() || !isText())
+            return text;
+        QStringList lines;
+        for (const auto* label : widget()->findChildren<QLabel*>()) {
+            if (label->isVisible() && !label->text().isEmpty())
+                lines << label->text();
+        }
+        // Without the invisible places where long names wrap.
+        return lines.join('\n').remove(QChar(0x200b));
+    }
+
+private:
+    bool isText() const { return widget()->focusPolicy() & Qt::TabFocus; }
+};
+
 /// A field that Tab comes to selects its text before Qt tells of the new focus. A screen reader
 /// would first say a text without its name, and nothing at all where there is nothing to select.
 class FieldWatch : public QObject {
@@ -249,6 +281,8 @@ QAccessibleInterface* makeInterface(const QString&, QObject* object)
     // Screen readers would call it a "layered pane" whenever the focus comes into it.
     if (auto* pages = qobject_cast<QStackedWidget*>(object))
         return new QAccessibleWidget(pages, QAccessible::Client);
+    if (auto* page = qobject_cast<QScrollArea*>(object))
+        return new AccessiblePage(page);
     auto* widget = qobject_cast<QWidget*>(object);
     const auto role = widget ? widget->property(accessibleRoleProperty) : QVariant();
     return role.isValid() ? new QAccessibleWidget(widget, QAccessible::Role(role.toInt()))
