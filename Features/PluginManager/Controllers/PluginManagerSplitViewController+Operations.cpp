@@ -117,7 +117,8 @@ void PluginManagerSplitViewController::confirmUninstall(const Item& item)
 {
     const Alert question {
         .message = localized("卸载插件"),
-        .detail = localized("确定要卸载「%@」吗？\n\n此操作无法撤销。", item->localizedName()),
+        .detail = localized("确定要卸载「%@」吗？\n\n它的设置和数据也会删除，此操作无法撤销。",
+            item->localizedName()),
         .style = Alert::Style::Warning,
         .buttons = { localized("卸载"), localized("取消") },
         .warnsOfLoss = true,
