@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Session/SessionService.h"
+#include "Platform/Desktop/Windows/StrayClicks.h"
 #include "Tests/Support/DesktopUser.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/SessionBus.h"
@@ -36,6 +37,15 @@ void setForSession(const QString& variable, const QString& value)
 bool clickAll(const QStringList& names)
 {
     return std::ranges::all_of(names, [](const auto& name) { return click(application, name); });
+}
+
+/// Presses this button of a question, once it could have been read.
+bool answer(const QString& button)
+{
+    if (!sees(application, button))
+        return false;
+    QTest::qWait(2 * int(StrayClicks::unreadTime.count()));
+    return click(application, button);
 }
 
 }
@@ -78,7 +88,7 @@ private Q_SLOTS:
         start();
         for (const auto* step : { "1 / 3", "2 / 3", "3 / 3" })
             QVERIFY(sees(application, step) && click(application, "Next"));
-        QVERIFY(click(application, "OK"));
+        QVERIFY(answer("OK"));
     }
 
     void makesAnItemThatMakesAFile()
@@ -111,7 +121,7 @@ private Q_SLOTS:
     {
         QVERIFY(activateWindow("^Tevolta Pro$"));
         chooseCloudFolder();
-        QVERIFY(clickAll({ "Back Up", "OK" }));
+        QVERIFY(click(application, "Back Up") && answer("OK"));
         m_program.terminate();
         QVERIFY(m_program.waitForFinished(patience));
 
@@ -120,10 +130,10 @@ private Q_SLOTS:
         if (const auto process = SessionService::process("net.brenlow.Tevolta.pro.FinderSync"))
             kill(pid_t(*process), SIGTERM);
         start();
-        QVERIFY(clickAll({ "Skip", "OK" }));
+        QVERIFY(click(application, "Skip") && answer("OK"));
         chooseCloudFolder();
         QVERIFY(click(application, "Restore") && sees(application, "Cancel"));
-        QVERIFY(clickAll({ "Restore", "OK" }));
+        QVERIFY(answer("Restore") && answer("OK"));
 
         openFolder("restored");
         QVERIFY(choose({ "New File", "Plan the Day" }));

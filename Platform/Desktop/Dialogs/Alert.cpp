@@ -177,11 +177,14 @@ protected:
     }
 
 private:
-    bool isStray(const QKeyEvent& event) const
+    bool isStray(const QKeyEvent& event)
     {
         const auto key = event.key();
         const bool pressesButton
             = key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Space;
+        // Letters do nothing here: whoever types them looks at another window, and goes on.
+        if (!pressesButton && !event.text().isEmpty() && event.text().front().isPrint())
+            m_timeWithKeys.start();
         return pressesButton
             && (event.isAutoRepeat() || !m_timeWithKeys.hasExpired(Alert::unreadTime.count()));
     }

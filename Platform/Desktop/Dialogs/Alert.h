@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Platform/Base/Service.h"
+#include "Platform/Desktop/Windows/StrayClicks.h"
 
-#include <chrono>
 #include <functional>
 #include <optional>
 #include <QString>
@@ -19,7 +19,7 @@ struct Alert {
     static constexpr auto windowName = "Alert";
     /// For so long after a window has got the keys, none of them presses a button: nobody can have
     /// read it yet, so they were meant for another window.
-    static constexpr std::chrono::milliseconds unreadTime { 500 };
+    static constexpr auto unreadTime = StrayClicks::unreadTime;
 
     QString message;
     QString detail = {};

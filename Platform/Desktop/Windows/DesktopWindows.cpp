@@ -5,6 +5,7 @@
 #include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/ScreenPlaces.h"
+#include "Platform/Desktop/Windows/StrayClicks.h"
 #include "Platform/Desktop/Windows/WebPanels.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 
@@ -406,6 +407,7 @@ void preparePanel(QDialog& dialog, QWidget* owner)
     QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
     dialog.winId();
     dialog.windowHandle()->setTransientParent(base ? base->window()->windowHandle() : nullptr);
+    StrayClicks::ignore(*dialog.windowHandle());
     static std::once_flag areKeysKept;
     std::call_once(areKeysKept, keepKeysInDialogs);
 }

@@ -109,8 +109,33 @@ private Q_SLOTS:
             QApplication::sendEvent(alert, &gotKeys);
             QTest::keyClick(alert->focusWidget(), key);
             QVERIFY(openAlert("?"));
+            // Whoever is writing may not notice for longer where it goes.
+            QTest::qWait(2 * int(Alert::unreadTime.count()));
+            QTest::keyClick(alert->focusWidget(), 'a');
+            QTest::keyClick(alert->focusWidget(), key);
+            QVERIFY(openAlert("?"));
             press(*alert, "拒绝");
         }
+    }
+
+    /// The second one of a double click, say, that fell on the menu before.
+    void aClickForAnotherWindowAnswersNothing()
+    {
+        std::optional<int> answer;
+        Alert { .message = "?", .buttons = { "删除" } }.ask(nullptr, [&](int button) {
+            answer = button;
+        });
+        auto* alert = openAlert("?");
+        QVERIFY(QTest::qWaitForWindowExposed(alert));
+        const auto* button = alert->findChild<QPushButton*>();
+        const auto place = button->mapTo(alert, button->rect().center());
+        const auto click
+            = [&] { QTest::mouseClick(alert->windowHandle(), Qt::LeftButton, {}, place); };
+        click();
+        QVERIFY(!answer);
+        QTest::qWait(2 * int(Alert::unreadTime.count()));
+        click();
+        QTRY_COMPARE(answer, std::optional(0));
     }
 
     void firstButtonIsTheDefaultAndTextsStayPlain()

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <chrono>
+
+class QWindow;
+
+/// Clicks that were meant for what lay where a window has just opened: the second one of a double
+/// click, or one for another program.
+namespace StrayClicks {
+
+/// Nobody can have read a window sooner after it has appeared.
+constexpr std::chrono::milliseconds unreadTime { 500 };
+
+/// Lets none of them press anything in the window, each time that it opens.
+void ignore(QWindow& window);
+
+}
