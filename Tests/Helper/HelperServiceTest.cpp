@@ -179,6 +179,22 @@ private Q_SLOTS:
         QVERIFY(isReply(answers[1], { true }));
     }
 
+    void aKilledHelperLeavesNoPartOfACopy()
+    {
+        HelperFixture machine;
+        const auto source = machine.path("large");
+        const auto folder = machine.path("protected");
+        Files::makeFolder(folder);
+        Files::createFile(source, QByteArray(200'000'000, 'x'));
+        const auto client = machine.start(user,
+            { call("copyItemAtPath:toPath:modifyDate:ownerUID:ownerGID:reply:",
+                { source, folder + "/copy", false, nullptr, nullptr }) });
+        QTRY_VERIFY_WITH_TIMEOUT(!Files::list(folder).isEmpty(), patience);
+        ::kill(machine.helperProcesses().value(0), SIGKILL);
+        QCOMPARE(HelperFixture::answers(*client).size(), 1);
+        QTRY_COMPARE_WITH_TIMEOUT(Files::list(folder), QStringList(), patience);
+    }
+
     /// The helper would refuse it until its user starts it again.
     void aReplacedProgramAsksToStartAgain()
     {

@@ -1,5 +1,8 @@
 #include "TevoltaHelper/Service/RootHelper.h"
 
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/HiddenItem.h"
+#include "Platform/Base/Files/SystemFolders.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Values/Cbor.h"
@@ -53,6 +56,9 @@ void serve(RootHelper& helper, const Connection& connection, const ClientCheck& 
 void RootHelper::run()
 {
     Log::info("[RootHelper] Starting service, uid=", getuid(), ", euid=", geteuid());
+    const auto notes = SystemFolders::copyNotes();
+    Files::makeFolder(notes, 0700);
+    HiddenItem::keepNotesIn(notes);
     const MessageListener listener(HelperService::socketPath());
     while (true) {
         try {

@@ -18,6 +18,8 @@ QString SystemFolders::privilegedHelperTools()
 
 QString SystemFolders::launchDaemons() { return application() + "/Library/LaunchDaemons"; }
 
+QString SystemFolders::copyNotes() { return application() + "/Library/Copies"; }
+
 QString SystemFolders::runtime() { return below("/run"); }
 
 QString SystemFolders::logs() { return below("/var/log"); }

@@ -11,6 +11,8 @@ public:
     static QString application();
     static QString privilegedHelperTools();
     static QString launchDaemons();
+    /// For the root helper's notes about copies that aren't complete yet.
+    static QString copyNotes();
     /// Sockets and locks, empty after each start of the machine.
     static QString runtime();
     static QString logs();
