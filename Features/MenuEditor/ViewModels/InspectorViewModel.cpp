@@ -53,18 +53,16 @@ std::optional<MenuItem> InspectorViewModel::currentMenuItem() const
 void InspectorViewModel::saveFormData()
 {
     save();
-    m_typing.reset();
+    m_isTyping = m_isTakingBack = false;
 }
 
 void InspectorViewModel::saveTyping()
 {
-    const auto dataSource = m_dataSource.lock();
     // After a failure the user has been told, and would be again after each word.
-    if (!dataSource || m_hasFailed)
+    if (m_hasFailed || !hasUnsavedChanges())
         return;
-    if (!dataSource->undoManager().isLast(m_typing))
-        m_typing = std::make_shared<MenuItem>(m_lastSavedItem);
     save();
+    m_isTyping = true;
 }
 
 void InspectorViewModel::save()
@@ -80,18 +78,31 @@ void InspectorViewModel::save()
     const auto item = currentMenuItem();
     if (!item)
         return;
+    auto& undoManager = dataSource->undoManager();
+    const bool goesOn = m_isTyping && !hasLostMuch(form);
+    if (!undoManager.isLast(m_step) || !(goesOn || (m_isTakingBack && form == *m_step)))
+        m_step = std::make_shared<MenuItem>(m_lastSavedItem);
+
     const bool isStoredAlready = dataSource->menuItem(*item->id) == item;
-    m_hasFailed = !isStoredAlready && !dataSource->updateMenuItem(*item, m_typing);
+    m_hasFailed = !isStoredAlready && !dataSource->updateMenuItem(*item, m_step);
     if (m_hasFailed)
         return;
     m_lastSavedItem = form;
-    // All of it was taken back in its field.
-    if (m_typing && form == *m_typing)
-        dataSource->undoManager().forget(m_typing);
+    if (form == *m_step)
+        undoManager.forget(m_step);
     if (isStoredAlready)
         return;
     menuItemChanged.send(dataSource->menuItem(*item->id).value_or(*item));
     Log::debug("[InspectorViewModel] Saved '", form.title, "'");
+}
+
+/// A script may be deleted by mistake, and the field forgets it when it is left.
+bool InspectorViewModel::hasLostMuch(const MenuItem& form) const
+{
+    constexpr int much = 40;
+    const auto length
+        = [](const MenuItem& item) { return item.scriptContent.value_or(QString()).size(); };
+    return !m_isTakingBack && length(form) + much < length(m_lastSavedItem);
 }
 
 void InspectorViewModel::announcePicture(const QString& iconPath) const

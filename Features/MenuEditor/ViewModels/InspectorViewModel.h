@@ -55,6 +55,9 @@ public:
     /// Stores a text in the middle of typing. What is saved from here to the next `saveFormData()`
     /// is undone at once. After a failure it waits for that, too.
     void saveTyping();
+    /// Was the last change of a text made by the undo of its field? What has been saved since the
+    /// text was as it is then is no step any more.
+    void setTakingBack(bool isTakingBack) { m_isTakingBack = isTakingBack; }
     /// A picture was imported. Its file may have been missing, so all that show it are drawn anew.
     void announcePicture(const QString& iconPath) const;
     /// The stored item with the unsaved changes on it; nothing when it has gone.
@@ -72,12 +75,15 @@ protected:
 
 private:
     void save();
+    bool hasLostMuch(const MenuItem& form) const;
 
     std::weak_ptr<MenuDataSource> m_dataSource;
     /// As the form was when it was last stored.
     MenuItem m_lastSavedItem;
-    /// As it was when the present typing began.
-    std::shared_ptr<const MenuItem> m_typing;
+    /// The last step of undo that this form has made: the item as it was before.
+    std::shared_ptr<const MenuItem> m_step;
+    bool m_isTyping = false;
+    bool m_isTakingBack = false;
     bool m_hasFailed = false;
     bool m_isClosed = false;
     std::optional<QString> m_pluginName;

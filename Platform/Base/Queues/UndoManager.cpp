@@ -46,9 +46,10 @@ void UndoManager::registerUndo(const QString& actionName, Step step, const Work&
     if (!m_event || m_event->isOver()) {
         closeAction();
         m_event = new UserEvent;
-        m_undoActions.emplace_back();
+        m_undoActions.emplace_back().work = work;
+    } else {
+        m_undoActions.back().work.reset();
     }
-    m_undoActions.back().work = work;
     m_undoActions.back().name = actionName;
     m_undoActions.back().steps.push_back(std::move(step));
 }

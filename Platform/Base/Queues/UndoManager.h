@@ -25,7 +25,7 @@ public:
     /// A step of the work that the last action began isn't kept: the first one leads back far
     /// enough.
     void registerUndo(const QString& actionName, Step step, const Work& work = {});
-    /// Has this work begun the last action?
+    /// Has this work made the last action, and nothing else in it?
     bool isLast(const Work& work) const;
     /// The work has come to nothing: what could be undone and redone before it can be again.
     void forget(const Work& work);

@@ -188,8 +188,15 @@ private Q_SLOTS:
             QCOMPARE(editor.stored().scriptContent, script);
         }
         form->saveFormData();
-        form->updateAndSave(&MenuItem::enabled, false);
+        for (bool MenuItem::*field :
+            std::initializer_list<bool MenuItem::*> { &MenuItem::enabled, &MenuItem::showIcon }) {
+            form->updateAndSave(field, false);
+            editor.clock.advance(500ms);
+            endClick();
+        }
 
+        undo.undo();
+        QVERIFY(editor.stored().showIcon && !editor.stored().enabled);
         undo.undo();
         QVERIFY(editor.stored().enabled);
         QCOMPARE(editor.stored().scriptContent, "wc -l *");
@@ -215,40 +222,66 @@ private Q_SLOTS:
     {
         Editor editor;
         auto& undo = editor.tree->undoManager();
-        const auto change = [&](const QString& title) {
+        const auto endClick
+            = [] { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); };
+        for (const auto* title : { "First", "Second" }) {
             editor.open(editor.item)->updateAndSave(&MenuItem::title, title);
-            QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-        };
-        change("First");
-        change("Second");
+            endClick();
+        }
         undo.undo();
         const auto form = editor.open(editor.item);
-        const auto type = [&](const std::optional<QString>& script) {
+        const auto change = [&](const std::optional<QString>& script, bool isTakenBack = false) {
             form->update(&MenuItem::scriptContent, script);
-            editor.clock.advance(500ms);
-            QCOMPARE(editor.stored().scriptContent, script);
+            form->setTakingBack(isTakenBack);
         };
-        type("wc");
+        const auto pause = [&] {
+            editor.clock.advance(500ms);
+            endClick();
+        };
+        change("wc"), pause();
         QVERIFY(!undo.canRedo());
-        type({});
-        // Once more, and now it stays.
-        type("wc -l");
-        undo.undo();
+        change({}), pause();
+        QVERIFY(undo.canRedo());
+        // After Return or a visit to another field, and with no pause before the field is left.
+        change("wc"), form->saveFormData(), endClick();
+        change({}, true), form->saveFormData(), endClick();
         QVERIFY(!editor.stored().scriptContent);
-        QCOMPARE(editor.stored().title, "First");
-
-        change("Second");
-        undo.undo();
-        const auto next = editor.open(editor.item);
-        next->update(&MenuItem::scriptContent, "wc");
-        editor.clock.advance(500ms);
-        next->update(&MenuItem::scriptContent, {});
-        next->saveFormData();
         undo.redo();
         QCOMPARE(editor.stored().title, "Second");
         undo.undo();
         undo.undo();
         QCOMPARE(editor.stored().title, "Item");
+    }
+
+    /// The field forgets it when it is left.
+    void aDeletedScriptCanBeBroughtBack_data()
+    {
+        QTest::addColumn<QString>("before");
+        QTest::newRow("new") << QString();
+        QTest::newRow("older") << "#!/bin/sh";
+    }
+    void aDeletedScriptCanBeBroughtBack()
+    {
+        QFETCH(QString, before);
+        Editor editor;
+        const auto form = editor.open(editor.item);
+        const auto type = [&](const QString& script) {
+            form->update(
+                &MenuItem::scriptContent, script.isEmpty() ? std::nullopt : std::optional(script));
+            editor.clock.advance(500ms);
+            QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        };
+        type(before);
+        form->saveFormData();
+        const auto written = before + QString("wc -l \"$@\"\n").repeated(10);
+        type(before + "wc");
+        type(written);
+        type({});
+        form->saveFormData();
+        editor.tree->undoManager().undo();
+        QCOMPARE(editor.stored().scriptContent, written);
+        editor.tree->undoManager().undo();
+        QCOMPARE(editor.stored().scriptContent.value_or(QString()), before);
     }
 
     void whatAFormShows_data()

@@ -19,6 +19,7 @@
 #include <QStackedWidget>
 #include <QStyleOptionFrame>
 #include <QStylePainter>
+#include <QTextEdit>
 #include <QVBoxLayout>
 
 namespace {
@@ -117,6 +118,25 @@ InspectorPage& BaseInspectorView::addTab(const QString& title)
     m_pages->addWidget(area);
     m_tabs->addTab(PlainText::buttonTitle(title));
     return *page;
+}
+
+void BaseInspectorView::finishTabs()
+{
+    watchUndoOfFields();
+    showRememberedTab();
+}
+
+/// Only after an undo there is something to redo.
+void BaseInspectorView::watchUndoOfFields()
+{
+    for (auto* line : findChildren<QLineEdit*>()) {
+        connect(line, &QLineEdit::textEdited, this,
+            [this, line] { m_viewModel->setTakingBack(line->isRedoAvailable()); });
+    }
+    for (auto* area : findChildren<QTextEdit*>()) {
+        connect(area, &QTextEdit::textChanged, this,
+            [this, area] { m_viewModel->setTakingBack(area->document()->isRedoAvailable()); });
+    }
 }
 
 void BaseInspectorView::showRememberedTab()

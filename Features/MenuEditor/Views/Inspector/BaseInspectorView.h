@@ -18,8 +18,9 @@ protected:
 
     /// An empty page with its tab.
     InspectorPage& addTab(const QString& title);
-    /// Opens the tab that the user chose last in any inspector, or the first where it is missing.
-    void showRememberedTab();
+    /// When all tabs are there. Opens the one that the user chose last in any inspector, or the
+    /// first where it is missing.
+    void finishTabs();
 
     void addGeneralRows(InspectorPage& page);
     void addTargetFolderRows(InspectorPage& page);
@@ -32,6 +33,8 @@ protected:
     InspectorPage& addExecutionPage();
 
 private:
+    void showRememberedTab();
+    void watchUndoOfFields();
     QWidget* makeTitleField();
     QCheckBox* makeEnabledSwitch(InspectorPage& page);
     void chooseTargetFolder();

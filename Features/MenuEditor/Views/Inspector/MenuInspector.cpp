@@ -33,7 +33,7 @@ void MenuInspector::setupUI()
         addDisplayPage();
     if (m_viewModel->showsExecutionTab())
         addActionSwitch(addExecutionPage());
-    showRememberedTab();
+    finishTabs();
 }
 
 void MenuInspector::addDisplayPage()

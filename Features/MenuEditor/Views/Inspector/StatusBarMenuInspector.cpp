@@ -27,7 +27,7 @@ void StatusBarMenuInspector::setupUI()
         addScriptPage();
     if (m_viewModel->showsExecutionTab())
         addExecutionPage();
-    showRememberedTab();
+    finishTabs();
 }
 
 void StatusBarMenuInspector::addShortcutRows(InspectorPage& page)
