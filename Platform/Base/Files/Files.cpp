@@ -122,11 +122,36 @@ void removeOriginal(const QString& source, const CopiedItems& copied)
     }
 }
 
+off_t sizeOf(const FileDescriptor& file)
+{
+    struct stat info { };
+    return fstat(file.number(), &info) == 0 ? info.st_size : 0;
+}
+
+/// Takes the space before a byte is written, so that a full disk leaves the file as it was. False
+/// when there isn't enough; not every disk can tell.
+bool takeSpace(const FileDescriptor& file, off_t start, off_t size)
+{
+    if (size == 0 || fallocate(file.number(), FALLOC_FL_KEEP_SIZE, start, size) == 0
+        || (errno != ENOSPC && errno != EDQUOT))
+        return true;
+    const int systemError = errno;
+    // Gives back what it got.
+    (void)!ftruncate(file.number(), sizeOf(file));
+    errno = systemError;
+    return false;
+}
+
 void writeInPlace(const QString& path, const QByteArray& contents, int mode)
 {
     FileDescriptor file(
         open(pathBytes(path).constData(), O_WRONLY | O_CREAT | O_CLOEXEC | mode, 0666));
-    if (!file || !file.write(contents.constData(), size_t(contents.size())) || !file.close())
+    const bool appends = mode == O_APPEND;
+    const auto size = contents.size();
+    if (!file || !takeSpace(file, appends ? sizeOf(file) : 0, size)
+        || !file.write(contents.constData(), size_t(size))
+        || (!appends && sizeOf(file) > size && ftruncate(file.number(), size) != 0)
+        || !file.close())
         fail(Access::Writing, path);
 }
 
@@ -316,7 +341,7 @@ void Files::replaceContents(const QString& path, const QByteArray& contents, int
 
 void Files::writeContents(const QString& path, const QByteArray& contents)
 {
-    writeInPlace(path, contents, O_TRUNC);
+    writeInPlace(path, contents, 0);
 }
 
 void Files::appendContents(const QString& path, const QByteArray& contents)

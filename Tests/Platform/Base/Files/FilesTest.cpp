@@ -507,6 +507,25 @@ private Q_SLOTS:
         QCOMPARE(Files::list(otherDisk.path()), QStringList());
     }
 
+    void aFullDiskKeepsTheOldContents()
+    {
+        const QTemporaryDir disk;
+        if (mount("disk", pathBytes(disk.path()).constData(), "tmpfs", 0, "size=64k") != 0)
+            QSKIP("needs the right to mount");
+        const auto unmount
+            = qScopeGuard([&] { umount2(pathBytes(disk.path()).constData(), MNT_DETACH); });
+        const auto file = disk.filePath("file");
+        const QByteArray large(100'000, 'x');
+        Files::writeContents(file, "older");
+        Files::writeContents(file, "old");
+        for (auto* write : { Files::writeContents, Files::appendContents }) {
+            QCOMPARE(codeOf([&] { write(file, large); }), FileError::WriteOutOfSpace);
+            QCOMPARE(Files::contents(file), "old");
+        }
+        Files::appendContents(file, "er");
+        QCOMPARE(Files::contents(file), "older");
+    }
+
     void refusedRightsHaveTheirCodes()
     {
         const TestContainer container;
