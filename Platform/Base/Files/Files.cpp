@@ -304,6 +304,9 @@ void Files::move(const QString& source, const QString& destination, const CopySt
         return;
     const int systemError = errno;
     refuseWayIntoItself(itself(source), itself(destination));
+    // The message names the item that lacks the right.
+    if (systemError == EACCES || systemError == EPERM)
+        requireRemovable(itself(source));
     if (systemError != EXDEV)
         fail(Access::Writing, isTaken(source) ? destination : source, systemError);
 

@@ -535,16 +535,23 @@ private Q_SLOTS:
         int reading;
         int writing;
         int removing;
+        QString lacking;
         {
             const OrdinaryRights rights;
             reading = codeOf([&] { Files::contents(file); });
             writing = codeOf([&] { Files::replaceContents(file, "new"); });
             removing = codeOf([&] { Files::remove(file); });
+            try {
+                Files::move(file, "/tmp/moved");
+            } catch (const FileError& error) {
+                lacking = error.path;
+            }
         }
         chmod(QFile::encodeName(container.path()).constData(), 0700);
         QCOMPARE(reading, 257);
         QCOMPARE(writing, 513);
         QCOMPARE(removing, 513);
+        QCOMPARE(lacking, file);
     }
 
     void temporaryFolderIsPrivate()
