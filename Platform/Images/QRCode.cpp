@@ -63,21 +63,19 @@ QImage QRCode::modules(const QString& text, Correction correction)
     }
 }
 
+int QRCode::smallestSide(const QImage& modules) { return modules.width() + 2 * quietZone; }
+
 QImage QRCode::draw(const QImage& modules, qint64 size, const QColor& dark, const QColor& light)
 {
     // 1 GiB.
     constexpr qint64 largestSide = 16 * 1024;
-    if (size <= 0 || size > largestSide)
+    if (size < smallestSide(modules) || size > largestSide)
         return {};
     const int side = int(size);
-    const int withBorder = modules.width() + 2 * quietZone;
-    // Too small to be read; it is drawn all the same.
-    const int moduleSize = std::max(1, side / withBorder);
-    const int canvasSide = std::max(side, withBorder);
-
-    QImage canvas(canvasSide, canvasSide, QImage::Format_ARGB32);
+    const int moduleSize = side / smallestSide(modules);
+    QImage canvas(side, side, QImage::Format_ARGB32);
     canvas.fill(light);
-    const int start = (canvasSide - moduleSize * modules.width()) / 2;
+    const int start = (side - moduleSize * modules.width()) / 2;
     QPainter painter(&canvas);
     painter.setCompositionMode(QPainter::CompositionMode_Source);
     for (int y = 0; y < modules.height(); ++y) {
@@ -88,9 +86,7 @@ QImage QRCode::draw(const QImage& modules, qint64 size, const QColor& dark, cons
         }
     }
     painter.end();
-    return canvasSide == side
-        ? canvas
-        : canvas.scaled(side, side, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    return canvas;
 }
 
 QList<QRCode::Found> QRCode::find(const QImage& picture)

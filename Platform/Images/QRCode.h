@@ -13,6 +13,8 @@ public:
 
     /// One pixel for each module, dark ones black; null when the text is too long.
     static QImage modules(const QString& text, Correction correction);
+    /// With one pixel for each module. Nobody could read a smaller picture.
+    static int smallestSide(const QImage& modules);
     /// The modules as a square with this side, with the empty border that readers need. Null when
     /// there is no such picture.
     static QImage draw(const QImage& modules, qint64 size, const QColor& dark, const QColor& light);

@@ -56,8 +56,12 @@ LuaResult generate(LuaPluginAPI&, const LuaArguments& arguments)
         return LuaResult::failure("Failed to generate QR code");
     constexpr qint64 usualSize = 256;
     const auto [dark, light] = colors(options);
-    const auto picture
-        = QRCode::draw(modules, options.integer("size").value_or(usualSize), dark, light);
+    const auto size = options.integer("size").value_or(usualSize);
+    if (size < QRCode::smallestSide(modules)) {
+        return LuaResult::failure("Failed to render QR code image: this text needs "
+            + QString::number(QRCode::smallestSide(modules)) + " pixels at least");
+    }
+    const auto picture = QRCode::draw(modules, size, dark, light);
     if (picture.isNull())
         return LuaResult::failure("Failed to render QR code image");
     const auto encoded = PictureEncoder::encode(picture, QFileInfo(*path).suffix());

@@ -86,8 +86,8 @@ end
 return { read("L", { correctionLevel = "L" }), read("Q", { correctionLevel = "Q" }), read("H", { correctionLevel = "H" }),
     read("https://example.com/?q=中文 😀", { size = 300 }), read("two", { color = "#103070", backgroundColor = "FFEECC" }),
     read("light", { color = "#FFFFFF", backgroundColor = "#000000" }), read("name", { color = "red" }),
-    read("red", { color = "#FF000080" }), app.image.size(path), read("x", { size = 5 }) }
---> ["L","Q","H","https://example.com/?q=中文 😀","two","light","name","red",{"height":256,"width":256},"unreadable"]
+    read("red", { color = "#FF000080" }), app.image.size(path), read("x", { size = 29 }) }
+--> ["L","Q","H","https://example.com/?q=中文 😀","two","light","name","red",{"height":256,"width":256},"x"]
 
 ---- where a code lies
 app.qrcode.generate("x", { path = folder .. "code.png" })
@@ -102,10 +102,10 @@ local q, path = app.qrcode, folder .. "code.png"
 local function message(_, failure) return withoutFolder(failure.message) end
 return { message(q.generate("")), message(q.generate("x")), message(q.generate("x", { path = "" })),
     message(q.generate("x", { path = path, correctionLevel = "m" })), message(q.generate(("x"):rep(5000), { path = path })),
-    message(q.generate("x", { path = path, size = 0 })), message(q.generate("x", { path = path, size = 1e9 })),
+    message(q.generate("x", { path = path, size = 28 })), message(q.generate("x", { path = path, size = 1e9 })),
     message(q.generate("x", { path = folder .. "missing/x.png" })):sub(1, 22), message(q.recognize()),
     message(q.recognize(folder .. "none")), message(q.recognize("/etc/passwd")), q.recognize(folder .. "a.png") }
---> ["Missing text argument","Missing opts.path argument","Missing opts.path argument","Invalid correctionLevel: m. Must be L, M, Q, or H","Failed to generate QR code","Failed to render QR code image","Failed to render QR code image","Failed to write file: ","Missing image path argument","File not found: none","Failed to load image: /etc/passwd",{}]
+--> ["Missing text argument","Missing opts.path argument","Missing opts.path argument","Invalid correctionLevel: m. Must be L, M, Q, or H","Failed to generate QR code","Failed to render QR code image: this text needs 29 pixels at least","Failed to render QR code image","Failed to write file: ","Missing image path argument","File not found: none","Failed to load image: /etc/passwd",{}]
 
 ---- text in a picture
 local function read(options)
