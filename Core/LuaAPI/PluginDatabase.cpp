@@ -4,6 +4,7 @@
 #include "Core/LuaAPI/TextForm.h"
 #include "Platform/Base/Log.h"
 
+#include <cmath>
 #include <sqlite3.h>
 #include <SQLiteCpp/Database.h>
 #include <SQLiteCpp/Exception.h>
@@ -127,6 +128,9 @@ private:
 
     void bind(int index, const Value& value)
     {
+        // SQLite would store nothing in its place.
+        if (std::isnan(value.number().value_or(0)))
+            throw PluginDatabaseError(Step::Binding, ": 0/0 isn't a number");
         auto* statement = m_statement.get();
         int code;
         if (const auto boolean = value.boolean())

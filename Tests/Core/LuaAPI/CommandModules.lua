@@ -108,12 +108,12 @@ return db:query("SELECT ? AS a, ? AS b, ? AS c", { 1, nil, 3 })
 ---- values that aren't one list
 local db, result = app.database.open(":memory:"), {}
 local sql = "SELECT :name AS a, @b AS b, ?5 AS c"
-for _, values in ipairs { { 1, "x" }, { nil, "x" }, { { nme = 2 } }, { { [0] = 1 } }, { { 1 }, { 2 } } } do
+for _, values in ipairs { { 1, "x" }, { nil, "x" }, { { nme = 2 } }, { { [0] = 1 } }, { { 1 }, { 2 } }, { { 0 / 0 } } } do
     result[#result + 1] = select(2, db:query(sql, unpack(values, 1, 2))).message:match(": (.*)") or "failed"
 end
 result[#result + 1] = db:query(sql, { name = 1, ["@b"] = 2, [5] = 3 })
 return result
---> ["the values must stand in one table","the values must stand in one table","no placeholder has the name nme","no placeholder has the name 0","the values must stand in one table",[{"a":1,"b":2,"c":3}]]
+--> ["the values must stand in one table","the values must stand in one table","no placeholder has the name nme","no placeholder has the name 0","the values must stand in one table","0/0 isn't a number",[{"a":1,"b":2,"c":3}]]
 
 ---- databases that nobody closes
 local kept = app.database.open(folder .. "a.db")
