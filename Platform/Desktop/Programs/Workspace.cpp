@@ -91,7 +91,11 @@ QStringList firstOfEachFolder(const QStringList& paths)
 
 class DesktopWorkspace : public Workspace {
 public:
-    bool open(const QString& path) override { return openURL(addressOf(path)); }
+    bool open(const QString& path) override
+    {
+        // Its address would be that of the working directory.
+        return !path.isEmpty() && openURL(addressOf(path));
+    }
 
     bool openURL(const QString& url) override
     {
