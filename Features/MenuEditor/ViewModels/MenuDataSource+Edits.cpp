@@ -3,6 +3,22 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 
+#include <algorithm>
+
+namespace {
+
+bool isSame(
+    const std::shared_ptr<const MenuItem>& before, const std::shared_ptr<const MenuItem>& after)
+{
+    if (before == after)
+        return true;
+    auto item = *before;
+    item.updatedAt = after->updatedAt;
+    return item == *after;
+}
+
+}
+
 bool MenuDataSource::performWrite(const QString& actionName,
     const std::function<void(SQLite::Database&)>& body, const UndoManager::Work& work)
 {
@@ -18,6 +34,9 @@ bool MenuDataSource::performWrite(const QString& actionName,
         return false;
     }
     loadAllMenus();
+    // Such as the reset of an item that is like its template.
+    if (std::ranges::equal(snapshot, m_rows, isSame))
+        return true;
     m_undoManager.registerUndo(
         localized(actionName),
         [this, snapshot, firstSwitch = m_pluginSwitches.size(), actionName] {

@@ -160,7 +160,8 @@ void MenuDataSource::moveMenuItems(
     if (moving.isEmpty())
         return;
 
-    auto siblings = this->siblings(parentId);
+    const auto siblingsBefore = this->siblings(parentId);
+    auto siblings = siblingsBefore;
     siblings.removeIf([&](const MenuItem& sibling) { return moving.contains(sibling); });
     const auto first = std::clamp(index, 0, int(siblings.size()));
     QList<MenuItem> newcomers;
@@ -171,6 +172,10 @@ void MenuDataSource::moveMenuItems(
         if (std::exchange(item.parentMenuId, parentId) != parentId)
             newcomers.append(item);
     }
+    // Dropped where they were: the next undo is for the change before.
+    if (newcomers.isEmpty()
+        && std::ranges::equal(siblings, siblingsBefore, {}, &MenuItem::id, &MenuItem::id))
+        return;
     Orders orders;
     for (int i = 0; i < siblings.size(); ++i)
         orders.append({ *siblings[i].id, i });

@@ -182,6 +182,28 @@ private Q_SLOTS:
         QVERIFY(!menu.tree.undoManager().canRedo());
     }
 
+    void whatChangesNothingIsNoStep()
+    {
+        MenuSketch menu("A B C D");
+        MenuTemplate source("d", ActionType::script, false, 0);
+        menu.container.database().write(
+            [&](SQLite::Database& database) { source.insert(database); });
+        auto made = menu.item("D");
+        made.templateId = source.id;
+        menu.tree.updateMenuItem(made);
+        menu.tree.resetMenuItem(made);
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        // This leaves a gap in the order.
+        menu.tree.removeMenuItem(menu.item("B"));
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+
+        menu.tree.resetMenuItem(menu.item("d"));
+        menu.tree.moveMenuItem(menu.item("C"), {}, 1);
+        menu.tree.moveMenuItems({ menu.item("A"), menu.item("C") }, {}, 0);
+        menu.tree.undoManager().undo();
+        QCOMPARE(menu.outline(), "A B C d");
+    }
+
     void eachClickIsOneStep()
     {
         UndoManager undo;
