@@ -322,7 +322,7 @@ void MenuEditorSplitViewController::performEditCommand(EditCommand command)
     m_designer.reloadDataSources();
     if (!m_shownItemId)
         show(m_designer.designerView().selectedMenuItem());
-    m_designer.designerView().sayChange(itemsBefore);
+    m_designer.designerView().showChange(itemsBefore);
 }
 
 void MenuEditorSplitViewController::showOnboardingIfNeeded(bool allowGetStarted)

@@ -236,6 +236,28 @@ private Q_SLOTS:
         editor.repeat(EditCommand::Undo);
     }
 
+    /// Or people would press the keys once more.
+    void undoneChangesCanBeSeen()
+    {
+        Editor editor;
+        editor.controller.view()->resize(1000, 400);
+        auto& outline = editor.outline();
+        const auto item = editor.tree().allMenuItems().last();
+        auto renamed = item;
+        renamed.title = "Renamed";
+        editor.tree().updateMenuItem(renamed);
+        outline.collapseAll();
+        auto* search = editor.controller.designer().view()->findChild<SearchField*>();
+        QTest::keyClicks(search, "Excel");
+        editor.clock.advance(200ms);
+
+        editor.controller.performEditCommand(EditCommand::Undo);
+        const auto row = editor.row(outline, item.title);
+        QVERIFY(row.isValid());
+        QVERIFY(outline.viewport()->rect().contains(outline.visualRect(row).center()));
+        QVERIFY(!outline.visualRect(row).isEmpty());
+    }
+
     /// The form was made before, and must not bring back the old state or place.
     void formsFollowTheirItem()
     {

@@ -170,14 +170,38 @@ void MenuDesignerView::showAdded(const QList<MenuItem>& items)
     sayRow(*m_outline, last);
 }
 
-void MenuDesignerView::sayChange(const QList<MenuItem>& itemsBefore)
+void MenuDesignerView::showChange(const QList<MenuItem>& itemsBefore)
 {
-    const auto ids = idsOf(itemsBefore);
-    const QSet<qint64> idsBefore(ids.begin(), ids.end());
-    auto row = m_model->index(0, 0);
-    while (row.isValid() && idsBefore.contains(qint64(row.internalId())))
-        row = m_outline->indexBelow(row);
-    sayRow(*m_outline, row.isValid() ? row : m_outline->currentIndex());
+    const auto changed = dataSource()->outermostItems(changedItems(itemsBefore));
+    const auto ids = idsOf(changed);
+    if (!ids.isEmpty()) {
+        uncover({ changed.first() });
+        reloadRestoringExpansion();
+    }
+    const auto current = m_outline->currentIndex();
+    const auto row = ids.isEmpty() || ids.contains(qint64(current.internalId()))
+        ? current
+        : m_model->row(ids.first());
+    m_outline->scrollTo(row);
+    sayRow(*m_outline, row);
+}
+
+QList<MenuItem> MenuDesignerView::changedItems(const QList<MenuItem>& itemsBefore) const
+{
+    QHash<qint64, MenuItem> before;
+    for (const auto& item : itemsBefore)
+        before.insert(*item.id, item);
+    QList<MenuItem> changed;
+    QList<MenuItem> moved;
+    for (const auto& item : dataSource()->allMenuItems()) {
+        auto known = before.value(*item.id);
+        known.updatedAt = item.updatedAt;
+        if (known == item)
+            continue;
+        known.sortOrder = item.sortOrder;
+        (known == item ? moved : changed).append(item);
+    }
+    return changed.isEmpty() ? moved : changed;
 }
 
 void MenuDesignerView::showPlaced(const QList<MenuItem>& items)
@@ -193,8 +217,14 @@ void MenuDesignerView::uncover(const QList<MenuItem>& items)
     bool isHidden = false;
     for (const auto& item : items) {
         const auto placed = dataSource()->menuItem(*item.id);
-        if (placed && placed->parentMenuId)
-            m_expandedIds.insert(*placed->parentMenuId);
+        QSet<qint64> groups;
+        auto parentId = placed ? placed->parentMenuId : std::nullopt;
+        while (parentId && !groups.contains(*parentId)) {
+            groups.insert(*parentId);
+            const auto group = dataSource()->menuItem(*parentId);
+            parentId = group ? group->parentMenuId : std::nullopt;
+        }
+        m_expandedIds += groups;
         isHidden |= placed && !dataSource()->isDisplayed(*placed);
     }
     if (!isHidden)

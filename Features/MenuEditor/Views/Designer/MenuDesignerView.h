@@ -34,8 +34,9 @@ public:
     /// After siblings were added to the tree: makes sure that they can be seen. The selection
     /// stays.
     void showAdded(const QList<MenuItem>& items);
-    /// Lets a screen reader say what wasn't there before, or else the current row.
-    void sayChange(const QList<MenuItem>& itemsBefore);
+    /// Brings what is new or different into view, and lets a screen reader say it. The selection
+    /// stays.
+    void showChange(const QList<MenuItem>& itemsBefore);
 
     // These show what the tree holds now. Selected rows stay selected, and the list stays in place.
     void reloadAndExpandAll();
@@ -106,7 +107,9 @@ private:
     /// Makes sure that siblings which an edit has placed can be seen, selects them and shows them
     /// to the inspector.
     void showPlaced(const QList<MenuItem>& items);
-    /// Ends a search that would hide them, and opens their group at the next reload.
+    /// Of those that there are. Which have another place only when that is all that has changed.
+    QList<MenuItem> changedItems(const QList<MenuItem>& itemsBefore) const;
+    /// Ends a search that would hide them, and opens the groups around them at the next reload.
     void uncover(const QList<MenuItem>& items);
 
     /// Where a drop puts its rows.
