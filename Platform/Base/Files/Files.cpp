@@ -4,7 +4,6 @@
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/FolderReader.h"
-#include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/PathBytes.h"
@@ -90,13 +89,6 @@ void requireRemovable(const QString& path)
     }
 }
 
-/// Back to its path, or beside what somebody has put there meanwhile.
-void showAgain(int folder, const QByteArray& hidden, const QString& path)
-{
-    const auto shown = pathBytes(uniqueDestinationPath(path));
-    renameExclusively(folder, hidden.constData(), AT_FDCWD, shown.constData());
-}
-
 /// A folder that was moved gets a hidden name before anything in it goes: should this process be
 /// killed, no part of it stays beside the complete copy.
 void removeOriginal(const QString& source, const CopiedItems& copied)
@@ -117,7 +109,7 @@ void removeOriginal(const QString& source, const CopiedItems& copied)
         if (!original.remove())
             fail(Access::Writing, source);
     } catch (const FileError&) {
-        showAgain(parent.number(), hidden, source);
+        original.show(source);
         throw;
     }
 }
@@ -316,7 +308,9 @@ void Files::move(const QString& source, const QString& destination, const CopySt
     requireRemovable(itself(source));
     const auto copied
         = TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Kept, step);
-    removeOriginal(itself(source), copied);
+    // Somebody may have deleted it already.
+    if (isTaken(source))
+        removeOriginal(itself(source), copied);
 }
 
 void Files::remove(const QString& path)

@@ -1,5 +1,7 @@
 #include "Platform/Base/Files/HiddenItem.h"
 
+#include "Platform/Base/Files/ExclusiveRename.h"
+#include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/WritableFolders.h"
 #include "Platform/Base/Log.h"
@@ -119,6 +121,12 @@ bool HiddenItem::remove() const
     const auto error = removeAll((throughFolder(m_folder) + '/' + m_name).constData());
     errno = error.value();
     return !error;
+}
+
+void HiddenItem::show(const QString& path) const
+{
+    const auto shown = pathBytes(uniqueDestinationPath(path));
+    renameExclusively(m_folder, m_name.constData(), AT_FDCWD, shown.constData());
 }
 
 void HiddenItem::keepNotesIn(const QString& folder)

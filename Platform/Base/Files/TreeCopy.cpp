@@ -7,6 +7,7 @@
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Outcome.h"
 
 #include <algorithm>
 #include <array>
@@ -15,7 +16,10 @@
 #include <limits>
 #include <memory>
 #include <sys/stat.h>
+#include <thread>
 #include <vector>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -249,6 +253,35 @@ void bringToDisk(const Place& place)
         place.fail(Access::Writing);
 }
 
+QByteArray nameOf(const QByteArray& path) { return path.mid(path.lastIndexOf('/') + 1); }
+
+FileDescriptor openParent(const QByteArray& path)
+{
+    const auto slash = path.lastIndexOf('/');
+    const auto parent = slash < 0 ? QByteArray(".") : path.left(slash + 1);
+    return FileDescriptor(open(parent.constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+}
+
+bool isMissing(const Place& place)
+{
+    struct stat info;
+    return fstatat(place.folder, place.name.constData(), &info, AT_SYMLINK_NOFOLLOW) != 0
+        && errno == ENOENT;
+}
+
+/// Has somebody deleted the original during the copy that failed with this error?
+bool isDeleted(const Place& original, const std::exception_ptr& failure)
+{
+    // A folder goes after all that is in it.
+    const auto error = errorAs<FileError>(failure);
+    for (int looks = error && error->systemError == ENOENT ? 20 : 0; looks > 0; --looks) {
+        if (isMissing(original))
+            return true;
+        std::this_thread::sleep_for(50ms);
+    }
+    return isMissing(original);
+}
+
 }
 
 CopiedItems TreeCopy::run(
@@ -256,11 +289,14 @@ CopiedItems TreeCopy::run(
 {
     const RunningCopies::Entry running;
     const auto path = pathBytes(destination);
-    const auto nameStart = path.lastIndexOf('/') + 1;
-    const auto parent = nameStart == 0 ? QByteArray(".") : path.left(nameStart);
-    const FileDescriptor folder(open(parent.constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    const Place place { folder.number(), path.mid(nameStart), destination };
+    const auto folder = openParent(path);
+    const Place place { folder.number(), nameOf(path), destination };
+    const auto originalPath = pathBytes(source);
+    const auto originalFolder = openParent(originalPath);
+    const Place original { originalFolder.number(), nameOf(originalPath), source };
     struct stat existing;
+    if (!originalFolder)
+        original.fail(Access::Reading);
     if (!folder)
         place.fail(Access::Writing);
     if (fstatat(folder.number(), place.name.constData(), &existing, AT_SYMLINK_NOFOLLOW) == 0)
@@ -268,14 +304,14 @@ CopiedItems TreeCopy::run(
 
     const HiddenItem incomplete(folder.number(), place.name);
     const Place temporary { folder.number(), incomplete.name(), destination };
-    const Place original { AT_FDCWD, pathBytes(source), source };
     try {
         Copier copier(owner, step);
         copier.copy(original, temporary);
         if (owner == Owner::Kept) {
             // It may take minutes, in which people go on working.
             bringToDisk(temporary);
-            copier.copied().requireUnchanged(original.folder, original.name, original.path);
+            if (!isMissing(original))
+                copier.copied().requireUnchanged(original.folder, original.name, original.path);
         }
         if (!renameExclusively(folder.number(), temporary.name.constData(), folder.number(),
                 place.name.constData()))
@@ -287,6 +323,12 @@ CopiedItems TreeCopy::run(
             place.fail(Access::Writing);
         return copier.copied();
     } catch (...) {
+        if (isDeleted(original, std::current_exception())) {
+            // Nothing else may be left of it.
+            Log::warning("[Files] Kept what was copied of ", source, ", which was deleted");
+            incomplete.show(destination);
+            throw;
+        }
         incomplete.remove();
         if (RunningCopies::areStopped())
             Log::warning("[Files] Stopped and removed the copy of ", source, " to ", destination);

@@ -13,7 +13,8 @@ public:
     enum class Owner { Caller, Kept };
 
     /// Throws a FileError, also when something lies at the destination, or when an original that
-    /// is to go has changed meanwhile. A failed copy leaves nothing behind.
+    /// is to go has changed meanwhile. A failed copy leaves nothing behind, unless somebody has
+    /// deleted the original: then it stays as far as it came.
     static CopiedItems run(
         const QString& source, const QString& destination, Owner owner, const CopyStep& step = {});
 };

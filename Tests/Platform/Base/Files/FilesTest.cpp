@@ -363,6 +363,35 @@ private Q_SLOTS:
         QCOMPARE(Files::list(otherDisk.path()), QStringList());
     }
 
+    /// It still lies there while it is on its way, and people tidy up.
+    void theCopyOfADeletedItemStays_data() { aCancelledCopyLeavesNothing_data(); }
+    void theCopyOfADeletedItemStays()
+    {
+        QFETCH(Transfer, transfer);
+        const QTemporaryDir disk;
+        const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
+        const auto deleteAfter = [&](const char* copied) {
+            return [&, copied](qint64 bytes) {
+                if (bytes == 0 && Files::exists(disk.filePath(copied)))
+                    Files::remove(disk.filePath(copied));
+                return true;
+            };
+        };
+        Files::createFile(disk.filePath("file"), "text");
+        transfer(disk.filePath("file"), otherDisk.filePath("file"), deleteAfter("file"));
+        QCOMPARE(Files::contents(otherDisk.filePath("file")), "text");
+
+        for (const auto* name : { "folder/a", "folder/b" }) {
+            Files::makeFolder(disk.filePath("folder"));
+            Files::createFile(disk.filePath(name), "text");
+        }
+        const auto copy = otherDisk.filePath("folder");
+        QCOMPARE(
+            codeOf([&] { transfer(disk.filePath("folder"), copy, deleteAfter("folder")); }), 260);
+        QCOMPARE(Files::list(copy).size(), 1);
+        QCOMPARE(Files::contents(copy + '/' + Files::list(copy).first()), "text");
+    }
+
     void keepsWhatIsInAFolderThatCantGo()
     {
         const QTemporaryDir folder;
