@@ -6,6 +6,7 @@
 #include "Core/Actions/Consequence.h"
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/HelperCall.h"
+#include "Core/Actions/ItemsInTransfer.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
@@ -115,6 +116,7 @@ QString deletePermanently(const MenuItem& item, const MenuContext& context)
     const Places places;
     for (const auto& path : context.selectedItems)
         places.refuseRemoval(path);
+    ItemsInTransfer::refuseRemoval(context.selectedItems);
     // What has gone meanwhile is as good as deleted.
     const auto unlessGone = [](void (*remove)(const QString&)) {
         return [remove](const QString& path) {

@@ -5,6 +5,7 @@
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/FileTemplateManager.h"
 #include "Core/Actions/HelperCall.h"
+#include "Core/Actions/ItemsInTransfer.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/PathClaim.h"
 #include "Core/Actions/ResultFolder.h"
@@ -180,6 +181,7 @@ void transferItems(const MenuItem& item, const MenuContext& context, Transfer tr
                                                     : localized("正在移动到「%@」…", folderName);
     // Before the first look at any folder: one on a network may never answer.
     std::optional<TransferProgress> progress(std::in_place, displayTitle(item), message, sources);
+    std::optional<ItemsInTransfer> inTransfer(std::in_place, sources);
     if (transfer == Transfer::Move) {
         const Places places;
         for (const auto& source : sources)
@@ -210,6 +212,7 @@ void transferItems(const MenuItem& item, const MenuContext& context, Transfer tr
     const auto asRoot = [&](const QStringList& paths) {
         // It can't call the helper off.
         progress.reset();
+        inTransfer.emplace(paths);
         QStringList others;
         const auto checked = Outcome<void>::of([&] {
             forEachAsRoot(paths, [&](const QString& path) {
@@ -223,7 +226,10 @@ void transferItems(const MenuItem& item, const MenuContext& context, Transfer tr
         });
         throwFailure(checked.error(), transferred.error());
     };
-    performWithRights(item, sources, asUser, asRoot, [&] { progress.reset(); });
+    performWithRights(item, sources, asUser, asRoot, [&] {
+        progress.reset();
+        inTransfer.reset();
+    });
 
     Log::debug("[MenuActionExecutor] ", transfer == Transfer::Copy ? "Copied " : "Moved ",
         sources.size(), " items to ", folder);

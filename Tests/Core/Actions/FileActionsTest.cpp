@@ -1,4 +1,5 @@
 #include "Core/Actions/AllocatedSize.h"
+#include "Core/Actions/ItemsInTransfer.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/PathClaim.h"
 #include "Core/Actions/TransferProgress.h"
@@ -123,6 +124,27 @@ private Q_SLOTS:
         }
         QVERIFY(actions.run(transfer(ActionType::moveTo, target), { file }));
         QCOMPARE(actions.names(target), "a 2 a 3");
+    }
+
+    void whatIsBeingCopiedIsNotDeleted()
+    {
+        ActionRunner actions;
+        const auto file = actions.file("folder/inner/a.txt");
+        actions.file("folder/b.txt");
+        QVERIFY(symlink("folder", qPrintable(actions.path("link"))) == 0);
+        const auto remove = builtin(BuiltinOperation::deletePermanently);
+        {
+            const ItemsInTransfer copied({ actions.path("link/inner") });
+            for (const auto* path : { "folder/inner", "folder", "folder/inner/a.txt" }) {
+                actions.alerts.answerNext("好");
+                QCOMPARE(
+                    reason(actions.run(remove, { actions.path(path) })), Reason::OperationFailed);
+            }
+            QVERIFY(Files::exists(file));
+            QVERIFY(actions.run(remove, { actions.path("link"), actions.path("folder/b.txt") }));
+        }
+        QVERIFY(actions.run(remove, { actions.path("folder") }));
+        QCOMPARE(actions.names(), "");
     }
 
     void aLongCopyCanBeCalledOff()
