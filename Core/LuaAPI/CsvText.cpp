@@ -16,7 +16,7 @@ public:
     {
         while (m_position < m_text.size())
             m_isQuoted ? readQuoted() : readPlain();
-        if (!m_cell.isEmpty() || !m_row.isEmpty())
+        if (!m_cell.isEmpty() || !m_row.isEmpty() || m_hasQuotes)
             endRow();
         return std::move(m_rows);
     }
@@ -46,7 +46,7 @@ private:
     void readPlain()
     {
         if (skip(u"\""))
-            m_isQuoted = true;
+            m_isQuoted = m_hasQuotes = true;
         else if (skip(m_delimiter))
             endCell();
         else if (skip(u"\r\n") || skip(u"\r") || skip(u"\n"))
@@ -59,6 +59,7 @@ private:
     {
         checkListSize(++m_cellCount);
         m_row.append(std::exchange(m_cell, QString()));
+        m_hasQuotes = false;
     }
 
     void endRow()
@@ -71,6 +72,8 @@ private:
     const QStringView m_delimiter;
     qsizetype m_position = 0;
     bool m_isQuoted = false;
+    /// The cell may be empty all the same.
+    bool m_hasQuotes = false;
     qsizetype m_cellCount = 0;
     QString m_cell;
     QStringList m_row;
@@ -102,6 +105,9 @@ QString CsvText::text(const QList<QStringList>& rows, const QString& delimiter)
                 text += delimiter;
             text += written(rows[row][cell], delimiter);
         }
+        // An empty line at the end wouldn't be read as a row.
+        if (rows[row] == QStringList { QString() })
+            text += "\"\"";
     }
     return text;
 }

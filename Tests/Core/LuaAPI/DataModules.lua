@@ -148,8 +148,9 @@ return { app.json.writeFile(path, { a = { 1, "中" } }, true), app.json.readFile
 ---- CSV there and back
 local rows = { { "a,b", 'say "hi"', "two\r\nlines" }, { "", "3", "中" } }
 app.csv.generateFile(folder .. "a.csv", rows)
-return { app.csv.generate({ { 1, true, "a;b" }, { 'q"' } }, { delimiter = ";" }), app.csv.parseFile(folder .. "a.csv") }
---> ["1;1;\"a;b\"\n\"q\"\"\"",[["a,b","say \"hi\"","two\r\nlines"],["","3","中"]]]
+return { app.csv.generate({ { 1, true, "a;b" }, { 'q"' } }, { delimiter = ";" }), app.csv.parseFile(folder .. "a.csv"),
+    app.csv.parse(app.csv.generate { { "" }, { "a" }, { "" } }) }
+--> ["1;1;\"a;b\"\n\"q\"\"\"",[["a,b","say \"hi\"","two\r\nlines"],["","3","中"]],[[""],["a"],[""]]]
 
 ---- CSV as people write it
 local c = app.csv
