@@ -105,9 +105,14 @@ LuaResult getFiles(LuaPluginAPI&, const LuaArguments&)
     return paths.isEmpty() ? Value() : Value(paths);
 }
 
+/// The empty one would be pasted as the working directory.
+bool areWholePaths(const QStringList& paths) { return !paths.contains(QString()); }
+
 LuaResult setFiles(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [paths] = arguments.all<QStringList>("Missing files argument");
+    if (!areWholePaths(paths))
+        return LuaResult::failure("A path is empty");
     const bool isWritten = put({ Pasteboard::copiedFiles(paths), {} });
     if (isWritten)
         Log::debug("[LuaPluginAPI] Copied ", paths.size(), " file(s) to pasteboard");
@@ -217,7 +222,7 @@ void addItem(Pasteboard::Snapshot& contents, const LuaOptions& item)
         refuse("Unknown type of item: " + type);
     const auto paths = item.texts("data");
     const auto text = item.text("data");
-    if (type == "files" ? !paths : !text)
+    if (type == "files" ? !paths || !areWholePaths(*paths) : !text)
         refuse("No data that fits an item of the type " + type);
     if (type == "files")
         contents.contents += Pasteboard::copiedFiles(*paths);

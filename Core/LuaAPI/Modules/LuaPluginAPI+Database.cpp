@@ -54,6 +54,9 @@ std::shared_ptr<PluginDatabase> databaseOf(const LuaPluginAPI& api, const LuaArg
 LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto [path] = arguments.all<QString>("Missing path argument");
+    // SQLite would take it for a database that is gone at the end.
+    if (path.isEmpty())
+        return LuaResult::failure("Missing path argument");
     if (databases().isFull(api))
         closeForgottenOnes(api);
     if (databases().isFull(api))

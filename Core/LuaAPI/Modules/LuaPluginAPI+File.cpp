@@ -189,8 +189,8 @@ LuaResult readlink(LuaPluginAPI&, const LuaArguments& arguments)
 LuaResult temp(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto options = arguments.options(0);
-    const auto folder = options.text("dir");
-    const auto path = joinedPath(folder ? *folder : Files::temporaryFolder(),
+    const auto folder = options.text("dir").value_or(QString());
+    const auto path = joinedPath(folder.isEmpty() ? Files::temporaryFolder() : folder,
         options.text("prefix").value_or("tmp") + '_' + uniqueId()
             + options.text("suffix").value_or(QString()));
     if (options.boolean("directory").value_or(false))

@@ -43,7 +43,7 @@ FileReplacement::FileReplacement(const QString& path, int newFileMode, Links lin
     if (links == Links::Followed)
         m_target = behindLinks(m_target);
     if (m_target.isEmpty())
-        fail(ELOOP);
+        fail(path.isEmpty() ? ENOENT : ELOOP);
     struct stat old;
     if (lstat(m_target.constData(), &old) == 0 && !S_ISLNK(old.st_mode)) {
         if (!S_ISREG(old.st_mode))

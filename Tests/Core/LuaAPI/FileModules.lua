@@ -127,8 +127,8 @@ local inner = folder .. "x/y/z"
 local made = { f.mkdir(inner), f.mkdir(inner), f.delete(folder .. "x"), (f.delete(folder .. "x")) }
 local path = f.temp { dir = folder .. "new/", suffix = ".d", directory = true }
 return { made, f.attributes(path).isDirectory, path:match("new/tmp_[%x-]+%.d$") ~= nil, f.temp { dir = folder .. "none" },
-    f.read(f.temp { prefix = "p" }), f.temp() ~= f.temp() }
---> [[true,true,true,false],true,true,false,"",true]
+    f.read(f.temp { prefix = "p" }), f.temp() ~= f.temp(), f.temp { dir = "" }:sub(1, 1) }
+--> [[true,true,true,false],true,true,false,"",true,"/"]
 
 ---- attributes
 local f, path = app.file, folder .. "a"

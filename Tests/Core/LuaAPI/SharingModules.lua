@@ -78,13 +78,14 @@ app.qrcode.generate("x", { path = folder .. "x.png" })
 c.writeMultiple({ { type = "text", data = "old" }, { type = "text", data = "new" }, { type = "html", data = "<p>" },
     { type = "rtf", data = "{}" }, { type = "files", data = { "/tmp" } }, { type = "image", data = folder .. "x.png" } })
 local all = c.getContents()
-local emptyList, none = c.writeMultiple({}), c.setFiles({})
+local emptyList, none = c.writeMultiple({}), c.setFiles({ "/tmp", "" })
 local refused = {}
-for i, item in ipairs { { type = "sound", data = "x" }, { type = "text", data = 5 }, { data = "x" }, { type = "image", data = "/none" } } do
+for i, item in ipairs { { type = "sound", data = "x" }, { type = "text", data = 5 }, { data = "x" }, { type = "image", data = "/none" },
+    { type = "files", data = { "" } } } do
     refused[i] = select(2, c.writeMultiple { { type = "text", data = "x" }, item }).message
 end
 return { all, c.getText(), emptyList, none, refused, c.getText(), c.clear() }
---> [{"files":["/tmp"],"hasImage":true,"html":"<p>","rtf":"{}","text":"new"},"new",false,false,["Unknown type of item: sound","No data that fits an item of the type text","Unknown type of item: ","Failed to load image: /none"],"new",true]
+--> [{"files":["/tmp"],"hasImage":true,"html":"<p>","rtf":"{}","text":"new"},"new",false,false,["Unknown type of item: sound","No data that fits an item of the type text","Unknown type of item: ","Failed to load image: /none","No data that fits an item of the type files"],"new",true]
 
 ---- a picture for others
 local c = app.clipboard
