@@ -209,6 +209,55 @@ private Q_SLOTS:
         QCOMPARE(offers, QStringList({ "", "", "offered" }));
     }
 
+    void restartBringsTheDesktopBack_data()
+    {
+        QTest::addColumn<QString>("folderApplication");
+        QTest::addColumn<QString>("session");
+        QTest::newRow("thunar") << "thunar.desktop"
+                                << "exec xfdesktop";
+        // Like the session of MATE.
+        QTest::newRow("caja") << "caja-folder-handler.desktop"
+                              << "while caja --force-desktop; do sleep 0.3; done";
+    }
+    void restartBringsTheDesktopBack()
+    {
+        QFETCH(QString, folderApplication);
+        QFETCH(QString, session);
+        const QString program = QTest::currentDataTag();
+        if (QStandardPaths::findExecutable(program).isEmpty()
+            || QStandardPaths::findExecutable("xfdesktop").isEmpty())
+            QSKIP("It isn't installed.");
+        QVERIFY(run("gio", { "mime", "inode/directory", folderApplication }));
+        const auto desktop = [] {
+            const auto windows
+                = DesktopWindows::real().allWindows().value_or(QList<DesktopWindows::Window>());
+            const auto window = std::ranges::find(
+                windows, DesktopWindows::Window::Kind::Desktop, &DesktopWindows::Window::kind);
+            return window == windows.end() ? 0 : window->process;
+        };
+        const auto home = qgetenv("HOME");
+        qputenv("HOME", QFile::encodeName(m_folder.filePath("home")));
+        QProcess shell;
+        shell.start("sh", { "-c", session });
+        const auto end = qScopeGuard([&] {
+            shell.kill();
+            shell.waitForFinished();
+            run(program, { "-q" });
+            if (const auto process = desktop())
+                kill(static_cast<pid_t>(process), SIGTERM);
+            qputenv("HOME", home);
+        });
+        QTRY_VERIFY(desktop());
+        const auto before = desktop();
+
+        bool hasOpened = false;
+        FileManagerProgram::real().restart([&] { hasOpened = run("gio", { "open", m_files }); });
+
+        QTRY_VERIFY_WITH_TIMEOUT(hasOpened, 20'000);
+        QTRY_VERIFY(desktop() && desktop() != before);
+        QVERIFY(activateWindow("^files"));
+    }
+
 private:
     /// A copy of the build's bundle in which a program without windows plays the application.
     void makeBundle()
@@ -235,5 +284,5 @@ private:
     MenuItem m_item { "Note it", ActionType::script };
 };
 
-QTEST_GUILESS_MAIN(FileManagerMenuTest)
+QTEST_MAIN(FileManagerMenuTest)
 #include "FileManagerMenuTest.moc"

@@ -126,8 +126,7 @@ void OnboardingGuide::showGetStartedAlert()
     };
     const bool needsRestart = FileManagerMenu::needsRestart();
     if (needsRestart)
-        alert.detail
-            += localized("\n\n现在打开的 Finder 窗口还没有这个菜单，Finder 会先重新启动。");
+        alert.detail += localized("\n\nFinder 现在还没有这个菜单，会先重新启动。");
     if (!FileManagerMenu::isPossible()) {
         alert.detail = localized("这个文件管理器不能显示 Tevolta Pro 的菜单。"
                                  "要在其中使用，请到「设置 → 高级」打开「覆盖系统右键菜单」功能。");

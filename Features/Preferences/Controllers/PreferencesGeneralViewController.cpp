@@ -80,7 +80,7 @@ void PreferencesGeneralViewController::offerToRestartFileManager()
 {
     const Alert question {
         .message = localized("重新启动文件管理器？"),
-        .detail = localized("现在打开的窗口还没有这个菜单。"),
+        .detail = localized("它现在还没有这个菜单。"),
         .buttons = { localized("重新启动"), localized("以后") },
     };
     question.ask(view(), [](int button) {

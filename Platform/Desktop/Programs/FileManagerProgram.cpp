@@ -13,6 +13,7 @@
 #include "Platform/Base/Values/KeyCodes.h"
 #include "Platform/Desktop/Input/InputPoster.h"
 #include "Platform/Desktop/Programs/DefaultApplication.h"
+#include "Platform/Desktop/Programs/SessionProcesses.h"
 #include "Platform/Desktop/Programs/ShownFolders.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 
@@ -42,15 +43,17 @@ struct Host {
     QString program;
     /// What it calls itself on the session's bus.
     QString service;
+    /// Draws the files on the desktop, with the same libraries.
+    QString desktop {};
 };
 
 std::optional<Host> hostNamed(const QString& program)
 {
     static const QList<Host> hosts {
-        { "thunar", "org.xfce.FileManager" },
+        { "thunar", "org.xfce.FileManager", "xfdesktop" },
         { "nautilus", "org.gnome.Nautilus" },
-        { "nemo", "org.Nemo" },
-        { "caja", "org.mate.Caja" },
+        { "nemo", "org.Nemo", "nemo-desktop" },
+        { "caja", "org.mate.Caja", "caja" },
     };
     const auto host = std::ranges::find(hosts, program.toLower(), &Host::program);
     return host == hosts.end() ? std::nullopt : std::optional(*host);
@@ -66,6 +69,30 @@ std::optional<Host> hostBehind(const QString& application)
 {
     const auto entry = DesktopEntries::withId(application);
     return entry ? hostNamed(QFileInfo(programOf(*entry)).fileName()) : std::nullopt;
+}
+
+/// The process that draws the desktop, where it is one of this file manager's.
+std::optional<qint64> desktopProcess(const Host& host)
+{
+    const auto windows
+        = DesktopWindows::shared().allWindows().value_or(QList<DesktopWindows::Window>());
+    const auto window = std::ranges::find_if(windows, [&](const auto& candidate) {
+        return candidate.kind == DesktopWindows::Window::Kind::Desktop
+            && QFileInfo(ProcessFacts::executable(candidate.process)).fileName() == host.desktop;
+    });
+    return window == windows.end() ? std::nullopt : std::optional(window->process);
+}
+
+/// What the session keeps running: the desktop, and the daemon that also looks after disks.
+QSet<qint64> lastingProcesses(const Host& host)
+{
+    QSet<qint64> processes;
+    if (const auto desktop = desktopProcess(host))
+        processes.insert(*desktop);
+    const auto service = SessionService::process(host.service);
+    if (service && ProcessFacts::commandLine(*service).contains("--daemon"))
+        processes.insert(*service);
+    return processes;
 }
 
 class DesktopFileManager : public FileManagerProgram {
@@ -120,14 +147,19 @@ public:
     bool lacks(const QString& library) override
     {
         const auto host = hostBehind(folderApplication());
-        const auto process = host ? SessionService::process(host->service) : std::nullopt;
-        if (!process)
+        if (!host)
             return false;
-        const auto loaded = ProcessFacts::libraries(*process);
-        // Thunar loads them, its own ones too, with its first window.
-        const bool hasLoadedAny
-            = host->program != "thunar" || !loaded.filter("/thunarx-3/").isEmpty();
-        return hasLoadedAny && loaded.filter('/' + library).isEmpty();
+        const auto processLacks = [&](std::optional<qint64> process) {
+            if (!process)
+                return false;
+            const auto loaded = ProcessFacts::libraries(*process);
+            // Thunar loads them, its own ones too, with its first window.
+            const bool hasLoadedAny
+                = host->program != "thunar" || !loaded.filter("/thunarx-3/").isEmpty();
+            return hasLoadedAny && loaded.filter('/' + library).isEmpty();
+        };
+        return processLacks(SessionService::process(host->service))
+            || processLacks(desktopProcess(*host));
     }
 
     bool isWritingFiles() override
@@ -138,8 +170,10 @@ public:
             if (owns(window))
                 processes.insert(window.process);
         }
-        const auto host = hostBehind(folderApplication());
-        processes.insert(host ? SessionService::process(host->service).value_or(0) : 0);
+        if (const auto host = hostBehind(folderApplication())) {
+            processes.insert(SessionService::process(host->service).value_or(0));
+            processes.insert(desktopProcess(*host).value_or(0));
+        }
         // A disk that doesn't answer holds up whoever looks at the files on it, and then a restart
         // is what people try.
         const Answer<bool> isWriting;
@@ -177,9 +211,12 @@ public:
             return;
         }
         // It also runs without windows, and under Wayland nobody is told of them.
-        if (const auto process = host ? SessionService::process(host->service) : std::nullopt)
-            numbers.insert(*process);
-        GlobalQueue::post([entry = *entry, numbers, windows, ended = std::move(ended)] {
+        const auto service = host ? SessionService::process(host->service) : std::nullopt;
+        if (service)
+            numbers.insert(*service);
+        const auto lasting = host ? lastingProcesses(*host) : QSet<qint64>();
+        numbers.unite(lasting);
+        GlobalQueue::post([=, entry = *entry, ended = std::move(ended)] {
             Processes processes;
             for (const auto number : numbers) {
                 if (auto process = ProcessHandle::open(number))
@@ -188,12 +225,23 @@ public:
             auto folders = shownFolders(windows);
             // The last one to open gets the keys.
             std::ranges::reverse(folders);
+            const SessionProcesses sessionProcesses(lasting.values());
+            for (const auto process : lasting) {
+                if (process != service)
+                    ProcessHandle::signal(ProcessHandle::open(process), SIGTERM);
+            }
             quit(entry, processes);
             constexpr auto longestEnd = 5s;
             waitUntil(longestEnd, [&] {
                 return std::ranges::all_of(processes,
                     [](const auto& process) { return ProcessHandle::hasEnded(process); });
             });
+            sessionProcesses.bringBack();
+            // The folders are for that process. A copy that came before it would keep its place.
+            constexpr auto longestStart = 10s;
+            if (service && lasting.contains(*service))
+                waitUntil(longestStart,
+                    [&] { return SessionService::process(host->service).has_value(); });
             MainQueue::post([entry, ended, folders, hadWindows = !windows.isEmpty()] {
                 if (hadWindows)
                     Workspace::shared().launchInFolder(
