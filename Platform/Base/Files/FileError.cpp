@@ -61,7 +61,7 @@ QString FileError::text() const
         if (systemError == ESTALE)
             return localized("「%@」刚刚被更改，操作没有完成。请再试一次。", name);
         if (systemError == EDEADLK)
-            return localized("「%@」不能复制或移动到它自己里面。", name);
+            return localized("不能把「%@」放进它自己里面。", name);
         if (systemError == EBUSY) {
             return localized(
                 "「%@」是个人文件夹或磁盘，或者包含它们，所以不能删除、剪切或移动。", name);

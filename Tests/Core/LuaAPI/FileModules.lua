@@ -93,7 +93,7 @@ return result
 local f, from, to = app.file, folder .. "a", folder .. "a/b/c"
 f.mkdir(folder .. "a/b")
 return { select(2, f.copy(from, to)).message, select(2, f.move(from, to)).message, f.list(folder .. "a/b") }
---> ["「a」不能复制或移动到它自己里面。","「a」不能复制或移动到它自己里面。",{}]
+--> ["不能把「a」放进它自己里面。","不能把「a」放进它自己里面。",{}]
 
 ---- what is no text
 local f = app.file
