@@ -4,7 +4,7 @@
 #include "Core/UI/ChooserList.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Dialogs/SearchKeys.h"
+#include "Platform/Desktop/Dialogs/SearchedList.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/ApplicationStyle.h"
 #include "Platform/Desktop/Look/PlainText.h"

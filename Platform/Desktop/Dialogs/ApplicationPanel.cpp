@@ -2,7 +2,7 @@
 
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Dialogs/SearchKeys.h"
+#include "Platform/Desktop/Dialogs/SearchedList.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"

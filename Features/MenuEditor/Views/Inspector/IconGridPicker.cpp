@@ -4,7 +4,7 @@
 #include "Core/Data/SFSymbolCatalog.h"
 #include "Features/MenuEditor/Views/Inspector/IconGrid.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Dialogs/SearchKeys.h"
+#include "Platform/Desktop/Dialogs/SearchedList.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"

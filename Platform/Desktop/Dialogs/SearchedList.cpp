@@ -1,4 +1,4 @@
-#include "Platform/Desktop/Dialogs/SearchKeys.h"
+#include "Platform/Desktop/Dialogs/SearchedList.h"
 
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Look/AccessibleControls.h"
