@@ -39,8 +39,8 @@ QWidget* PluginDetailViewController::makePermissions()
     m_tags = new QVBoxLayout;
     m_consents = new QVBoxLayout;
     m_consents->setSpacing(6);
-    auto* reset = new QPushButton(localized("重置所有授权"));
-    connect(reset, &QPushButton::clicked, this, [this] {
+    m_resetButton = new QPushButton(localized("重置所有授权"));
+    connect(m_resetButton, &QPushButton::clicked, this, [this] {
         PluginConsentManager::shared().revokeAll(m_pluginId);
         refreshConsentStates();
         LuaPluginManager::shared().restartPluginAsync(m_pluginId);
@@ -54,7 +54,7 @@ QWidget* PluginDetailViewController::makePermissions()
         new Label(localized("权限授权"), 12, QFont::Bold, SystemColor::SecondaryLabel));
     section->addLayout(m_consents);
     section->addSpacing(4);
-    section->addWidget(reset, 0, Qt::AlignLeft);
+    section->addWidget(m_resetButton, 0, Qt::AlignLeft);
 
     auto* view = new QWidget;
     auto* layout = new QVBoxLayout(view);
@@ -95,6 +95,7 @@ void PluginDetailViewController::showConsents(const QList<PluginPermissionDef>& 
 {
     qDeleteAll(m_consentBoxes);
     m_consentBoxes.clear();
+    QWidget* last = nullptr;
     for (const auto& permission : permissions) {
         if (permission.level < PluginPermissionLevel::Sensitive
             || m_consentBoxes.contains(permission.name))
@@ -106,6 +107,13 @@ void PluginDetailViewController::showConsents(const QList<PluginPermissionDef>& 
             [this, name = permission.name](bool isOn) { setConsent(name, isOn); });
         m_consents->addWidget(box);
         m_consentBoxes.insert(permission.name, box);
+        last = box;
+    }
+    // Tab comes to new widgets last, but these buttons lie below them.
+    for (auto* next : std::initializer_list<QWidget*> { m_resetButton, m_settingsButton,
+             m_installButton, m_uninstallButton, m_enableSwitch, m_updateButton }) {
+        QWidget::setTabOrder(last, next);
+        last = next;
     }
     m_consentSection->setVisible(!m_consentBoxes.isEmpty());
 }

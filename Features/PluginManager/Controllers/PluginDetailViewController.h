@@ -83,6 +83,7 @@ private:
 
     QListWidget* m_menus = nullptr;
 
+    QPushButton* m_resetButton = nullptr;
     QPushButton* m_settingsButton = nullptr;
     QPushButton* m_installButton = nullptr;
     QPushButton* m_uninstallButton = nullptr;

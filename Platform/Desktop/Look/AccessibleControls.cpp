@@ -171,7 +171,7 @@ public:
 
     QAccessible::Role role() const override
     {
-        return isText() ? QAccessible::Grouping : QAccessible::Client;
+        return isText() ? QAccessible::Paragraph : QAccessible::Client;
     }
 
     QString text(QAccessible::Text kind) const override
@@ -179,13 +179,17 @@ public:
         const auto text = QAccessibleWidget::text(kind);
         if (kind != QAccessible::Description || !text.isEmpty() || !isText())
             return text;
-        QStringList lines;
-        for (const auto* label : widget()->findChildren<QLabel*>()) {
-            if (label->isVisible() && !label->text().isEmpty())
-                lines << label->text();
+        // From above, and each row from the left.
+        QMap<std::pair<int, int>, QString> lines;
+        for (const auto* child : widget()->findChildren<QWidget*>()) {
+            const auto* label = qobject_cast<const QLabel*>(child);
+            const auto line = label ? label->text() : child->accessibleName();
+            const auto place = child->mapTo(widget(), child->rect().center());
+            if (child->isVisible() && !(child->focusPolicy() & Qt::TabFocus) && !line.isEmpty())
+                lines.insert({ place.y(), place.x() }, line);
         }
         // Without the invisible places where long names wrap.
-        return lines.join('\n').remove(QChar(0x200b));
+        return lines.values().join('\n').remove(QChar(0x200b));
     }
 
 private:
