@@ -13,13 +13,22 @@ PlaceholderTextView::PlaceholderTextView(QWidget* parent)
     // The frame draws the ground, with its soft corners.
     viewport()->setAutoFillBackground(false);
     // The hint covers more than the lines that an edit repaints.
-    connect(this, &QTextEdit::textChanged, this, [this] { viewport()->update(); });
+    connect(this, &QTextEdit::textChanged, this, &PlaceholderTextView::showPlaceholder);
 }
 
 void PlaceholderTextView::setPlaceholderString(const QString& text)
 {
+    if (accessibleDescription() == m_placeholderString)
+        setAccessibleDescription({});
     m_placeholderString = text;
+    showPlaceholder();
+}
+
+void PlaceholderTextView::showPlaceholder()
+{
     viewport()->update();
+    if (accessibleDescription().isEmpty() || accessibleDescription() == m_placeholderString)
+        setAccessibleDescription(document()->isEmpty() ? m_placeholderString : QString());
 }
 
 void PlaceholderTextView::keyPressEvent(QKeyEvent* event)

@@ -22,5 +22,7 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
+    void showPlaceholder();
+
     QString m_placeholderString;
 };

@@ -39,8 +39,7 @@ DropZoneView::DropZoneView(const Options& options, QWidget* parent)
     : QWidget(parent)
     , m_options(options)
     , m_iconView(new IconView({}, iconSize))
-    , m_messageLabel(new Label(
-          PlainText::wrapping(options.placeholder), 12, QFont::Normal, SystemColor::SecondaryLabel))
+    , m_messageLabel(new Label({}, 12, QFont::Normal, SystemColor::SecondaryLabel))
     , m_fileListLabel(new Label({}, 12))
 {
     setFixedHeight(options.height);
@@ -58,10 +57,13 @@ DropZoneView::DropZoneView(const Options& options, QWidget* parent)
     layout->addWidget(m_iconView, 0, Qt::AlignHCenter);
     for (auto* label : { m_messageLabel, m_fileListLabel }) {
         label->setAlignment(Qt::AlignCenter);
+        // As labels they would be said for the window.
+        label->setProperty(accessibleRoleProperty, QAccessible::Paragraph);
         label->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
         layout->addWidget(label);
     }
     layout->addStretch();
+    m_messageLabel->setText(PlainText::wrapping(options.placeholder));
     updateFileList();
 }
 

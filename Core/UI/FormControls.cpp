@@ -215,6 +215,7 @@ ColorWell::ColorWell()
 void ColorWell::setColor(const QColor& color)
 {
     m_color = color;
+    setAccessibleDescription(color.name().toUpper());
     update();
 }
 

@@ -322,10 +322,13 @@ public:
     explicit CheckboxField(const FormFieldDescription& description)
         : FormField(description)
         , m_box(new QCheckBox)
-        , m_title(new Label(PlainText::wrapping(*description.label)))
+        , m_title(new Label)
     {
         m_box->setChecked(description.boolean("default").value_or(false));
         m_title->setWordWrap(true);
+        // As a label it would be said for the form, in place of the form's own texts.
+        m_title->setProperty(accessibleRoleProperty, QAccessible::Paragraph);
+        m_title->setText(PlainText::wrapping(*description.label));
         // In the middle of the first line.
         m_box->setFixedHeight(std::max(16, m_title->fontMetrics().height()));
         auto* row = makeRow();

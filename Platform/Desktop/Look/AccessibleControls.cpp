@@ -272,6 +272,37 @@ private:
     }
 };
 
+/// A window that opens without the keys says nothing by itself, although it may hold a question.
+class WindowWatch : public QObject {
+public:
+    using QObject::QObject;
+
+    bool eventFilter(QObject* watched, QEvent* event) override
+    {
+        auto* window = event->type() == QEvent::Show ? qobject_cast<QWidget*>(watched) : nullptr;
+        if (window && window->testAttribute(Qt::WA_ShowWithoutActivating)
+            && (window->windowType() == Qt::Window || window->windowType() == Qt::Dialog))
+            QTimer::singleShot(0, window, [window] { say(*window); });
+        return false;
+    }
+
+private:
+    /// News are said at once, and before them the window in which they appear.
+    static void say(QWidget& window)
+    {
+        if (!QAccessible::isActive())
+            return;
+        auto* news = new QWidget(&window);
+        news->hide();
+        news->setProperty(accessibleRoleProperty, QAccessible::Notification);
+        news->setAccessibleName(window.windowTitle());
+        QAccessibleEvent event(news, QAccessible::ObjectShow);
+        QAccessible::updateAccessibility(&event);
+        // Until then the screen reader has asked for it.
+        QTimer::singleShot(std::chrono::seconds(10), news, &QObject::deleteLater);
+    }
+};
+
 QAccessibleInterface* makeInterface(const QString&, QObject* object)
 {
     if (auto* button = qobject_cast<QAbstractButton*>(object); button && isCheckable(*button))
@@ -313,5 +344,6 @@ void installAccessibleControls()
     QAccessible::installFactory(makeInterface);
     qApp->installEventFilter(new FieldWatch(qApp));
     qApp->installEventFilter(new ListWatch(qApp));
+    qApp->installEventFilter(new WindowWatch(qApp));
     qApp->installEventFilter(new SearchMessageWatch(qApp));
 }
