@@ -145,9 +145,13 @@ int openLibraries(lua_State* state)
     luaL_openlibs(state);
     switchCompilerOff(state);
     limitNestedCoroutines(state);
-    lua_getglobal(state, "jit");
-    lua_pushcfunction(state, [](lua_State*) { return 0; });
-    lua_setfield(state, -2, "on");
+    // Each of them would let a loop run without a limit.
+    for (const auto& [library, function] :
+        { std::pair("jit", "on"), std::pair("debug", "sethook") }) {
+        lua_getglobal(state, library);
+        lua_pushcfunction(state, [](lua_State*) { return 0; });
+        lua_setfield(state, -2, function);
+    }
     // It would end the whole application.
     lua_getglobal(state, "os");
     lua_pushcfunction(state,

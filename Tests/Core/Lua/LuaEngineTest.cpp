@@ -150,7 +150,8 @@ private Q_SLOTS:
 
         QTest::newRow("endless loop") << "while true do end" << instructionLimit;
         QTest::newRow("endless loop for the compiler")
-            << "jit.on() local f = function() for i = 1, 1e5 do end end f() while true do end"
+            << "jit.on() debug.sethook() local f = function() for i = 1, 1e5 do end end f() while "
+               "true do end"
             << instructionLimit;
         QTest::newRow("endless loop of nested calls")
             << "while true do callBack(function() for i = 1, 1e6 do end end) end"
