@@ -49,21 +49,22 @@ QList<CloudBackups::Backup> CloudBackups::all() const
             backups.append({ identity, folder, contents.computer(), contents.date(),
                 !contents.identity().isEmpty() });
     };
-    for (const auto& name : separateNames())
-        add(name, separateFolders() + '/' + name);
-
     const auto last = BackupContents(documents()).identity();
-    if (std::ranges::find(backups, last, &Backup::identity) == backups.end())
-        add(last, documents());
+    add(last, documents());
+    for (const auto& name : separateNames()) {
+        if (name != last)
+            add(name, separateFolders() + '/' + name);
+    }
     std::ranges::stable_sort(backups, std::greater(), &Backup::date);
     return backups;
 }
 
 QString CloudBackups::wholeFolder(const Backup& backup) const
 {
-    const BackupContents last(documents());
-    return last.identity() == backup.identity && last.missing().isEmpty() ? documents()
-                                                                          : backup.folder;
+    const auto separate = separateFolders() + '/' + backup.identity;
+    return separateNames().contains(backup.identity) && BackupContents(separate).missing().isEmpty()
+        ? separate
+        : backup.folder;
 }
 
 QStringList CloudBackups::replace(const QStringList& old, const QString& newIdentity) const

@@ -460,6 +460,7 @@ return Tool
         run([&] { return backup(Upload::Awaited); });
         run([&] { return restore(); });
 
+        PluginFolder::discard(separate());
         // Nobody has announced that it comes back.
         slow.vanishing = documents() + "/Resources/templates/template";
         CloudStorage patient;
