@@ -66,13 +66,23 @@ void MenuEditorSplitViewController::viewDidLoad()
 // Something inside the view, which gets the focus back when the tab is shown again.
 void MenuEditorSplitViewController::leaveFields() { m_splitter->setFocus(); }
 
+void MenuEditorSplitViewController::leaveForm()
+{
+    if (m_inspector.view()->isAncestorOf(view()->window()->focusWidget()))
+        leaveFields();
+}
+
 void MenuEditorSplitViewController::viewWillAppear()
 {
     if (!std::exchange(m_hasWidths, true))
         m_splitter->restoreWidths();
 }
 
-void MenuEditorSplitViewController::viewWillDisappear() { commitPendingEdits(); }
+void MenuEditorSplitViewController::viewWillDisappear()
+{
+    leaveForm();
+    commitPendingEdits();
+}
 
 void MenuEditorSplitViewController::commitPendingEdits()
 {
@@ -311,8 +321,7 @@ std::optional<EditCommandTarget::State> MenuEditorSplitViewController::editComma
 void MenuEditorSplitViewController::performEditCommand(EditCommand command)
 {
     // The form goes, and its keys would go on to the tabs of the window.
-    if (m_inspector.view()->isAncestorOf(view()->window()->focusWidget()))
-        leaveFields();
+    leaveForm();
     clearInspector();
     const auto itemsBefore = m_dataSource->allMenuItems();
     if (command == EditCommand::Undo)

@@ -40,6 +40,8 @@ protected:
 private:
     /// Else the first field gets the keys, though nobody has chosen it.
     void leaveFields();
+    /// The same, when the keys are in the inspector.
+    void leaveForm();
     void setupBindings();
     void followDesigner();
     void followInspector();
