@@ -7,6 +7,7 @@
 #include "Platform/Base/Files/VisibleItems.h"
 #include "Platform/Base/Values/SecondsSince1970.h"
 #include "Platform/Images/PdfDocument.h"
+#include "Platform/Images/PictureFile.h"
 
 #include <QFileInfo>
 #include <QImageReader>
@@ -143,9 +144,10 @@ Value FileMetadata::comment() const { return Value::orNull(FinderTags(m_path).co
 
 QSize FileMetadata::pictureSize() const
 {
-    // A named pipe would hold the reader up.
-    const bool isPicture = QFileInfo(m_path).isFile() && type().tree().contains("public.image");
-    return isPicture ? QImageReader(m_path).size() : QSize();
+    QFile file;
+    const bool isPicture
+        = type().tree().contains("public.image") && PictureFile::open(m_path, file);
+    return isPicture ? QImageReader(&file).size() : QSize();
 }
 
 Value FileMetadata::pixelWidth() const { return pixels(pictureSize().width()); }

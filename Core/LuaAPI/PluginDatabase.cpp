@@ -2,6 +2,7 @@
 
 #include "Core/Lua/LuaValues.h"
 #include "Core/LuaAPI/TextForm.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
 
 #include <cmath>
@@ -175,7 +176,7 @@ PluginDatabase::PluginDatabase(const QString& path, std::function<bool()> should
 {
     constexpr int patience = 5000;
     try {
-        m_database = std::make_unique<SQLite::Database>(path.toStdString(),
+        m_database = std::make_unique<SQLite::Database>(pathBytes(path).toStdString(),
             SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE | SQLite::OPEN_FULLMUTEX, patience);
     } catch (const SQLite::Exception& error) {
         throw AppError("PluginDatabase", error.getErrorCode(), error.what());

@@ -1,6 +1,7 @@
 #include "Core/UI/DropZoneView.h"
 
 #include "Common/Views/Label.h"
+#include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Platform/Desktop/Look/AccessibleControls.h"
@@ -24,13 +25,8 @@ constexpr int sideMargin = 12;
 /// Nothing when there is anything but files.
 QStringList filePaths(const QMimeData& data)
 {
-    QStringList paths;
-    for (const auto& url : data.urls()) {
-        if (!url.isLocalFile())
-            return {};
-        paths << url.toLocalFile();
-    }
-    return paths;
+    const auto paths = FileAddress::localPaths(data.urls());
+    return paths.size() == data.urls().size() ? paths : QStringList();
 }
 
 }

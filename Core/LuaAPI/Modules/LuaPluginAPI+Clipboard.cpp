@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/ClipboardWatch.h"
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Values/Utf8.h"
 #include "Platform/Desktop/Input/Pasteboard.h"
@@ -67,16 +68,6 @@ bool addPicture(Pasteboard::Snapshot& contents, const QString& path)
     return true;
 }
 
-QStringList filePaths(const QList<QUrl>& addresses)
-{
-    QStringList paths;
-    for (const auto& address : addresses) {
-        if (address.isLocalFile())
-            paths.append(address.toLocalFile());
-    }
-    return paths;
-}
-
 std::optional<QString> validText(const std::optional<QByteArray>& bytes)
 {
     return bytes ? textIfUtf8(*bytes) : std::nullopt;
@@ -100,7 +91,7 @@ LuaResult getFiles(LuaPluginAPI&, const LuaArguments&)
         Log::debug("[LuaPluginAPI] No files in pasteboard");
         return nullptr;
     }
-    const auto paths = filePaths(addresses);
+    const auto paths = FileAddress::localPaths(addresses);
     Log::debug("[LuaPluginAPI] Found ", paths.size(), " file(s) in pasteboard");
     return paths.isEmpty() ? Value() : Value(paths);
 }
@@ -261,7 +252,8 @@ LuaResult getContents(LuaPluginAPI&, const LuaArguments&)
             add("text", pasteboard.text());
             add("html", pasteboard.html());
             add("rtf", validText(pasteboard.rtf()));
-            if (const auto paths = filePaths(pasteboard.addresses()); !paths.isEmpty())
+            if (const auto paths = FileAddress::localPaths(pasteboard.addresses());
+                !paths.isEmpty())
                 contents.insert("files", paths);
         }
         contents.insert("hasImage", !isEmpty && pasteboard.hasImage());

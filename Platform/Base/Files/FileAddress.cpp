@@ -34,3 +34,13 @@ std::optional<QString> FileAddress::localPath(QStringView address, const QString
     const auto name = decoded(address);
     return name ? std::optional(joinedPath(folder, *name)) : std::nullopt;
 }
+
+QStringList FileAddress::localPaths(const QList<QUrl>& addresses)
+{
+    QStringList paths;
+    for (const auto& address : addresses) {
+        if (const auto path = localPath(QString::fromLatin1(address.toEncoded())))
+            paths.append(*path);
+    }
+    return paths;
+}

@@ -71,7 +71,7 @@ TrashFolder trashFor(const QString& folder, const QString& path)
 {
     const auto ofUser = standardFolder(StandardFolder::Trash);
     Files::makeFolder(ofUser, 0700);
-    if (deviceOf(QFileInfo(ofUser).canonicalFilePath()) == deviceOf(folder))
+    if (deviceOf(behindLinks(ofUser)) == deviceOf(folder))
         return { .path = ofUser, .top = {} };
     const auto top = topOf(folder);
     const auto ofDisk = trashOfDisk(top);
@@ -143,8 +143,8 @@ QString Trash::take(const QString& path)
         item.chop(1);
     const auto name = item.section('/', -1);
     if (name == "." || name == ".." || name.isEmpty())
-        item = QFileInfo(item).canonicalFilePath();
-    const auto folder = QFileInfo(QFileInfo(item).path()).canonicalFilePath();
+        item = behindLinks(item);
+    const auto folder = behindLinks(QFileInfo(item).path());
     item = joinedPath(folder, item.section('/', -1));
 
     const auto trash = trashFor(folder, path);

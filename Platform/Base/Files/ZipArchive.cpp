@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/ZipArchive.h"
 
+#include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
@@ -171,7 +172,7 @@ private:
 
 void pack(const QString& archive, const QList<Item>& items, Unreadable unreadable)
 {
-    const auto old = QFileInfo(archive).canonicalFilePath();
+    const auto old = behindLinks(archive);
     ZipWriter writer(archive);
     for (const auto& item : items) {
         switch (item.attributes.type) {
@@ -181,7 +182,7 @@ void pack(const QString& archive, const QList<Item>& items, Unreadable unreadabl
                 writer.addLink(item);
             break;
         case FileAttributes::Type::File:
-            if (QFileInfo(item.path).canonicalFilePath() != old)
+            if (behindLinks(item.path) != old)
                 writer.addFile(item, unreadable);
             break;
         case FileAttributes::Type::Other: break;

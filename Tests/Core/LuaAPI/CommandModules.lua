@@ -116,9 +116,11 @@ return result
 --> ["the values must stand in one table","the values must stand in one table","no placeholder has the name nme","no placeholder has the name 0","the values must stand in one table","0/0 isn't a number",[{"a":1,"b":2,"c":3}]]
 
 ---- databases that nobody closes
-local kept = app.database.open(folder .. "a.db")
+-- A name that isn't UTF-8.
+local path = folder .. "\244\143\187\137.db"
+local kept = app.database.open(path)
 kept:execute("CREATE TABLE t (id)")
-for _ = 1, 400 do assert(app.database.open(folder .. "a.db")):tables() end
+for _ = 1, 400 do assert(app.database.open(path)):tables() end
 local held, failure = {}
 repeat held[#held + 1], failure = app.database.open(":memory:") until failure
 return { #kept:tables(), #held, failure.message }

@@ -95,6 +95,16 @@ f.mkdir(folder .. "a/b")
 return { select(2, f.copy(from, to)).message, select(2, f.move(from, to)).message, f.list(folder .. "a/b") }
 --> ["不能把「a」放进它自己里面。","不能把「a」放进它自己里面。",{}]
 
+---- a folder whose name isn't UTF-8
+local f = app.file
+os.execute("cd '" .. folder .. [['; mkdir "$(printf '\311\342')"]])
+local old = folder .. f.list(folder)[1] .. "/"
+f.write(old .. "text", "text")
+app.qrcode.generate("x", { path = old .. "x.png" })
+return { f.read(app.trash.moveToTrash(old .. "text")), f.list(old), app.metadata.get(old .. "x.png", { "kMDItemPixelWidth" }),
+    f.delete(old) }
+--> ["text",["x.png"],{"kMDItemPixelWidth":256},true]
+
 ---- what is no text
 local f = app.file
 local file = io.open(folder .. "null", "wb")
