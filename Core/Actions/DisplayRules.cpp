@@ -2,9 +2,10 @@
 
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
+#include "Platform/Base/Files/AbsolutePath.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Values/RegularExpression.h"
 
-#include <QFileInfo>
 #include <vector>
 
 namespace {
@@ -79,8 +80,11 @@ private:
 
 bool hasExecuteBit(const QString& path)
 {
-    constexpr auto executable = QFile::ExeOwner | QFile::ExeGroup | QFile::ExeOther;
-    return bool(QFileInfo(path).permissions() & executable);
+    constexpr int executable = 0111;
+    auto item = Files::attributes(path);
+    if (item && item->type == FileAttributes::Type::Link)
+        item = Files::attributes(behindLinks(path));
+    return item && (item->permissions & executable) != 0;
 }
 
 bool matches(const QStringList& paths, const Rule& rule)

@@ -1,6 +1,8 @@
 #include "Core/Actions/DisplayRules.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 
 #include <QFile>
 #include <QTemporaryDir>
@@ -10,6 +12,7 @@
 class DisplayRulesTest : public QObject {
     Q_OBJECT
 
+    const QString oldName = pathText("\xc9.sh");
     QTemporaryDir m_folder;
 
 private Q_SLOTS:
@@ -21,9 +24,13 @@ private Q_SLOTS:
             QVERIFY(file.open(QIODevice::WriteOnly));
         }
         QFile(m_folder.filePath("run.sh")).setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+        Files::createFile(m_folder.filePath(oldName), {}, 0755);
         QVERIFY(QDir(m_folder.path()).mkdir("Project.xcodeproj"));
         QVERIFY(QDir(m_folder.path()).mkdir("Plain"));
     }
+
+    // Qt wouldn't find it.
+    void cleanupTestCase() { Files::remove(m_folder.filePath(oldName)); }
 
     void itemsAppearForTheirSelection_data()
     {
@@ -56,6 +63,7 @@ private Q_SLOTS:
         QTest::newRow("broken expressions only") << QByteArray("files regex:[") << QByteArray("README") << false;
 
         QTest::newRow("execute bit") << QByteArray("files executable") << QByteArray("run.sh") << true;
+        QTest::newRow("execute bit, and a name that isn't UTF-8") << QByteArray("files executable") << pathBytes(oldName) << true;
         QTest::newRow("no execute bit") << QByteArray("files executable") << QByteArray("README") << false;
         QTest::newRow("enough files") << QByteArray("files min:2") << QByteArray("README run.sh") << true;
         QTest::newRow("too few files") << QByteArray("files min:2") << QByteArray("README Plain") << false;
@@ -90,7 +98,7 @@ private Q_SLOTS:
         QStringList paths;
         for (const auto& name : selection.split(' ')) {
             if (!name.isEmpty())
-                paths.append(m_folder.filePath(QString::fromUtf8(name)));
+                paths.append(m_folder.filePath(pathText(name)));
         }
         QTEST(isShownFor(item, MenuContext(m_folder.path(), paths)), "isShown");
     }
