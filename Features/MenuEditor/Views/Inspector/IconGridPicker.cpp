@@ -32,7 +32,7 @@ const QStringList& BuiltinIcons::all()
 
 namespace {
 
-/// Its English name, and what that or a part of it is called in the user's language.
+/// Its name, and other words for it or a part of it in the user's language.
 QString searchedText(const QString& name)
 {
     auto text = name;
