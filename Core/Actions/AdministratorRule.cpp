@@ -22,6 +22,31 @@ bool isCancellation(const std::exception_ptr& error)
     return actionError && actionError->reason == MenuActionError::Cancelled;
 }
 
+/// The failures of several items, told as one: people may delete the originals of what they believe
+/// to be copied.
+class Failures {
+public:
+    /// The exception that is being handled.
+    void add(const QString& path)
+    {
+        m_items.append(path);
+        m_last = std::current_exception();
+    }
+
+    std::exception_ptr asOne() const
+    {
+        if (m_items.size() < 2)
+            return m_last;
+        return std::make_exception_ptr(MenuActionError(MenuActionError::OperationFailed,
+            errorText(m_last) + "\n\n" + localized("%d 个项目没有完成：", m_items.size()) + '\n'
+                + whichItems(m_items)));
+    }
+
+private:
+    QStringList m_items;
+    std::exception_ptr m_last;
+};
+
 bool askRetryAsAdministrator(const MenuItem& item, const QStringList& refused)
 {
     const Alert question {
@@ -64,7 +89,7 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
         return asRoot(paths);
 
     QStringList refused;
-    std::exception_ptr failure;
+    Failures failures;
     for (const auto& path : paths) {
         try {
             asUser(path);
@@ -74,7 +99,7 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
             if (isPermissionError(std::current_exception()))
                 refused.append(path);
             else
-                failure = std::current_exception();
+                failures.add(path);
         }
     }
     if (beforeQuestion)
@@ -86,7 +111,7 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
             throw MenuActionError(MenuActionError::Cancelled);
         asRoot(refused);
     });
-    throwFailure(failure, retried.error());
+    throwFailure(failures.asOne(), retried.error());
 }
 
 void throwFailure(const std::exception_ptr& earlier, const std::exception_ptr& later)
@@ -99,16 +124,16 @@ void throwFailure(const std::exception_ptr& earlier, const std::exception_ptr& l
 
 void forEachAsRoot(const QStringList& paths, const std::function<void(const QString&)>& step)
 {
-    std::exception_ptr failure;
+    Failures failures;
     for (const auto& path : paths) {
         try {
             step(path);
         } catch (...) {
             if (isHelperMissing(std::current_exception()))
                 throw;
-            failure = std::current_exception();
+            failures.add(path);
         }
     }
-    if (failure)
+    if (const auto failure = failures.asOne())
         std::rethrow_exception(failure);
 }

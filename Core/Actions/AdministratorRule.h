@@ -13,8 +13,8 @@ bool isPermissionError(const std::exception_ptr& error);
 ///
 /// An item with the privilege "root" goes to the helper at once. Otherwise the user's own rights
 /// are tried first, and what they refuse is offered to the helper in one question at the end. All
-/// paths are tried unless the user calls the action off; the last failure is thrown. Never on the
-/// main thread when the item may need the helper.
+/// paths are tried unless the user calls the action off; the last failure is thrown, with the names
+/// of all that failed. Never on the main thread when the item may need the helper.
 void performWithRights(const MenuItem& item, const QStringList& paths,
     const std::function<void(const QString& path)>& asUser,
     const std::function<void(const QStringList& paths)>& asRoot,
@@ -24,6 +24,6 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
 /// helper couldn't be asked.
 void throwFailure(const std::exception_ptr& earlier, const std::exception_ptr& later);
 
-/// Does a helper step for each path and throws the last failure. Without a helper it stops at once:
-/// the password prompt would come back for every item.
+/// Does a helper step for each path and throws the last failure, as above. Without a helper it
+/// stops at once: the password prompt would come back for every item.
 void forEachAsRoot(const QStringList& paths, const std::function<void(const QString& path)>& step);

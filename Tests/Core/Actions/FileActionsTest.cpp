@@ -95,16 +95,18 @@ private Q_SLOTS:
             "Transfer → " + target + " [" + actions.path(".bashrc") + "]");
     }
 
-    void oneFailureLeavesTheOthersDone()
+    void failuresAreNamedAndLeaveTheOthersDone()
     {
         ActionRunner actions;
         const auto target = actions.folder("target");
         actions.alerts.answerNext("好");
         const auto outcome = actions.run(transfer(ActionType::moveTo, target),
-            { actions.file("a"), actions.path("missing"), actions.file("b") });
+            { actions.path("gone"), actions.file("a"), actions.path("missing"),
+                actions.file("b") });
         QVERIFY(!outcome);
         QCOMPARE(actions.names(target), "a b");
         QTRY_COMPARE(actions.alerts.lastMessage(), "「Transfer」执行失败");
+        QVERIFY(actions.alerts.asked().last().detail.contains("gone\nmissing\n"));
     }
 
     void copiesAtTheSameTimeKeepOutOfEachOthersWay()
