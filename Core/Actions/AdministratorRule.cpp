@@ -3,6 +3,7 @@
 #include "Core/Actions/Consequence.h"
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/HelperCall.h"
+#include "Core/Actions/KnownItems.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Data/MenuItem.h"
 #include "Platform/Base/Files/Files.h"
@@ -107,8 +108,10 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
     const auto retried = Outcome<void>::of([&] {
         if (refused.isEmpty())
             return;
+        const KnownItems known(refused);
         if (!askRetryAsAdministrator(item, refused))
             throw MenuActionError(MenuActionError::Cancelled);
+        known.requireSame();
         asRoot(refused);
     });
     throwFailure(failures.asOne(), retried.error());

@@ -1,6 +1,8 @@
 #include "Core/Actions/MenuActionExecutor.h"
 
+#include "Core/Actions/Consequence.h"
 #include "Core/Actions/DisplayTitle.h"
+#include "Core/Actions/KnownItems.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/UnfinishedItem.h"
 #include "Core/Analytics/Analytics.h"
@@ -11,8 +13,11 @@
 #include "Core/PluginHost/PluginActionDropped.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
+
+#include <QCoreApplication>
 
 namespace {
 
@@ -70,7 +75,19 @@ void MenuActionExecutor::executeMenuItem(
     const auto run = [this, context](const MenuItem& resolved, const ActionCompletion& finish) {
         executeAction(resolved, context.value_or(MenuContext()), finish);
     };
-    askAndRun(item, context, run, completion);
+    if (!context || !isPermanentDeletion(item))
+        return askAndRun(item, context, run, completion);
+
+    const auto look = [items = context->selectedItems] { return KnownItems(items); };
+    inBackground(qApp, look, [=, this](const Outcome<KnownItems>& known) {
+        const auto runIfSame = [=](const MenuItem& resolved, const ActionCompletion& finish) {
+            const auto check = [known] { known.value().requireSame(); };
+            inBackground(qApp, check, [=](const Outcome<void>& outcome) {
+                outcome ? run(resolved, finish) : finish(outcome);
+            });
+        };
+        askAndRun(item, context, runIfSame, completion);
+    });
 }
 
 void MenuActionExecutor::askAndRun(const MenuItem& item, const std::optional<MenuContext>& context,

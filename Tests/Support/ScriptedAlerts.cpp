@@ -49,6 +49,7 @@ int ScriptedAlerts::ask(const Alert& alert)
             reply.fill(*accessory);
         });
     }
+    meanwhile();
     if (!buttons.contains(reply.button)) {
         const auto problem = reply.button.isEmpty()
             ? QString("Unexpected alert")

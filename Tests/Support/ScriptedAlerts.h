@@ -18,6 +18,9 @@ public:
     /// Presses this button wherever no other answer is prepared; an empty name presses none.
     void answerAll(const QString& button);
 
+    /// What happens while a question is open.
+    std::function<void()> meanwhile = [] {};
+
     /// All alerts so far.
     QList<Alert> asked() const;
     /// The message of the last one.

@@ -128,6 +128,24 @@ private Q_SLOTS:
         QCOMPARE(actions.names(target), "a 2 a 3");
     }
 
+    void onlyWhatTheUserWasAskedAboutIsDeleted()
+    {
+        ActionRunner actions;
+        const auto file = actions.file("folder/a.txt");
+        actions.file("other/a.txt", "other");
+        actions.alerts.meanwhile = [&] {
+            Files::move(actions.path("folder"), actions.path("old"));
+            Files::makeLink(actions.path("folder"), "other");
+            actions.alerts.meanwhile = [] {};
+        };
+        auto remove = builtin(BuiltinOperation::deletePermanently);
+        remove.requireConfirm = true;
+        actions.alerts.answerNext("执行");
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(remove, { file }));
+        QCOMPARE(Files::contents(file), "other");
+    }
+
     void whatIsBeingCopiedIsNotDeleted()
     {
         ActionRunner actions;
