@@ -258,6 +258,22 @@ private Q_SLOTS:
         QVERIFY(activateWindow("^files"));
     }
 
+    void restartOpensTheFoldersAgain()
+    {
+        if (QStandardPaths::findExecutable("nautilus").isEmpty())
+            QSKIP("It isn't installed.");
+        QVERIFY(run("gio", { "mime", "inode/directory", "org.gnome.Nautilus.desktop" }));
+        m_fileManager.start("nautilus", { m_files });
+        QVERIFY(activateWindow("^files"));
+
+        bool hasEnded = false;
+        FileManagerProgram::real().restart([&] { hasEnded = true; });
+
+        QTRY_VERIFY(hasEnded);
+        QVERIFY(activateWindow("^files"));
+        run("nautilus", { "-q" });
+    }
+
 private:
     /// A copy of the build's bundle in which a program without windows plays the application.
     void makeBundle()

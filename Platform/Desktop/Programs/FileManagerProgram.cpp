@@ -222,7 +222,7 @@ public:
                 if (auto process = ProcessHandle::open(number))
                     processes.push_back(std::move(process));
             }
-            auto folders = shownFolders(windows);
+            auto folders = shownFolders(windows, numbers);
             // The last one to open gets the keys.
             std::ranges::reverse(folders);
             const SessionProcesses sessionProcesses(lasting.values());
@@ -242,8 +242,8 @@ public:
             if (service && lasting.contains(*service))
                 waitUntil(longestStart,
                     [&] { return SessionService::process(host->service).has_value(); });
-            MainQueue::post([entry, ended, folders, hadWindows = !windows.isEmpty()] {
-                if (hadWindows)
+            MainQueue::post([=] {
+                if (!windows.isEmpty() || !folders.isEmpty())
                     Workspace::shared().launchInFolder(
                         entry.path, standardFolder(StandardFolder::Home), folders);
                 ended();

@@ -12,6 +12,8 @@
 namespace {
 
 const auto thunarService = QStringLiteral("org.xfce.FileManager");
+/// In milliseconds.
+constexpr int longestAnswer = 2000;
 
 /// What the window's address field says; empty when it has none.
 QString typedFolder(WindowElements& elements, const DesktopWindows::Window& window)
@@ -35,6 +37,20 @@ QString typedFolder(WindowElements& elements, const DesktopWindows::Window& wind
         level = below;
     }
     return {};
+}
+
+/// Nautilus tells them.
+QStringList toldFolders(const QSet<qint64>& processes)
+{
+    const QString service = "org.freedesktop.FileManager1";
+    if (!processes.contains(SessionService::process(service).value_or(0)))
+        return {};
+    auto question = QDBusMessage::createMethodCall(
+        service, "/org/freedesktop/FileManager1", "org.freedesktop.DBus.Properties", "Get");
+    question << service << "OpenLocations";
+    const QDBusReply<QVariant> reply
+        = QDBusConnection::sessionBus().call(question, QDBus::Block, longestAnswer);
+    return reply.value().toStringList();
 }
 
 QStringList typedFolders(const QList<DesktopWindows::Window>& windows)
@@ -63,13 +79,15 @@ QDBusMessage questionToThunar(const QString& method)
     return question;
 }
 
-QStringList shownFolders(const QList<DesktopWindows::Window>& windows)
+QStringList shownFolders(
+    const QList<DesktopWindows::Window>& windows, const QSet<qint64>& processes)
 {
+    if (const auto told = toldFolders(processes); !told.isEmpty())
+        return told;
     // It may run beside the one whose windows these are.
     const auto thunar = SessionService::process(thunarService).value_or(-1);
     if (std::ranges::find(windows, thunar, &DesktopWindows::Window::process) == windows.end())
         return typedFolders(windows);
-    constexpr int longestAnswer = 2000;
     const QDBusReply<QStringList> reply = QDBusConnection::sessionBus().call(
         questionToThunar("ShownFolders"), QDBus::Block, longestAnswer);
     // One that was open before our library was there is often restarted for it.
