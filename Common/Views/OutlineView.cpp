@@ -2,6 +2,7 @@
 
 #include "Common/Views/DragSign.h"
 #include "Common/Views/MenuShortcut.h"
+#include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/ControlShapes.h"
 
@@ -101,6 +102,8 @@ OutlineView::OutlineView(QWidget* parent)
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setVerticalScrollMode(ScrollPerPixel);
     connect(this, &QTreeView::collapsed, this, &OutlineView::deselectBelow);
+    for (auto change : { &QTreeView::expanded, &QTreeView::collapsed })
+        connect(this, change, this, [this](const QModelIndex& row) { sayChangedRow(*this, row); });
     addMenuShortcut(*this);
 }
 

@@ -1,5 +1,7 @@
 #include "Core/UI/CheckList.h"
 
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/ControlShapes.h"
 #include "Platform/Desktop/Look/PlainText.h"
 
@@ -10,6 +12,13 @@ namespace {
 
 constexpr int rowHeight = 24;
 constexpr int margin = 3;
+
+/// Screen readers say by themselves when an item is checked, but not when it isn't.
+void describeMark(QListWidgetItem& item)
+{
+    item.setData(Qt::AccessibleDescriptionRole,
+        item.checkState() == Qt::Checked ? QString() : localized("未勾选"));
+}
 
 /// Marks the row of the keys only lightly: in full colour it would look like a choice.
 class RowDelegate : public QStyledItemDelegate {
@@ -46,6 +55,7 @@ CheckList::CheckList(const QStringList& items, const QList<int>& checked)
         // The list itself changes the mark, wherever the row is clicked.
         item->setFlags(Qt::ItemIsEnabled | Qt::ItemIsSelectable);
         item->setCheckState(checked.contains(row(item)) ? Qt::Checked : Qt::Unchecked);
+        describeMark(*item);
     }
     setCurrentRow(checked.value(0));
     connect(this, &QListWidget::itemClicked, this,
@@ -56,6 +66,8 @@ void CheckList::toggle(int position)
 {
     auto& item = *this->item(position);
     item.setCheckState(item.checkState() == Qt::Checked ? Qt::Unchecked : Qt::Checked);
+    describeMark(item);
+    sayChangedRow(*this, indexFromItem(&item));
     QList<int> checked;
     for (int index = 0; index < count(); ++index) {
         if (this->item(index)->checkState() == Qt::Checked)

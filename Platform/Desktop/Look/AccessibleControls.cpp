@@ -19,7 +19,12 @@
 #include <QTimer>
 #include <QToolButton>
 
+using namespace std::chrono_literals;
+
 namespace {
+
+/// A screen reader leaves out what lost the focus sooner.
+constexpr auto timeToBeHeard = 200ms;
 
 const QAction* actionOf(const QAbstractButton& button)
 {
@@ -272,6 +277,16 @@ private:
     }
 };
 
+/// Exists for screen readers alone, and until they have asked for it.
+QWidget* makeUnseen(QWidget& parent, QAccessible::Role role)
+{
+    auto* unseen = new QWidget(&parent);
+    unseen->hide();
+    unseen->setProperty(accessibleRoleProperty, role);
+    QTimer::singleShot(10s, unseen, &QObject::deleteLater);
+    return unseen;
+}
+
 /// A window that opens without the keys says nothing by itself, although it may hold a question.
 class WindowWatch : public QObject {
 public:
@@ -292,14 +307,10 @@ private:
     {
         if (!QAccessible::isActive())
             return;
-        auto* news = new QWidget(&window);
-        news->hide();
-        news->setProperty(accessibleRoleProperty, QAccessible::Notification);
+        auto* news = makeUnseen(window, QAccessible::Notification);
         news->setAccessibleName(window.windowTitle());
         QAccessibleEvent event(news, QAccessible::ObjectShow);
         QAccessible::updateAccessibility(&event);
-        // Until then the screen reader has asked for it.
-        QTimer::singleShot(std::chrono::seconds(10), news, &QObject::deleteLater);
     }
 };
 
@@ -337,6 +348,22 @@ void sayRow(QAbstractItemView& view, const QModelIndex& row)
         QAccessibleEvent event(said, QAccessible::Focus);
         QAccessible::updateAccessibility(&event);
     }
+}
+
+void sayChangedRow(QAbstractItemView& view, const QModelIndex& row)
+{
+    if (!QAccessible::isActive() || !view.hasFocus() || row != view.currentIndex())
+        return;
+    // A row that has the focus already is said only when this comes from elsewhere, and not at
+    // once.
+    auto* elsewhere = makeUnseen(view, QAccessible::StaticText);
+    elsewhere->setFocusProxy(&view);
+    QAccessibleEvent event(elsewhere, QAccessible::Focus);
+    QAccessible::updateAccessibility(&event);
+    QTimer::singleShot(timeToBeHeard, &view, [&view, row = QPersistentModelIndex(row)] {
+        if (view.hasFocus() && row == view.currentIndex())
+            sayRow(view, row);
+    });
 }
 
 void installAccessibleControls()

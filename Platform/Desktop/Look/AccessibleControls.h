@@ -15,6 +15,9 @@ void installAccessibleControls();
 /// Lets a screen reader say a row, also while the keys are elsewhere, and brings it into view then.
 void sayRow(QAbstractItemView& view, const QModelIndex& row);
 
+/// Lets a screen reader say the current row again, since it now has a mark or is open, for example.
+void sayChangedRow(QAbstractItemView& view, const QModelIndex& row);
+
 /// The QAccessible::Role of a widget that paints itself. Set it before the widget's name. A text
 /// that describes its window is a paragraph: a screen reader would say a label once more by itself.
 inline constexpr auto accessibleRoleProperty = "accessibleRole";
