@@ -11,6 +11,10 @@ printf '[Default Applications]\ninode/directory=thunar.desktop\n' >"$runtime/con
 printf '[D-BUS Service]\nName=org.freedesktop.FileManager1\nExec=/usr/bin/thunar --gapplication-service\n' \
     >"$runtime/dbus-1/services/org.freedesktop.FileManager1.service"
 
+# Nautilus shows no files until the search index answers, which takes minutes on a busy machine.
+printf '[D-BUS Service]\nName=org.freedesktop.Tracker3.Miner.Files\nExec=/bin/false\n' \
+    >"$runtime/dbus-1/services/org.freedesktop.Tracker3.Miner.Files.service"
+
 # All that was started on this desktop and on those within it, services of the bus included.
 processes() {
     grep -lsz "^VIRTUAL_DESKTOP=$desktop" /proc/[0-9]*/environ | cut -d/ -f3 || true
