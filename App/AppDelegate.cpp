@@ -28,7 +28,9 @@
 #include "Platform/Base/Processes/TerminationSignals.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <algorithm>
@@ -74,14 +76,25 @@ AppDelegate::~AppDelegate() { delete m_quitQuestion; }
 
 void AppDelegate::activateRunningInstance()
 {
-    // The notification comes back from the bus: then the other process gets it too.
     constexpr auto longestWait = 2000;
     QEventLoop loop;
+    QTimer::singleShot(longestWait, &loop, &QEventLoop::quit);
+    if (RunningApplications::shared().isInOtherSession(Bundle::main().identifier())) {
+        const UserNotification notification {
+            .title = Bundle::main().name(),
+            .body
+            = localized("Tevolta Pro 正在您的另一个会话中运行。要在这里使用，请先在那里退出它。"),
+        };
+        UserNotificationCenter::shared().post(
+            notification, [&loop](const Outcome<void>&) { loop.quit(); });
+        loop.exec();
+        return;
+    }
     DisposeBag observation;
+    // The notification comes back from the bus: then the other process gets it too.
     auto& center = DistributedNotificationCenter::shared();
     center.observe(Notifications::activateInstance, [&loop](const Notification&) { loop.quit(); })
         .disposedBy(observation);
-    QTimer::singleShot(longestWait, &loop, &QEventLoop::quit);
     center.post(Notifications::activateInstance);
     loop.exec();
 }

@@ -12,11 +12,13 @@
 
 namespace {
 
-void tellLostClick()
+const QString mainApp = "net.brenlow.Tevolta.pro";
+
+void tellLostClick(const QString& reason)
 {
     const UserNotification notification {
         .title = localized("所选的菜单项没有执行"),
-        .body = localized("无法把它交给 Tevolta Pro，磁盘可能已满。"),
+        .body = reason,
     };
     UserNotificationCenter::shared().post(notification, [](const Outcome<void>& outcome) {
         if (!outcome)
@@ -36,6 +38,11 @@ void FinderSync::executeMenuItem(qint64 tag, bool isDirectoryShown)
 
 void FinderSync::delegateToMainApp(qint64 itemId, const MenuContext& context)
 {
+    if (RunningApplications::shared().isInOtherSession(mainApp)) {
+        tellLostClick(
+            localized("Tevolta Pro 正在您的另一个会话中运行。要在这里使用，请先在那里退出它。"));
+        return;
+    }
     ensureMainAppRunning();
     // An application that is only starting takes the waiting message once it listens.
     const bool isPassed = Wormhole::shared().passMessage(
@@ -49,13 +56,13 @@ void FinderSync::delegateToMainApp(qint64 itemId, const MenuContext& context)
         }),
         "menuExecute");
     if (!isPassed)
-        tellLostClick();
+        tellLostClick(localized("无法把它交给 Tevolta Pro，磁盘可能已满。"));
 }
 
 void FinderSync::ensureMainAppRunning()
 {
     auto& applications = RunningApplications::shared();
-    if (!applications.processes("net.brenlow.Tevolta.pro").isEmpty())
+    if (!applications.processes(mainApp).isEmpty())
         return;
     // The extension lies in the application's bundle: Contents/PlugIns/<extension>/Contents.
     const auto application = QDir::cleanPath(Bundle::main().path() + "/../../../..");

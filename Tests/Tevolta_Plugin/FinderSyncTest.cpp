@@ -22,9 +22,11 @@ public:
     {
         return opened.isEmpty() ? QList<qint64>() : QList<qint64> { 1 };
     }
+    bool isInOtherSession(const QString&) const override { return isElsewhere; }
     void openInBackground(const QString& bundleFolder) override { opened.append(bundleFolder); }
 
     QStringList opened;
+    bool isElsewhere = false;
 
 private:
     Substitute<RunningApplications> m_substitute { *this };
@@ -265,7 +267,7 @@ private Q_SLOTS:
 
     void aLostClickIsTold()
     {
-        const ScriptedApplications applications;
+        ScriptedApplications applications;
         RecordingNotifications notifications;
         Extension extension;
         const auto place = sessionFolder() + "/Preferences";
@@ -275,6 +277,12 @@ private Q_SLOTS:
         extension.object.Click(7, "", {});
         Files::remove(place);
         QCOMPARE(notifications.posted().size(), 1);
+
+        applications.isElsewhere = true;
+        extension.object.Click(7, "", {});
+        QCOMPARE(notifications.posted().size(), 2);
+        QVERIFY(!UserDefaults("group.net.brenlow.Tevolta.pro", sessionFolder())
+                     .take("wormhole.menuExecute"));
     }
 
 private:

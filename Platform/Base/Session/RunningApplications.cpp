@@ -4,11 +4,23 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
 
+#include <algorithm>
+#include <QCoreApplication>
 #include <QProcess>
 
 namespace {
 
 constexpr auto containerVariable = "TEVOLTA_CONTAINER";
+constexpr auto busVariable = "DBUS_SESSION_BUS_ADDRESS";
+
+bool isOnOtherBus(qint64 process)
+{
+    // The bus itself adds its number to the address.
+    const auto place = [](const QByteArray& address) { return address.split(',').first(); };
+    const auto other = place(ProcessFacts::variable(process, busVariable));
+    const auto own = place(qgetenv(busVariable));
+    return !other.isEmpty() && !own.isEmpty() && other != own;
+}
 
 class SystemApplications : public RunningApplications {
 public:
@@ -23,6 +35,13 @@ public:
                 found.append(process);
         }
         return found;
+    }
+
+    bool isInOtherSession(const QString& bundleIdentifier) const override
+    {
+        auto found = processes(bundleIdentifier);
+        found.removeOne(QCoreApplication::applicationPid());
+        return !found.isEmpty() && std::ranges::all_of(found, isOnOtherBus);
     }
 
     void openInBackground(const QString& bundleFolder) override

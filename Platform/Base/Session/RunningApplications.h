@@ -10,6 +10,8 @@ class RunningApplications : public Service<RunningApplications> {
 public:
     /// The processes of the application whose bundle has this identifier.
     virtual QList<qint64> processes(const QString& bundleIdentifier) const = 0;
+    /// Does it run in another session of this user? It hears nothing of this one's bus.
+    virtual bool isInOtherSession(const QString& bundleIdentifier) const = 0;
     /// Starts the application of a bundle, the folder that ends in `.app`, with an argument that
     /// asks for no window. It runs on after its starter. Throws when it can't be started.
     virtual void openInBackground(const QString& bundleFolder) = 0;
