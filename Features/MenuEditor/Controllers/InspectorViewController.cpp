@@ -3,6 +3,7 @@
 #include "Features/MenuEditor/Views/Inspector/EmptyInspectorView.h"
 #include "Features/MenuEditor/Views/Inspector/MenuInspector.h"
 #include "Features/MenuEditor/Views/Inspector/StatusBarMenuInspector.h"
+#include "Platform/Desktop/Look/AccessibleControls.h"
 
 #include <QVBoxLayout>
 
@@ -44,6 +45,7 @@ void InspectorViewController::viewDidLoad()
 
     m_viewModel.inspectorToShow()
         .bind([this](const InspectorContainerViewModel::InspectorType& type) {
+            const QuietChange quiet;
             if (const auto* form = std::get_if<std::shared_ptr<MenuInspectorViewModel>>(&type))
                 install(new MenuInspector(*form));
             else if (const auto* form
@@ -58,8 +60,10 @@ void InspectorViewController::viewDidLoad()
 void InspectorViewController::install(QWidget* inspector)
 {
     m_emptyInspector->setVisible(!inspector);
-    if (inspector)
+    if (inspector) {
         view()->layout()->addWidget(inspector);
+        inspector->show();
+    }
     if (m_currentInspector) {
         m_currentInspector->hide();
         m_currentInspector->deleteLater();

@@ -350,6 +350,13 @@ void sayRow(QAbstractItemView& view, const QModelIndex& row)
     }
 }
 
+QuietChange::QuietChange()
+    : m_listener(QAccessible::installUpdateHandler([](QAccessibleEvent*) {}))
+{
+}
+
+QuietChange::~QuietChange() { QAccessible::installUpdateHandler(m_listener); }
+
 void sayChangedRow(QAbstractItemView& view, const QModelIndex& row)
 {
     if (!QAccessible::isActive() || !view.hasFocus() || row != view.currentIndex())

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <QAccessible>
+
 class QAbstractItemView;
 class QModelIndex;
 
@@ -14,6 +16,19 @@ void installAccessibleControls();
 
 /// Lets a screen reader say a row, also while the keys are elsewhere, and brings it into view then.
 void sayRow(QAbstractItemView& view, const QModelIndex& row);
+
+/// While it exists, screen readers are told of nothing. They go through all that a new form has
+/// before they say the row that it belongs to.
+class QuietChange {
+public:
+    QuietChange();
+    ~QuietChange();
+    QuietChange(const QuietChange&) = delete;
+    QuietChange& operator=(const QuietChange&) = delete;
+
+private:
+    const QAccessible::UpdateHandler m_listener;
+};
 
 /// Lets a screen reader say the current row again, since it now has a mark or is open, for example.
 void sayChangedRow(QAbstractItemView& view, const QModelIndex& row);
