@@ -62,7 +62,7 @@ void FinderTags::set(const QStringList& entries)
 void FinderTags::add(const QString& name)
 {
     auto tags = entries();
-    if (!names().contains(name))
+    if (!names().contains(nameOf(name)))
         tags.append(name);
     set(tags);
 }
@@ -70,7 +70,7 @@ void FinderTags::add(const QString& name)
 void FinderTags::remove(const QString& name)
 {
     auto tags = entries();
-    tags.removeIf([&](const QString& entry) { return nameOf(entry) == name; });
+    tags.removeIf([&](const QString& entry) { return nameOf(entry) == nameOf(name); });
     set(tags);
 }
 
