@@ -107,8 +107,8 @@ void runStep(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const V
     try {
         step = api.engine().resumeCoroutine(task->coroutineRef, values);
     } catch (const LuaError& error) {
-        PluginLogger::shared().error(
-            api.pluginId(), "Task " + QString::number(task->id) + " failed: " + error.text());
+        PluginLogger::shared().error(api.pluginId(),
+            "Task " + QString::number(task->id) + " failed: " + api.explained(error).text());
         task->error = error.text();
         scheduler.setState(ThreadTaskState::Failed, task->id);
         return finish(api, task);

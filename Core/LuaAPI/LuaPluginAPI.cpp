@@ -64,7 +64,8 @@ LuaPluginAPI::LuaPluginAPI(std::shared_ptr<SerialQueue> queue, QSet<QString> gat
 {
     m_engine->callbackFailed = [this](const LuaError& error) {
         if (m_currentPlugin)
-            PluginLogger::shared().error(m_currentPlugin->id, "A callback failed: " + error.text());
+            PluginLogger::shared().error(
+                m_currentPlugin->id, "A callback failed: " + explained(error).text());
     };
 }
 
@@ -80,6 +81,14 @@ void LuaPluginAPI::setCurrentPlugin(const Plugin& plugin)
     m_currentPlugin = std::make_shared<const Plugin>(plugin);
     const auto metadata = plugin.metadata();
     m_cachedPluginMetadata = metadata ? std::make_shared<const PluginMetadata>(*metadata) : nullptr;
+}
+
+LuaError LuaPluginAPI::explained(const LuaError& error) const
+{
+    const QString prefix = permissionDeniedPrefix;
+    if (error.reason != LuaError::ExecutionFailed || !error.detail.startsWith(prefix))
+        return error;
+    return LuaError::permissionDenied(pluginId(), error.detail.sliced(prefix.size()));
 }
 
 QString LuaPluginAPI::pluginId() const { return m_currentPlugin ? m_currentPlugin->id : QString(); }

@@ -10,6 +10,7 @@
 #include <QSet>
 
 class AwaitedDialogs;
+class LuaError;
 class Plugin;
 class PluginLocalization;
 class ThreadScheduler;
@@ -124,6 +125,8 @@ public:
 
     /// Begins the message of a Lua error for a closed module; the permission's name follows.
     static constexpr const char* permissionDeniedPrefix = "[PERMISSION_DENIED]";
+    /// The same error, but that of a closed module as one that says what is missing.
+    LuaError explained(const LuaError& error) const;
 
     // For the plugin host, from any thread.
 

@@ -17,16 +17,13 @@
 
 namespace {
 
-/// Runs code of the plugin. A closed module ends it with an error that only marks the permission.
-template <class Work> auto runScript(const QString& pluginId, Work work)
+/// Runs code of the plugin.
+template <class Work> auto runScript(const LuaPluginAPI& api, Work work)
 {
     try {
         return work();
     } catch (const LuaError& error) {
-        const QString prefix = LuaPluginAPI::permissionDeniedPrefix;
-        if (error.reason != LuaError::ExecutionFailed || !error.detail.startsWith(prefix))
-            throw;
-        throw LuaError::permissionDenied(pluginId, error.detail.sliced(prefix.size()));
+        throw api.explained(error);
     }
 }
 
@@ -81,7 +78,7 @@ std::shared_ptr<PluginEnvironment> PluginEnvironment::load(
         .mainScript = plugin.installPath + '/' + metadata.mainScript(),
     };
     try {
-        runScript(plugin.id, [&] { bootstrap.run(api->engine()); });
+        runScript(*api, [&] { bootstrap.run(api->engine()); });
     } catch (...) {
         // The main script may have started timers and the like before it failed.
         api->runCleanupHandlers();
@@ -127,7 +124,7 @@ void PluginEnvironment::postOnLoad()
         if (!environment.hasMethod("onLoad"))
             return;
         try {
-            runScript(id,
+            runScript(*environment.m_api,
                 [&] { environment.m_api->engine().execute("return _PluginInstance:onLoad()"); });
             Log::debug("[LuaPluginManager] Plugin ", id, " onLoad() called");
         } catch (const AppError& error) {
@@ -164,7 +161,8 @@ void PluginEnvironment::callLifecycleAndWait(const QString& method, const QStrin
             Value::List values { method };
             for (const auto& argument : arguments)
                 values.append(argument);
-            runScript(id, [&] { environment.m_api->engine().call("__callLifecycle", values); });
+            runScript(*environment.m_api,
+                [&] { environment.m_api->engine().call("__callLifecycle", values); });
             Log::info("[LuaPluginManager] Plugin ", id, " ", method, "() called");
         } catch (const AppError& error) {
             Log::error("[LuaPluginManager] Plugin ", id, " ", method, "() failed: ", error);
@@ -270,8 +268,7 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
         api.setPrivilege(privilege);
         api.beginRun();
         const auto result = Outcome<Value>::of([&] {
-            return runScript(environment.m_plugin.id,
-                [&] { return api.engine().call("__callHandler", { menuId }); });
+            return runScript(api, [&] { return api.engine().call("__callHandler", { menuId }); });
         });
         // Timers and other callbacks that come later have no part in it.
         api.setPrivilege("normal");

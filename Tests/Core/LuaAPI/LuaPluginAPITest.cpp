@@ -139,10 +139,16 @@ private Q_SLOTS:
 
     void errorsOfCallbacksAreTold()
     {
-        PluginSandbox sandbox;
+        PluginSandbox sandbox(QStringList { "timer" });
+        const auto id = sandbox.api().pluginId();
         const LogRecorder log(Log::Error);
-        sandbox.run("app.timer.after(0.1, function() error('broken', 0) end)");
-        QTRY_VERIFY(log.contains('[' + sandbox.api().pluginId() + "] A callback failed: "));
+        sandbox.run("app.timer.after(0.1, function() error('broken', 0) end)"
+                    "app.timer.after(0.1, function() app.image.size('a.jpg') end)"
+                    "app.thread.create(function() app.image.size('a.jpg') end)");
+        const auto missing = "failed: Plugin '" + id + "' missing permission: image";
+        QTRY_VERIFY(log.contains('[' + id + "] A callback failed: broken"));
+        QTRY_VERIFY(log.contains('[' + id + "] A callback " + missing));
+        QTRY_VERIFY(log.contains('[' + id + "] Task 1 " + missing));
     }
 
 private:
