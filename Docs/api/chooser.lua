@@ -27,6 +27,6 @@ app.chooser = {}
 ---@generic Item: app.chooser.Item
 ---@param items Item[] one at least
 ---@param options? app.chooser.Options
----@return Item|Item[]|nil chosen as it was passed, with its other keys; `nil` after Cancel, and when nothing is chosen
+---@return Item|Item[]|nil chosen **a copy** of what was passed, with its other keys but no functions; `nil` after Cancel, and when nothing is chosen
 ---@return Failure? failure
 function app.chooser.show(items, options) end

@@ -89,7 +89,7 @@ function app.clipboard.hasImage() end
 ---app.clipboard.setText("Hello")
 ---app.clipboard.getTypes() --> { "public.utf8-plain-text" }
 ---```
----@return string[]? types as `app.uti` names them
+---@return string[]? types as `app.uti` names them, and by their own names what it doesn't know. Password managers mark what nobody shall keep with `"x-kde-passwordManagerHint"`
 ---@return Failure? failure when the program that has copied it doesn't answer
 function app.clipboard.getTypes() end
 

@@ -114,7 +114,7 @@ function app.crypto.pbkdf2(password, salt, iterations, keyLength) end
 ---```
 ---@param data string
 ---@return string? text in one line
----@return Failure? failure
+---@return Failure? failure also for what isn't text. For pictures there is the command `base64 -w0`, in `app.shell.execute`
 function app.crypto.base64Encode(data) end
 
 ---```lua

@@ -30,7 +30,7 @@ local Database = {}
 ---db:execute("INSERT INTO notes VALUES (:text, :done)", { text = "Lina's birthday", done = false }) --> true
 ---```
 ---@param sql string with `?` or `:name` in place of each value. **Never join values into it**: a quote in them would change the statement
----@param params? table the values, as a list for `?`, by name for `:name`. Those that are missing are NULL, `true` is 1, a table is stored as JSON
+---@param params? table the values, as a list for `?`, by name for `:name`. Those that are missing are NULL, **one for which the statement has no place is a failure**; `true` is 1, a table is stored as JSON
 ---@return boolean isDone
 ---@return Failure? failure in SQLite's words
 function Database:execute(sql, params) end

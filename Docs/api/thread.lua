@@ -2,7 +2,7 @@
 
 ---Tasks that take turns with the rest of the plugin. No permission needed.
 ---
----Never do two of them run at once. A task lets others go on only while it waits in `app.thread.sleep`, `app.shell.execute`, `app.network.externalIP` or a function of `app.http`.
+---Never do two of them run at once. A task lets others go on only while it waits in `app.thread.sleep`, `app.shell.execute`, `app.network.externalIP` or a function of `app.http`, also inside a `pcall`.
 ---
 ---`wait`, `waitAll` and `waitAny` only **collect** what has ended. A task can't end while they run, so ask `status` or `activeCount` before, from another task:
 ---```lua

@@ -7,8 +7,8 @@
 app.webview = {}
 
 ---@class app.webview.Options
----@field url? string a whole address: `"https://example.com"` or `"file:///home/lina/page.html"`
----@field html? string the page itself, unless there is a `url`. Pictures and scripts in files aren't loaded into it; put them into the text, or use `file://`
+---@field url? string a whole address: `"https://example.com"` or `"file:///home/lina/page.html"`. A page that can't be loaded is no failure: `eval("location.protocol")` then answers `"chrome-error:"`
+---@field html? string the page itself, unless there is a `url`. Pictures and scripts in files aren't loaded into it: write the page into a file beside them, and give its `url`
 ---@field title? string of the window
 ---@field width? number of the page, 800 unless given
 ---@field height? number 600 unless given
