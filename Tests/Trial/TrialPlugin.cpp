@@ -25,6 +25,7 @@
 #include <QApplication>
 #include <QCommandLineParser>
 #include <QDir>
+#include <QDirIterator>
 #include <QRegularExpression>
 #include <QTemporaryDir>
 
@@ -137,6 +138,26 @@ void nameMisspelt(const Value& manifest)
     }
 }
 
+/// A closed module fails when it is called, perhaps in a callback whose errors nobody reads.
+void nameMissingPermissions(const QString& folder)
+{
+    const auto permissions = PluginMetadata::loadFromDirectory(folder).permissions;
+    auto closed = PluginPermissionRegistry::restrictedModules(permissions).values();
+    closed.removeAll(QString());
+    closed.sort();
+    QDirIterator scripts(folder, { "*.lua" }, QDir::Files, QDirIterator::Subdirectories);
+    while (scripts.hasNext()) {
+        const auto code = QString::fromUtf8(Files::contents(scripts.next()));
+        for (const auto& module : closed) {
+            const QRegularExpression call(
+                "(?<![\\w.\"'])" + QRegularExpression::escape(module) + "[.(]");
+            if (call.match(code).hasMatch())
+                fprintf(stderr, "plugin.json: no permission for %s, which %s uses\n",
+                    qUtf8Printable(module), qUtf8Printable(scripts.fileName()));
+        }
+    }
+}
+
 /// The application shows the keys instead.
 void checkTranslations(const QString& folder)
 {
@@ -169,6 +190,7 @@ int add(const QString& path)
         = isUpdate ? plugins.updatePlugin(metadata->id, source) : plugins.installPlugin(source);
     announceNewMenus();
     nameMisspelt(Json::parse(Files::contents(plugin.installPath + "/plugin.json")));
+    nameMissingPermissions(plugin.installPath);
     checkScript(plugin);
     checkTranslations(plugin.installPath);
     puts(qUtf8Printable(plugin.id + ' ' + plugin.version));
