@@ -26,7 +26,7 @@ app.thread = {}
 ---@return Failure? failure beyond 16 tasks that haven't ended
 function app.thread.create(callback) end
 
----Answers what a task has returned, once; then it is forgotten.
+---Answers what a task has returned, once; then it is forgotten. Tables are **copies**, without functions.
 ---@param tid integer
 ---@param timeout? integer without effect
 ---@return any result

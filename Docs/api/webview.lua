@@ -7,7 +7,7 @@
 app.webview = {}
 
 ---@class app.webview.Options
----@field url? string a whole address: `"https://example.com"` or `"file:///home/lina/page.html"`. A page that can't be loaded is no failure: `eval("location.protocol")` then answers `"chrome-error:"`
+---@field url? string a whole address: `"https://example.com"` or `"file:///home/lina/page.html"`. Where the program runs as root, files have to be readable by everyone
 ---@field html? string the page itself, unless there is a `url`. Pictures and scripts in files aren't loaded into it: write the page into a file beside them, and give its `url`
 ---@field title? string of the window
 ---@field width? number of the page, 800 unless given
@@ -36,7 +36,7 @@ function app.webview.closeAll() end
 ---@class app.webview.Page
 local WebView = {}
 
----Runs JavaScript in the page, once it has loaded, and waits for the end.
+---Runs JavaScript in the page, once it has loaded, and waits for the end. In place of a page that can't be loaded there is a message, whose `location.protocol` is `"chrome-error:"`.
 ---@param script string
 ---@return string? value of the last expression, **always as text**: `"2"`, `"1"` for true and `"0"` for false, JSON for lists and objects. `nil` for `null` and `undefined`; promises aren't waited for
 ---@return Failure? failure what the script has thrown
