@@ -1,6 +1,7 @@
 #include "Common/Views/ExpandCollapseButton.h"
 
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 
 #include <QTreeView>
@@ -22,6 +23,7 @@ void ExpandCollapseButton::toggle()
     else
         m_outline.collapseAll();
     showState();
+    sayChangedControl(*this);
 }
 
 void ExpandCollapseButton::showState()

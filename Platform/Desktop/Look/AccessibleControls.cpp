@@ -287,6 +287,21 @@ QWidget* makeUnseen(QWidget& parent, QAccessible::Role role)
     return unseen;
 }
 
+/// What has the focus already is said only when this comes from elsewhere, and not at once.
+template <class Say> void comeFromElsewhere(QWidget& control, Say say)
+{
+    if (!QAccessible::isActive() || !control.hasFocus())
+        return;
+    auto* elsewhere = makeUnseen(control, QAccessible::StaticText);
+    elsewhere->setFocusProxy(&control);
+    QAccessibleEvent event(elsewhere, QAccessible::Focus);
+    QAccessible::updateAccessibility(&event);
+    QTimer::singleShot(timeToBeHeard, &control, [&control, say] {
+        if (control.hasFocus())
+            say();
+    });
+}
+
 /// A window that opens without the keys says nothing by itself, although it may hold a question.
 class WindowWatch : public QObject {
 public:
@@ -359,17 +374,19 @@ QuietChange::~QuietChange() { QAccessible::installUpdateHandler(m_listener); }
 
 void sayChangedRow(QAbstractItemView& view, const QModelIndex& row)
 {
-    if (!QAccessible::isActive() || !view.hasFocus() || row != view.currentIndex())
+    if (row != view.currentIndex())
         return;
-    // A row that has the focus already is said only when this comes from elsewhere, and not at
-    // once.
-    auto* elsewhere = makeUnseen(view, QAccessible::StaticText);
-    elsewhere->setFocusProxy(&view);
-    QAccessibleEvent event(elsewhere, QAccessible::Focus);
-    QAccessible::updateAccessibility(&event);
-    QTimer::singleShot(timeToBeHeard, &view, [&view, row = QPersistentModelIndex(row)] {
-        if (view.hasFocus() && row == view.currentIndex())
+    comeFromElsewhere(view, [&view, row = QPersistentModelIndex(row)] {
+        if (row == view.currentIndex())
             sayRow(view, row);
+    });
+}
+
+void sayChangedControl(QWidget& control)
+{
+    comeFromElsewhere(control, [&control] {
+        QAccessibleEvent event(&control, QAccessible::Focus);
+        QAccessible::updateAccessibility(&event);
     });
 }
 

@@ -4,6 +4,7 @@
 
 class QAbstractItemView;
 class QModelIndex;
+class QWidget;
 
 /// Makes good what Qt leaves out for assistive technology. It can then
 /// - switch check boxes and all other buttons that stay down as a click does, where Qt only changes
@@ -32,6 +33,8 @@ private:
 
 /// Lets a screen reader say the current row again, since it now has a mark or is open, for example.
 void sayChangedRow(QAbstractItemView& view, const QModelIndex& row);
+/// The same for a button that does something else from now on.
+void sayChangedControl(QWidget& control);
 
 /// The QAccessible::Role of a widget that paints itself. Set it before the widget's name. A text
 /// that describes its window is a paragraph: a screen reader would say a label once more by itself.

@@ -263,7 +263,9 @@ void SelectionRules::showPatterns()
         item->setToolTip(PlainText::toolTip(pattern));
         if (matchType() == MatchType::regex && !isValidPattern(pattern)) {
             item->setForeground(SystemColor(SystemColor::Red).color());
-            item->setToolTip(localized("不是有效的正则表达式，不会匹配任何文件"));
+            const auto fault = localized("不是有效的正则表达式，不会匹配任何文件");
+            item->setToolTip(fault);
+            item->setData(Qt::AccessibleDescriptionRole, fault);
         }
     }
     m_patterns->setCurrentRow(std::min(row, m_patterns->count() - 1));
