@@ -2,7 +2,7 @@
 
 ---Requests to the web, by http and https. Permission: `http`.
 ---
----Every status is an answer, 404 too: look at `status`. A `Failure` means that no complete answer came. Redirects are followed, and cookies are kept until the program ends.
+---Every status is an answer, 404 too: look at `status`. A `Failure` means that no complete answer came. Redirects are followed, and cookies are kept until the program ends. Where a server wants a login, user and password stand in the address: `app.url.build` puts them there.
 ---
 ---The plugin waits for the answer, and nothing else of it runs meanwhile. In a function that `app.thread.create` runs, others have their turn; **there a failure is only its text**, without `message`.
 ---@class app.http

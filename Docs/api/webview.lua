@@ -2,13 +2,13 @@
 
 ---Windows that show web pages, from the web or the plugin's own. Permission: `webview`.
 ---
----A page can't call the plugin; the plugin asks it with `eval`.
+---A page can't call the plugin; the plugin asks it with `eval`. Nor can it choose files, use `confirm` and `prompt`, open windows or save downloads: `app.dialog` and `app.http` do that for the plugin.
 ---@class app.webview
 app.webview = {}
 
 ---@class app.webview.Options
 ---@field url? string a whole address: `"https://example.com"` or `"file:///home/lina/page.html"`. Where the program runs as root, files have to be readable by everyone
----@field html? string the page itself, unless there is a `url`. Pictures and scripts in files aren't loaded into it: write the page into a file beside them, and give its `url`
+---@field html? string the page itself, unless there is a `url`. Pictures and scripts in files aren't loaded into it: write the page into a file beside them, and give its `url`, also for `localStorage`
 ---@field title? string of the window
 ---@field width? number of the page, 800 unless given
 ---@field height? number 600 unless given
