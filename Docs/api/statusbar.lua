@@ -7,7 +7,7 @@
 app.statusbar = {}
 
 ---@class app.statusbar.Options
----@field title? string beside the icon, or alone
+---@field title? string beside the icon, or alone. **Many panels, such as Xfce's, have room for one of them**: with an icon it stands in the tooltip there
 ---@field icon? string a drawing, `"sf:star"`, or the path of a picture. **Of a picture only its shape counts**: what isn't transparent takes the panel's colour
 ---@field tooltip? string
 
