@@ -6,6 +6,7 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <QWidget>
+#include <QWindow>
 #include <unistd.h>
 
 using namespace std::chrono_literals;
@@ -13,6 +14,8 @@ using namespace std::chrono_literals;
 namespace {
 
 std::atomic<UserRequest::Clock::time_point> latestRequest;
+/// The window in use at that moment; 0 when there was none.
+std::atomic<quint32> windowOfRequest;
 /// In our own windows.
 std::atomic<UserRequest::Clock::time_point> latestTyping;
 
@@ -23,6 +26,20 @@ bool isTyped(const QKeyEvent& event)
     const auto* field = QApplication::focusWidget();
     return field && field->testAttribute(Qt::WA_InputMethodEnabled) && !event.text().isEmpty()
         && event.text().front().isPrint() && !(event.modifiers() & commands);
+}
+
+quint32 activeWindow(const XDisplay& display)
+{
+    return display.property(display.root(), "_NET_ACTIVE_WINDOW").value(0);
+}
+
+/// Has the user gone to this window from that of the request? One that has closed was left by
+/// nobody.
+bool hasComeFromRequest(const XDisplay& display, quint32 window)
+{
+    const quint32 left = windowOfRequest;
+    return left != 0 && left != window
+        && display.property(display.root(), "_NET_CLIENT_LIST").contains(left);
 }
 
 class OwnWindows : public QObject {
@@ -63,12 +80,15 @@ std::optional<UserRequest::Clock::duration> timeSinceInput()
     const auto display = XDisplay::open();
     if (!display)
         return std::nullopt;
-    const auto window = display->property(display->root(), "_NET_ACTIVE_WINDOW").value(0);
+    const auto window = activeWindow(*display);
     if (!window)
         return UserRequest::Clock::duration::max();
     // A window that has only just opened would tell the time of that.
     if (display->property(window, "_NET_WM_PID").value(0) == quint32(getpid()))
         return UserRequest::Clock::now() - latestTyping.load();
+    // To write something, be it in a moment.
+    if (hasComeFromRequest(*display, window))
+        return UserRequest::Clock::duration::min();
     // Where the window manager supports it, a window of its own keeps the time, so that its changes
     // wake nobody up.
     const auto keeper = display->property(window, "_NET_WM_USER_TIME_WINDOW").value(0, window);
@@ -82,7 +102,13 @@ std::optional<UserRequest::Clock::duration> timeSinceInput()
 
 }
 
-void UserRequest::note(Clock::time_point time) { latestRequest = time; }
+void UserRequest::note(Clock::time_point time)
+{
+    latestRequest = time;
+    const auto display = XDisplay::ofApplication();
+    const auto* own = QGuiApplication::focusWindow();
+    windowOfRequest = own ? quint32(own->winId()) : display ? activeWindow(*display) : 0;
+}
 
 UserRequest::Clock::time_point UserRequest::latest() { return latestRequest; }
 

@@ -16,7 +16,8 @@ Clock::time_point latest();
 
 /// Long enough for a plugin that has to start first.
 constexpr std::chrono::seconds usualWait(2);
-/// Has the user neither clicked nor typed anything since, nor waited longer than this?
+/// Has the user neither clicked nor typed anything since, nor gone to another window, nor waited
+/// longer than this?
 bool isAwaited(Clock::duration longestWait = usualWait);
 
 }

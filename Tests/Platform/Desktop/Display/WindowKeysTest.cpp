@@ -78,6 +78,22 @@ private Q_SLOTS:
         QVERIFY(UserRequest::isAwaited(slowMachine));
     }
 
+    /// They are about to write there.
+    void whoHasGoneElsewhereKeepsTheKeys()
+    {
+        QWidget clicked;
+        DesktopWindows::activate(clicked);
+        QVERIFY(QTest::qWaitForWindowActive(&clicked, patience));
+        UserRequest::note(UserRequest::Clock::now() + slowMachine);
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        QTRY_VERIFY(!QGuiApplication::focusWindow());
+        Alert { .message = "Result" }.ask(nullptr);
+        auto* alert = UserActs::openAlert("Result");
+        QTRY_VERIFY(isAskingForAttention(*alert));
+        QVERIFY(!alert->isActiveWindow());
+        UserActs::press(*alert, "好");
+    }
+
     /// A plugin may ask as soon as it is installed, while the user is told of that.
     void aQuestionInFrontOfAMessageGetsTheKeys()
     {
