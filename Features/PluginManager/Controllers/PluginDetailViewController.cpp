@@ -12,6 +12,7 @@
 #include "Features/PluginManager/Controllers/PluginSettingsWindow.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/Background.h"
+#include "Platform/Desktop/Look/ControlShapes.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 
@@ -19,6 +20,7 @@
 #include <QCheckBox>
 #include <QGridLayout>
 #include <QListWidget>
+#include <QPainter>
 #include <QPushButton>
 #include <QScrollArea>
 #include <QScrollBar>
@@ -63,6 +65,32 @@ Label* makeWrappingLabel(double size, QFont::Weight weight = QFont::Normal)
     return label;
 }
 
+/// Nothing on it shows that it has the keys.
+class Page : public QScrollArea {
+public:
+    Page()
+    {
+        setFrameShape(NoFrame);
+        setViewportMargins(ring, ring, ring, ring);
+    }
+
+protected:
+    bool event(QEvent* event) override
+    {
+        const auto isHandled = QScrollArea::event(event);
+        if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut)
+            update();
+        if (event->type() == QEvent::Paint && hasFocus()) {
+            QPainter painter(this);
+            ControlShapes::box(painter, rect(), Qt::NoBrush, QPen(palette().highlight(), ring));
+        }
+        return isHandled;
+    }
+
+private:
+    static constexpr int ring = 2;
+};
+
 /// To scroll, and so that screen readers say what stands on the page.
 void takeKeysIfNeeded(QScrollArea& page)
 {
@@ -72,11 +100,10 @@ void takeKeysIfNeeded(QScrollArea& page)
 
 QScrollArea* scrolling(QWidget* contents, const QString& name)
 {
-    auto* area = new QScrollArea;
+    auto* area = new Page;
     area->setAccessibleName(name);
     area->setWidget(contents);
     area->setWidgetResizable(true);
-    area->setFrameShape(QFrame::NoFrame);
     area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     takeKeysIfNeeded(*area);
     QObject::connect(area->verticalScrollBar(), &QScrollBar::rangeChanged, area,
