@@ -47,13 +47,26 @@ UserRequest::Clock::time_point timeOfClick(const Value& message)
     return UserRequest::Clock::time_point(time);
 }
 
+constexpr UserRequest::Clock::duration longestWait = std::chrono::minutes(1);
+
 /// It has waited for a program that hung or couldn't start. By now nobody expects files to move.
 bool isOutdated(const Value& message)
 {
-    constexpr auto longestWait = std::chrono::minutes(1);
     const auto waited = UserRequest::Clock::now() - timeOfClick(message);
     // The clock begins anew with the machine, which a message may outlive.
     return message.find("clicked") && (waited > longestWait || waited < waited.zero());
+}
+
+void tellDroppedClick()
+{
+    const UserNotification notification {
+        .title = localized("所选的菜单项没有执行"),
+        .body = localized("Tevolta Pro 很久没有响应。如果仍然需要，请再选一次。"),
+    };
+    UserNotificationCenter::shared().post(notification, [](const Outcome<void>& outcome) {
+        if (!outcome)
+            Log::error("[AppDelegate] ", outcome.error());
+    });
 }
 
 }
@@ -249,12 +262,17 @@ void AppDelegate::handleMenuExecuteRequests(const Value::List& messages)
     // one deletes the original.
     constexpr UserRequest::Clock::duration longestPause = std::chrono::seconds(5);
     const auto now = UserRequest::Clock::now();
+    std::optional<UserRequest::Clock::time_point> dropped;
     for (const auto& message : messages) {
-        if (isOutdated(message)) {
+        const auto clicked = timeOfClick(message);
+        const bool isOld = isOutdated(message);
+        // The deletion of an original relies on the copy that was chosen just before.
+        if (isOld || (dropped && clicked > *dropped && clicked - *dropped < longestWait)) {
             Log::warning("[AppDelegate] Dropped an old click on a menu item");
+            if (isOld)
+                dropped = clicked;
             continue;
         }
-        const auto clicked = timeOfClick(message);
         const auto pause = std::clamp(clicked - m_lastClick, longestPause.zero(), longestPause);
         m_lastClickRuns = m_lastClickRuns < now ? now : m_lastClickRuns + pause;
         m_lastClick = clicked;
@@ -262,6 +280,8 @@ void AppDelegate::handleMenuExecuteRequests(const Value::List& messages)
             std::chrono::ceil<std::chrono::milliseconds>(m_lastClickRuns - now),
             [this, message] { handleMenuExecuteRequest(message); });
     }
+    if (dropped)
+        tellDroppedClick();
 }
 
 void AppDelegate::handleMenuExecuteRequest(const Value& message)

@@ -82,8 +82,9 @@ private Q_SLOTS:
 
     void runsClicksAndShowsItselfWhenStartedAgain()
     {
-        // Its program never came.
-        click("echo old >> clicks", 2min);
+        // Their program never came. The second relies on the first, as a deletion on a copy.
+        click("echo old >> clicks", 65s);
+        click("echo follower >> clicks", 50s);
         // The clock has begun anew with the machine.
         click("echo older >> clicks", -2min);
         // The first click waits for a program that isn't running yet.
