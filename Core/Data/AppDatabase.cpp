@@ -71,6 +71,21 @@ void bringBack(const QString& file)
     }
 }
 
+/// The program has neither. Those that came with a copy could change what is written here, or keep
+/// whoever reads a table waiting for ever.
+void removeTriggersAndViews(SQLite::Database& database)
+{
+    QStringList commands;
+    SQLite::Statement rows(
+        database, "SELECT type, name FROM sqlite_master WHERE type IN ('trigger', 'view')");
+    while (rows.executeStep())
+        commands.append("DROP " + Sql::value<QString>(rows, 0) + " IF EXISTS \""
+            + Sql::value<QString>(rows, 1).replace('"', "\"\"") + '"');
+    rows.reset();
+    for (const auto& command : commands)
+        database.exec(command.toStdString());
+}
+
 /// Ends a replacement that was cut short: before the new file was there, the old ones come back.
 void settleReplacement(const QString& file)
 {
@@ -277,6 +292,7 @@ void AppDatabase::checkFile(const QString& path)
         auto database = openCopy(path);
         if (database.execAndGet("PRAGMA quick_check").getString() == "ok"
             && database.tableExists("menu_items")) {
+            removeTriggersAndViews(database);
             migrate(database);
             isSound = hasAllColumns(database);
         }

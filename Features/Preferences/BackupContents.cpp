@@ -20,9 +20,15 @@ constexpr int mostAbsentFolders = 10'000;
 
 QString databaseName() { return AppDatabase::defaultDatabaseURL().section('/', -1); }
 
+/// Far more than any menus take. A larger file would fill the memory.
+constexpr qint64 largestDatabase = 500'000'000;
+
 QStringList pluginFolders(SQLite::Database& database)
 {
     QStringList names;
+    // A view of that name may go on for ever.
+    if (!database.tableExists("plugins"))
+        return names;
     SQLite::Statement rows(database, "SELECT install_path FROM plugins");
     while (rows.executeStep())
         names.append(Sql::value<QString>(rows, 0).section('/', -1));
@@ -36,8 +42,13 @@ BackupContents::BackupContents(QString folder)
 {
     const auto path = m_folder + '/' + databaseName();
     // Reading a pipe would wait for ever.
-    if (!QFileInfo(path).isFile())
+    const QFileInfo file(path);
+    if (!file.isFile())
         return;
+    if (file.size() > largestDatabase) {
+        Log::warning("[CloudStorage] Not a database of this program: ", path);
+        return;
+    }
     try {
         auto contents = Files::contents(path);
         m_identity = identityOf(contents);

@@ -12,6 +12,18 @@
 #include "Platform/Base/Session/SystemInformation.h"
 #include "Platform/Base/Values/Digest.h"
 
+namespace {
+
+/// What lies behind one is no part of a backup, but something of the user's that would be moved to
+/// the cloud or removed.
+bool isLink(const QString& path)
+{
+    const auto attributes = Files::attributes(path);
+    return attributes && attributes->type == FileAttributes::Type::Link;
+}
+
+}
+
 CloudBackups::CloudBackups(QString folder)
     : m_folder(std::move(folder))
 {
@@ -19,7 +31,8 @@ CloudBackups::CloudBackups(QString folder)
 
 QStringList CloudBackups::separateNames() const
 {
-    return Files::isFolder(separateFolders()) ? Files::list(separateFolders()) : QStringList();
+    const auto folder = separateFolders();
+    return Files::isFolder(folder) && !isLink(folder) ? Files::list(folder) : QStringList();
 }
 
 /// Each computer has its own: the sync program also brings those of the others, which may be in
@@ -74,6 +87,8 @@ QStringList CloudBackups::replace(const QStringList& old, const QString& newIden
         const TemporaryItem copy(workingFolder(".copy"));
         PluginFolder::discard(copy.path);
         Files::copy(incomingFolder(), copy.path);
+        if (isLink(separateFolders()))
+            Files::remove(separateFolders());
         Files::makeFolder(separateFolders(), 0700);
         Files::move(copy.path, separate);
     }
@@ -123,6 +138,10 @@ void CloudBackups::finishExchange() const
     for (const auto& aside : { exchangeFolder(), exchangeFolder() + ".old" }) {
         if (!Files::isTaken(aside))
             continue;
+        if (isLink(aside)) {
+            Files::remove(aside);
+            continue;
+        }
         // The log of an older database would spoil the new one.
         removeLeftover(aside + '/' + AppDatabase::defaultDatabaseURL().section('/', -1) + "-wal");
         for (const auto& name : Files::list(aside)) {

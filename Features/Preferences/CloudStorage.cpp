@@ -150,11 +150,13 @@ std::optional<RestoredBackup> restoreFrom(
     QStringList absent;
     for (const auto& item : localFolders() + QStringList { database }) {
         const auto name = nameOf(item);
-        if (!transfer.ensureDownloaded(folder + '/' + name, name)) {
+        const auto source = folder + '/' + name;
+        // What a link leads to was never backed up. The next backup would take it to the cloud.
+        if (!transfer.ensureDownloaded(source, name) || QFileInfo(source).isSymLink()) {
             absent.append(name);
             continue;
         }
-        copyInUse(folder + '/' + name, ConfigurationReplacement::incomingFolder() + '/' + name);
+        copyInUse(source, ConfigurationReplacement::incomingFolder() + '/' + name);
         Log::info("Downloaded ", name, " from iCloud to temp");
     }
     if (absent.contains(nameOf(database)))
@@ -165,6 +167,8 @@ std::optional<RestoredBackup> restoreFrom(
 
     const BackupContents backup(ConfigurationReplacement::incomingFolder());
     const RestoredBackup restored { backup.identity(), backup.computer(), backup.date() };
+    if (restored.identity.isEmpty())
+        throw AppError("CloudStorage", 1, localized("备份的数据库已损坏，无法使用。"));
     const auto missingItems = backup.missing();
     if (!missingItems.isEmpty() && missing == CloudStorage::Missing::Refused)
         throw CloudStorageError(CloudStorageError::Incomplete, listed(missingItems));

@@ -31,18 +31,6 @@ QStringList foldersIn(const QString& folder)
     return names;
 }
 
-/// The program has none. One that came with a backup could change what is written here.
-void removeTriggers(SQLite::Database& database)
-{
-    QStringList names;
-    SQLite::Statement rows(database, "SELECT name FROM sqlite_master WHERE type = 'trigger'");
-    while (rows.executeStep())
-        names.append(Sql::value<QString>(rows, 0));
-    rows.reset();
-    for (auto& name : names)
-        database.exec("DROP TRIGGER \"" + name.replace('"', "\"\"").toStdString() + '"');
-}
-
 /// Whether plugins that nobody has signed may run is for this computer's user to say, not for
 /// whoever can write in the cloud folder.
 void keepAnswer(SQLite::Database& database, const std::optional<QString>& allowsUnsignedPlugins)
@@ -178,7 +166,6 @@ void ConfigurationReplacement::prepare() const
         = PreferencesManager::shared().getString(Preferences::allowUnsignedPlugins.key);
     auto connection = openCopy(database);
     SQLite::Transaction transaction(connection);
-    removeTriggers(connection);
     keepAnswer(connection, answer);
     moveHere(connection);
     transaction.commit();

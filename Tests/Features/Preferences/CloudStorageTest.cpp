@@ -702,14 +702,77 @@ return Tool
         QCOMPARE(backup(), "");
         PluginFolder::discard(separate());
         // Reading it would take minutes; it has no blocks on the disk.
-        const auto file = documents() + "/Resources/templates/template";
-        QVERIFY(QFile::resize(file, qint64(200) << 30));
+        const auto grow = [this](const QString& file) {
+            return QFile::resize(documents() + '/' + file, qint64(200) << 30);
+        };
+        QVERIFY(grow("Resources/templates/template"));
         QElapsedTimer time;
         time.start();
         QVERIFY(others().isEmpty());
         QVERIFY(restore().contains("缺少：Resources/templates"));
+        QVERIFY(grow("Tevolta.db"));
+        QCOMPARE(others().size(), 1);
+        QVERIFY(restore().contains("备份的数据库已损坏"));
         QVERIFY(time.elapsed() < 10'000);
         PluginFolder::discard(container());
+    }
+
+    void linksAreNotFollowed_data()
+    {
+        QTest::addColumn<QString>("link");
+        for (const char* link : { "Documents", "Backups", "Documents/PluginData" })
+            QTest::newRow(link) << link;
+    }
+    void linksAreNotFollowed()
+    {
+        QFETCH(QString, link);
+        startAnew();
+        mark("old");
+        QCOMPARE(backup(), "");
+        PluginFolder::discard(separate());
+        makeEarlier(documents());
+        const auto home = m_container.path("home");
+        const auto letter = home + "/project/Resources/letter";
+        Files::makeFolder(home + "/project/Resources");
+        Files::replaceContents(letter, "private");
+        PluginFolder::discard(container() + '/' + link);
+        Files::makeLink(container() + '/' + link, home);
+
+        restore();
+        QCOMPARE(backup(Upload::LeftToItself, others()), "");
+        QCOMPARE(Files::contents(letter), "private");
+        QVERIFY(!Files::exists(documents() + "/project"));
+        QVERIFY(!Files::exists(documents() + "/PluginData/project"));
+        PluginFolder::discard(container());
+    }
+
+    void endlessDatabasesAreNotFollowed_data()
+    {
+        QTest::addColumn<QString>("changes");
+        const QString endless = "WITH RECURSIVE rows(x) AS (SELECT 1 UNION ALL SELECT x FROM rows) "
+                                "SELECT other.* FROM rows LEFT JOIN other; ";
+        for (const QString table : { "plugins", "menu_templates" })
+            QTest::newRow(qPrintable(table)) << "ALTER TABLE " + table
+                    + " RENAME TO other; CREATE VIEW " + table + " AS " + endless;
+        QTest::newRow("trigger") << "CREATE TABLE other (x); CREATE VIEW endless AS " + endless
+                + "DELETE FROM schema_migrations; CREATE TRIGGER waits AFTER INSERT "
+                  "ON schema_migrations BEGIN SELECT count(*) FROM endless; END";
+    }
+    void endlessDatabasesAreNotFollowed()
+    {
+        QFETCH(QString, changes);
+        startAnew();
+        mark("old");
+        QCOMPARE(backup(), "");
+        PluginFolder::discard(separate());
+        makeEarlier(documents());
+        {
+            SQLite::Database database(
+                (documents() + "/Tevolta.db").toStdString(), SQLite::OPEN_READWRITE);
+            database.exec(changes.toStdString());
+        }
+        QCOMPARE(others().size(), 1);
+        QVERIFY(restore() != "never ended");
     }
 
     void staysWhenItArrivesAtTheLastMoment()
