@@ -11,9 +11,10 @@ printf '[Default Applications]\ninode/directory=thunar.desktop\n' >"$runtime/con
 printf '[D-BUS Service]\nName=org.freedesktop.FileManager1\nExec=/usr/bin/thunar --gapplication-service\n' \
     >"$runtime/dbus-1/services/org.freedesktop.FileManager1.service"
 
-# Nautilus shows no files until the search index answers, which takes minutes on a busy machine.
-printf '[D-BUS Service]\nName=org.freedesktop.Tracker3.Miner.Files\nExec=/bin/false\n' \
-    >"$runtime/dbus-1/services/org.freedesktop.Tracker3.Miner.Files.service"
+# On a busy machine the turning sign for "Loading" keeps Nautilus from loading: it is always drawn
+# before anything else happens.
+mkdir "$runtime/config/gtk-4.0"
+printf '[Settings]\ngtk-enable-animations=0\n' >"$runtime/config/gtk-4.0/settings.ini"
 
 # All that was started on this desktop and on those within it, services of the bus included.
 processes() {
