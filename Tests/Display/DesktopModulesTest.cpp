@@ -82,9 +82,11 @@ int showElements()
     field->setMaxLength(5);
     auto* const date = new QDateEdit(QDate(2030, 1, 31));
     date->setDisplayFormat("yyyy-MM-dd");
+    auto* const width = new QSpinBox;
+    width->setSuffix(" px");
     for (auto* const element : std::initializer_list<QWidget*> { new QPushButton("Button"),
              new QLabel("Label"), choice, field, password, new QCheckBox("Box"), radio,
-             new QRadioButton("Other"), new QSpinBox, date })
+             new QRadioButton("Other"), new QSpinBox, date, width })
         layout->addWidget(element);
     window.show();
     return QApplication::exec();
@@ -478,10 +480,14 @@ private Q_SLOTS:
             set('AXTextField', 'new') set('AXCheckBox', true) set('AXRadioButton', false)
             set('AXTextField', 'too long') set('AXIncrementor', 5) set('AXIncrementor', 500)
             set('AXIncrementor', '2031-02-28') set('AXIncrementor', '28.02.2031')
+            set('AXIncrementor', '2030-02-31') set('AXIncrementor', '500 px')
+            set('AXIncrementor', '7 px')
             return result
         )lua"),
             R"(["25205","25205","25205","new","",1,"25205",0,"25205","",)"
-            R"(5,"25205","25205","25205","25205","2031-02-28","25205","25205"])");
+            R"(5,"25205",5,"25205","25205","25205","25205","2031-02-28","25205",)"
+            R"("25205","25205","25205","25205","25205","25205","25205","25205","25205",)"
+            R"("25205","25205",7])");
         other.kill();
         other.waitForFinished();
     }

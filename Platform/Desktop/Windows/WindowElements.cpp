@@ -138,6 +138,13 @@ QString shapeOf(QString text)
     return text.replace(words, "a").replace(digits, "0");
 }
 
+/// The same for "1 Feb 2030" and "01 feb 2030".
+QString plainForm(const QString& text)
+{
+    static const QRegularExpression leadingZeros("\\b0+(?=\\d)");
+    return text.toCaseFolded().remove(leadingZeros);
+}
+
 AppError failure(WindowElements::Failure code) { return { "WindowElements", code }; }
 
 /// Some programs answer "done" and stay as they are, others follow a moment later.
@@ -264,6 +271,8 @@ private:
     bool isDate(const Facts& facts);
     void setNumber(const Element& element, double number);
     void setText(const Facts& facts, const QString& text);
+    bool isRead(
+        const Facts& facts, const QString& before, const QString& text, const Value& earlier);
     QList<Value> valuesOfPart(const QList<Facts>& elements);
 
     QDBusConnection m_bus;
@@ -425,11 +434,14 @@ void BusElements::setText(const Facts& facts, const QString& text)
     // A field for numbers or dates shows any text, and forgets what it can't read when it is left.
     if (isNumber(facts.roleNumber) && shapeOf(before) != shapeOf(text))
         throw failure(NotSettable);
-    const auto isSet
-        = require(ask(facts.element, "org.a11y.atspi.EditableText", "SetTextContents", { text }),
-            NotSettable);
-    if (!isSet.toBool())
-        throw failure(NotSettable);
+    const auto earlier = isNumber(facts.roleNumber) ? value(facts.element) : Value();
+    const auto write = [&](const QString& text) {
+        const auto call
+            = ask(facts.element, "org.a11y.atspi.EditableText", "SetTextContents", { text });
+        if (!require(call, NotSettable).toBool())
+            throw failure(NotSettable);
+    };
+    write(text);
     // Of a password only its length can be read.
     if (facts.roleNumber == ATSPI_ROLE_PASSWORD_TEXT)
         return;
@@ -438,6 +450,24 @@ void BusElements::setText(const Facts& facts, const QString& text)
         const bool isCut = after != text && text.startsWith(after);
         return !isCut && (after != before || after == text);
     });
+    if (isNumber(facts.roleNumber) && !isRead(facts, before, text, earlier)) {
+        write(before);
+        throw failure(NotSettable);
+    }
+}
+
+/// Fields for dates and numbers show any text until they are left.
+bool BusElements::isRead(
+    const Facts& facts, const QString& before, const QString& text, const Value& earlier)
+{
+    if (!isDate(facts))
+        return plainForm(before) == plainForm(text) || value(facts.element) != earlier;
+    // A date is read when the caret goes to another part of it.
+    for (const auto place : { 0, int(text.size()) }) {
+        auto call = ask(facts.element, textInterface, "SetCaretOffset", { place });
+        answer(call);
+    }
+    return plainForm(textOf(facts.element).value_or(QString())) == plainForm(text);
 }
 
 void BusElements::press(const Element& element)
