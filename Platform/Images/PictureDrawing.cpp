@@ -134,14 +134,23 @@ QImage PictureDrawing::labelled(const QImage& picture, const Label& label)
     const QSizeF text(metrics.horizontalAdvance(label.text), metrics.height());
     const auto place = textPlace(label.position, picture.size(), text);
 
-    auto canvas = drawable(picture);
-    QPainter painter(&canvas);
-    painter.setRenderHint(QPainter::TextAntialiasing);
-    painter.setFont(font);
-    painter.setPen(label.color);
-    painter.drawText(
-        QPointF(place.x(), picture.height() - place.y() - metrics.descent()), label.text);
-    return canvas;
+    const auto withText = [&](QImage canvas) {
+        QPainter painter(&canvas);
+        painter.setRenderHint(QPainter::TextAntialiasing);
+        painter.setFont(font);
+        painter.setPen(label.color);
+        painter.drawText(
+            QPointF(place.x(), picture.height() - place.y() - metrics.descent()), label.text);
+        return canvas;
+    };
+    // Of letters larger than the picture, only a gap between two may lie in it.
+    const bool isAsked = label.color.alpha() > 0 && !label.text.trimmed().isEmpty();
+    if (isAsked && !QRectF(picture.rect()).contains(QRectF(place, text))) {
+        const auto blank = transparent(picture.size(), picture);
+        if (withText(blank) == blank)
+            return {};
+    }
+    return withText(drawable(picture));
 }
 
 QImage PictureDrawing::composed(

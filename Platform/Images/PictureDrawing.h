@@ -25,6 +25,7 @@ public:
         /// corner.
         QString position;
     };
+    /// Null when nothing of the text lies in the picture.
     static QImage labelled(const QImage& picture, const Label& label);
     /// The overlay keeps its size, and is cut at the picture's edges.
     static QImage composed(

@@ -188,7 +188,10 @@ LuaResult watermark(LuaPluginAPI&, const LuaArguments& arguments)
     const auto [source, target, text]
         = arguments.all<QString, QString, QString>("Missing srcPath, destPath or text argument");
     return redraw(source, target, [&](const QImage& picture) {
-        return PictureDrawing::labelled(picture, label(text, arguments.options(3)));
+        const auto labelled = PictureDrawing::labelled(picture, label(text, arguments.options(3)));
+        if (labelled.isNull())
+            throw AppError("Image", 1, "The text lies outside the picture, try a smaller fontSize");
+        return labelled;
     });
 }
 

@@ -37,10 +37,11 @@ add(app.image.composite(a, folder .. "none", a))
 add(app.image.grayscale(folder, a))
 add(app.image.resize(folder .. "pipe", a, 5, 5))
 add(app.image.thumbnail(folder .. "none", a, 5))
+add(app.image.watermark(a, a, "Lina", { fontSize = 5000 }))
 answers[#answers + 1] = tostring(io.open(a):read("*a") == before)
 answers[#answers + 1] = select(2, app.image.convert(a, folder .. "missing/b.png")).message:sub(1, 22)
 return answers
---> ["Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create image data for format: jpg","PNG","Failed to create thumbnail","Missing srcPath, destPath or maxSize argument","Invalid direction: 'Up'. Use 'horizontal' or 'vertical'","Failed to load image: none","Failed to load overlay image: none","Failed to load image: ","Failed to load image: pipe","Failed to open image: none","true","Failed to save image: "]
+--> ["Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create image data for format: jpg","PNG","Failed to create thumbnail","Missing srcPath, destPath or maxSize argument","Invalid direction: 'Up'. Use 'horizontal' or 'vertical'","Failed to load image: none","Failed to load overlay image: none","Failed to load image: ","Failed to load image: pipe","Failed to open image: none","The text lies outside the picture, try a smaller fontSize","true","Failed to save image: "]
 
 ---- a photo that was taken on its side
 local photo, small, same = folder .. "portrait.jpg", folder .. "small.jpg", folder .. "same.png"
