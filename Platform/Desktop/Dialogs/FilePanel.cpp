@@ -1,5 +1,6 @@
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 
+#include "Platform/Base/Files/FoldersInReach.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Dialogs/PanelAnswer.h"
@@ -20,6 +21,7 @@
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QMimeDatabase>
+#include <QSettings>
 #include <QShortcut>
 #include <QSplitter>
 #include <QTreeView>
@@ -45,9 +47,85 @@ QStringList namePatterns(const QStringList& extensions)
     return patterns;
 }
 
+QStringList standardPlaces()
+{
+    QStringList places;
+    for (const auto folder :
+        { StandardFolder::Desktop, StandardFolder::Documents, StandardFolder::Downloads,
+            StandardFolder::Pictures, StandardFolder::Music, StandardFolder::Videos })
+        places.append(standardFolder(folder));
+    return places;
+}
+
+/// The folders that the toolkit remembers for all its programs: the last one, and those that users
+/// put beside the list. It looks at each of them while it makes a dialog, and would wait for ever
+/// for a share that is gone. As long as this object lives it knows only those in reach.
+class RememberedFolders {
+public:
+    static QStringList paths()
+    {
+        QStringList paths;
+        for (const auto& address : addresses(last) + addresses(bookmarks))
+            paths.append(QUrl(address).toLocalFile());
+        return paths;
+    }
+
+    explicit RememberedFolders(const QStringList& inReach)
+    {
+        for (const auto* key : { last, bookmarks }) {
+            QStringList shown;
+            for (const auto& address : addresses(key)) {
+                const auto path = QUrl(address).toLocalFile();
+                if (path.isEmpty() || inReach.contains(path))
+                    shown.append(address);
+                else
+                    m_hidden[key].append(address);
+            }
+            if (m_hidden.contains(key))
+                store(key, shown);
+        }
+    }
+    ~RememberedFolders() { bringBack(m_hidden); }
+    RememberedFolders(const RememberedFolders&) = delete;
+    RememberedFolders& operator=(const RememberedFolders&) = delete;
+
+    /// When it goes, the dialog stores the bookmarks that it knows.
+    void outlive(const QFileDialog& dialog) const
+    {
+        QObject::connect(&dialog, &QObject::destroyed,
+            [hidden = Folders { { bookmarks, m_hidden.value(bookmarks) } }] { bringBack(hidden); });
+    }
+
+private:
+    using Folders = QMap<QString, QStringList>;
+
+    static constexpr auto last = "FileDialog/lastVisited";
+    static constexpr auto bookmarks = "FileDialog/shortcuts";
+
+    static QStringList addresses(const QString& key)
+    {
+        return QSettings(QSettings::UserScope, "QtProject").value(key).toStringList();
+    }
+    static void store(const QString& key, const QStringList& addresses)
+    {
+        // The last folder is read as a text.
+        QSettings(QSettings::UserScope, "QtProject")
+            .setValue(key, addresses.size() == 1 ? QVariant(addresses.first()) : addresses);
+    }
+    static void bringBack(const Folders& hidden)
+    {
+        for (auto folders = hidden.begin(); folders != hidden.end(); ++folders) {
+            if (!folders->isEmpty())
+                store(folders.key(), addresses(folders.key()) + *folders);
+        }
+    }
+
+    Folders m_hidden;
+};
+
 class Window : public QFileDialog {
 public:
-    Window(const FilePanel& panel, QWidget* owner)
+    Window(const FilePanel& panel, QWidget* owner, const QStringList& inReach)
         : QFileDialog(owner)
         , m_countsAsFile(panel.countsAsFile)
     {
@@ -63,15 +141,15 @@ public:
         setAccessibleDescription(panel.message);
         makeRoom();
         nameChoices();
-        addPlaces();
+        addPlaces(inReach);
         leaveFilesAlone();
-        setDirectory(QFileInfo(panel.directory).isDir() ? panel.directory : QDir::homePath());
+        setDirectory(inReach.contains(panel.directory) ? panel.directory : QDir::homePath());
 
         if (panel.kind != FilePanel::Kind::ChooseFolder)
             m_patterns = namePatterns(panel.allowedTypes);
         if (!m_patterns.isEmpty())
             setNameFilter(m_patterns.join(u' '));
-        if (!panel.selectedPath.isEmpty())
+        if (inReach.contains(QFileInfo(panel.selectedPath).path()))
             selectFile(panel.selectedPath);
         if (panel.kind == FilePanel::Kind::SaveFile) {
             setDefaultSuffix(panel.allowedTypes.value(0));
@@ -181,15 +259,12 @@ private:
     }
 
     /// Beside the computer, the home folder and what the user has added.
-    void addPlaces()
+    void addPlaces(const QStringList& inReach)
     {
         auto places = sidebarUrls();
-        for (const auto folder :
-            { StandardFolder::Desktop, StandardFolder::Documents, StandardFolder::Downloads,
-                StandardFolder::Pictures, StandardFolder::Music, StandardFolder::Videos }) {
-            const auto path = standardFolder(folder);
+        for (const auto& path : standardPlaces()) {
             const auto place = QUrl::fromLocalFile(path);
-            if (QFileInfo(path).isDir() && !places.contains(place))
+            if (inReach.contains(path) && !places.contains(place))
                 places.append(place);
         }
         setSidebarUrls(places);
@@ -249,7 +324,12 @@ class WindowPresenter : public FilePanelPresenter {
 public:
     void present(const FilePanel& panel, QWidget* owner, FilePanel::Completion completion) override
     {
-        auto* window = new Window(panel, owner);
+        const auto inReach
+            = foldersInReach(QStringList { panel.directory, QFileInfo(panel.selectedPath).path() }
+                + standardPlaces() + RememberedFolders::paths());
+        const RememberedFolders remembered(inReach);
+        auto* window = new Window(panel, owner, inReach);
+        remembered.outlive(*window);
         window->setAttribute(Qt::WA_DeleteOnClose);
         QObject::connect(window, &QDialog::finished, window, [window, completion](int result) {
             completion(result == QDialog::Accepted ? window->chosenPaths() : QStringList());

@@ -5,6 +5,7 @@
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Tests/Support/Patience.h"
 
+#include <fcntl.h>
 #include <QAbstractItemView>
 #include <QAccessible>
 #include <QAction>
@@ -13,10 +14,17 @@
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QSettings>
 #include <QSignalSpy>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <thread>
+#include <unistd.h>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -29,6 +37,34 @@ template <class Window> Window* openWindow()
     return nullptr;
 }
 
+/// On a share whose server is gone: a look lasts for ever.
+const QString unreachable = "/unreachable/folder";
+std::atomic<bool> hasHaltedProgram = false;
+
+void look(const char* path)
+{
+    if (!path || !strstr(path, "/unreachable"))
+        return;
+    if (gettid() == getpid())
+        hasHaltedProgram = true;
+    else
+        std::this_thread::sleep_for(10s);
+}
+
+}
+
+// In place of the system's own, for the toolkit, too.
+extern "C" {
+int statx(int folder, const char* path, int flags, unsigned mask, struct statx* info)
+{
+    look(path);
+    return int(syscall(SYS_statx, folder, path, flags, mask, info));
+}
+int access(const char* path, int mode)
+{
+    look(path);
+    return int(syscall(SYS_faccessat, AT_FDCWD, path, mode));
+}
 }
 
 /// File and colour panels as the user works with them, while another thread waits, and the buttons
@@ -53,6 +89,7 @@ private Q_SLOTS:
 
     void initTestCase()
     {
+        QSettings::setPath(QSettings::NativeFormat, QSettings::UserScope, m_folder.path());
         for (const auto* name : { "photo.jpeg", "notes.txt", "packed.zipx" })
             QVERIFY(QFile(m_folder.filePath(name)).open(QIODevice::WriteOnly));
         for (const auto* name : { "a", "b" })
@@ -128,6 +165,24 @@ private Q_SLOTS:
         QTest::keyClick(panel->findChild<QLineEdit*>(), Qt::Key_Return);
         chosen.sort();
         QCOMPARE(chosen, QStringList({ m_folder.filePath("a"), m_folder.filePath("b") }));
+    }
+
+    void goneSharesHaltNothing()
+    {
+        QSettings toolkit(QSettings::UserScope, "QtProject");
+        const auto address = QUrl::fromLocalFile(unreachable).toString();
+        toolkit.setValue("FileDialog/lastVisited", address);
+        toolkit.setValue("FileDialog/shortcuts", QStringList { "file:", address });
+        QWidget owner;
+        owner.show();
+        FilePanel { .directory = unreachable, .selectedPath = unreachable + "/file" }.choose(
+            &owner, [](const auto&) {});
+        auto* panel = openWindow<QFileDialog>();
+        QVERIFY(panel);
+        QCOMPARE(panel->directory().path(), QDir::homePath());
+        delete panel;
+        QVERIFY(!hasHaltedProgram);
+        QVERIFY(toolkit.value("FileDialog/shortcuts").toStringList().contains(address));
     }
 
     void proposedNamesCloseBeforeThePanel()

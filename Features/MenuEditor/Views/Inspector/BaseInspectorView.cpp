@@ -236,7 +236,7 @@ void BaseInspectorView::chooseTargetFolder()
     FilePanel {
         .kind = FilePanel::Kind::ChooseFolder,
         .message = localized("选择目标文件夹"),
-        .directory = Files::exists(present) ? present : QString(),
+        .directory = present,
     }
         .choose(this, [this](const QStringList& paths) {
             if (paths.isEmpty())
