@@ -27,9 +27,10 @@ template <class Work> void translatingErrors(Work&& work)
     } catch (const SQLite::Exception& error) {
         // Not every failure knows more than its plain code.
         const auto extended = error.getExtendedErrorCode();
+        const bool isDiskFull
+            = error.getErrorCode() == SQLITE_FULL || extended == SQLITE_IOERR_SHMSIZE;
         throw AppError("SQLite", extended >= 0 ? extended : error.getErrorCode(),
-            error.getErrorCode() == SQLITE_FULL ? localized("磁盘空间不足，无法保存。")
-                                                : QString::fromUtf8(error.what()));
+            isDiskFull ? localized("磁盘空间不足，无法保存。") : QString::fromUtf8(error.what()));
     }
 }
 
@@ -84,6 +85,16 @@ void removeTriggersAndViews(SQLite::Database& database)
     rows.reset();
     for (const auto& command : commands)
         database.exec(command.toStdString());
+}
+
+/// A full disk has no room for the files beside the database, without which it doesn't open. So
+/// they stay when the program ends, and the empty log with them.
+void keepCompanions(SQLite::Database& database)
+{
+    int isOn = 1;
+    sqlite3_file_control(database.getHandle(), "main", SQLITE_FCNTL_PERSIST_WAL, &isOn);
+    constexpr auto largestLog = "1000000";
+    database.exec(std::string("PRAGMA journal_size_limit = ") + largestLog);
 }
 
 /// Ends a replacement that was cut short: before the new file was there, the old ones come back.
@@ -221,6 +232,7 @@ std::unique_ptr<AppDatabase::Connection> AppDatabase::connect() const
         connection.reset(new Connection { openForWriting(m_file) });
         auto& database = connection->database;
         database.exec("PRAGMA journal_mode = WAL");
+        keepCompanions(database);
         migrate(database);
         try {
             FactoryMenus::buildOnFirstUse(database, m_openWithAvailable);

@@ -139,6 +139,7 @@ private Q_SLOTS:
             Files::copy(file + "-wal", container.path("log"));
         }
         Files::remove(file);
+        Files::remove(file + "-wal");
         Files::move(container.path("log"), file + "-wal");
 
         AppDatabase database(file, seedFile, nothingInstalled);
@@ -312,6 +313,16 @@ private Q_SLOTS:
         QTRY_COMPARE(reason, "file is not a database");
         AppDatabase::setOpenFailureHandler({});
         QCOMPARE(Files::contents(container.path("Tevolta.db")), "This is no database at all.");
+    }
+
+    void keepsItsRoomOnFullDisk()
+    {
+        TestContainer container;
+        const auto file = container.path("Tevolta.db");
+        container.database().close();
+        // Without this one no program opens the database, and a full disk has no room for it.
+        QVERIFY(QFileInfo(file + "-shm").size() > 0);
+        QCOMPARE(QFileInfo(file + "-wal").size(), 0);
     }
 
     void tenProcessesAtOnce()
