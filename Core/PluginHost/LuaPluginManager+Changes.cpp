@@ -31,7 +31,7 @@ void LuaPluginManager::enqueuePendingLifecycle(
         arguments.join(", "), "])");
 }
 
-void LuaPluginManager::deliverPendingLifecycle(const std::optional<QString>& pluginId)
+bool LuaPluginManager::deliverPendingLifecycle(const std::optional<QString>& pluginId)
 {
     QList<PendingLifecycleEvent> events;
     {
@@ -44,6 +44,7 @@ void LuaPluginManager::deliverPendingLifecycle(const std::optional<QString>& plu
     }
     for (const auto& event : events)
         callLifecycle(event.pluginId, event.method, event.arguments);
+    return !events.isEmpty();
 }
 
 void LuaPluginManager::callLifecycle(
@@ -175,19 +176,27 @@ void LuaPluginManager::applyChange(const QString& action, const QString& pluginI
         const auto plugin = Plugin::installed(pluginId);
         return plugin && plugin->enabled ? plugin : std::nullopt;
     };
+    const auto before = environment(pluginId);
+    // For what another process has installed: its call waits in the host there, which runs nothing.
+    const auto isOtherThanBefore = [&] {
+        const auto now = environment(pluginId);
+        return now && !(before && before->plugin() == now->plugin());
+    };
     if (action == PluginNotification::install || action == PluginNotification::enable) {
         const auto plugin = enabledPlugin();
         if (!plugin)
             return;
         loadChanged(*plugin);
-        if (action == PluginNotification::install)
-            deliverPendingLifecycle(pluginId);
+        if (action == PluginNotification::install && !deliverPendingLifecycle(pluginId)
+            && isOtherThanBefore())
+            callLifecycle(pluginId, "onInstall");
     } else if (action == PluginNotification::update) {
         unloadPluginEnvironment(pluginId);
         forget(pluginId);
         if (const auto plugin = enabledPlugin())
             loadChanged(*plugin);
-        deliverPendingLifecycle(pluginId);
+        if (!deliverPendingLifecycle(pluginId) && before && isOtherThanBefore())
+            callLifecycle(pluginId, "onUpdate", { before->plugin().version });
     } else {
         if (action == PluginNotification::uninstall) {
             const auto live = environment(pluginId);

@@ -65,7 +65,11 @@ LuaPluginManager::LuaPluginManager()
         const auto [action, pluginId] = PluginChange::in(notification);
         Log::info("[LuaPluginManager] Received plugin changed: action=", action,
             ", pluginId=", pluginId.value_or("nil"));
-        handlePluginChanged(action, pluginId);
+        std::unique_lock lock(m_stateLock);
+        const bool isHosting = m_hasLoadedAll;
+        lock.unlock();
+        if (isHosting)
+            handlePluginChanged(action, pluginId);
     };
     DistributedNotificationCenter::shared()
         .observe(Notifications::pluginDidChanged, changed)

@@ -19,7 +19,8 @@ class PluginLocalization;
 /// Hosts the plugins: loads each into a Lua state with a queue of its own, keeps them in step with
 /// what is installed, and runs their menu actions.
 ///
-/// Making the host loads nothing; `reloadAllPluginsAsync()` at the start of the application does.
+/// Making the host loads nothing; `reloadAllPluginsAsync()` at the start of the application does,
+/// and from then on it follows what is installed.
 /// Everything may be called from any thread, but what loads or runs a plugin waits for it, and so
 /// never on the main thread or a plugin's own.
 class LuaPluginManager {
@@ -119,8 +120,8 @@ private:
     /// same keys, and this one may be busy for long.
     static void takeHotkeys(LuaPluginAPI& api, const QString& pluginId);
     void forget(const QString& pluginId);
-    /// All that waits when no plugin is named.
-    void deliverPendingLifecycle(const std::optional<QString>& pluginId = std::nullopt);
+    /// All that waits when no plugin is named. Answers whether there was any.
+    bool deliverPendingLifecycle(const std::optional<QString>& pluginId = std::nullopt);
 
     /// The permissions refused just now. Throws when the plugin has gone meanwhile.
     QSet<QString> preflightConsent(const PluginEnvironment& environment) const;

@@ -56,9 +56,10 @@ function Plugin:onLoad() end
 ---Runs before the plugin is switched off, updated or removed. **Not when the program ends**, so keep what matters with `app.settings.set` at once.
 function Plugin:onUnload() end
 
----Runs once after the installation.
+---Runs once after the installation, following `onLoad`. After `trial-plugin add` only a program that runs calls it, and `onUpdate`.
 function Plugin:onInstall() end
 
+---Runs after an update, following `onLoad`.
 ---@param oldVersion string
 function Plugin:onUpdate(oldVersion) end
 

@@ -1,3 +1,4 @@
+#include "Core/Data/AppDatabase.h"
 #include "Core/Data/Notifications.h"
 #include "Core/Data/PreferencesManager.h"
 #include "Core/Logging/PluginLogger.h"
@@ -217,6 +218,21 @@ private Q_SLOTS:
         QTRY_COMPARE(plugin.notes().join(' '), "run load install run load");
         host.handlePluginChanged(PluginNotification::install, "test.other");
         QTRY_COMPARE(other.notes().join(' '), "run load install");
+    }
+
+    void newsOfAnotherProcessReachThePlugin()
+    {
+        InstalledPlugin plugin("test.elsewhere");
+        LuaPluginManager host;
+        host.handlePluginChanged(PluginNotification::install, "test.elsewhere");
+        QTRY_COMPARE(plugin.notes().join(' '), "run load install");
+        Files::remove(plugin.path("log"));
+
+        auto updated = plugin.plugin;
+        updated.version = "1.1";
+        AppDatabase::shared().write([&](SQLite::Database& database) { updated.update(database); });
+        host.handlePluginChanged(PluginNotification::update, "test.elsewhere");
+        QTRY_COMPARE(plugin.notes().join(' '), "unload run load update:" + plugin.plugin.version);
     }
 
     void twoClicksLoadOnce()

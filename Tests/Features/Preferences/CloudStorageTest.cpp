@@ -234,6 +234,8 @@ private Q_SLOTS:
         CloudFolder::shared().pick(cloud());
         QTRY_VERIFY(m_storage.isAvailable());
         mark("old");
+        // As the application does when it starts.
+        inBackground([] { LuaPluginManager::shared().reloadAllPlugins(); });
     }
 
     void everythingComesBack()
