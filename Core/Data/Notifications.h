@@ -11,6 +11,10 @@ inline const QString settingDidChanged
 /// A backup has been restored. Inside the application, without contents.
 inline const QString settingDidRestore
     = QStringLiteral("net.brenlow.Tevolta.pro.settingDidRestore");
+/// A preference couldn't be stored, so it holds at most until the program ends. Inside the
+/// application, on the main thread, with the reason as its contents.
+inline const QString settingWasNotStored
+    = QStringLiteral("net.brenlow.Tevolta.pro.settingWasNotStored");
 /// A plugin has changed; carries a PluginChange.
 inline const QString pluginDidChanged = QStringLiteral("net.brenlow.Tevolta.pro.pluginDidChanged");
 /// A second start of the application asks the running one to show itself.

@@ -4,6 +4,7 @@
 #include "Core/Data/Notifications.h"
 #include "Core/Data/Sql.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/MainQueue.h"
 
 PreferencesManager& PreferencesManager::shared()
 {
@@ -52,6 +53,9 @@ void PreferencesManager::setString(const QString& key, const QString& value)
         });
     } catch (const std::exception& error) {
         Log::error("[PreferencesManager] Failed to set '", key, "': ", error);
+        MainQueue::post([reason = errorText(error)] {
+            NotificationCenter::shared().post(Notifications::settingWasNotStored, reason);
+        });
     }
 }
 

@@ -2,6 +2,8 @@
 
 #include "Common/Views/SeparatorLine.h"
 #include "Core/Data/Notifications.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Look/Appearance.h"
 
 #include <QCheckBox>
@@ -32,6 +34,26 @@ void PreferencesPane::viewDidLoad()
     NotificationCenter::shared()
         .observe(Notifications::settingDidRestore, [this](const Notification&) { loadSettings(); })
         .disposedBy(disposeBag);
+    NotificationCenter::shared()
+        .observe(Notifications::settingWasNotStored,
+            [this](const Notification& notification) {
+                tellNotStored(notification.info.text().value_or(QString()));
+            })
+        .disposedBy(disposeBag);
+}
+
+void PreferencesPane::tellNotStored(const QString& reason)
+{
+    // One click may change several settings.
+    if (!view()->isVisible() || std::exchange(m_isTelling, true))
+        return;
+    const Alert message {
+        .message = localized("设置没能保存"), .detail = reason, .style = Alert::Style::Warning
+    };
+    message.ask(view(), [this](int) {
+        m_isTelling = false;
+        loadSettings();
+    });
 }
 
 int PreferencesPane::height()

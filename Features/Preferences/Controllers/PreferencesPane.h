@@ -41,5 +41,9 @@ protected:
     DisposeBag disposeBag;
 
 private:
+    /// Then shows what holds now.
+    void tellNotStored(const QString& reason);
+
     QBoxLayout* m_column = nullptr;
+    bool m_isTelling = false;
 };

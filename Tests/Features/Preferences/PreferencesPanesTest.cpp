@@ -1,5 +1,6 @@
 #include "Common/Views/PlaceholderTextView.h"
 #include "Common/Views/ProgressIndicators.h"
+#include "Core/Data/AppDatabase.h"
 #include "Core/Data/Notifications.h"
 #include "Core/UI/GlobalContextMenu.h"
 #include "Features/Preferences/CloudStorage.h"
@@ -146,6 +147,20 @@ private Q_SLOTS:
         restored();
         QCOMPARE(box.isChecked(), !after);
         QCOMPARE(preference.value(), !after);
+    }
+
+    void tellsWhatWasNotStored()
+    {
+        Preferences::externalDevicesEnabled.setValue(false);
+        PreferencesGeneralViewController pane;
+        pane.view()->show();
+        auto& box = checkBox(pane, "在外接磁盘上启用");
+        AppDatabase::shared().close();
+        const auto reopen = qScopeGuard([] { AppDatabase::shared().open(); });
+        m_alerts.answerNext("好");
+        box.click();
+        QTRY_COMPARE(m_alerts.lastMessage(), "设置没能保存");
+        QTRY_VERIFY(!box.isChecked());
     }
 
     void triggersNeedThePermission()
