@@ -2,6 +2,7 @@
 
 #include "Core/Data/AppPaths.h"
 
+#include <climits>
 #include <QDateTime>
 #include <QDir>
 #include <QFile>
@@ -78,10 +79,16 @@ void FileLogger::closeHandle(const QString& key)
 QString FileLogger::sanitizedKey(const QString& key)
 {
     QString name;
+    // ".log.5" still has to fit behind it.
+    qsizetype room = NAME_MAX - 10;
     for (const char32_t character : key.toStdU32String()) {
         const bool isKept = QChar::isLetterOrNumber(character) || QChar::isMark(character)
             || character == '.' || character == '-' || character == '_';
-        name += isKept ? QString::fromUcs4(&character, 1) : QStringLiteral("_");
+        const auto piece = isKept ? QString::fromUcs4(&character, 1) : QStringLiteral("_");
+        room -= piece.toUtf8().size();
+        if (room < 0)
+            break;
+        name += piece;
     }
     return name.isEmpty() ? "unknown" : name;
 }

@@ -109,6 +109,7 @@ private Q_SLOTS:
                                                 << "a_b";
         QTest::newRow("kept signs") << "../a-b_c"
                                     << ".._a-b_c";
+        QTest::newRow("longer than a name may be") << QString(100, u'长') << QString(81, u'长');
     }
     void fileNames()
     {
