@@ -27,11 +27,17 @@ std::optional<LuaResult> LuaPluginAPI::checkModuleAccess(
     }
     if (!capability || SystemPermissionChecker::isAuthorized(*capability))
         return std::nullopt;
-    // Tells the user where to grant it; the answer counts from the next call on.
-    SystemPermissionChecker::ensurePermission(*capability);
-    return LuaResult::failure(
-        localized("缺少「%@」系统权限，请在设置中授权", displayName(*capability)),
+    if (mayTellOf(*capability))
+        SystemPermissionChecker::ensurePermission(*capability);
+    return LuaResult::failure(SystemPermissionChecker::obstacle(*capability),
         LuaErrorCode::SystemPermissionNotGranted, Value());
+}
+
+bool LuaPluginAPI::mayTellOf(SystemCapability capability)
+{
+    const bool isFirst = m_toldCapabilities.insert(capability).second;
+    std::scoped_lock lock(m_endingsMutex);
+    return isFirst || m_runEndings;
 }
 
 std::optional<QString> LuaPluginAPI::checkPluginConsent(const QString& permission)

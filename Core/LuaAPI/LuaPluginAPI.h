@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <set>
 #include <QSet>
 
 class AwaitedDialogs;
@@ -160,6 +161,8 @@ private:
     /// The refused permission.
     std::optional<QString> checkPluginConsent(const QString& permission);
     void rememberRefusal(const QString& permission);
+    /// Each menu action may say what is missing, but a timer would do so again and again.
+    bool mayTellOf(SystemCapability capability);
 
     const qint64 m_number;
     const std::shared_ptr<SerialQueue> m_queue;
@@ -175,6 +178,7 @@ private:
     QString m_currentDirectory;
     QString m_currentPrivilege = QStringLiteral("normal");
     QSet<QString> m_sessionDeniedPermissions;
+    std::set<SystemCapability> m_toldCapabilities;
     QSet<QString> m_notes;
     std::atomic<bool> m_isGoing = false;
     std::atomic<bool> m_wasCutShort = false;

@@ -93,17 +93,29 @@ bool SystemPermissionChecker::ensurePermission(SystemCapability capability)
         return true;
     Log::warning("[SystemPermissionChecker] ", rawValue(capability),
         " permission not granted, showing dialog");
-    const auto name = displayName(capability);
     const Alert alert {
-        .message = localized("需要「%@」权限", name),
-        .detail = localized(
-            "Tevolta Pro 需要「%@」权限才能执行此操作。请点击「打开系统设置」前往授权。", name),
+        .message = localized("「%@」不可用", displayName(capability)),
+        .detail = obstacle(capability),
         .style = Alert::Style::Warning,
         .buttons = { localized("打开系统设置"), localized("取消") },
     };
     if (alert.ask() == 0)
         openSettings(capability);
     return false;
+}
+
+QString SystemPermissionChecker::obstacle(SystemCapability capability)
+{
+    switch (capability) {
+    case SystemCapability::Accessibility:
+    case SystemCapability::ScreenRecording:
+        return localized(
+            "Wayland 会话不允许程序使用其他窗口和屏幕内容。请注销，并在登录界面选择 X11 "
+            "会话。");
+    case SystemCapability::Location: return localized("这个桌面没有位置服务。");
+    case SystemCapability::Bluetooth: return localized("没有找到蓝牙适配器。");
+    }
+    Q_UNREACHABLE();
 }
 
 void SystemPermissionChecker::openSettings(SystemCapability capability)

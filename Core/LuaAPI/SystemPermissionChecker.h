@@ -11,8 +11,10 @@ public:
     /// Waits for the first word about Bluetooth, though never on the main thread.
     static SystemPermissionStatus status(SystemCapability capability);
     static bool isAuthorized(SystemCapability capability);
-    /// False after telling the user where to allow it; the caller waits meanwhile.
+    /// False after telling the user what is missing; the caller waits meanwhile.
     static bool ensurePermission(SystemCapability capability);
+    /// Why a capability that isn't authorized doesn't work.
+    static QString obstacle(SystemCapability capability);
     static void openSettings(SystemCapability capability);
     /// Later changes only, not the present status.
     static Observable<SystemPermissionStatus> statusChanges(SystemCapability capability);

@@ -1,3 +1,4 @@
+#include "Core/LuaAPI/SystemPermissionChecker.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedPrivacy.h"
@@ -105,8 +106,17 @@ private Q_SLOTS:
         QVERIFY(refusal);
         QCOMPARE(refusal->results()[1],
             Value::dictionary({ { "code", "SYSTEM_PERMISSION_NOT_GRANTED" },
-                { "message", "缺少「屏幕录制」系统权限，请在设置中授权" } }));
-        QCOMPARE(alerts.lastMessage(), "需要「屏幕录制」权限");
+                { "message",
+                    SystemPermissionChecker::obstacle(SystemCapability::ScreenRecording) } }));
+        QCOMPARE(alerts.lastMessage(), "「屏幕录制」不可用");
+
+        // A timer doesn't say it again, a click does.
+        QVERIFY(check(SystemCapability::ScreenRecording));
+        QCOMPARE(alerts.asked().size(), 1);
+        sandbox.api().beginRun();
+        alerts.answerNext("取消");
+        QVERIFY(check(SystemCapability::ScreenRecording));
+        QCOMPARE(alerts.asked().size(), 2);
     }
 
 private:

@@ -62,7 +62,7 @@ private Q_SLOTS:
         QCOMPARE(alerts.asked().size(), 0);
         alerts.answerNext("取消");
         QVERIFY(!SystemPermissionChecker::ensurePermission(SystemCapability::ScreenRecording));
-        QCOMPARE(alerts.lastMessage(), "需要「屏幕录制」权限");
+        QCOMPARE(alerts.lastMessage(), "「屏幕录制」不可用");
         QVERIFY(!Files::exists(opened));
         alerts.answerNext("打开系统设置");
         QVERIFY(!SystemPermissionChecker::ensurePermission(SystemCapability::Location));
