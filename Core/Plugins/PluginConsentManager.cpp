@@ -89,7 +89,7 @@ bool PluginConsentManager::deleteRows(const char* sql, const auto&... values)
     }
 }
 
-void PluginConsentManager::revoke(const QString& pluginId, const QString& permission)
+bool PluginConsentManager::revoke(const QString& pluginId, const QString& permission)
 {
     const bool isDeleted = deleteRows(
         "DELETE FROM plugin_consent WHERE pluginId = ? AND permission = ?", pluginId, permission);
@@ -97,9 +97,10 @@ void PluginConsentManager::revoke(const QString& pluginId, const QString& permis
         keepRevoked({ pluginId, permission });
     m_answers.remove({ pluginId, permission });
     withdraw({ pluginId, permission });
+    return isDeleted;
 }
 
-void PluginConsentManager::revokeAll(const QString& pluginId)
+bool PluginConsentManager::revokeAll(const QString& pluginId)
 {
     for (const auto& consent : consents(pluginId))
         withdraw({ pluginId, consent.permission });
@@ -107,6 +108,7 @@ void PluginConsentManager::revokeAll(const QString& pluginId)
     if (!isDeleted)
         keepRevoked({ pluginId, {} });
     clearCache(pluginId);
+    return isDeleted;
 }
 
 QList<PluginConsent> PluginConsentManager::consents(const QString& pluginId)

@@ -32,8 +32,9 @@ public:
     /// Nothing when the user hasn't been asked.
     std::optional<bool> consent(const QString& pluginId, const QString& permission);
     void setConsent(const QString& pluginId, const QString& permission, bool allowed);
-    void revoke(const QString& pluginId, const QString& permission);
-    void revokeAll(const QString& pluginId);
+    /// False when it couldn't be stored and holds only until the program ends.
+    bool revoke(const QString& pluginId, const QString& permission);
+    bool revokeAll(const QString& pluginId);
     /// Since the user has taken a permission back, nobody has asked for it. Only an action of the
     /// plugin does, not what it does by itself.
     bool isWithdrawn(const QString& pluginId, const QString& permission) const;

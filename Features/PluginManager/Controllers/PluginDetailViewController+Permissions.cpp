@@ -6,6 +6,7 @@
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Look/PlainText.h"
 
 #include <QCheckBox>
@@ -31,6 +32,12 @@ QWidget* makeTag(const PluginPermissionDef& permission)
     return tag;
 }
 
+void tellStillStored(QWidget* owner)
+{
+    Alert::tell(owner, localized("撤回授权没能保存"),
+        localized("磁盘可能已满。下次启动后，授权会重新生效。"), Alert::Style::Warning);
+}
+
 }
 
 QWidget* PluginDetailViewController::makePermissions()
@@ -41,7 +48,8 @@ QWidget* PluginDetailViewController::makePermissions()
     m_consents->setSpacing(6);
     m_resetButton = new QPushButton(localized("重置所有授权"));
     connect(m_resetButton, &QPushButton::clicked, this, [this] {
-        PluginConsentManager::shared().revokeAll(m_pluginId);
+        if (!PluginConsentManager::shared().revokeAll(m_pluginId))
+            tellStillStored(view());
         refreshConsentStates();
         LuaPluginManager::shared().restartPluginAsync(m_pluginId);
     });
@@ -123,8 +131,8 @@ void PluginDetailViewController::setConsent(const QString& permission, bool isAl
     // Without an answer the plugin asks again.
     if (isAllowed)
         PluginConsentManager::shared().setConsent(m_pluginId, permission, true);
-    else
-        PluginConsentManager::shared().revoke(m_pluginId, permission);
+    else if (!PluginConsentManager::shared().revoke(m_pluginId, permission))
+        tellStillStored(view());
     LuaPluginManager::shared().restartPluginAsync(m_pluginId);
 }
 

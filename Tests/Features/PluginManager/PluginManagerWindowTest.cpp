@@ -1,4 +1,5 @@
 #include "Common/Views/ProgressHUD.h"
+#include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/Notifications.h"
 #include "Core/PluginHost/LuaPluginManager.h"
@@ -640,6 +641,13 @@ private Q_SLOTS:
         QCOMPARE(consents.consent(id, "shell"), std::optional(true));
         // It will be asked again.
         QCOMPARE(consents.consent(id, "applescript"), std::nullopt);
+
+        AppDatabase::shared().close();
+        const auto reopen = qScopeGuard([] { AppDatabase::shared().open(); });
+        ScriptedAlerts alerts;
+        alerts.answerNext("确定");
+        window.consent("shell")->click();
+        QTRY_COMPARE(alerts.lastMessage(), "撤回授权没能保存");
     }
 };
 
