@@ -4,6 +4,7 @@
 #include "Core/Data/VersionComparator.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/PluginHost/PluginPackage.h"
+#include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/TemporaryItem.h"
 #include "Platform/Base/Files/Files.h"
@@ -45,7 +46,7 @@ std::optional<PackageManifest> readFolder(const QString& folder)
     const auto file = folder + "/plugin.json";
     if (!Files::exists(file))
         return std::nullopt;
-    const auto manifest = Json::parse(Files::contents(file));
+    const auto manifest = Json::parse(PluginFolder::text(file));
     if (manifest.kind() != Value::Kind::Dictionary)
         return std::nullopt;
     const auto name = manifest["name"].text().value_or("Unknown");

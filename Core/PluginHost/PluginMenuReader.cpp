@@ -1,8 +1,8 @@
 #include "Core/PluginHost/PluginMenuReader.h"
 
 #include "Core/PluginHost/PluginManager.h"
+#include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/PluginLocalization.h"
-#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Json.h"
@@ -75,7 +75,7 @@ QString notifyType(const Value& entry, const QString& title)
 PluginMenuReader::Templates PluginMenuReader::parseMenuTemplatesFromPluginJson(
     const QString& path, const QString& pluginId, const QString& pluginDirectory)
 {
-    auto manifest = Json::parse(Files::contents(path));
+    auto manifest = Json::parse(PluginFolder::text(path));
     if (!manifest.dictionary())
         throw PluginManager::makeError(localized("plugin.json 的格式不正确。"));
     if (PluginLocalization::exists(pluginDirectory)) {

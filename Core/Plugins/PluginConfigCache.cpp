@@ -1,7 +1,7 @@
 #include "Core/Plugins/PluginConfigCache.h"
 
 #include "Core/Plugins/Plugin.h"
-#include "Platform/Base/Files/Files.h"
+#include "Core/Plugins/PluginFolder.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Json.h"
 
@@ -30,7 +30,7 @@ std::optional<Value> readManifest(const QString& path)
 {
     QByteArray contents;
     try {
-        contents = Files::contents(path);
+        contents = PluginFolder::text(path);
     } catch (const AppError&) {
         Log::error("[PluginConfigCache] plugin.json not found at: ", path);
         return std::nullopt;

@@ -1,5 +1,6 @@
 #include "Core/Plugins/PluginLocalization.h"
 
+#include "Core/Plugins/PluginFolder.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Json.h"
@@ -77,7 +78,7 @@ void PluginLocalization::loadLocaleFile(const QString& path)
 {
     QByteArray contents;
     try {
-        contents = Files::contents(path);
+        contents = PluginFolder::text(path);
     } catch (const AppError&) {
         Log::error("[PluginLocalization] Failed to read locale file: ", path);
         return;

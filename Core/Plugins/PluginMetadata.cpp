@@ -1,6 +1,6 @@
 #include "Core/Plugins/PluginMetadata.h"
 
-#include "Platform/Base/Files/Files.h"
+#include "Core/Plugins/PluginFolder.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Base/Values/RecordMembers.h"
@@ -59,7 +59,7 @@ PluginMetadata PluginMetadata::fromManifest(const Value& manifest)
 
 PluginMetadata PluginMetadata::loadFromFile(const QString& path)
 {
-    const auto contents = Files::contents(path);
+    const auto contents = PluginFolder::text(path);
     Value manifest;
     try {
         manifest = Json::parse(contents);

@@ -1,6 +1,7 @@
 #include "Core/Plugins/PluginSettings.h"
 
 #include "Core/Data/AppPaths.h"
+#include "Core/Plugins/PluginFolder.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/Outcome.h"
@@ -47,7 +48,7 @@ Value::Dictionary PluginSettings::loadAll()
     std::scoped_lock lock(settingsMutex);
     if (!m_cachedSettings) {
         const auto settings = Files::exists(m_settingsFilePath)
-            ? Json::parse(Files::contents(m_settingsFilePath))
+            ? Json::parse(PluginFolder::text(m_settingsFilePath))
             : Value();
         m_cachedSettings = settings.dictionary().value_or(Value::Dictionary());
     }

@@ -1,12 +1,12 @@
 #include "Core/Plugins/PluginSignatureVerifier.h"
 
 #include "Core/Data/Preferences.h"
+#include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/PluginMetadata.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/PathBytes.h"
-#include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Base64.h"
 #include "Platform/Base/Values/Digest.h"
@@ -65,9 +65,7 @@ std::optional<qint64> modificationTime(const QString& folder)
 Value readSignature(const QString& file)
 {
     try {
-        QByteArray contents;
-        readRegularFile(file, [&](QByteArrayView piece) { contents.append(piece); });
-        return Json::parse(contents);
+        return Json::parse(PluginFolder::text(file));
     } catch (const AppError&) {
         return {};
     }

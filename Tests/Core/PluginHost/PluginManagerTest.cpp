@@ -18,6 +18,7 @@
 #include "Tests/Support/TestContainer.h"
 
 #include <QTest>
+#include <sys/stat.h>
 
 using namespace std::chrono_literals;
 
@@ -117,6 +118,14 @@ private Q_SLOTS:
             "com.example.tool com.example.tool", "com.example.tool");
         row("id that is no name", manifest(R"({"id": "..", "name": "", "version": ""})"), unchanged,
             "", "com.example.tool");
+        // Reading it would never end.
+        row(
+            "manifest without end",
+            [this] {
+                Files::makeFolder(place());
+                QCOMPARE(mkfifo(qPrintable(place() + "/plugin.json"), 0600), 0);
+            },
+            unchanged, "", "com.example.tool");
         row(
             "two of one id",
             [=] {
