@@ -93,16 +93,51 @@ bool canBeSigned(const FileHashes& files)
         [](const QByteArray& path) { return path.contains('\n'); });
 }
 
-/// What is wrong with the files that a signature lists.
-std::optional<PluginSignatureResult> difference(const FileHashes& listed, const FileHashes& present)
+/// The files that a signature can list, by their paths in the folder.
+QMap<QByteArray, QString> filesIn(const QString& folder)
+{
+    QMap<QByteArray, QString> files;
+    walk(folder, fs::directory_options::skip_permission_denied,
+        [&](const fs::directory_entry& entry, const QByteArray& path) {
+            std::error_code error;
+            // A name that isn't UTF-8 can't stand in the signature file.
+            if (!isExcluded(entry.path().filename()) && entry.is_regular_file(error)
+                && path.isValidUtf8())
+                files.insert(path, pathText(entry.path().c_str()));
+        });
+    return files;
+}
+
+FileHashes hashesOf(const QMap<QByteArray, QString>& files)
+{
+    FileHashes hashes;
+    for (auto file = files.begin(); file != files.end(); ++file) {
+        try {
+            hashes.insert(file.key(), Digest::ofFile(*file).toBase64());
+        } catch (const FileError&) {
+            // A listed file that can't be read counts as missing.
+        }
+    }
+    return hashes;
+}
+
+std::optional<PluginSignatureResult> missingFiles(const FileHashes& listed, const auto& present)
 {
     QStringList missing;
     for (const auto& path : listed.keys()) {
         if (!present.contains(path))
             missing.append(QString::fromUtf8(path));
     }
-    if (!missing.isEmpty())
-        return PluginSignatureResult(PluginSignatureResult::MissingFiles, missing.join(", "));
+    return missing.isEmpty() ? std::nullopt
+                             : std::optional(PluginSignatureResult(
+                                 PluginSignatureResult::MissingFiles, missing.join(", ")));
+}
+
+/// What is wrong with the files that a signature lists.
+std::optional<PluginSignatureResult> difference(const FileHashes& listed, const FileHashes& present)
+{
+    if (const auto missing = missingFiles(listed, present))
+        return missing;
     for (auto file = listed.begin(); file != listed.end(); ++file) {
         if (present[file.key()] != file.value()) {
             Log::error("[PluginSignatureVerifier] Hash mismatch for file: ",
@@ -289,14 +324,21 @@ PluginSignatureVerifier::Verification PluginSignatureVerifier::verifyUncached(
         return { { Result::Error, "No public key available" } };
     }
     try {
-        if (const auto found = difference(*files, computeFileHashes(pluginDirectory)))
+        const auto present = filesIn(pluginDirectory);
+        if (const auto missing = missingFiles(*files, present))
+            return { *missing };
+        if (!Ed25519::verify(signaturePayload(*files), *seal, m_publicKey)) {
+            Log::error("[PluginSignatureVerifier] Bundle signature invalid: ", pluginDirectory);
+            return { Result::InvalidSignature };
+        }
+        // Only now, and no others: reading a huge file would hold up all plugins at each start.
+        QMap<QByteArray, QString> listed;
+        for (const auto& path : files->keys())
+            listed.insert(path, present[path]);
+        if (const auto found = difference(*files, hashesOf(listed)))
             return { *found };
     } catch (const AppError& error) {
         return { { Result::Error, error.text() } };
-    }
-    if (!Ed25519::verify(signaturePayload(*files), *seal, m_publicKey)) {
-        Log::error("[PluginSignatureVerifier] Bundle signature invalid: ", pluginDirectory);
-        return { Result::InvalidSignature };
     }
     Log::debug("[PluginSignatureVerifier] Plugin signature verified: ", pluginDirectory);
     return { Result::Valid, files->keys() };
@@ -305,22 +347,7 @@ PluginSignatureVerifier::Verification PluginSignatureVerifier::verifyUncached(
 PluginSignatureVerifier::FileHashes PluginSignatureVerifier::computeFileHashes(
     const QString& pluginDirectory)
 {
-    FileHashes hashes;
-    walk(pluginDirectory, fs::directory_options::skip_permission_denied,
-        [&](const fs::directory_entry& entry, const QByteArray& path) {
-            std::error_code error;
-            // A name that isn't UTF-8 can't stand in the signature file.
-            if (isExcluded(entry.path().filename()) || !entry.is_regular_file(error)
-                || !path.isValidUtf8())
-                return;
-            try {
-                const auto file = pathText(entry.path().c_str());
-                hashes.insert(path, Digest::ofFile(file).toBase64());
-            } catch (const FileError&) {
-                // A listed file that can't be read counts as missing.
-            }
-        });
-    return hashes;
+    return hashesOf(filesIn(pluginDirectory));
 }
 
 QByteArray PluginSignatureVerifier::signaturePayload(const FileHashes& files)

@@ -107,6 +107,14 @@ private Q_SLOTS:
             Result::CorruptedSignatureFile, false);
         row(
             "added data", [this] { write("lib/settings.json", "{}"); }, Result::Valid, true);
+        // Reading it would take minutes; it has no blocks on the disk.
+        row(
+            "added huge file",
+            [this] {
+                write("data", "");
+                QVERIFY(QFile::resize(m_folder + "/data", qint64(200) << 30));
+            },
+            Result::Valid, true);
         row(
             "added script", [this] { write("lib/extra.lua", ""); }, Result::Valid, false);
         row(
