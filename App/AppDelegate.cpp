@@ -31,6 +31,7 @@
 #include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
+#include "Platform/Desktop/Windows/StrayClicks.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <algorithm>
@@ -76,6 +77,7 @@ AppDelegate::AppDelegate(QStringList arguments, std::optional<LaunchEvent> launc
     , m_launchEvent(launchEvent)
 {
     qApp->installEventFilter(this);
+    StrayClicks::ignoreRepeated();
     connect(qApp, &QApplication::commitDataRequest, this, &AppDelegate::commitPendingEdits,
         Qt::DirectConnection);
     // The login item starts the program, and without its window.

@@ -1,7 +1,11 @@
 #include "Platform/Desktop/Windows/StrayClicks.h"
 
+#include <QApplication>
 #include <QElapsedTimer>
-#include <QEvent>
+#include <QMouseEvent>
+#include <QPointer>
+#include <QStyleHints>
+#include <QWidget>
 #include <QWindow>
 
 namespace {
@@ -30,6 +34,92 @@ private:
     QElapsedTimer m_timeInSight;
 };
 
+/// What a click hits.
+class Target {
+public:
+    Target() = default;
+    explicit Target(QWidget* widget)
+        : m_widget(widget)
+        , m_window(widget ? widget->window() : nullptr)
+        , m_looks(widget ? looks(*widget) : QStringList())
+    {
+    }
+
+    /// Some controls are made anew with each change that they cause.
+    bool isSameAs(const Target& other) const
+    {
+        return m_widget == other.m_widget
+            || (m_window == other.m_window && m_looks == other.m_looks);
+    }
+
+private:
+    static QStringList looks(const QWidget& widget)
+    {
+        return { widget.metaObject()->className(), widget.property("text").toString() };
+    }
+
+    QPointer<QWidget> m_widget;
+    QPointer<QWidget> m_window;
+    QStringList m_looks;
+};
+
+class RepeatedClicks : public QObject {
+public:
+    using QObject::QObject;
+
+    bool eventFilter(QObject* watched, QEvent* event) override
+    {
+        const bool isPress = event->type() == QEvent::MouseButtonPress
+            || event->type() == QEvent::MouseButtonDblClick;
+        return isPress && watched->isWindowType()
+            && isStray(*static_cast<QWindow*>(watched), *static_cast<QMouseEvent*>(event));
+    }
+
+private:
+    bool isStray(const QWindow& window, const QMouseEvent& press)
+    {
+        const bool isRepeated = belongsToLast(press);
+        m_button = press.button();
+        m_time = press.timestamp();
+        m_place = press.globalPosition();
+        if (const auto* menu = QApplication::activePopupWidget()) {
+            // A click beside it only closes it, and the next one is the first that counts.
+            if (!menu->geometry().contains(m_place.toPoint()))
+                m_button = Qt::NoButton;
+            m_target = {};
+            return false;
+        }
+        const auto target = targetIn(window, press);
+        if (isRepeated)
+            return !target.isSameAs(m_target);
+        m_target = target;
+        return false;
+    }
+
+    bool belongsToLast(const QMouseEvent& press) const
+    {
+        const auto& hints = *QGuiApplication::styleHints();
+        const auto way = press.globalPosition() - m_place;
+        return press.button() == m_button
+            && press.timestamp() - m_time < quint64(hints.mouseDoubleClickInterval())
+            && way.manhattanLength() <= hints.mouseDoubleClickDistance();
+    }
+
+    static Target targetIn(const QWindow& window, const QMouseEvent& press)
+    {
+        auto* widget = QWidget::find(window.winId());
+        auto* child = widget ? widget->childAt(press.position().toPoint()) : nullptr;
+        return Target(child ? child : widget);
+    }
+
+    Qt::MouseButton m_button = Qt::NoButton;
+    quint64 m_time = 0;
+    QPointF m_place;
+    Target m_target;
+};
+
 }
 
 void StrayClicks::ignore(QWindow& window) { window.installEventFilter(new Filter(&window)); }
+
+void StrayClicks::ignoreRepeated() { qApp->installEventFilter(new RepeatedClicks(qApp)); }

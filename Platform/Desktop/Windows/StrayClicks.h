@@ -14,4 +14,8 @@ constexpr std::chrono::milliseconds unreadTime { 500 };
 /// Lets none of them press anything in the window, each time that it opens.
 void ignore(QWindow& window);
 
+/// In all windows of this program: lets the later clicks of a double click reach only what the
+/// first one has hit. Something else may have taken its place, such as the question behind it.
+void ignoreRepeated();
+
 }

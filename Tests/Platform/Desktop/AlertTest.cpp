@@ -3,11 +3,13 @@
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Windows/StrayClicks.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/Substitute.h"
 #include "Tests/Support/UserActs.h"
 
+#include <mutex>
 #include <QAccessible>
 #include <QApplication>
 #include <QDialog>
@@ -122,9 +124,8 @@ private Q_SLOTS:
     void aClickForAnotherWindowAnswersNothing()
     {
         std::optional<int> answer;
-        Alert { .message = "?", .buttons = { "删除" } }.ask(nullptr, [&](int button) {
-            answer = button;
-        });
+        Alert { .message = "?", .buttons = { "删除" } }.ask(
+            nullptr, [&](int button) { answer = button; });
         auto* alert = openAlert("?");
         QVERIFY(QTest::qWaitForWindowExposed(alert));
         const auto* button = alert->findChild<QPushButton*>();
@@ -136,6 +137,56 @@ private Q_SLOTS:
         QTest::qWait(2 * int(Alert::unreadTime.count()));
         click();
         QTRY_COMPARE(answer, std::optional(0));
+    }
+
+    void aDoubleClickPressesOneButton_data()
+    {
+        QTest::addColumn<QString>("next");
+        QTest::addColumn<bool>("isBehind");
+        QTest::addColumn<int>("pause");
+        QTest::addColumn<bool>("isPressed");
+        QTest::newRow("the question behind") << "Allow" << true << 150 << false;
+        QTest::newRow("what took its place") << "Disable" << false << 150 << false;
+        QTest::newRow("the same, made anew") << "Allow" << false << 150 << true;
+        QTest::newRow("two clicks") << "Disable" << true << 5000 << true;
+    }
+    void aDoubleClickPressesOneButton()
+    {
+        QFETCH(QString, next);
+        QFETCH(bool, isBehind);
+        QFETCH(int, pause);
+        static std::once_flag isFollowed;
+        std::call_once(isFollowed, StrayClicks::ignoreRepeated);
+        QWidget front;
+        QWidget behind;
+        QPushButton first("Allow", &front);
+        QPushButton second(next, isBehind ? &behind : &front);
+        second.setVisible(isBehind);
+        bool isPressed = false;
+        connect(&first, &QPushButton::clicked, &second, [&] {
+            first.hide();
+            second.show();
+        });
+        connect(&second, &QPushButton::clicked, &first, [&] { isPressed = true; });
+        behind.show();
+        front.show();
+
+        static quint64 time = 100000;
+        const auto click = [&](const QWidget& window) {
+            constexpr QPointF place(10, 10);
+            for (const auto type : { QEvent::MouseButtonPress, QEvent::MouseButtonRelease }) {
+                QMouseEvent event(type, place, place, place, Qt::LeftButton,
+                    type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton, {});
+                event.setTimestamp(time);
+                QCoreApplication::sendEvent(window.windowHandle(), &event);
+            }
+        };
+        click(front);
+        QVERIFY(first.isHidden());
+        time += pause;
+        click(*second.window());
+        QTEST(isPressed, "isPressed");
+        time += 5000;
     }
 
     void firstButtonIsTheDefaultAndTextsStayPlain()
