@@ -3,6 +3,8 @@
 #include "Common/Views/Label.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 
+#include <QApplication>
+#include <QKeyEvent>
 #include <QScreen>
 #include <QVBoxLayout>
 
@@ -11,18 +13,36 @@ namespace {
 constexpr auto textWidth = 236;
 constexpr auto inset = 12;
 
-/// Often covers the field that it explains, so a click on it closes it, too.
+/// Closes with the next click or key, and leaves it to what it was meant for, such as the field
+/// that is explained: a popup would keep it, and what is written next would go to another field.
 class Popover : public QFrame {
 public:
-    explicit Popover(QWidget* parent)
-        : QFrame(parent, Qt::Popup | Qt::FramelessWindowHint)
+    explicit Popover(QWidget* button)
+        : QFrame(button, Qt::ToolTip)
     {
         setAttribute(Qt::WA_DeleteOnClose);
         setFrameStyle(StyledPanel);
+        qApp->installEventFilter(this);
     }
 
-protected:
-    void mouseReleaseEvent(QMouseEvent*) override { close(); }
+    bool eventFilter(QObject* watched, QEvent* event) override
+    {
+        if (!watched->isWidgetType() || !isVisible())
+            return false;
+        const auto isEscape
+            = [&] { return static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape; };
+        switch (event->type()) {
+        case QEvent::ShortcutOverride:
+            // Or it would close the window instead.
+            event->setAccepted(isEscape());
+            return isEscape();
+        case QEvent::KeyPress: close(); return isEscape();
+        // On the button it only closes this.
+        case QEvent::MouseButtonPress: close(); return watched == parent();
+        case QEvent::WindowDeactivate: close(); return false;
+        default: return false;
+        }
+    }
 };
 
 /// Below the button, but within the screen.

@@ -24,6 +24,7 @@
 #include "Tests/Support/UserActs.h"
 
 #include <QApplication>
+#include <QBoxLayout>
 #include <QClipboard>
 #include <QComboBox>
 #include <QDir>
@@ -454,7 +455,8 @@ private Q_SLOTS:
         openTab(inspector, "显示");
         QVERIFY(control<QListWidget>(inspector, "文件 模式").isEnabled());
         choose("显示时机", "总是显示")(inspector);
-        for (const auto* name : { "文件 名称匹配", "文件 模式", "文件 最少选中：", "目录 最多选中：" })
+        for (const auto* name :
+            { "文件 名称匹配", "文件 模式", "文件 最少选中：", "目录 最多选中：" })
             QVERIFY2(!find<QWidget>(inspector, name)->isEnabled(), name);
         QCOMPARE(stored("file_match_patterns"), "[\"jpg\"]");
     }
@@ -496,16 +498,27 @@ private Q_SLOTS:
             patterns.contains(',') ? '[' + patterns.section(',', 1) : QString("[]"));
     }
 
-    /// An explanation covers the field below it.
-    void explanationsCloseWithAClick()
+    /// Who has read what a field is for clicks into it and writes.
+    void explanationsLeaveClicksToTheField()
     {
+        QWidget window;
+        QHBoxLayout row(&window);
+        QLineEdit field;
         HelpButton button("Why");
-        button.show();
-        button.click();
-        auto* explanation = QApplication::activePopupWidget();
-        QVERIFY(explanation);
-        QTest::mouseClick(explanation, Qt::LeftButton);
-        QVERIFY(!QApplication::activePopupWidget());
+        row.addWidget(&field);
+        row.addWidget(&button);
+        window.show();
+        const auto explanations
+            = [&] { return button.findChildren<QFrame*>(Qt::FindDirectChildrenOnly).size(); };
+        const auto click = [&](const QWidget& control) {
+            QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {},
+                control.mapTo(&window, control.rect().center()));
+        };
+        click(button);
+        QCOMPARE(explanations(), 1);
+        click(field);
+        QVERIFY(field.hasFocus());
+        QTRY_COMPARE(explanations(), 0);
     }
 
     void brokenExpressionComesBack()
