@@ -329,8 +329,10 @@ void MenuEditorSplitViewController::performEditCommand(EditCommand command)
     else
         m_dataSource->undoManager().redo();
     m_designer.reloadDataSources();
-    if (!m_shownItemId)
-        show(m_designer.designerView().selectedMenuItem());
+    if (!m_shownItemId) {
+        const auto selected = m_designer.designerView().selectedMenuItems();
+        show(selected.size() == 1 ? std::optional(selected.first()) : std::nullopt);
+    }
     m_designer.designerView().showChange(itemsBefore);
 }
 

@@ -258,6 +258,52 @@ private Q_SLOTS:
         QVERIFY(!outline.visualRect(row).isEmpty());
     }
 
+    /// In a long menu.
+    void whatWasFoundOrDroppedCanBeSeen()
+    {
+        Editor editor;
+        editor.controller.view()->resize(1000, 400);
+        auto& outline = editor.outline();
+        const auto isInSight = [&](const QString& title) {
+            const auto row = editor.row(outline, title);
+            return row.isValid()
+                && outline.viewport()->rect().contains(outline.visualRect(row).center());
+        };
+        auto last = editor.tree().allMenuItems().last();
+        last.title = "Wanted";
+        editor.tree().updateMenuItem(last);
+        auto* search = editor.controller.designer().view()->findChild<SearchField*>();
+        QTest::keyClicks(search, "Wanted");
+        editor.clock.advance(200ms);
+        editor.click(outline, editor.row(outline, "Wanted"));
+        search->clear();
+        editor.clock.advance(200ms);
+        QVERIFY(editor.row(outline, "文本文件").isValid());
+        QVERIFY(isInSight("Wanted"));
+
+        outline.scrollToTop();
+        QVERIFY(editor.controller.designer().designerView().acceptDrop(
+            { DragPayload::ofItem(*last.id, MenuDisplayType::ContextMenu) },
+            editor.tree().displayedTopLevelItems().at(1), MenuDesignerView::onTheRow));
+        QVERIFY(isInSight("Wanted"));
+    }
+
+    /// One of them would be changed for all.
+    void severalItemsHaveNoForm()
+    {
+        Editor editor;
+        auto& outline = editor.outline();
+        editor.tree().addMenuItem(MenuItem("Last", ActionType::script));
+        editor.controller.designer().reloadDataSources();
+        editor.click(outline, editor.row(outline, "文本文件"));
+        QVERIFY(editor.field("文本文件"));
+        editor.click(outline, editor.row(outline, "Markdown 文档"), 1, Qt::ControlModifier);
+        QVERIFY(!editor.field("文本文件") && !editor.field("Markdown 文档"));
+        editor.controller.performEditCommand(EditCommand::Undo);
+        QCOMPARE(outline.selectedRows().size(), 2);
+        QVERIFY(!editor.field("文本文件") && !editor.field("Markdown 文档"));
+    }
+
     /// The form was made before, and must not bring back the old state or place.
     void formsFollowTheirItem()
     {

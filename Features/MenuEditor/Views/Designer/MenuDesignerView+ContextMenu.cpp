@@ -104,7 +104,6 @@ void MenuDesignerView::createMenuItem(const QString& actionType)
     if (!stored)
         return;
     showPlaced({ *stored });
-    m_outline->scrollTo(m_outline->currentIndex());
     if (!stored->isSeparator())
         m_viewModel.nameWanted.send(*stored->id);
     Log::info("[MenuDesignerView] Created menu item of type '", actionType, "': ", item.title);

@@ -139,7 +139,6 @@ void MenuDesignerView::moveSelection(int step)
         parent = parent.parent();
     }
     moveItems(items, landing(menuItem(parent), gap, items));
-    m_outline->scrollTo(m_outline->currentIndex());
 }
 
 bool MenuDesignerView::insertGroup(

@@ -100,7 +100,14 @@ void MenuDesignerView::setupBindings()
 
     m_viewModel.clearInspectorForDeletion.subscribe([this](auto) { m_isInspectorEmptied = true; })
         .disposedBy(disposeBag);
-    m_viewModel.reload.subscribe([this](auto) { reloadAndExpandAll(); }).disposedBy(disposeBag);
+    m_viewModel.reload
+        .subscribe([this](auto) {
+            reloadAndExpandAll();
+            // Often the search was for the item that is selected now.
+            if (!selectedIds().isEmpty() && !dataSource()->isFiltering())
+                m_outline->scrollTo(m_outline->currentIndex());
+        })
+        .disposedBy(disposeBag);
     m_viewModel.itemsChanged.subscribe([this](auto) { reloadRestoringExpansion(); })
         .disposedBy(disposeBag);
     // An imported icon may be one that was missing in other rows as well.
@@ -208,6 +215,7 @@ void MenuDesignerView::showPlaced(const QList<MenuItem>& items)
 {
     uncover(items);
     reload(Groups::AsBefore, items);
+    m_outline->scrollTo(m_outline->currentIndex());
 }
 
 void MenuDesignerView::uncover(const QList<MenuItem>& items)
