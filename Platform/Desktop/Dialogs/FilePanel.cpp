@@ -123,6 +123,13 @@ private:
     Folders m_hidden;
 };
 
+/// Of what the user has chosen last: the next picture often lies beside it.
+QString& lastFolder()
+{
+    static QString folder;
+    return folder;
+}
+
 class Window : public QFileDialog {
 public:
     Window(const FilePanel& panel, QWidget* owner, const QStringList& inReach)
@@ -143,7 +150,9 @@ public:
         nameChoices();
         addPlaces(inReach);
         leaveFilesAlone();
-        setDirectory(inReach.contains(panel.directory) ? panel.directory : QDir::homePath());
+        // Those without an owner are asked for by plugins, which may rely on the home folder.
+        const auto folder = panel.directory.isEmpty() && owner ? lastFolder() : panel.directory;
+        setDirectory(inReach.contains(folder) ? folder : QDir::homePath());
 
         if (panel.kind != FilePanel::Kind::ChooseFolder)
             m_patterns = namePatterns(panel.allowedTypes);
@@ -194,6 +203,8 @@ protected:
         // on to the dialog. Closing after the dialog they take the keys from the window behind it.
         if (auto* names = QApplication::activePopupWidget())
             names->close();
+        if (result == Accepted)
+            lastFolder() = QFileInfo(chosenPaths().value(0)).path();
         QFileDialog::done(result);
     }
 
@@ -324,9 +335,9 @@ class WindowPresenter : public FilePanelPresenter {
 public:
     void present(const FilePanel& panel, QWidget* owner, FilePanel::Completion completion) override
     {
-        const auto inReach
-            = foldersInReach(QStringList { panel.directory, QFileInfo(panel.selectedPath).path() }
-                + standardPlaces() + RememberedFolders::paths());
+        const auto inReach = foldersInReach(
+            QStringList { panel.directory, lastFolder(), QFileInfo(panel.selectedPath).path() }
+            + standardPlaces() + RememberedFolders::paths());
         const RememberedFolders remembered(inReach);
         auto* window = new Window(panel, owner, inReach);
         remembered.outlive(*window);

@@ -17,7 +17,8 @@ struct FilePanel {
     QString title = {};
     /// Stands above the list.
     QString message = {};
-    /// Where the panel begins.
+    /// Where the panel begins. Without it, one that has an owner begins where the last one ended,
+    /// any other in the home folder.
     QString directory = {};
     /// Chosen from the start, in its own folder. For opening.
     QString selectedPath = {};

@@ -185,6 +185,25 @@ private Q_SLOTS:
         QVERIFY(toolkit.value("FileDialog/shortcuts").toStringList().contains(address));
     }
 
+    /// Icons are taken from the same folder one after the other.
+    void theNextPanelBeginsWhereTheLastOneEnded()
+    {
+        QWidget owner;
+        owner.show();
+        const auto open = [&] {
+            FilePanel().choose(&owner, [](const QStringList&) {});
+            return openWindow<QFileDialog>();
+        };
+        auto* panel = open();
+        auto* name = panel->findChild<QLineEdit*>();
+        name->setText(m_folder.filePath("notes.txt"));
+        QTest::keyClick(name, Qt::Key_Return);
+        QVERIFY(!panel->isVisible());
+        panel = open();
+        QCOMPARE(panel->directory().path(), m_folder.path());
+        panel->reject();
+    }
+
     void proposedNamesCloseBeforeThePanel()
     {
         QWidget owner;
