@@ -13,6 +13,7 @@
 #include <mutex>
 #include <QApplication>
 #include <QCoreApplication>
+#include <QCursor>
 #include <QDialog>
 #include <QFileInfo>
 #include <QHash>
@@ -348,14 +349,41 @@ bool blocksActiveWindow(const QWidget& window)
         && window.windowHandle()->transientParent() == active;
 }
 
+/// Where the user is at work.
+const QScreen& currentScreen()
+{
+    const auto* active = QGuiApplication::focusWindow();
+    const auto* screen = active ? active->screen() : QGuiApplication::screenAt(QCursor::pos());
+    return screen ? *screen : *QGuiApplication::primaryScreen();
+}
+
+void moveToCenter(QWidget& window)
+{
+    auto geometry = window.rect();
+    geometry.moveCenter(currentScreen().availableGeometry().center());
+    window.move(geometry.topLeft());
+}
+
 void center(QWidget& window)
 {
     if (window.testAttribute(Qt::WA_Moved))
         return;
     window.adjustSize();
-    auto geometry = window.rect();
-    geometry.moveCenter(window.screen()->availableGeometry().center());
-    window.move(geometry.topLeft());
+    moveToCenter(window);
+}
+
+/// Of a window that was on a screen which has been unplugged, window managers leave an edge in
+/// sight.
+void bringBack(QWidget& window)
+{
+    constexpr QSize handle(100, 10);
+    const QRect title(window.pos(), QSize(window.width(), handle.height()));
+    const auto canBeTaken = [&](const QScreen* screen) {
+        return screen->geometry().intersected(title).width()
+            >= std::min(handle.width(), title.width());
+    };
+    if (!window.isMaximized() && std::ranges::none_of(QGuiApplication::screens(), canBeTaken))
+        moveToCenter(window);
 }
 
 /// The window itself, or the last of the dialogs that block it.
@@ -425,6 +453,7 @@ void DesktopWindows::activate(QWidget& window)
     setTakesKeys(window, true);
     if (window.isMinimized())
         window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
+    bringBack(window);
     window.show();
     window.raise();
     window.activateWindow();

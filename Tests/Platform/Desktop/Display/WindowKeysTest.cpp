@@ -9,6 +9,7 @@
 
 #include <QDialog>
 #include <QProcess>
+#include <QScreen>
 #include <QTemporaryDir>
 #include <QTest>
 
@@ -92,6 +93,17 @@ private Q_SLOTS:
         QTRY_VERIFY(isAskingForAttention(*alert));
         QVERIFY(!alert->isActiveWindow());
         UserActs::press(*alert, "好");
+    }
+
+    /// The window manager leaves an edge in sight when a screen is unplugged.
+    void aWindowComesBackFromTheEdge()
+    {
+        QWidget window;
+        window.resize(400, 300);
+        const auto room = window.screen()->geometry();
+        window.move(room.right() - 20, 100);
+        DesktopWindows::activate(window);
+        QTRY_VERIFY(room.contains(window.frameGeometry()));
     }
 
     /// A plugin may ask as soon as it is installed, while the user is told of that.
