@@ -65,7 +65,9 @@ void PluginIconView::paintEvent(QPaintEvent*)
     QRect place(0, 0, m_size, m_size);
     place.moveCenter(rect().center());
     if (m_picture.isNull()) {
-        Pictures::icon("AppIcon").paint(&painter, place);
+        // Each icon read anew would draw its SVG again and leave one more picture in Qt's cache.
+        static const auto* standard = new QIcon(Pictures::icon("AppIcon"));
+        standard->paint(&painter, place);
         return;
     }
     QPainterPath outline;
