@@ -6,6 +6,7 @@
 #include <array>
 #include <atomic>
 #include <cerrno>
+#include <climits>
 #include <fcntl.h>
 #include <sys/stat.h>
 
@@ -38,6 +39,9 @@ void ExtractionFolder::fail(const QByteArray& name, int systemError) const
 
 ExtractionFolder::Place ExtractionFolder::find(const QByteArray& path, bool makesFolders) const
 {
+    // It could hold thousands of folders in each other, and no program could open the last.
+    if (path.size() >= PATH_MAX)
+        throw ArchiveError("The archive holds a path that is too long");
     Place place { FileDescriptor(openat(m_folder.number(), ".", folderFlags)), {} };
     for (const auto& part : path.split('/')) {
         if (part.isEmpty() || part == ".")

@@ -242,6 +242,18 @@ private Q_SLOTS:
         QCOMPARE(Files::list(container.path("target")), QStringList("inner"));
     }
 
+    void unpacksNoEndlessTree()
+    {
+        const TestContainer container;
+        Files::createFile(container.path("file"), "");
+        const auto archive = container.path("deep.tar");
+        tar({ "-C", container.path(), "--transform", "s,^," + QString("d/").repeated(2100) + ",",
+            "-cf", archive, "file" });
+        QVERIFY(failureOf([&] {
+            Archive::extract(archive, container.path("target"));
+        }).endsWith("too long"));
+    }
+
     void packsTheDeepestTree()
     {
         const TestContainer container;
