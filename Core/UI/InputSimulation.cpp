@@ -4,6 +4,7 @@
 #include "Platform/Base/Values/KeyNames.h"
 #include "Platform/Desktop/Input/InputPoster.h"
 #include "Platform/Desktop/Input/TextTyping.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <cmath>
 #include <limits>
@@ -64,6 +65,7 @@ void turnWheel(int button, qint64 count, const InputSimulation::GoesOn& goesOn)
 
 void InputSimulation::type(const QString& text, const GoesOn& goesOn)
 {
+    DesktopWindows::waitForKeysAfterDialog();
     if (!TextTyping::type(text, goesOn))
         throw failure("Failed to create keyboard event");
 }
@@ -75,6 +77,7 @@ void InputSimulation::pressKey(const QString& key, const QStringList& modifiers)
         throw failure("Unknown key: " + key);
     const auto symbol = *KeyCodes::x11Key(*code);
     const auto held = KeyNames::modifiers(modifiers) & KeyCodes::allModifiers;
+    DesktopWindows::waitForKeysAfterDialog();
     const bool isPosted = InputPoster::shared().post({
         { .kind = Kind::KeyDown, .key = symbol, .modifiers = held },
         { .kind = Kind::KeyUp, .key = symbol, .modifiers = held },

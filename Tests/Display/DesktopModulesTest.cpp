@@ -9,6 +9,7 @@
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/TestContainer.h"
+#include "Tests/Support/UserActs.h"
 
 #include <csignal>
 #include <QApplication>
@@ -317,7 +318,21 @@ private Q_SLOTS:
         pauses.request_stop();
         pauses.join();
         TextTyping::longestReading = usual;
-        QCOMPARE(m_sandbox.result("return app.keyboard.hotkey({ 'cmd' }, 's')"), "true");
+
+        // Before it hears that the list has closed, the window manager has much to do.
+        QWidget other;
+        other.setAttribute(Qt::WA_ShowWithoutActivating);
+        other.show();
+        UserActs::whenOpen("List", [&](QDialog& list) {
+            QVERIFY(QTest::qWaitForWindowActive(&list, patience));
+            for (int number = 0; number < 1000; ++number)
+                other.setWindowTitle(QString::number(number));
+            list.accept();
+        });
+        UserRequest::note();
+        QCOMPARE(m_sandbox.result("app.chooser.show({ { text = 'a' } }, { title = 'List' })"
+                                  " return app.keyboard.hotkey({ 'cmd' }, 's')"),
+            "true");
         QTRY_COMPARE(QString::fromUtf8(Files::contents(file)).trimmed(), text);
         m_sandbox.run("app.keyboard.hotkey({ 'cmd' }, 'a') app.keyboard.hotkey({ 'cmd' }, 'c')");
         QTRY_COMPARE(

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/ScreenPlaces.h"
@@ -10,6 +11,8 @@
 #include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <mutex>
 #include <QApplication>
 #include <QCoreApplication>
@@ -413,6 +416,10 @@ void keepKeysInDialogs()
         [takeKeys] { MainQueue::post(takeKeys); });
 }
 
+using Clock = std::chrono::steady_clock;
+/// When a dialog has last gone from the screen.
+std::atomic<Clock::time_point> latestClosing;
+
 /// Its buttons would lie below the edge of a small screen.
 void fitOnScreen(QWidget& window)
 {
@@ -436,6 +443,10 @@ void preparePanel(QDialog& dialog, QWidget* owner)
     dialog.winId();
     dialog.windowHandle()->setTransientParent(base ? base->window()->windowHandle() : nullptr);
     StrayClicks::ignore(*dialog.windowHandle());
+    QObject::connect(dialog.windowHandle(), &QWindow::visibleChanged, [](bool isVisible) {
+        if (!isVisible)
+            latestClosing = Clock::now();
+    });
     static std::once_flag areKeysKept;
     std::call_once(areKeysKept, keepKeysInDialogs);
 }
@@ -499,6 +510,20 @@ void DesktopWindows::openPanelWithoutKeys(QDialog& dialog)
 {
     preparePanel(dialog, nullptr);
     showWithoutKeys(dialog);
+}
+
+void DesktopWindows::waitForKeysAfterDialog()
+{
+    constexpr auto longest = std::chrono::seconds(1);
+    const auto end = latestClosing.load() + longest;
+    const auto display = XDisplay::ofApplication();
+    if (!display || Clock::now() >= end)
+        return;
+    const auto isTaken = [&] {
+        const auto window = shared().activeWindow();
+        return window && display->isViewable(*window);
+    };
+    waitUntil(std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now()), isTaken);
 }
 
 QList<DesktopWindows::WindowId> DesktopWindows::minimizeOthers()

@@ -62,6 +62,9 @@ public:
     /// For a dialog that wants nothing of the user. The window in use keeps the keys, and the
     /// taskbar is quiet. It blocks nothing.
     static void openPanelWithoutKeys(QDialog& dialog);
+    /// The window manager gives the keys back a moment after a dialog has closed, and what is
+    /// pressed before gets lost. Returns when a window has them; soon when none takes them.
+    static void waitForKeysAfterDialog();
 
     /// Minimises the windows of all other programs and answers which ones.
     static QList<WindowId> minimizeOthers();

@@ -150,6 +150,14 @@ bool XDisplay::isMinimized(xcb_window_t window) const
     return property(window, "_NET_WM_STATE").contains(atom("_NET_WM_STATE_HIDDEN"));
 }
 
+bool XDisplay::isViewable(xcb_window_t window) const
+{
+    const auto question = xcb_get_window_attributes(connection(), window);
+    const OwnedReply<xcb_get_window_attributes_reply_t> attributes(
+        xcb_get_window_attributes_reply(connection(), question, nullptr));
+    return attributes && attributes->map_state == XCB_MAP_STATE_VIEWABLE;
+}
+
 void XDisplay::minimize(xcb_window_t window) const
 {
     constexpr quint32 iconicState = 3;

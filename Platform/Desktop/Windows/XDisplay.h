@@ -56,6 +56,7 @@ public:
     /// Tells our own program that the window has the keys.
     void tellFocus(xcb_window_t window) const;
     bool isMinimized(xcb_window_t window) const;
+    bool isViewable(xcb_window_t window) const;
     void minimize(xcb_window_t window) const;
 
     /// Asks the window manager for something that concerns the window.
