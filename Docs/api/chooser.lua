@@ -6,7 +6,7 @@ app.chooser = {}
 
 ---@class app.chooser.Item
 ---@field text string
----@field subText? string smaller, below it. The search finds it, too
+---@field subText? string smaller, on one line below it. The search looks through all of it, too
 ---@field icon? string the name of an icon of the desktop, such as `"folder"`; or a drawing: `"sf:photo"`. Paths aren't taken
 
 ---@class app.chooser.Options
@@ -15,7 +15,7 @@ app.chooser = {}
 ---@field multiSelect? boolean lets several be chosen, with Ctrl or Shift, and **answers a list even for one**; `false` unless given
 ---@field width? number 500 unless given, at least 240
 
----Shows the list and waits for the answer, for as long as it takes.
+---Shows the list and waits for the answer, for as long as it takes. Nothing is chosen at first; a search chooses the first item that it finds.
 ---```lua
 ---local items = {}
 ---for _, path in ipairs(app.file.find(folder)) do
