@@ -233,7 +233,7 @@ private Q_SLOTS:
             { "快捷键", "管理此插件...", "权限" });
         row(statusBar, ActionType::script, { "基本", "脚本", "执行" },
             { "快捷键", "解释器", "权限" });
-        row(statusBar, ActionType::submenu, { "基本" }, { "快捷键" });
+        row(statusBar, ActionType::submenu, { "基本" }, {});
     }
 
     void tabsFollowTheActionType()

@@ -18,7 +18,9 @@ void StatusBarMenuInspector::setupUI()
 {
     auto& general = addTab(localized("基本"));
     addGeneralRows(general);
-    addShortcutRows(general);
+    // Submenus and separators do nothing that keys could start.
+    if (m_viewModel->showsExecutionTab())
+        addShortcutRows(general);
     if (m_viewModel->needsTargetPath())
         addTargetFolderRows(general);
     if (m_viewModel->isPlugin())
