@@ -176,7 +176,8 @@ void BaseInspectorView::addGeneralRows(InspectorPage& page)
     type->setText(m_viewModel->actionTypeDisplayName());
     page.addCaptioned(localized("类型"), type);
     page.addNarrow(makeEnabledSwitch(page));
-    page.add(makeIconRow(page));
+    if (!m_viewModel->isSeparator())
+        page.add(makeIconRow(page));
 }
 
 QWidget* BaseInspectorView::makeTitleField()
