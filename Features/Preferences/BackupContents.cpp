@@ -75,6 +75,14 @@ QString BackupContents::identityOf(const QByteArray& database)
     return QString::fromLatin1(Digest::of(database).toHex());
 }
 
+bool BackupContents::isConflictingDatabase(const QString& file)
+{
+    const QFileInfo info(file);
+    return info.fileName() != databaseName() && info.isFile() && !info.isSymLink()
+        && info.size() <= largestDatabase
+        && BackupRecord::sealOf(Files::contents(file)) == BackupRecord::Seal::Intact;
+}
+
 bool BackupContents::isEmpty() const
 {
     const auto database = m_folder + '/' + databaseName();

@@ -14,6 +14,8 @@ public:
     /// Every backup has another one. Empty as long as there is no database.
     QString identity() const { return m_identity; }
     static QString identityOf(const QByteArray& database);
+    /// A sync program keeps the database of one of two backups under another name.
+    static bool isConflictingDatabase(const QString& file);
     /// Such a backup has no record.
     bool isOfEarlierVersion() const { return m_isDatabaseWhole && !m_record; }
     /// Empty when the backup doesn't tell.

@@ -72,12 +72,15 @@ QList<CloudBackups::Backup> CloudBackups::all() const
     return backups;
 }
 
+bool CloudBackups::isWhole(const QString& identity) const
+{
+    return separateNames().contains(identity)
+        && BackupContents(separateFolders() + '/' + identity).missing().isEmpty();
+}
+
 QString CloudBackups::wholeFolder(const Backup& backup) const
 {
-    const auto separate = separateFolders() + '/' + backup.identity;
-    return separateNames().contains(backup.identity) && BackupContents(separate).missing().isEmpty()
-        ? separate
-        : backup.folder;
+    return isWhole(backup.identity) ? separateFolders() + '/' + backup.identity : backup.folder;
 }
 
 QStringList CloudBackups::replace(const QStringList& old, const QString& newIdentity) const
@@ -104,6 +107,20 @@ QStringList CloudBackups::replace(const QStringList& old, const QString& newIden
             left.append(name);
     }
     return left;
+}
+
+void CloudBackups::keep(const QString& identity, const QStringList& old) const
+{
+    if (BackupContents(documents()).identity() != identity) {
+        const TemporaryItem copy(incomingFolder());
+        PluginFolder::discard(copy.path);
+        Files::copy(separateFolders() + '/' + identity, copy.path);
+        putInDocuments(copy.path);
+    }
+    for (const auto& name : separateNames()) {
+        if (name != identity && old.contains(name))
+            remove(name);
+    }
 }
 
 bool CloudBackups::remove(const QString& identity) const
@@ -145,7 +162,9 @@ void CloudBackups::finishExchange() const
         // The log of an older database would spoil the new one.
         removeLeftover(aside + '/' + AppDatabase::defaultDatabaseURL().section('/', -1) + "-wal");
         for (const auto& name : Files::list(aside)) {
-            if (!Files::isTaken(documents() + '/' + name))
+            // The backup of such a database has a folder of its own.
+            if (!Files::isTaken(documents() + '/' + name)
+                && !BackupContents::isConflictingDatabase(aside + '/' + name))
                 Files::move(aside + '/' + name, documents() + '/' + name);
         }
         PluginFolder::discard(aside);

@@ -38,6 +38,10 @@ public:
     /// Whatever interrupts it, these or the new one are whole. Answers with the identities of the
     /// new one and of those that couldn't be removed.
     QStringList replace(const QStringList& old, const QString& newIdentity) const;
+    /// Has it arrived whole in its own folder?
+    bool isWhole(const QString& identity) const;
+    /// Puts one that is whole in the place of old ones.
+    void keep(const QString& identity, const QStringList& old) const;
 
 private:
     QString separateFolders() const { return m_folder + "/Backups"; }

@@ -14,6 +14,7 @@
 #include "Core/Plugins/TemporaryItem.h"
 #include "Core/UI/NotificationReplies.h"
 #include "Features/Preferences/BackupContents.h"
+#include "Features/Preferences/ConfigurationDigest.h"
 #include "Features/Preferences/ConfigurationReplacement.h"
 #include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/Files/CloudFolder.h"
@@ -34,6 +35,7 @@ namespace {
 constexpr qint64 secondsBetweenAutoBackups = 86400;
 const QString autoBackupKey = QStringLiteral("TVLCloudAutoBackupEnabled");
 const QString lastBackupKey = QStringLiteral("TVLCloudLastBackupAt");
+const QString lastCheckKey = QStringLiteral("TVLCloudLastCheckAt");
 const QString obstacleKey = QStringLiteral("TVLCloudAutoBackupObstacle");
 
 QString nameOf(const QString& path) { return path.section('/', -1); }
@@ -223,19 +225,49 @@ void CloudStorage::setAutoBackupEnabled(bool enabled)
     UserDefaults::standard().setValue(autoBackupKey, enabled);
 }
 
+void CloudStorage::changeFolder(const QString& path)
+{
+    for (const auto& key : { lastBackupKey, lastCheckKey, obstacleKey })
+        UserDefaults::standard().setValue(key, {});
+    CloudFolder::shared().pick(path);
+    m_queue.post([this] {
+        for (const auto& backup : backupsInCloud().all()) {
+            if (isOwn(backup)) {
+                setLastBackupAt(backup.date);
+                break;
+            }
+        }
+        autoBackupIfNeeded(AutoBackup::WhenDue);
+    });
+}
+
 std::optional<QDateTime> CloudStorage::lastBackupAt() const
 {
     const auto value = UserDefaults::standard().value(lastBackupKey);
     return value ? value->date() : std::nullopt;
 }
 
+std::optional<QDateTime> CloudStorage::lastCheckAt() const
+{
+    const auto value = UserDefaults::standard().value(lastCheckKey);
+    return value ? value->date() : lastBackupAt();
+}
+
 void CloudStorage::setLastBackupAt(const std::optional<QDateTime>& date)
 {
     UserDefaults::standard().setValue(lastBackupKey, date ? Value(*date) : Value());
+    UserDefaults::standard().setValue(lastCheckKey, {});
     if (!date) {
         LastBackup::forget();
         UserDefaults::standard().setValue(obstacleKey, {});
     }
+}
+
+bool CloudStorage::hasChanges() const
+{
+    const auto last = LastBackup::stored();
+    return !last.configuration.isEmpty()
+        && last.configuration != configurationDigest(localFolders());
 }
 
 bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const
@@ -336,7 +368,7 @@ void CloudStorage::waitForUser(const QString& obstacle)
 
 bool CloudStorage::isAutoBackupDue() const
 {
-    const auto last = lastBackupAt();
+    const auto last = lastCheckAt();
     // One from the future was made before the clock was set back, perhaps by years.
     return !last
         || std::abs(last->secsTo(QDateTime::currentDateTime())) >= secondsBetweenAutoBackups;
@@ -350,8 +382,9 @@ void CloudStorage::autoBackupIfNeeded(AutoBackup when, const QStringList& replac
         return;
     if (m_autoBackupInFlight.exchange(true))
         return;
-    backup(
-        Upload::LeftToItself, [](const QString&) {},
+    const Progress progress = [](const QString&) {};
+    run(
+        CloudStorageError::BackupFailed, progress,
         [this](const Outcome<void>& outcome) {
             m_autoBackupInFlight = false;
             try {
@@ -363,7 +396,33 @@ void CloudStorage::autoBackupIfNeeded(AutoBackup when, const QStringList& replac
                     waitForUser(error.text());
             }
         },
-        replaceable);
+        [=, this](const QString& folder, const CloudTransfer& transfer) {
+            if (replaceable.isEmpty() && isBackedUp(folder))
+                keepBackup(folder);
+            else
+                makeBackup(folder, Upload::LeftToItself, progress, transfer, replaceable);
+        });
+}
+
+bool CloudStorage::isBackedUp(const QString& folder) const
+{
+    const CloudBackups backups(folder);
+    const auto last = LastBackup::stored();
+    return !last.configuration.isEmpty() && !hasChanges() && backups.isWhole(last.identity)
+        && std::ranges::all_of(backups.all(), std::bind_front(&CloudStorage::isOwn, this));
+}
+
+/// Older ones of this computer go, as they would with a new one.
+void CloudStorage::keepBackup(const QString& folder)
+{
+    const auto last = LastBackup::stored();
+    {
+        const auto turn = takeTurn(folder);
+        CloudBackups(folder).keep(last.identity, last.identities);
+    }
+    remember(last);
+    UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());
+    Log::info("[CloudStorage] Nothing has changed since the last backup");
 }
 
 void CloudStorage::backup(Upload upload, const Progress& progress, const Completion& completion,
@@ -388,8 +447,10 @@ void CloudStorage::restore(const Progress& progress, const Completion& completio
             if (!backup)
                 return;
             // The backup is now one of these menus, and the next may replace it.
-            remember({ own + QStringList { backup->identity }, backup->computer });
+            remember({ own + QStringList { backup->identity }, backup->computer, backup->identity,
+                configurationDigest(localFolders()) });
             setLastBackupAt(backup->date);
+            UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());
         });
 }
 
@@ -429,6 +490,8 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
     if (!CloudFolder::shared().canWrite())
         throw CloudStorageError(CloudStorageError::ReadOnly);
     refuseOthersBackups(replaceable);
+    // Before the copies: what changes meanwhile is for the next backup.
+    const auto configuration = configurationDigest(localFolders());
 
     const CloudBackups backups(folder);
     const TemporaryItem incoming(backups.incomingFolder());
@@ -467,7 +530,8 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         refuseOthersBackups(replaceable);
         const auto own = ownAmong(backups.all());
         LastBackup { own + QStringList { identity }, LastBackup::stored().computer }.store();
-        remember({ backups.replace(own + replaceable, identity), record.computer });
+        remember({ backups.replace(own + replaceable, identity), record.computer, identity,
+            configuration });
     }
     if (Preferences::hasNoBackup.value())
         Preferences::hasNoBackup.setValue(false);

@@ -31,10 +31,18 @@ public:
     bool isAvailable() const;
     bool autoBackupEnabled() const;
     void setAutoBackupEnabled(bool enabled);
+    /// For a folder that the user has picked. It may be the old one under another name.
+    void changeFolder(const QString& path);
     /// Of the last successful one from here to this folder, or of the one that was restored since.
     std::optional<QDateTime> lastBackupAt() const;
     /// Without a date, this computer also forgets which one that was.
     void setLastBackupAt(const std::optional<QDateTime>& date);
+    /// When the cloud folder last had all that this computer has. That may be long after the last
+    /// backup, since the automatic one makes none as long as nothing changes: the other computers
+    /// would have to ask about it.
+    std::optional<QDateTime> lastCheckAt() const;
+    /// Whether anything has changed since this computer has made or restored a backup.
+    bool hasChanges() const;
 
     /// Those in the cloud folder that this computer hasn't made or restored last. They may be all
     /// that is left of the menus of another computer, or of a lost database.
@@ -53,7 +61,7 @@ public:
     /// Why the automatic backup waits for the user, as a sentence.
     std::optional<QString> autoBackupObstacle() const;
 
-    /// Backs up in the background when the user wants that, once a day. See `backup()`.
+    /// Backs up changes in the background when the user wants that, once a day. See `backup()`.
     void autoBackupIfNeeded(AutoBackup when, const QStringList& replaceable = {});
 
     // Both callbacks are called on the main queue, the second one once. Without a cloud folder it
@@ -72,6 +80,9 @@ private:
         const std::function<void(const QString& folder, const CloudTransfer& transfer)>& work);
     void makeBackup(const QString& folder, Upload upload, const Progress& progress,
         const CloudTransfer& transfer, const QStringList& replaceable);
+    /// Does the folder hold what this computer has, and nothing of others?
+    bool isBackedUp(const QString& folder) const;
+    void keepBackup(const QString& folder);
     bool isOwn(const CloudBackups::Backup& backup) const;
     QStringList ownAmong(const QList<CloudBackups::Backup>& backups) const;
     QString placeOf(const QString& identity) const;

@@ -13,14 +13,16 @@ const QString key = QStringLiteral("TVLCloudLastBackup");
 LastBackup LastBackup::stored()
 {
     const auto value = UserDefaults::standard().value(key).value_or(Value());
-    return { value["identities"].textList().value_or(QStringList()),
-        value["computer"].text().value_or(QString()) };
+    const auto text = [&](const char* name) { return value[name].text().value_or(QString()); };
+    return { value["identities"].textList().value_or(QStringList()), text("computer"),
+        text("identity"), text("configuration") };
 }
 
 void LastBackup::store() const
 {
-    UserDefaults::standard().setValue(
-        key, Value::dictionary({ { "identities", identities }, { "computer", computer } }));
+    UserDefaults::standard().setValue(key,
+        Value::dictionary({ { "identities", identities }, { "computer", computer },
+            { "identity", identity }, { "configuration", configuration } }));
 }
 
 void LastBackup::forget() { UserDefaults::standard().setValue(key, {}); }

@@ -12,6 +12,10 @@ struct LastBackup {
     QStringList identities;
     /// The name of the one that has made it.
     QString computer;
+    /// The one that holds what this computer had then, and the digest of that. Empty when earlier
+    /// versions have made it.
+    QString identity;
+    QString configuration;
 
     static LastBackup stored();
     void store() const;

@@ -562,6 +562,47 @@ return Tool
         switchTo("A");
     }
 
+    /// A new backup would make the other computer ask.
+    void unchangedMenusKeepTheirBackup()
+    {
+        RecordingNotifications notifications;
+        startAnew();
+        m_memories.clear();
+        const auto backUpAutomatically = [this] {
+            m_storage.setAutoBackupEnabled(true);
+            m_storage.autoBackupIfNeeded(AutoBackup::Now);
+            // Waits for its end.
+            restore(Missing::Refused, "none");
+            return Files::list(separate());
+        };
+        mark("old");
+        QCOMPARE(backup(), "");
+        const auto first = Files::list(separate());
+        switchTo("B");
+        QCOMPARE(restore(), "");
+        QCOMPARE(backUpAutomatically(), first);
+        switchTo("A");
+        QCOMPARE(backUpAutomatically(), first);
+
+        // Under another name the folder is the same.
+        const auto link = m_container.path("link");
+        Files::makeLink(link, cloud());
+        m_storage.changeFolder(link);
+        QTRY_VERIFY(m_storage.lastBackupAt());
+        QCOMPARE(others(), QStringList());
+        QCOMPARE(backUpAutomatically(), first);
+        m_storage.changeFolder(cloud());
+
+        Files::replaceContents(AppPaths::pluginDataDirectory() + "/data", "changed");
+        const auto second = backUpAutomatically();
+        QCOMPARE(second.size(), 1);
+        QVERIFY(second != first);
+        QCOMPARE(notifications.posted().size(), 0);
+        switchTo("B");
+        QCOMPARE(others(), second);
+        switchTo("A");
+    }
+
     void incompleteBackups_data()
     {
         QTest::addColumn<QString>("missing");
@@ -673,8 +714,14 @@ return Tool
         }
         QCOMPARE(restored, QStringList({ "B", "A" }));
         // Somebody has seen both.
+        Files::copy(documents() + "/Tevolta.db", documents() + "/Tevolta (conflict).db");
+        m_storage.autoBackupIfNeeded(AutoBackup::Now);
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("A"));
+        QCOMPARE(Files::list(separate()).size(), 1);
         QCOMPARE(backup(), "");
         QCOMPARE(Files::list(separate()).size(), 1);
+        QVERIFY(!Files::exists(documents() + "/Tevolta (conflict).db"));
         switchTo("A");
     }
 
