@@ -1,6 +1,8 @@
 #include "Features/Preferences/Controllers/PreferencesDataViewController.h"
 
 #include "Common/Views/ProgressIndicators.h"
+#include "Core/PluginHost/PluginManager.h"
+#include "Core/Plugins/PluginAvailabilityChecker.h"
 #include "Core/UI/NotificationReplies.h"
 #include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/DateText.h"
@@ -25,6 +27,19 @@ namespace {
 constexpr auto timeBetweenLooks = 2s;
 /// After three days without a daily backup something is wrong.
 constexpr qint64 longestAge = 3LL * 86400;
+/// An automatic backup that is older than a day needs an explanation.
+constexpr qint64 longestPause = 86400;
+
+/// Plugins that have come with a backup and that this computer refuses.
+QStringList refusedPlugins()
+{
+    QStringList names;
+    for (const auto& plugin : PluginManager::shared().getInstalledPlugins(true)) {
+        if (!PluginAvailabilityChecker::mayRun(plugin))
+            names.append(plugin.localizedName());
+    }
+    return names;
+}
 
 bool isIncomplete(const Outcome<void>& outcome)
 {
@@ -103,8 +118,7 @@ void PreferencesDataViewController::chooseFolder()
         .choose(view(), [this](const QStringList& paths) {
             if (paths.isEmpty() || paths.first() == CloudFolder::shared().path())
                 return;
-            CloudStorage::shared().setLastBackupAt(std::nullopt);
-            CloudFolder::shared().pick(paths.first());
+            CloudStorage::shared().changeFolder(paths.first());
             refreshControls();
         });
 }
@@ -157,15 +171,19 @@ void PreferencesDataViewController::updateLastBackup()
         m_lastBackup->setTextColor(SystemColor::Orange);
         return;
     }
+    const auto check = CloudStorage::shared().lastCheckAt();
     const bool isLate
-        = isAutomatic && (!last || last->secsTo(QDateTime::currentDateTime()) > longestAge);
+        = isAutomatic && (!check || check->secsTo(QDateTime::currentDateTime()) > longestAge);
     if (!last)
         m_lastBackup->setText(
             isLate ? localized("自动备份已开启，但还没有成功备份过") : localized("还没有备份过"));
+    else if (isLate)
+        m_lastBackup->setText(localized("自动备份似乎没有成功，上次备份：%@", dateText(*last)));
+    else if (isAutomatic && last->secsTo(*check) > longestPause)
+        m_lastBackup->setText(
+            localized("上次备份：%@，到 %@ 为止没有新改动", dateText(*last), dateText(*check)));
     else
-        m_lastBackup->setText(isLate
-                ? localized("自动备份似乎没有成功，上次备份：%@", dateText(*last))
-                : localized("上次备份：%@", dateText(*last)));
+        m_lastBackup->setText(localized("上次备份：%@", dateText(*last)));
     m_lastBackup->setTextColor(isLate ? SystemColor::Orange : SystemColor::SecondaryLabel);
 }
 
@@ -229,15 +247,20 @@ void PreferencesDataViewController::restoreClicked()
         return;
     setTransferring(true);
     inBackground(
-        this, [] { return CloudStorage::shared().restorableBackups(); },
-        [this](const Outcome<QList<CloudBackups::Backup>>& backups) {
+        this,
+        [] {
+            const auto& storage = CloudStorage::shared();
+            return Choice { storage.restorableBackups(), storage.hasChanges() };
+        },
+        [this](const Outcome<Choice>& choice) {
             setTransferring(false);
-            askBeforeRestoring(backups.value());
+            askBeforeRestoring(choice.value());
         });
 }
 
-void PreferencesDataViewController::askBeforeRestoring(const QList<CloudBackups::Backup>& backups)
+void PreferencesDataViewController::askBeforeRestoring(const Choice& choice)
 {
+    const auto& backups = choice.backups;
     Alert question {
         .message = localized("确认恢复"),
         .detail = localized("从 iCloud 恢复将覆盖当前的菜单配置。确定要继续吗？"),
@@ -245,8 +268,15 @@ void PreferencesDataViewController::askBeforeRestoring(const QList<CloudBackups:
         .buttons = { localized("恢复"), localized("取消") },
         .warnsOfLoss = true,
     };
+    if (choice.losesChanges)
+        question.detail += "\n\n" + localized("这台电脑上次备份或恢复之后的改动会丢失。");
     const auto identity = std::make_shared<QString>();
-    if (backups.size() > 1) {
+    if (backups.size() == 1) {
+        const auto& backup = backups.first();
+        *identity = backup.identity;
+        question.detail += "\n\n"
+            + localized("要恢复的备份：%@。", LastBackup::describe(backup.computer, backup.date));
+    } else if (backups.size() > 1) {
         question.detail += "\n\n" + localized("云端文件夹里有几份备份。请选择要恢复的一份：");
         question.accessory = [=] {
             auto* choice = new QComboBox;
@@ -277,11 +307,26 @@ void PreferencesDataViewController::restore(const QString& identity, CloudStorag
                 return;
             if (isIncomplete(outcome) && self->view()->window()->isVisible())
                 return self->askForPartOfBackup(identity, outcome.errorText());
-            self->finish(outcome,
-                { localized("恢复成功"), localized("已成功从 iCloud 恢复"), localized("恢复成功") },
-                { localized("恢复失败"), {}, localized("从 iCloud 恢复失败") });
+            // Reads all files of the plugins.
+            inBackground(
+                self.get(), refusedPlugins, [self, outcome](const Outcome<QStringList>& refused) {
+                    self->finishRestore(outcome, refused ? refused.value() : QStringList());
+                });
         },
         missing, identity);
+}
+
+void PreferencesDataViewController::finishRestore(
+    const Outcome<void>& outcome, const QStringList& refusedPlugins)
+{
+    auto text = localized("已成功从 iCloud 恢复");
+    if (!refusedPlugins.isEmpty())
+        text += "\n\n"
+            + localized("这台电脑不运行没有有效签名的插件：%@。如果信任它们，可以在「设置 → "
+                        "高级」中允许。",
+                refusedPlugins.join(", "));
+    finish(outcome, { localized("恢复成功"), text, localized("恢复成功") },
+        { localized("恢复失败"), {}, localized("从 iCloud 恢复失败") });
 }
 
 void PreferencesDataViewController::askForPartOfBackup(const QString& identity, const QString& text)

@@ -32,9 +32,14 @@ private:
     void backupClicked();
     void backup(const QStringList& replaceable);
     void restoreClicked();
+    struct Choice {
+        QList<CloudBackups::Backup> backups;
+        bool losesChanges = false;
+    };
     /// Also asks for one of several.
-    void askBeforeRestoring(const QList<CloudBackups::Backup>& backups);
+    void askBeforeRestoring(const Choice& choice);
     void restore(const QString& identity, CloudStorage::Missing missing);
+    void finishRestore(const Outcome<void>& outcome, const QStringList& refusedPlugins);
     void askForPartOfBackup(const QString& identity, const QString& text);
     void autoBackupClicked(bool isOn);
     void setAutoBackup(bool isOn, const QStringList& replaceable = {});
