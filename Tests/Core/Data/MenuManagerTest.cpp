@@ -155,6 +155,16 @@ private Q_SLOTS:
         QCOMPARE(tree.submenus,
             SubmenuCache({ { *group.id, { inner } }, { *inner.id, { leaf } }, { *leaf.id, {} } }));
         QVERIFY(menus.fetchTree(MenuLocation::statusBar).topLevel.isEmpty());
+
+        container.database().write([&](SQLite::Database& database) {
+            for (qint64 id = 1000, parent = *leaf.id; id < 20'000; parent = id++)
+                Sql::execute(database,
+                    "INSERT INTO menu_items (id, title, action_type, parent_menu_id, created_at, "
+                    "updated_at) VALUES (?, 'Deeper', 'submenu', ?, 0, 0)",
+                    id, parent);
+        });
+        // Each level is built inside the one above, so this must not go down to the last.
+        QVERIFY(menus.fetchTree(MenuLocation::context).submenus.size() < 1000);
     }
 
     void announcements()
