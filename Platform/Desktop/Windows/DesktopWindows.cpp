@@ -344,6 +344,16 @@ void showWithoutKeys(QWidget& window)
     window.show();
 }
 
+/// The second one of a double click on a menu entry falls on the file manager, and brings that in
+/// front of the answer before anybody has seen it.
+void bringBackFromBehind(QWidget& window)
+{
+    MainQueue::postAfter(&window, StrayClicks::unreadTime, [&window] {
+        if (window.isVisible() && !QGuiApplication::focusWindow() && UserRequest::isWindowInUse())
+            DesktopWindows::activate(window);
+    });
+}
+
 /// Then nobody else can use the keys.
 bool blocksActiveWindow(const QWidget& window)
 {
@@ -362,7 +372,7 @@ const QScreen& currentScreen()
 
 void moveToCenter(QWidget& window)
 {
-    auto geometry = window.rect();
+    QRect geometry({}, window.frameGeometry().size());
     geometry.moveCenter(currentScreen().availableGeometry().center());
     window.move(geometry.topLeft());
 }
@@ -487,7 +497,8 @@ void DesktopWindows::open(QWidget& window, UserRequest::Clock::duration longestW
         // What follows at once belongs to the same request.
         if (isAnyWaitFine)
             UserRequest::note(std::max(UserRequest::latest(), UserRequest::Clock::now()));
-        return activate(window);
+        activate(window);
+        return bringBackFromBehind(window);
     }
     showWithoutKeys(window);
     QApplication::alert(&window);

@@ -121,3 +121,9 @@ bool UserRequest::isAwaited(Clock::duration longestWait)
     return unused ? waited <= longestWait && waited <= *unused
                   : waited <= longestWait / partWithoutTyping;
 }
+
+bool UserRequest::isWindowInUse()
+{
+    const auto display = XDisplay::ofApplication();
+    return display && windowOfRequest != 0 && activeWindow(*display) == windowOfRequest;
+}

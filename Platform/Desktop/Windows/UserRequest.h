@@ -20,4 +20,7 @@ constexpr std::chrono::seconds usualWait(2);
 /// longer than this?
 bool isAwaited(Clock::duration longestWait = usualWait);
 
+/// Is the window in use still the one that it came from?
+bool isWindowInUse();
+
 }

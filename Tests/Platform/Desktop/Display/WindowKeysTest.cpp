@@ -79,6 +79,21 @@ private Q_SLOTS:
         QVERIFY(UserRequest::isAwaited(slowMachine));
     }
 
+    /// The second one is for the menu that the first has closed.
+    void aDoubleClickHidesNoAnswer()
+    {
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        QTRY_VERIFY(!QGuiApplication::focusWindow());
+        UserRequest::note(UserRequest::Clock::now() + slowMachine);
+        Alert { .message = "Result" }.ask(nullptr);
+        auto* alert = UserActs::openAlert("Result");
+        QTRY_VERIFY(alert->isActiveWindow());
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        QTRY_VERIFY(!alert->isActiveWindow());
+        QTRY_VERIFY(alert->isActiveWindow());
+        UserActs::press(*alert, "好");
+    }
+
     /// They are about to write there.
     void whoHasGoneElsewhereKeepsTheKeys()
     {
