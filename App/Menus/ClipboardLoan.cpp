@@ -46,8 +46,19 @@ ClipboardLoan::ClipboardLoan()
 
 ClipboardLoan::~ClipboardLoan() = default;
 
+void ClipboardLoan::whenAnswered(std::function<void()> answered)
+{
+    Pasteboard::shared()
+        .observeChanges([answered = std::move(answered)](bool isOurs) {
+            if (!isOurs && copiedFiles())
+                answered();
+        })
+        .disposedBy(m_answer);
+}
+
 std::optional<QStringList> ClipboardLoan::takePaths()
 {
+    m_answer.clear();
     auto& pasteboard = Pasteboard::shared();
     std::optional<QStringList> paths = QStringList();
     if (pasteboard.changeCount() != m_changeCount) {

@@ -3,6 +3,7 @@
 #include "Platform/Base/Queues/Disposable.h"
 #include "Platform/Desktop/Input/Pasteboard.h"
 
+#include <functional>
 #include <optional>
 #include <QDeadlineTimer>
 #include <QStringList>
@@ -17,6 +18,8 @@ public:
     ClipboardLoan(const ClipboardLoan&) = delete;
     ClipboardLoan& operator=(const ClipboardLoan&) = delete;
 
+    /// Calls back once files have been copied, unless these are taken before.
+    void whenAnswered(std::function<void()> answered);
     /// The existing files that have been copied since; nothing when what was copied has no path, as
     /// the trash. Gives the clipboard back.
     std::optional<QStringList> takePaths();
@@ -25,5 +28,6 @@ private:
     const qint64 m_changeCount;
     Pasteboard::Snapshot m_contents;
     const QDeadlineTimer m_latestAnswer;
+    DisposeBag m_answer;
     DisposeBag m_lateAnswers;
 };

@@ -67,7 +67,11 @@ void GlobalContextMenuService::copySelection(const QPoint& point, MenuTrigger tr
         selectOnDesktop(point);
     if (takesCommand && !FileManagerProgram::shared().copySelection())
         Log::error("[GlobalContextMenu] Failed to create CGEvent for Cmd+Option+C");
-    const auto show = [=, this] { showMenuForCopiedPaths(point, trigger); };
+    const auto show = [=, this, isShown = std::make_shared<bool>()] {
+        if (!std::exchange(*isShown, true))
+            showMenuForCopiedPaths(point, trigger);
+    };
+    m_clipboardLoan->whenAnswered([this, show] { MainQueue::post(this, show); });
     // An answer that arrived while this thread was busy is heard first.
     MainQueue::postAfter(this, copyTime, [this, show] { MainQueue::post(this, show); });
 }
