@@ -8,8 +8,11 @@
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <map>
+#include <QDeadlineTimer>
+#include <thread>
 
 using namespace std::chrono_literals;
 
@@ -46,11 +49,22 @@ Alert questionFor(const Plugin& plugin, const QString& permission)
     };
 }
 
+/// What the plugin moves or writes next is meant for this window, not for the question.
+void waitForReturn(std::optional<DesktopWindows::WindowId> window)
+{
+    QDeadlineTimer longestWait(500ms);
+    while (DesktopWindows::shared().activeWindow() != window && !longestWait.hasExpired())
+        std::this_thread::sleep_for(10ms);
+}
+
 void ask(const Plugin& plugin, const QString& permission, const OpenQuestion& question)
 {
+    const auto windowInUse = DesktopWindows::shared().activeWindow();
     AwaitedDialogs::setCurrent(question.dialogs);
     const bool isAllowed = questionFor(plugin, permission).ask() == 0;
     AwaitedDialogs::setCurrent(nullptr);
+    if (isAllowed)
+        waitForReturn(windowInUse);
     std::scoped_lock lock(open().mutex);
     if (question.waiting == 0)
         return;

@@ -1,10 +1,15 @@
+#include "Core/Plugins/Plugin.h"
+#include "Core/Plugins/PluginConsentQuestion.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 #include "Tests/Support/DesktopUser.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/Substitute.h"
+#include "Tests/Support/TestContainer.h"
 #include "Tests/Support/UserActs.h"
 
 #include <QDialog>
@@ -92,6 +97,28 @@ private Q_SLOTS:
         QTRY_VERIFY(!alert->isActiveWindow());
         QTRY_VERIFY(alert->isActiveWindow());
         UserActs::press(*alert, "好");
+    }
+
+    /// The plugin goes on with the window in front, which it may move or write into.
+    void aPermissionComesWithTheWindowBehindItsQuestion()
+    {
+        const TestContainer container;
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        QTRY_VERIFY(!QGuiApplication::focusWindow());
+        const auto letter = DesktopWindows::shared().activeWindow();
+        UserRequest::note(UserRequest::Clock::now() + slowMachine);
+        const Answer<std::optional<DesktopWindows::WindowId>> front;
+        GlobalQueue::post([front] {
+            Plugin plugin;
+            plugin.id = "com.example.snap";
+            askForPluginConsent(plugin, "window", [] { return false; });
+            front.give(DesktopWindows::shared().activeWindow());
+        });
+        QTRY_VERIFY(UserActs::openAlert("请求权限"));
+        auto* alert = UserActs::openAlert("请求权限");
+        QTRY_VERIFY(alert->isActiveWindow());
+        UserActs::press(*alert, "允许");
+        QCOMPARE(front.wait(), letter);
     }
 
     /// They are about to write there.
