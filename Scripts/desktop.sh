@@ -10,6 +10,9 @@ mkdir -p "$runtime"/{cache,config,data,dbus-1/services}
 printf '[Default Applications]\ninode/directory=thunar.desktop\n' >"$runtime/config/mimeapps.list"
 printf '[D-BUS Service]\nName=org.freedesktop.FileManager1\nExec=/usr/bin/thunar --gapplication-service\n' \
     >"$runtime/dbus-1/services/org.freedesktop.FileManager1.service"
+# Notifications would cover what a test clicks. Those that need them bring a service of their own.
+printf '[D-BUS Service]\nName=org.freedesktop.Notifications\nExec=/bin/false\n' \
+    >"$runtime/dbus-1/services/org.freedesktop.Notifications.service"
 
 # On a busy machine the turning sign for "Loading" keeps Nautilus from loading: it is always drawn
 # before anything else happens.

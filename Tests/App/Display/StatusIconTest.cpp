@@ -226,23 +226,29 @@ private Q_SLOTS:
         QTRY_VERIFY(!dockedIcon());
         QProcess panel;
         startXfcesPanel(panel);
-        const auto isLight = [] {
-            const auto* icon = dockedIcon();
-            if (!icon || !icon->isVisible())
-                return false;
-            const auto picture = icon->screen()->grabWindow(icon->winId()).toImage();
+        const auto isLightIn = [](const QImage& picture) {
             constexpr QPoint insideTheDrawing(12, 7);
             constexpr int middle = 128;
             return qGray(picture.pixel(insideTheDrawing)) > middle;
         };
+        const auto isLight = [&] {
+            const auto* icon = dockedIcon();
+            return icon && icon->isVisible()
+                && isLightIn(icon->screen()->grabWindow(icon->winId()).toImage());
+        };
         QTRY_VERIFY(isLight());
 
+        // Only for a second, which a busy machine may miss.
+        bool wasDark = false;
+        const QObject untilTheEnd;
+        connect(&PanelWatcher::shared(), &PanelWatcher::colorsChanged, &untilTheEnd,
+            [&] { wasDark = wasDark || !isLightIn(dockedIcon()->grab().toImage()); });
         const auto display = XDisplay::ofApplication();
         constexpr std::array<quint32, 12> dark {};
         xcb_change_property(display->connection(), XCB_PROP_MODE_REPLACE,
             PanelWatcher::shared().dockingWindow(), display->atom("_NET_SYSTEM_TRAY_COLORS"),
             XCB_ATOM_CARDINAL, 32, dark.size(), dark.data());
-        QTRY_VERIFY(!isLight());
+        QTRY_VERIFY(wasDark);
         QTRY_VERIFY(isLight());
 
         // The panel doesn't tell of a background that the user chooses, but its settings do.
