@@ -3,6 +3,8 @@
 #include "Platform/Base/Files/FoldersInReach.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/PanelAnswer.h"
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/PlainText.h"
@@ -21,6 +23,7 @@
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QMimeDatabase>
+#include <QPointer>
 #include <QSettings>
 #include <QShortcut>
 #include <QSplitter>
@@ -331,6 +334,19 @@ private:
     QString m_folder;
 };
 
+/// The toolkit goes on reading the folder that was shown, and the destructor waits for that. When a
+/// share in there is gone, the window stays, or the whole program would wait.
+void deleteWhenRead(Window* window)
+{
+    window->setParent(nullptr);
+    GlobalQueue::post([window = QPointer(window), folder = window->directory()] {
+        // The list itself knows their names and types alone.
+        for (const auto& name : folder.entryList())
+            QFileInfo(folder, name).exists();
+        MainQueue::post([window] { delete window; });
+    });
+}
+
 class WindowPresenter : public FilePanelPresenter {
 public:
     void present(const FilePanel& panel, QWidget* owner, FilePanel::Completion completion) override
@@ -341,9 +357,10 @@ public:
         const RememberedFolders remembered(inReach);
         auto* window = new Window(panel, owner, inReach);
         remembered.outlive(*window);
-        window->setAttribute(Qt::WA_DeleteOnClose);
         QObject::connect(window, &QDialog::finished, window, [window, completion](int result) {
-            completion(result == QDialog::Accepted ? window->chosenPaths() : QStringList());
+            const auto paths = result == QDialog::Accepted ? window->chosenPaths() : QStringList();
+            deleteWhenRead(window);
+            completion(paths);
         });
         DesktopWindows::openPanel(*window, owner);
     }

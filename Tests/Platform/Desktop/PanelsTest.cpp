@@ -40,15 +40,22 @@ template <class Window> Window* openWindow()
 /// On a share whose server is gone: a look lasts for ever.
 const QString unreachable = "/unreachable/folder";
 std::atomic<bool> hasHaltedProgram = false;
+/// At a folder of that name among others.
+std::atomic<int> begunLooks = 0;
+std::atomic<int> endedLooks = 0;
 
 void look(const char* path)
 {
     if (!path || !strstr(path, "/unreachable"))
         return;
-    if (gettid() == getpid())
+    if (gettid() == getpid()) {
         hasHaltedProgram = true;
-    else
-        std::this_thread::sleep_for(10s);
+        return;
+    }
+    const bool isAmongOthers = !QByteArrayView(path).startsWith("/unreachable");
+    begunLooks += isAmongOthers;
+    std::this_thread::sleep_for(4s);
+    endedLooks += isAmongOthers;
 }
 
 }
@@ -183,6 +190,16 @@ private Q_SLOTS:
         delete panel;
         QVERIFY(!hasHaltedProgram);
         QVERIFY(toolkit.value("FileDialog/shortcuts").toStringList().contains(address));
+        toolkit.clear();
+
+        const QTemporaryDir folder;
+        QVERIFY(QDir(folder.path()).mkdir("unreachable"));
+        FilePanel { .directory = folder.path() }.choose(&owner, [](const auto&) {});
+        QTRY_VERIFY(begunLooks > 0);
+        openWindow<QFileDialog>()->reject();
+        QTRY_VERIFY(begunLooks > 1);
+        QCOMPARE(endedLooks, 0);
+        QVERIFY(!hasHaltedProgram);
     }
 
     /// Icons are taken from the same folder one after the other.
