@@ -27,6 +27,8 @@ QString CloudFolder::path() const
 void CloudFolder::pick(const QString& path)
 {
     UserDefaults::standard().setValue(pathKey, path);
+    // The look at the one before may never end.
+    m_isLooking = false;
     look();
 }
 
@@ -35,9 +37,11 @@ void CloudFolder::look()
     // One that waits for a share would be followed by ever more.
     if (m_isLooking.exchange(true))
         return;
-    GlobalQueue::post([this] {
+    GlobalQueue::post([this, folder = path()] {
         const bool isAvailable = isThere();
         const bool isWritable = isAvailable && canWrite();
+        if (path() != folder)
+            return;
         m_isLooking = false;
         MainQueue::post([=, this] {
             if (m_isWritable.value() != isWritable)

@@ -83,6 +83,17 @@ private:
     Substitute<CloudFolder> m_substitute { *this };
 };
 
+/// One of the folders lies on a share whose server is gone.
+class GoneCloud : public CloudFolder {
+public:
+    bool isThere() const override
+    {
+        return path() == "/gone" ? serverIsBack.wait() : CloudFolder::isThere();
+    }
+
+    const Answer<bool> serverIsBack;
+};
+
 const QString pluginId = "com.example.tool";
 
 /// As if an earlier version had made the backup, after it had restored the one in this folder.
@@ -470,6 +481,16 @@ return Tool
             patient.restore(progress, completion);
         });
         QVERIFY(text.contains("超时"));
+    }
+
+    void goneSharesCanBeLeft()
+    {
+        // The look at the share ends later.
+        static GoneCloud folder;
+        folder.pick("/gone");
+        folder.pick(cloud());
+        QTRY_VERIFY(folder.isAvailable().value());
+        folder.serverIsBack.give(false);
     }
 
     void autoBackup_data()
