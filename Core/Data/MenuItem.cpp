@@ -26,6 +26,9 @@ bool MenuItem::supportsExecPrivilege(
 QString MenuItem::normalizeExtension(const QString& text)
 {
     auto extension = text.trimmed();
+    // As people write them for other programs: *.txt
+    if (extension.startsWith("*."))
+        extension.remove(0, 1);
     while (extension.startsWith('.'))
         extension.remove(0, 1);
     return extension.toLower();

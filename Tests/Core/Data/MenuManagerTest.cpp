@@ -114,6 +114,7 @@ private Q_SLOTS:
         menuTemplate.setFolderMatchPatterns(QStringList());
         QVERIFY(!menuTemplate.folderMatchPatterns);
         QCOMPARE(MenuItem::normalizeExtension(" \n..TXT "), "txt");
+        QCOMPARE(MenuItem::normalizeExtension("*.TXT"), "txt");
     }
 
     void undoBringsBackTheSameRows()

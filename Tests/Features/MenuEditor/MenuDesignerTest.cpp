@@ -4,6 +4,8 @@
 #include "Features/MenuEditor/Views/Designer/MenuDropResolver.h"
 #include "Features/MenuEditor/Views/Designer/OutlineCell.h"
 #include "Features/MenuEditor/Views/DragPayload.h"
+#include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/Files.h"
 #include "Tests/Support/LetteredMenu.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
@@ -334,6 +336,17 @@ private Q_SLOTS:
         designer.createMenuItem(ActionType::separator);
         QCOMPARE(designer.selectedMenuItem()->menuLocation, MenuLocation::statusBar);
         QTEST(menu.letters().replace("---", "*"), "after");
+    }
+
+    /// Whatever extension the user gives them.
+    void newFilesAreEmpty()
+    {
+        const LetteredMenu menu("a", MenuDisplayType::ContextMenu);
+        MenuDesignerView designer(MenuDisplayType::ContextMenu);
+        designer.setDataSource(menu.source);
+        designer.createMenuItem(ActionType::newFile);
+        const auto name = designer.selectedMenuItem()->actionTarget.value_or("?");
+        QCOMPARE(Files::contents(*Bundle::main().resource("Templates/" + name)), "");
     }
 
     void offersWhatTheMenuCanCarryOut()

@@ -122,5 +122,8 @@ MenuItem MenuDesignerView::defaultMenuItem(const QString& actionType) const
     // Shown on a folder's empty space, too, where new files are made.
     if (actionType == ActionType::newFile || actionType == ActionType::openFolder)
         item.showOnFiles = item.showOnFolders = false;
+    // An empty file suits every extension that the user may give it.
+    if (actionType == ActionType::newFile)
+        item.actionTarget = "Text.txt";
     return item;
 }
