@@ -10,6 +10,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/UniqueId.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <filesystem>
 #include <QFileInfo>
@@ -27,6 +28,19 @@ std::optional<QString> linkToOutside(const QString& folder)
             return pathText(item.path().lexically_relative(top).c_str());
     }
     return std::nullopt;
+}
+
+/// File managers pack a folder as a whole, and then its contents aren't at the top.
+void refusePackedFolder(const QString& folder)
+{
+    if (Files::exists(folder + "/plugin.json"))
+        return;
+    for (const auto& name : Files::list(folder)) {
+        if (Files::exists(folder + '/' + name + "/plugin.json"))
+            throw PluginManager::makeError(
+                localized("插件在压缩包里的文件夹「%@」中。请先解压，再选择这个文件夹。",
+                    PlainText::name(name)));
+    }
 }
 
 [[noreturn]] void refuse(const QString& entry)
@@ -75,6 +89,7 @@ void PluginPackage::unzipPlugin(const QString& archive)
     }
     if (const auto link = linkToOutside(m_own.path))
         refuse(*link);
+    refusePackedFolder(m_own.path);
     Log::info("[PluginManager] Plugin extracted to: ", m_own.path);
     m_folder = m_own.path;
 }

@@ -205,13 +205,14 @@ return Tool
             Files::move(source.packed(), source.path("a[1].vkx"));
             return source.path("a[1].vkx");
         });
-        row("in a folder of its own", "其中没有 plugin.json", [](PluginSource& source) {
-            const auto parent = source.path("parent");
-            Files::makeFolder(parent);
-            Files::move(source.folder(), parent + "/plugin");
-            Archive::create(source.path("a.zip"), parent);
-            return source.path("a.zip");
-        });
+        row("in a folder of its own", "插件在压缩包里的文件夹「plugin」中。",
+            [](PluginSource& source) {
+                const auto parent = source.path("parent");
+                Files::makeFolder(parent);
+                Files::move(source.folder(), parent + "/plugin");
+                Archive::create(source.path("a.zip"), parent);
+                return source.path("a.zip");
+            });
         row("name that leads out", "安装包中的「../x」指向安装包之外", [](PluginSource& source) {
             Files::makeFolder(source.folder() + "/--");
             source.write("--/x", "");
