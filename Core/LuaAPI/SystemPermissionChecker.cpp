@@ -120,7 +120,9 @@ QString SystemPermissionChecker::obstacle(SystemCapability capability)
 
 void SystemPermissionChecker::openSettings(SystemCapability capability)
 {
-    if (!openDesktopSettings())
+    const bool hasPage
+        = capability == SystemCapability::Location || capability == SystemCapability::Bluetooth;
+    if (!openDesktopSettings(hasPage ? rawValue(capability) : QString()))
         Log::warning("[SystemPermissionChecker] No settings found for ", settingsURL(capability));
 }
 

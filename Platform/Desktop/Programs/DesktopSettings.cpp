@@ -4,14 +4,21 @@
 
 #include <QStandardPaths>
 
-bool openDesktopSettings()
+bool openDesktopSettings(const QString& page)
 {
-    for (const auto* name :
-        { "gnome-control-center", "systemsettings", "xfce4-settings-manager" }) {
+    struct Settings {
+        const char* name;
+        QStringList arguments;
+    };
+    const Settings known[] { { "gnome-control-center",
+                                 page.isEmpty() ? QStringList() : QStringList(page) },
+        { "systemsettings", {} }, { "xfce4-settings-manager", {} } };
+    for (const auto& [name, arguments] : known) {
         const auto program = QStandardPaths::findExecutable(name);
         if (program.isEmpty())
             continue;
         ChildProcess::start({ .program = program,
+                                .arguments = arguments,
                                 .capturesOutput = false,
                                 .leads = ChildProcess::Options::Leads::Session },
             {});

@@ -53,7 +53,7 @@ private Q_SLOTS:
         const QTemporaryDir programs;
         const auto opened = programs.filePath("opened");
         const auto program = programs.filePath("gnome-control-center");
-        Files::replaceContents(program, "#!/bin/sh\n: >'" + opened.toUtf8() + "'\n", 0755);
+        Files::replaceContents(program, "#!/bin/sh\necho $1 >'" + opened.toUtf8() + "'\n", 0755);
         qputenv("PATH", programs.path().toUtf8() + ':' + qgetenv("PATH"));
 
         const ScriptedPrivacy privacy;
@@ -67,6 +67,7 @@ private Q_SLOTS:
         alerts.answerNext("打开系统设置");
         QVERIFY(!SystemPermissionChecker::ensurePermission(SystemCapability::Location));
         QTRY_VERIFY(Files::exists(opened));
+        QTRY_COMPARE(Files::contents(opened), "location\n");
     }
 
     void tellsChangesOnly()
