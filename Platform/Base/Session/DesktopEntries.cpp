@@ -124,6 +124,19 @@ QMap<QString, QString> filesById()
     return files;
 }
 
+/// Such as the settings of another desktop that is installed, too.
+bool isForOtherDesktops(const Lines& lines)
+{
+    const auto desktops
+        = qEnvironmentVariable("XDG_CURRENT_DESKTOP").split(':', Qt::SkipEmptyParts);
+    const auto namesThisOne = [&](const char* key) {
+        return std::ranges::any_of(lines.value(key).split(';', Qt::SkipEmptyParts),
+            [&](const QString& name) { return desktops.contains(name); });
+    };
+    return (lines.contains("OnlyShowIn") && !namesThisOne("OnlyShowIn"))
+        || namesThisOne("NotShowIn");
+}
+
 std::optional<DesktopEntry> readEntry(const QString& id, const QString& path)
 {
     Lines lines;
@@ -143,7 +156,7 @@ std::optional<DesktopEntry> readEntry(const QString& id, const QString& path)
     entry.categories = lines.value("Categories").split(';', Qt::SkipEmptyParts);
     entry.mimeTypes = lines.value("MimeType").split(';', Qt::SkipEmptyParts);
     entry.startupWMClass = unescaped(lines.value("StartupWMClass"));
-    entry.isHiddenInMenus = lines.value("NoDisplay") == "true";
+    entry.isHiddenInMenus = lines.value("NoDisplay") == "true" || isForOtherDesktops(lines);
     entry.needsTerminal = lines.value("Terminal") == "true";
 
     const auto needed = lines.value("TryExec");

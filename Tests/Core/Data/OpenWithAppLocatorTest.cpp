@@ -40,7 +40,11 @@ private Q_SLOTS:
             apps + "a-xterm.desktop", "Name=XTerm\nExec=sh\nCategories=System;TerminalEmulator;");
         addEntry(apps + "hidden.desktop",
             "Name=Drop-down\nExec=sh\nCategories=TerminalEmulator;\nNoDisplay=true");
-        addEntry(apps + "terminal.desktop", "Name=Console\nExec=sh\nCategories=TerminalEmulator;");
+        ProcessEnvironment::setValue("XDG_CURRENT_DESKTOP", "ubuntu:GNOME");
+        addEntry(apps + "other.desktop",
+            "Name=Foreign\nExec=sh\nCategories=TerminalEmulator;\nOnlyShowIn=XFCE;");
+        addEntry(apps + "terminal.desktop",
+            "Name=Console\nExec=sh\nCategories=TerminalEmulator;\nOnlyShowIn=GNOME;Unity;");
         addEntry(".Trash-1000/files/old.desktop", "Name=Old\nExec=sh");
         addEntry("own/Trash/files/old.desktop", "Name=Old\nExec=sh");
     }
