@@ -51,7 +51,10 @@ private:
         const auto pkexec = QStandardPaths::findExecutable("pkexec");
         if (pkexec.isEmpty())
             return { Answer::CannotAsk };
-        const auto result = runToEnd(pkexec, QStringList(program) + arguments);
+        // Where nobody shows its question, it would ask in the terminal that this program was
+        // started from, and be stopped there.
+        const auto result
+            = runToEnd(pkexec, QStringList { "--disable-internal-agent", program } + arguments);
         switch (result.exitCode) {
         case questionDismissed: return { Answer::Dismissed };
         case notAuthorized: return { Answer::Refused };
