@@ -12,6 +12,7 @@ while read -r program package variable; do
     if cmp -s "$library" "$target"; then
         continue
     fi
+    echo "Adding the menu to $program"
     # File managers load whatever ends in .so, and a running one still uses the old file.
     "${administrator[@]}" install -D -m 644 "$library" "$target.new"
     "${administrator[@]}" mv "$target.new" "$target"
