@@ -29,6 +29,8 @@ public:
     QList<MenuItem> displayedTopLevelItems() const;
     QList<MenuItem> displayedChildren(qint64 parentId) const;
     bool isDisplayed(const MenuItem& item) const;
+    /// How many of those that lie in these the search hides.
+    qsizetype hiddenCount(const QList<MenuItem>& items) const;
     /// The same whatever is searched for; of the top level without a parent.
     QList<MenuItem> siblings(const std::optional<qint64>& parentId) const;
     std::optional<MenuItem> menuItem(qint64 id) const;

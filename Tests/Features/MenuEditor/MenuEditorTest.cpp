@@ -288,6 +288,30 @@ private Q_SLOTS:
         QVERIFY(isInSight("Wanted"));
     }
 
+    /// A search shows only a part of a group.
+    void hiddenItemsAreNotRemovedUnasked()
+    {
+        Editor editor;
+        auto* search = editor.controller.designer().view()->findChild<SearchField*>();
+        QTest::keyClicks(search, "Excel");
+        editor.clock.advance(200ms);
+        editor.click(editor.outline(), editor.row(editor.outline(), "新建文件"));
+        const auto before = editor.tree().allMenuItems().size();
+        ScriptedAlerts alerts;
+        for (const auto* answer : { "取消", "移除" }) {
+            alerts.answerNext(answer);
+            QTest::keyClick(&editor.outline(), Qt::Key_Delete);
+            QCOMPARE(alerts.lastMessage(), "连同没有显示的项目一起移除？");
+            // The answer comes with the event loop.
+            QApplication::processEvents();
+            QCOMPARE(editor.tree().allMenuItems().size() == before, answer == QString("取消"));
+        }
+        editor.controller.performEditCommand(EditCommand::Undo);
+        editor.click(editor.outline(), editor.row(editor.outline(), "Excel 表格"));
+        QTest::keyClick(&editor.outline(), Qt::Key_Delete);
+        QCOMPARE(editor.tree().allMenuItems().size(), before - 1);
+    }
+
     /// One of them would be changed for all.
     void severalItemsHaveNoForm()
     {

@@ -71,7 +71,7 @@ void MenuDesignerView::remove(const MenuItem& item)
     if (selectedIds().contains(*item.id))
         removeSelection();
     else
-        m_viewModel.removeMenuItem.send(item);
+        removeItems({ item });
 }
 
 void MenuDesignerView::confirmReset(const MenuItem& item)

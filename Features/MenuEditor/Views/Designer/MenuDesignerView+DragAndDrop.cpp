@@ -179,12 +179,8 @@ void MenuDesignerView::insertTemplates(const Templates& templates, const Landing
 bool MenuDesignerView::removeDraggedOut(const QStringList& lines)
 {
     const auto items = dataSource() ? draggedItems(lines) : QList<MenuItem>();
-    if (items.isEmpty())
+    if (items.isEmpty() || !removeItems(items))
         return false;
-    if (items.size() == 1)
-        m_viewModel.removeMenuItem.send(items.first());
-    else
-        m_viewModel.removeMenuItems.send(items);
     Log::info("[MenuDesignerView] Removed ", items.size(), " menu item(s) by dragging out");
     return true;
 }

@@ -10,6 +10,7 @@
 #include "Features/MenuEditor/Views/Designer/OutlineCell.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Look/AccessibleControls.h"
 
 #include <QKeyEvent>
@@ -382,7 +383,33 @@ bool MenuDesignerView::handleKey(const QKeyEvent& event)
     return true;
 }
 
-void MenuDesignerView::removeSelection() { m_viewModel.removeMenuItems.send(selectedMenuItems()); }
+void MenuDesignerView::removeSelection() { removeItems(selectedMenuItems()); }
+
+bool MenuDesignerView::removeItems(const QList<MenuItem>& items)
+{
+    const auto remove = [this, items] {
+        if (items.size() == 1)
+            m_viewModel.removeMenuItem.send(items.first());
+        else
+            m_viewModel.removeMenuItems.send(items);
+    };
+    const auto hiddenCount = dataSource()->hiddenCount(items);
+    if (hiddenCount == 0) {
+        remove();
+        return true;
+    }
+    const Alert question {
+        .message = localized("连同没有显示的项目一起移除？"),
+        .detail = localized("分组里还有 %d 个项目不符合搜索，所以没有显示。", hiddenCount),
+        .style = Alert::Style::Warning,
+        .buttons = { localized("移除"), localized("取消") },
+    };
+    question.ask(this, [remove](int button) {
+        if (button == 0)
+            remove();
+    });
+    return false;
+}
 
 void MenuDesignerView::toggleEnabled(MenuItem item)
 {

@@ -97,6 +97,8 @@ private:
     void takeKeyboardTo(const QList<qint64>& ids);
     void sendSelection();
     void removeSelection();
+    /// False when the user is asked first.
+    bool removeItems(const QList<MenuItem>& items);
     void toggleEnabled(MenuItem item);
 
     MenuItem defaultMenuItem(const QString& actionType) const;
