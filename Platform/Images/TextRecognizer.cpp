@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <omp.h>
 #include <QLocale>
+#include <QPainter>
 #include <tesseract/baseapi.h>
 #include <tesseract/resultiterator.h>
 
@@ -83,6 +84,16 @@ QImage enlarged(const QImage& gray)
     return isSmall ? gray.scaled(gray.size() * 2, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
                          .convertToFormat(QImage::Format_Grayscale8)
                    : gray;
+}
+
+/// The library takes lines at the edge of a picture for their neighbours.
+QImage withMargin(const QImage& gray)
+{
+    constexpr int margin = 20;
+    QImage page(gray.size() + QSize(2 * margin, 2 * margin), QImage::Format_Grayscale8);
+    page.fill(Qt::white);
+    QPainter(&page).drawImage(margin, margin, gray);
+    return page;
 }
 
 void prepare(Tesseract& reader, const QString& data, tesseract::PageSegMode layout)
@@ -181,7 +192,7 @@ QList<TextRecognizer::Line> TextRecognizer::recognize(const QImage& picture, con
 
     const auto gray = PictureDrawing::onWhite(picture).convertToFormat(QImage::Format_Grayscale8);
     const auto dark = darkText(gray);
-    const auto page = options.level == Level::Accurate ? enlarged(dark) : dark;
+    const auto page = withMargin(options.level == Level::Accurate ? enlarged(dark) : dark);
     if (data != usualLanguages && data != "chi_sim+eng")
         return linesIn(page, reader, nullptr);
     ChineseLines chinese(page);

@@ -127,6 +127,12 @@ for index, line in ipairs(app.ocr.recognize(folder .. "receipt.png")) do lines[i
 return lines
 --> ["合计128.00","Total128.00"]
 
+---- text without a margin
+local lines = {}
+for index, line in ipairs(app.ocr.recognize(folder .. "cut.png")) do lines[index] = line.text end
+return lines
+--> ["今天下午开会","请带上笔记本"]
+
 ---- text that can't be read
 local page = folder .. "page.png"
 local function message(_, failure) return withoutFolder(failure.message) end

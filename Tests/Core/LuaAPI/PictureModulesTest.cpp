@@ -28,6 +28,21 @@ QImage quarters(int dotsPerInch)
     return picture;
 }
 
+/// As people cut a text out of a window: nothing is around it.
+QImage cutOut(const QStringList& lines)
+{
+    QFont font("Noto Sans CJK SC");
+    font.setPixelSize(21);
+    const QFontMetrics metrics(font);
+    QImage picture(metrics.horizontalAdvance(lines.first()), metrics.height() * int(lines.size()),
+        QImage::Format_RGB32);
+    picture.fill(Qt::white);
+    QPainter painter(&picture);
+    painter.setFont(font);
+    painter.drawText(picture.rect(), Qt::AlignLeft | Qt::AlignTop, lines.join('\n'));
+    return picture;
+}
+
 /// Two lines of large text.
 QImage page(const char* first, const char* second)
 {
@@ -135,6 +150,7 @@ private Q_SLOTS:
         QVERIFY(quarters(96).save(m_folder + "a.png"));
         QVERIFY(page().save(m_folder + "page.png"));
         QVERIFY(page("合计 128.00", "Total 128.00").save(m_folder + "receipt.png"));
+        QVERIFY(cutOut({ "今天下午开会", "请带上笔记本" }).save(m_folder + "cut.png"));
         for (const QString photo : { "portrait.jpg", "photo.heic" })
             Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Support/" + photo,
                 m_folder + photo);
