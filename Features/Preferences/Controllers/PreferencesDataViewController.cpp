@@ -194,6 +194,10 @@ void PreferencesDataViewController::askBeforeReplacing(
     inBackground(
         this, [] { return CloudStorage::shared().othersBackups(); },
         [=, this](const Outcome<Others>& others) {
+            if (!others) {
+                cancel();
+                return Alert::tell(view(), localized("备份失败"), others.errorText());
+            }
             if (!others.value())
                 return goOn({});
             const auto last = CloudStorage::shared().lastBackupText();
@@ -254,7 +258,10 @@ void PreferencesDataViewController::restoreClicked()
         },
         [this](const Outcome<Choice>& choice) {
             setTransferring(false);
-            askBeforeRestoring(choice.value());
+            if (choice)
+                askBeforeRestoring(choice.value());
+            else
+                Alert::tell(view(), localized("恢复失败"), choice.errorText());
         });
 }
 
