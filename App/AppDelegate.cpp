@@ -2,6 +2,7 @@
 
 #include "App/MainWindowController.h"
 #include "App/Menus/StatusMenuController.h"
+#include "App/WaitingClicks.h"
 #include "Core/Actions/MenuActionExecutor.h"
 #include "Core/Analytics/Analytics.h"
 #include "Core/Data/AppDatabase.h"
@@ -34,47 +35,15 @@
 #include "Platform/Desktop/Windows/StrayClicks.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
 
-#include <algorithm>
 #include <QApplication>
 #include <QEventLoop>
 #include <QSessionManager>
 #include <QSysInfo>
 
-namespace {
-
-UserRequest::Clock::time_point timeOfClick(const Value& message)
-{
-    const UserRequest::Clock::duration time(message["clicked"].integer().value_or(0));
-    return UserRequest::Clock::time_point(time);
-}
-
-constexpr UserRequest::Clock::duration longestWait = std::chrono::minutes(1);
-
-/// It has waited for a program that hung or couldn't start. By now nobody expects files to move.
-bool isOutdated(const Value& message)
-{
-    const auto waited = UserRequest::Clock::now() - timeOfClick(message);
-    // The clock begins anew with the machine, which a message may outlive.
-    return message.find("clicked") && (waited > longestWait || waited < waited.zero());
-}
-
-void tellDroppedClick()
-{
-    const UserNotification notification {
-        .title = localized("所选的菜单项没有执行"),
-        .body = localized("Tevolta Pro 很久没有响应。如果仍然需要，请再选一次。"),
-    };
-    UserNotificationCenter::shared().post(notification, [](const Outcome<void>& outcome) {
-        if (!outcome)
-            Log::error("[AppDelegate] ", outcome.error());
-    });
-}
-
-}
-
 AppDelegate::AppDelegate(QStringList arguments, std::optional<LaunchEvent> launchEvent)
     : m_arguments(std::move(arguments))
     , m_launchEvent(launchEvent)
+    , m_waitingClicks(std::make_unique<WaitingClicks>())
 {
     qApp->installEventFilter(this);
     StrayClicks::ignoreRepeated();
@@ -181,8 +150,11 @@ void AppDelegate::applicationDidFinishLaunching()
             { "os", QSysInfo::prettyProductName() } });
 
     // A click that was waiting before this start runs when the start has ended: it is posted.
-    Wormhole::shared().listenForMessage("menuExecute",
-        [this](const Value::List& messages) { handleMenuExecuteRequests(messages); });
+    Wormhole::shared().listenForMessage("menuExecute", [this](const Value::List& messages) {
+        for (const auto& [click, delay] : m_waitingClicks->turnsOf(messages))
+            MainQueue::postAfter(
+                this, delay, [this, click = click] { handleMenuExecuteRequest(click); });
+    });
     enterMainWindowController();
 }
 
@@ -258,34 +230,6 @@ void AppDelegate::commitPendingEdits()
         m_mainWindowController->tabViewController().commitPendingEdits();
 }
 
-void AppDelegate::handleMenuExecuteRequests(const Value::List& messages)
-{
-    // Clicks that have waited together keep their distance: a copy gets its time before the next
-    // one deletes the original.
-    constexpr UserRequest::Clock::duration longestPause = std::chrono::seconds(5);
-    const auto now = UserRequest::Clock::now();
-    std::optional<UserRequest::Clock::time_point> dropped;
-    for (const auto& message : messages) {
-        const auto clicked = timeOfClick(message);
-        const bool isOld = isOutdated(message);
-        // The deletion of an original relies on the copy that was chosen just before.
-        if (isOld || (dropped && clicked > *dropped && clicked - *dropped < longestWait)) {
-            Log::warning("[AppDelegate] Dropped an old click on a menu item");
-            if (isOld)
-                dropped = clicked;
-            continue;
-        }
-        const auto pause = std::clamp(clicked - m_lastClick, longestPause.zero(), longestPause);
-        m_lastClickRuns = m_lastClickRuns < now ? now : m_lastClickRuns + pause;
-        m_lastClick = clicked;
-        MainQueue::postAfter(this,
-            std::chrono::ceil<std::chrono::milliseconds>(m_lastClickRuns - now),
-            [this, message] { handleMenuExecuteRequest(message); });
-    }
-    if (dropped)
-        tellDroppedClick();
-}
-
 void AppDelegate::handleMenuExecuteRequest(const Value& message)
 {
     const auto itemId = message["itemId"].integer();
@@ -293,7 +237,7 @@ void AppDelegate::handleMenuExecuteRequest(const Value& message)
         Log::error("[AppDelegate] Invalid menu execute request: missing itemId");
         return;
     }
-    UserRequest::note(timeOfClick(message));
+    UserRequest::note(WaitingClicks::timeOf(message));
     auto currentDirectory = message["currentDirectory"].text();
     if (currentDirectory && currentDirectory->isEmpty())
         currentDirectory.reset();

@@ -3,9 +3,7 @@
 #include "App/WindowRules.h"
 #include "Core/UI/ApplicationShell.h"
 #include "Platform/Base/Queues/Disposable.h"
-#include "Platform/Base/Values/Value.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
-#include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <memory>
 #include <QMenu>
@@ -16,6 +14,8 @@
 class MainWindowController;
 class PreferencesWindowController;
 class StatusMenuController;
+class Value;
+class WaitingClicks;
 
 /// How the desktop has started the program, where it says so.
 struct LaunchEvent {
@@ -82,7 +82,6 @@ private:
     void startAutoBackups();
     /// After a backup has been restored; the same as at the start.
     void applyPreferences();
-    void handleMenuExecuteRequests(const Value::List& messages);
     void handleMenuExecuteRequest(const Value& message);
     void commitPendingEdits();
     void askToQuit(const QString& question, const QString& loss);
@@ -101,9 +100,7 @@ private:
 
     const QStringList m_arguments;
     const std::optional<LaunchEvent> m_launchEvent;
-    /// In the file manager's menu.
-    UserRequest::Clock::time_point m_lastClick;
-    UserRequest::Clock::time_point m_lastClickRuns;
+    const std::unique_ptr<WaitingClicks> m_waitingClicks;
     bool m_hasEnteredMainUI = false;
     /// Never shown. It owns the question whether to quit, which goes with it.
     QPointer<QWidget> m_quitQuestion;
