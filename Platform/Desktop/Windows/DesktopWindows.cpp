@@ -1,28 +1,17 @@
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include "Platform/Base/Processes/ProcessFacts.h"
-#include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Base/Session/DesktopEntries.h"
-#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/ScreenPlaces.h"
-#include "Platform/Desktop/Windows/StrayClicks.h"
 #include "Platform/Desktop/Windows/WebPanels.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <algorithm>
-#include <atomic>
-#include <chrono>
 #include <mutex>
-#include <QApplication>
 #include <QCoreApplication>
-#include <QCursor>
-#include <QDialog>
 #include <QFileInfo>
 #include <QHash>
-#include <QScreen>
 #include <QStandardPaths>
-#include <QWindow>
 #include <xcb/res.h>
 
 namespace {
@@ -327,214 +316,12 @@ private:
     WindowClasses m_classes;
 };
 
-/// Decides it for the next time that the window appears.
-void setTakesKeys(QWidget& window, bool takesKeys)
-{
-    window.setAttribute(Qt::WA_ShowWithoutActivating, !takesKeys);
-    // The attribute is heard only before the window is made.
-    if (auto* handle = window.windowHandle())
-        handle->setProperty("_q_showWithoutActivating", !takesKeys);
-}
-
-void showWithoutKeys(QWidget& window)
-{
-    setTakesKeys(window, false);
-    // New windows are in front by themselves. Some window managers answer the wish to be there with
-    // the keys.
-    window.show();
-}
-
-/// The second one of a double click on a menu entry falls on the file manager, and brings that in
-/// front of the answer before anybody has seen it.
-void bringBackFromBehind(QWidget& window)
-{
-    MainQueue::postAfter(&window, StrayClicks::unreadTime, [&window] {
-        if (window.isVisible() && !QGuiApplication::focusWindow() && UserRequest::isWindowInUse())
-            DesktopWindows::activate(window);
-    });
-}
-
-/// Then nobody else can use the keys.
-bool blocksActiveWindow(const QWidget& window)
-{
-    const auto* active = QGuiApplication::focusWindow();
-    return window.isModal() && active && window.windowHandle()
-        && window.windowHandle()->transientParent() == active;
-}
-
-/// Where the user is at work.
-const QScreen& currentScreen()
-{
-    const auto* active = QGuiApplication::focusWindow();
-    const auto* screen = active ? active->screen() : QGuiApplication::screenAt(QCursor::pos());
-    return screen ? *screen : *QGuiApplication::primaryScreen();
-}
-
-void moveToCenter(QWidget& window)
-{
-    QRect geometry({}, window.frameGeometry().size());
-    geometry.moveCenter(currentScreen().availableGeometry().center());
-    window.move(geometry.topLeft());
-}
-
-void center(QWidget& window)
-{
-    if (window.testAttribute(Qt::WA_Moved))
-        return;
-    window.adjustSize();
-    moveToCenter(window);
-}
-
-/// Of a window that was on a screen which has been unplugged, window managers leave an edge in
-/// sight.
-void bringBack(QWidget& window)
-{
-    constexpr QSize handle(100, 10);
-    const QRect title(window.pos(), QSize(window.width(), handle.height()));
-    const auto canBeTaken = [&](const QScreen* screen) {
-        return screen->geometry().intersected(title).width()
-            >= std::min(handle.width(), title.width());
-    };
-    if (!window.isMaximized() && std::ranges::none_of(QGuiApplication::screens(), canBeTaken))
-        moveToCenter(window);
-}
-
-/// The window itself, or the last of the dialogs that block it.
-QWindow* frontDialog(QWindow* window)
-{
-    for (auto* dialog : QGuiApplication::topLevelWindows()) {
-        if (dialog->isVisible() && dialog->isModal() && dialog->transientParent() == window)
-            return frontDialog(dialog);
-    }
-    return window;
-}
-
-/// After a click on a blocked window Xfce's window manager leaves the keys there, or gives them
-/// back to the dialog without Qt's notice. Either way nobody would hear them.
-void keepKeysInDialogs()
-{
-    const auto takeKeys = [] {
-        const auto display = XDisplay::ofApplication();
-        auto* active = QGuiApplication::focusWindow();
-        auto* front = active ? frontDialog(active) : nullptr;
-        if (!display || front == active)
-            return;
-        display->activate(xcb_window_t(front->winId()));
-        display->tellFocus(xcb_window_t(front->winId()));
-    };
-    QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, qGuiApp,
-        [takeKeys] { MainQueue::post(takeKeys); });
-}
-
-using Clock = std::chrono::steady_clock;
-/// When a dialog has last gone from the screen.
-std::atomic<Clock::time_point> latestClosing;
-
-/// Its buttons would lie below the edge of a small screen.
-void fitOnScreen(QWidget& window)
-{
-    constexpr int titleBar = 40;
-    const auto fitting
-        = window.size().boundedTo(window.screen()->availableSize() - QSize(0, titleBar));
-    // One without a size of its own gets that of its contents.
-    if (window.testAttribute(Qt::WA_Resized) && fitting != window.size())
-        window.resize(fitting);
-}
-
-void preparePanel(QDialog& dialog, QWidget* owner)
-{
-    fitOnScreen(dialog);
-    dialog.setWindowModality(owner ? Qt::WindowModal : Qt::NonModal);
-    // A modal window blocks all but those that belong to it.
-    const auto* base = owner ? owner : QApplication::activeModalWidget();
-    // Otherwise the window's widgets would become windows of their own, too, and an overlay that
-    // lets clicks through would catch them.
-    QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
-    dialog.winId();
-    dialog.windowHandle()->setTransientParent(base ? base->window()->windowHandle() : nullptr);
-    StrayClicks::ignore(*dialog.windowHandle());
-    QObject::connect(dialog.windowHandle(), &QWindow::visibleChanged, [](bool isVisible) {
-        if (!isVisible)
-            latestClosing = Clock::now();
-    });
-    static std::once_flag areKeysKept;
-    std::call_once(areKeysKept, keepKeysInDialogs);
-}
-
 }
 
 DesktopWindows& DesktopWindows::real()
 {
     static auto* windows = new X11DesktopWindows;
     return *windows;
-}
-
-void DesktopWindows::activate(QWidget& window)
-{
-    setTakesKeys(window, true);
-    if (window.isMinimized())
-        window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
-    bringBack(window);
-    window.show();
-    window.raise();
-    window.activateWindow();
-    if (const auto display = XDisplay::ofApplication())
-        display->activate(xcb_window_t(window.winId()));
-}
-
-void DesktopWindows::activateCentered(QWidget& window)
-{
-    center(window);
-    activate(window);
-}
-
-void DesktopWindows::open(QWidget& window, UserRequest::Clock::duration longestWait)
-{
-    const bool isAnyWaitFine = blocksActiveWindow(window);
-    if (isAnyWaitFine)
-        longestWait = UserRequest::Clock::duration::max();
-    if (UserRequest::isAwaited(longestWait)) {
-        // What follows at once belongs to the same request.
-        if (isAnyWaitFine)
-            UserRequest::note(std::max(UserRequest::latest(), UserRequest::Clock::now()));
-        activate(window);
-        return bringBackFromBehind(window);
-    }
-    showWithoutKeys(window);
-    QApplication::alert(&window);
-}
-
-void DesktopWindows::openCentered(QWidget& window)
-{
-    center(window);
-    open(window);
-}
-
-void DesktopWindows::openPanel(QDialog& dialog, QWidget* owner)
-{
-    preparePanel(dialog, owner);
-    AwaitedDialogs::didOpen(dialog);
-    open(dialog);
-}
-
-void DesktopWindows::openPanelWithoutKeys(QDialog& dialog)
-{
-    preparePanel(dialog, nullptr);
-    showWithoutKeys(dialog);
-}
-
-void DesktopWindows::waitForKeysAfterDialog()
-{
-    constexpr auto longest = std::chrono::seconds(1);
-    const auto end = latestClosing.load() + longest;
-    const auto display = XDisplay::ofApplication();
-    if (!display || Clock::now() >= end)
-        return;
-    const auto isTaken = [&] {
-        const auto window = shared().activeWindow();
-        return window && display->isViewable(*window);
-    };
-    waitUntil(std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now()), isTaken);
 }
 
 QList<DesktopWindows::WindowId> DesktopWindows::minimizeOthers()

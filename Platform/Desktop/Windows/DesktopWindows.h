@@ -44,6 +44,8 @@ public:
 
     static DesktopWindows& real();
 
+    // Our own windows: DesktopWindows+OwnWindows.cpp
+
     /// Shows the window in front of all others and gives it the keys, also while another program is
     /// in use. For windows that the user has asked for.
     static void activate(QWidget& window);
