@@ -1,7 +1,7 @@
 #include "Common/Views/ExpandCollapseButton.h"
 
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Look/AccessibleControls.h"
+#include "Platform/Desktop/Look/ScreenReader.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 
 #include <QTreeView>

@@ -2,9 +2,9 @@
 
 #include "Common/Views/DragSign.h"
 #include "Common/Views/MenuShortcut.h"
-#include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/ControlShapes.h"
+#include "Platform/Desktop/Look/ScreenReader.h"
 
 #include <QApplication>
 #include <QContextMenuEvent>

@@ -1,9 +1,9 @@
 #include "Core/UI/CheckList.h"
 
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/ControlShapes.h"
 #include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Look/ScreenReader.h"
 
 #include <QKeyEvent>
 #include <QStyledItemDelegate>

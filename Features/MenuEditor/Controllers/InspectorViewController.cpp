@@ -3,7 +3,7 @@
 #include "Features/MenuEditor/Views/Inspector/EmptyInspectorView.h"
 #include "Features/MenuEditor/Views/Inspector/MenuInspector.h"
 #include "Features/MenuEditor/Views/Inspector/StatusBarMenuInspector.h"
-#include "Platform/Desktop/Look/AccessibleControls.h"
+#include "Platform/Desktop/Look/ScreenReader.h"
 
 #include <QVBoxLayout>
 

@@ -7,8 +7,8 @@
 #include "Features/PluginManager/Controllers/PluginTableModel.h"
 #include "Features/PluginManager/Controllers/PluginTableView.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Look/ScreenReader.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 
 #include <QMenu>

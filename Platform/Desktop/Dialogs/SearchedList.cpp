@@ -1,8 +1,8 @@
 #include "Platform/Desktop/Dialogs/SearchedList.h"
 
 #include "Platform/Base/Localized.h"
-#include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/ApplicationStyle.h"
+#include "Platform/Desktop/Look/ScreenReader.h"
 
 #include <QCoreApplication>
 #include <QKeyEvent>

@@ -6,25 +6,17 @@
 #include <QAbstractItemView>
 #include <QAccessibleWidget>
 #include <QActionGroup>
-#include <QApplication>
 #include <QButtonGroup>
 #include <QCheckBox>
 #include <QComboBox>
-#include <QFocusEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QRegularExpression>
 #include <QScrollArea>
 #include <QStackedWidget>
-#include <QTimer>
 #include <QToolButton>
 
-using namespace std::chrono_literals;
-
 namespace {
-
-/// A screen reader leaves out what lost the focus sooner.
-constexpr auto timeToBeHeard = 200ms;
 
 const QAction* actionOf(const QAbstractButton& button)
 {
@@ -201,134 +193,6 @@ private:
     bool isText() const { return widget()->focusPolicy() & Qt::TabFocus; }
 };
 
-/// A field that Tab comes to selects its text before Qt tells of the new focus. A screen reader
-/// would first say a text without its name, and nothing at all where there is nothing to select.
-class FieldWatch : public QObject {
-public:
-    using QObject::QObject;
-
-    bool eventFilter(QObject* watched, QEvent* event) override
-    {
-        if (event->type() != QEvent::FocusIn || !QAccessible::isActive())
-            return false;
-        auto* field = qobject_cast<QLineEdit*>(watched);
-        const auto reason = static_cast<QFocusEvent*>(event)->reason();
-        if (!field || (reason != Qt::TabFocusReason && reason != Qt::BacktabFocusReason))
-            return false;
-        QFocusEvent withoutSelection(QEvent::FocusIn, Qt::OtherFocusReason);
-        QCoreApplication::sendEvent(watched, &withoutSelection);
-        QTimer::singleShot(0, field, [field] {
-            if (field->hasFocus())
-                field->selectAll();
-        });
-        return true;
-    }
-};
-
-/// Delete and Return are about the current row of a list, but Qt tells of the list alone when Tab
-/// comes to it.
-class ListWatch : public QObject {
-public:
-    using QObject::QObject;
-
-    bool eventFilter(QObject* watched, QEvent* event) override
-    {
-        if (event->type() != QEvent::FocusIn || !QAccessible::isActive())
-            return false;
-        const auto reason = static_cast<QFocusEvent*>(event)->reason();
-        auto* view = qobject_cast<QAbstractItemView*>(watched);
-        if (!view || (reason != Qt::TabFocusReason && reason != Qt::BacktabFocusReason))
-            return false;
-        // Qt tells of the list after this event.
-        QTimer::singleShot(0, view, [view] {
-            if (!view->hasFocus() || !view->currentIndex().isValid())
-                return;
-            sayRow(*view, view->currentIndex());
-        });
-        return false;
-    }
-};
-
-class SearchMessageWatch : public QObject {
-public:
-    using QObject::QObject;
-
-    bool eventFilter(QObject* watched, QEvent* event) override
-    {
-        if (event->type() == QEvent::Show && watched->property(searchMessageProperty).toBool())
-            // It may get its text after this event.
-            QTimer::singleShot(0, watched, [watched] { say(static_cast<QWidget&>(*watched)); });
-        return false;
-    }
-
-private:
-    static void say(QWidget& message)
-    {
-        auto* text = qobject_cast<QLabel*>(&message);
-        if (!text)
-            text = message.findChild<QLabel*>();
-        auto* field = qobject_cast<QLineEdit*>(QApplication::focusWidget());
-        if (!text || !text->isVisible() || !field)
-            return;
-        // A screen reader says only what has the keys.
-        text->setFocusProxy(field);
-        QAccessibleEvent event(text, QAccessible::Focus);
-        QAccessible::updateAccessibility(&event);
-    }
-};
-
-/// Exists for screen readers alone, and until they have asked for it.
-QWidget* makeUnseen(QWidget& parent, QAccessible::Role role)
-{
-    auto* unseen = new QWidget(&parent);
-    unseen->hide();
-    unseen->setProperty(accessibleRoleProperty, role);
-    QTimer::singleShot(10s, unseen, &QObject::deleteLater);
-    return unseen;
-}
-
-/// What has the focus already is said only when this comes from elsewhere, and not at once.
-template <class Say> void comeFromElsewhere(QWidget& control, Say say)
-{
-    if (!QAccessible::isActive() || !control.hasFocus())
-        return;
-    auto* elsewhere = makeUnseen(control, QAccessible::StaticText);
-    elsewhere->setFocusProxy(&control);
-    QAccessibleEvent event(elsewhere, QAccessible::Focus);
-    QAccessible::updateAccessibility(&event);
-    QTimer::singleShot(timeToBeHeard, &control, [&control, say] {
-        if (control.hasFocus())
-            say();
-    });
-}
-
-/// A window that opens without the keys says nothing by itself, although it may hold a question.
-class WindowWatch : public QObject {
-public:
-    using QObject::QObject;
-
-    bool eventFilter(QObject* watched, QEvent* event) override
-    {
-        auto* window = event->type() == QEvent::Show ? qobject_cast<QWidget*>(watched) : nullptr;
-        if (window && window->testAttribute(Qt::WA_ShowWithoutActivating)
-            && (window->windowType() == Qt::Window || window->windowType() == Qt::Dialog))
-            QTimer::singleShot(0, window, [window] { say(*window); });
-        return false;
-    }
-
-private:
-    /// News are said at once, and before them the window in which they appear.
-    static void say(QWidget& window)
-    {
-        if (!QAccessible::isActive())
-            return;
-        auto* news = makeUnseen(window, QAccessible::Notification);
-        news->setAccessibleName(window.windowTitle());
-        QAccessibleEvent event(news, QAccessible::ObjectShow);
-        QAccessible::updateAccessibility(&event);
-    }
-};
-
 QAccessibleInterface* makeInterface(const QString&, QObject* object)
 {
     if (auto* button = qobject_cast<QAbstractButton*>(object); button && isCheckable(*button))
@@ -352,49 +216,4 @@ QAccessibleInterface* makeInterface(const QString&, QObject* object)
 
 }
 
-void sayRow(QAbstractItemView& view, const QModelIndex& row)
-{
-    if (!QAccessible::isActive() || !row.isValid())
-        return;
-    view.scrollTo(row);
-    const auto place = view.viewport()->mapToGlobal(view.visualRect(row).center());
-    auto* list = QAccessible::queryAccessibleInterface(&view);
-    if (auto* said = list->childAt(place.x(), place.y())) {
-        QAccessibleEvent event(said, QAccessible::Focus);
-        QAccessible::updateAccessibility(&event);
-    }
-}
-
-QuietChange::QuietChange()
-    : m_listener(QAccessible::installUpdateHandler([](QAccessibleEvent*) {}))
-{
-}
-
-QuietChange::~QuietChange() { QAccessible::installUpdateHandler(m_listener); }
-
-void sayChangedRow(QAbstractItemView& view, const QModelIndex& row)
-{
-    if (row != view.currentIndex())
-        return;
-    comeFromElsewhere(view, [&view, row = QPersistentModelIndex(row)] {
-        if (row == view.currentIndex())
-            sayRow(view, row);
-    });
-}
-
-void sayChangedControl(QWidget& control)
-{
-    comeFromElsewhere(control, [&control] {
-        QAccessibleEvent event(&control, QAccessible::Focus);
-        QAccessible::updateAccessibility(&event);
-    });
-}
-
-void installAccessibleControls()
-{
-    QAccessible::installFactory(makeInterface);
-    qApp->installEventFilter(new FieldWatch(qApp));
-    qApp->installEventFilter(new ListWatch(qApp));
-    qApp->installEventFilter(new WindowWatch(qApp));
-    qApp->installEventFilter(new SearchMessageWatch(qApp));
-}
+void installAccessibleControls() { QAccessible::installFactory(makeInterface); }

@@ -5,6 +5,7 @@
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/ApplicationStyle.h"
 #include "Platform/Desktop/Look/DesktopColorScheme.h"
+#include "Platform/Desktop/Look/ScreenReader.h"
 
 #include <QApplication>
 #include <QFontDatabase>
@@ -68,6 +69,7 @@ void Appearance::install()
     QIcon::setFallbackThemeName(QStringLiteral("Adwaita"));
     translateQt();
     installAccessibleControls();
+    assistScreenReaders();
     QApplication::setFont(font());
     QApplication::setStyle(new ApplicationStyle);
     setScheme(DesktopColorScheme::current().value_or(initialScheme));

@@ -11,7 +11,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
-#include "Platform/Desktop/Look/AccessibleControls.h"
+#include "Platform/Desktop/Look/ScreenReader.h"
 
 #include <QKeyEvent>
 #include <QMenu>
