@@ -15,6 +15,7 @@
 #include "Platform/Desktop/Programs/DefaultApplication.h"
 #include "Platform/Desktop/Programs/SessionProcesses.h"
 #include "Platform/Desktop/Programs/ShownFolders.h"
+#include "Platform/Desktop/Programs/ThunarLibrary.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 
 #include <algorithm>
@@ -50,7 +51,7 @@ struct Host {
 std::optional<Host> hostNamed(const QString& program)
 {
     static const QList<Host> hosts {
-        { "thunar", "org.xfce.FileManager", "xfdesktop" },
+        { "thunar", ThunarLibrary::service, "xfdesktop" },
         { "nautilus", "org.gnome.Nautilus" },
         { "nemo", "org.Nemo", "nemo-desktop" },
         { "caja", "org.mate.Caja", "caja" },
@@ -114,7 +115,7 @@ public:
             answer(std::nullopt);
             return;
         }
-        auto question = questionToThunar("SelectFileAt");
+        auto question = ThunarLibrary::question("SelectFileAt");
         question.setArguments({ window, point.x(), point.y() });
         auto* watcher
             = new QDBusPendingCallWatcher(bus.asyncCall(question, int(longestAnswer.count())));

@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/SessionService.h"
+#include "Platform/Desktop/Programs/ThunarLibrary.h"
 #include "Platform/Desktop/Windows/WindowElements.h"
 
 #include <QDBusConnection>
@@ -11,7 +12,6 @@
 
 namespace {
 
-const auto thunarService = QStringLiteral("org.xfce.FileManager");
 /// In milliseconds.
 constexpr int longestAnswer = 2000;
 
@@ -71,25 +71,17 @@ QStringList typedFolders(const QList<DesktopWindows::Window>& windows)
 
 }
 
-QDBusMessage questionToThunar(const QString& method)
-{
-    auto question = QDBusMessage::createMethodCall(
-        thunarService, "/net/brenlow/Tevolta/pro/Thunar", "net.brenlow.Tevolta.pro.Thunar", method);
-    question.setAutoStartService(false);
-    return question;
-}
-
 QStringList shownFolders(
     const QList<DesktopWindows::Window>& windows, const QSet<qint64>& processes)
 {
     if (const auto told = toldFolders(processes); !told.isEmpty())
         return told;
     // It may run beside the one whose windows these are.
-    const auto thunar = SessionService::process(thunarService).value_or(-1);
+    const auto thunar = SessionService::process(ThunarLibrary::service).value_or(-1);
     if (std::ranges::find(windows, thunar, &DesktopWindows::Window::process) == windows.end())
         return typedFolders(windows);
     const QDBusReply<QStringList> reply = QDBusConnection::sessionBus().call(
-        questionToThunar("ShownFolders"), QDBus::Block, longestAnswer);
+        ThunarLibrary::question("ShownFolders"), QDBus::Block, longestAnswer);
     // One that was open before our library was there is often restarted for it.
     return reply.isValid() ? reply.value() : typedFolders(windows);
 }

@@ -9,7 +9,7 @@
 #include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Base/Session/SessionService.h"
 #include "Platform/Desktop/Programs/LaunchNotice.h"
-#include "Platform/Desktop/Programs/ShownFolders.h"
+#include "Platform/Desktop/Programs/ThunarLibrary.h"
 
 #include <gio/gdesktopappinfo.h>
 #include <gio/gio.h>
@@ -160,7 +160,7 @@ public:
         QStringList addresses;
         for (const auto& path : paths)
             addresses.append(addressOf(path));
-        QDBusConnection::sessionBus().send(questionToThunar("SelectFiles") << addresses);
+        QDBusConnection::sessionBus().send(ThunarLibrary::question("SelectFiles") << addresses);
     }
 
     void reveal(const QStringList& paths) override
