@@ -6,13 +6,12 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <map>
-#include <QDeadlineTimer>
-#include <thread>
 
 using namespace std::chrono_literals;
 
@@ -52,9 +51,7 @@ Alert questionFor(const Plugin& plugin, const QString& permission)
 /// What the plugin moves or writes next is meant for this window, not for the question.
 void waitForReturn(std::optional<DesktopWindows::WindowId> window)
 {
-    QDeadlineTimer longestWait(500ms);
-    while (DesktopWindows::shared().activeWindow() != window && !longestWait.hasExpired())
-        std::this_thread::sleep_for(10ms);
+    waitUntil(500ms, [&] { return DesktopWindows::shared().activeWindow() == window; });
 }
 
 void ask(const Plugin& plugin, const QString& permission, const OpenQuestion& question)
