@@ -7,8 +7,8 @@
 
 #include <atomic>
 #include <mutex>
-#include <set>
 #include <QSet>
+#include <set>
 
 class AwaitedDialogs;
 class LuaError;

@@ -2,13 +2,13 @@
 
 #include "Core/Lua/LuaResult.h"
 
-/// What plugins hear of a command that has ended: `code`, `stdout` and `stderr`. An output that isn't
-/// UTF-8 is missing here and empty in the table; a failure behind the table tells of it.
+/// What plugins hear of a command that has ended: `code`, `stdout` and `stderr`. An output that
+/// isn't UTF-8 is missing here and empty in the table; a failure behind the table tells of it.
 inline LuaResult shellAnswer(
     qint64 code, const std::optional<QString>& output, const std::optional<QString>& errors)
 {
-    const auto table = Value::dictionary({ { "code", code }, { "stdout", output.value_or(QString()) },
-        { "stderr", errors.value_or(QString()) } });
+    const auto table = Value::dictionary({ { "code", code },
+        { "stdout", output.value_or(QString()) }, { "stderr", errors.value_or(QString()) } });
     // -1 is a command that didn't run to its end, and has no output.
     if (code == -1 || (output && errors))
         return table;

@@ -122,8 +122,7 @@ QList<PluginPermissionDef> PluginPermissionRegistry::declared(
     return permissions;
 }
 
-QSet<QString> PluginPermissionRegistry::restrictedModules(
-    const std::optional<QStringList>& names)
+QSet<QString> PluginPermissionRegistry::restrictedModules(const std::optional<QStringList>& names)
 {
     QSet<QString> granted;
     for (const auto& permission : declared(names))

@@ -46,7 +46,7 @@ void Files::setPermissions(const QString& path, int permissions)
     const auto item = pathBytes(path);
     check(::chmod(item.constData(), mode_t(permissions) & 07777), FileError::Access::Writing, path);
     // Some drivers of disks that keep no permissions only say that it was done, others say EPERM.
-    struct stat info {};
+    struct stat info { };
     check(::stat(item.constData(), &info), FileError::Access::Reading, path);
     if (((info.st_mode ^ mode_t(permissions)) & 0777) != 0)
         throw FileError::fromSystem(FileError::Access::Writing, EPERM, path);

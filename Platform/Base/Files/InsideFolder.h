@@ -3,9 +3,9 @@
 #include <filesystem>
 #include <QString>
 
-/// Does the path lead into the folder, or to the folder itself, with every link followed, also where
-/// it is mounted a second time? What is missing counts by its name, also behind a link. Never for an
-/// empty path or links in a circle.
+/// Does the path lead into the folder, or to the folder itself, with every link followed, also
+/// where it is mounted a second time? What is missing counts by its name, also behind a link. Never
+/// for an empty path or links in a circle.
 bool isInside(const QString& path, const QString& folder);
 
 /// For names from the disk, which may be no valid text.

@@ -1,8 +1,8 @@
 #pragma once
 
-/// Makes windows as large as those of the desktop's own programs, also when somebody has chosen
-/// a larger font there. It has to be there before the
-/// application object, and can go when that has been made.
+/// Makes windows as large as those of the desktop's own programs, also when somebody has chosen a
+/// larger font there. It has to be there before the application object, and can go when that has
+/// been made.
 class DesktopScale {
 public:
     DesktopScale();

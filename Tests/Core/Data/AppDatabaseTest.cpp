@@ -429,10 +429,9 @@ private Q_SLOTS:
         extension.kill();
         database.close();
         database.open();
-        QCOMPARE(
-            answer(database,
-                "SELECT group_concat(value) FROM (SELECT value FROM preferences "
-                "WHERE key IN ('extension', 'name') ORDER BY key)"),
+        QCOMPARE(answer(database,
+                     "SELECT group_concat(value) FROM (SELECT value FROM preferences "
+                     "WHERE key IN ('extension', 'name') ORDER BY key)"),
             "1,later");
         QCOMPARE(answer(database, "PRAGMA integrity_check"), "ok");
     }
