@@ -39,6 +39,7 @@ public:
         case QEvent::KeyPress: close(); return isEscape();
         // On the button it only closes this.
         case QEvent::MouseButtonPress: close(); return watched == parent();
+        case QEvent::InputMethod:
         case QEvent::WindowDeactivate: close(); return false;
         default: return false;
         }
