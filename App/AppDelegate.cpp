@@ -238,10 +238,13 @@ void AppDelegate::handleMenuExecuteRequest(const Value& message)
         return;
     }
     UserRequest::note(WaitingClicks::timeOf(message));
-    auto currentDirectory = message["currentDirectory"].text();
-    if (currentDirectory && currentDirectory->isEmpty())
-        currentDirectory.reset();
-    MenuContext context(currentDirectory, message["files"].textList().value_or(QStringList()));
+    MenuContext context;
+    context.currentDirectory = message["currentDirectory"].text();
+    if (context.currentDirectory && context.currentDirectory->isEmpty())
+        context.currentDirectory.reset();
+    // Which of them are folders only the menu has to know. A look at one on a share that is gone
+    // would halt the program.
+    context.selectedItems = message["files"].textList().value_or(QStringList());
     context.isDirectoryShown = message["isDirectoryShown"].boolean().value_or(false);
 
     const auto item = MenuManager::shared().fetch(*itemId);

@@ -6,7 +6,7 @@
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/OpenWithAppLocator.h"
 #include "Core/Logging/ActionLogger.h"
-#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FoldersInReach.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -57,15 +57,17 @@ QString serviceFolder(const MenuContext& context)
     const auto item = context.selectedItems.value(0);
     if (item.isEmpty()) {
         Log::debug("[MenuActionExecutor] Opening current directory in terminal");
-    } else if (Files::isFolder(item)) {
+        return *context.currentDirectory;
+    }
+    const auto parent = QFileInfo(item).path();
+    const auto inReach = foldersInReach({ item, parent });
+    if (inReach.contains(item)) {
         Log::debug(
             "[MenuActionExecutor] Opening directory in terminal: ", QFileInfo(item).fileName());
         return item;
-    } else if (Files::exists(item)) {
-        Log::debug("[MenuActionExecutor] Opening parent directory of file in terminal");
-        return QFileInfo(item).path();
     }
-    return *context.currentDirectory;
+    Log::debug("[MenuActionExecutor] Opening parent directory in terminal");
+    return inReach.contains(parent) ? parent : *context.currentDirectory;
 }
 
 }
