@@ -5,6 +5,7 @@
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/ApplicationStyle.h"
 #include "Platform/Desktop/Look/DesktopColorScheme.h"
+#include "Platform/Desktop/Look/ScaleChanges.h"
 #include "Platform/Desktop/Look/ScreenReader.h"
 
 #include <QApplication>
@@ -74,6 +75,7 @@ void Appearance::install()
     QApplication::setStyle(new ApplicationStyle);
     setScheme(DesktopColorScheme::current().value_or(initialScheme));
     DesktopColorScheme::follow([this](ColorScheme scheme) { setScheme(scheme); });
+    followScaleChanges();
 }
 
 void Appearance::setScheme(ColorScheme scheme)

@@ -1,6 +1,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/DesktopScale.h"
+#include "Platform/Desktop/Look/ScaleChanges.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/SessionBus.h"
@@ -9,6 +10,7 @@
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusVariant>
+#include <QHBoxLayout>
 #include <QTemporaryDir>
 #include <QTest>
 
@@ -54,12 +56,14 @@ class SettingsProgram {
 public:
     ~SettingsProgram() { setFontDensity({}); }
 
-    void tell(const QByteArray& theme, int scale, const QByteArray& font = "Sans 10")
+    void tell(const QByteArray& theme, int scale, const QByteArray& font = "Sans 10",
+        int fontDensity = 96)
     {
+        ++m_changes;
         QByteArray settings;
         QDataStream stream(&settings, QIODevice::WriteOnly);
         stream.setByteOrder(QDataStream::LittleEndian);
-        constexpr quint32 count = 4;
+        constexpr quint32 count = 5;
         stream << quint32(0) << quint32(1) << count;
         writeHead(stream, 2, "Gtk/SomeColor");
         stream << quint64(0);
@@ -71,6 +75,8 @@ public:
         writeHead(stream, 1, "Gtk/FontName");
         stream << quint32(font.size());
         writeText(stream, font);
+        writeHead(stream, 0, "Xft/DPI");
+        stream << qint32(fontDensity * 1024);
         xcb_change_property(m_display.connection(), XCB_PROP_MODE_REPLACE, m_window,
             m_display.atom("_XSETTINGS_SETTINGS"), m_display.atom("_XSETTINGS_SETTINGS"), 8,
             quint32(settings.size()), settings.constData());
@@ -97,11 +103,11 @@ private:
         for (auto size = text.size(); size % 4 != 0; ++size)
             stream << quint8(0);
     }
-    static void writeHead(QDataStream& stream, quint8 kind, const QByteArray& name)
+    void writeHead(QDataStream& stream, quint8 kind, const QByteArray& name) const
     {
         stream << kind << quint8(0) << quint16(name.size());
         writeText(stream, name);
-        stream << quint32(1);
+        stream << m_changes;
     }
 
     void announce() const
@@ -130,13 +136,24 @@ private:
     const XDisplay m_display = *XDisplay::open();
     const xcb_window_t m_window = makeWindow(m_display);
     bool m_isKnown = false;
+    quint32 m_changes = 0;
 };
 
 /// The windows are as light or dark and as large as those of the desktop.
 class DesktopLookTest : public QObject {
     Q_OBJECT
 
+public:
+    /// Qt listens to the one that it finds when it starts.
+    static void initMain()
+    {
+        m_atStart = new SettingsProgram;
+        m_atStart->tell("Greyish", 1);
+    }
+
 private Q_SLOTS:
+    void cleanupTestCase() { delete m_atStart; }
+
     void followsPortalAndTheme()
     {
         const QTemporaryDir data;
@@ -167,6 +184,45 @@ private Q_SLOTS:
         QTRY_COMPARE(appearance.scheme(), ColorScheme::Dark);
         portal.setColorScheme(2);
         QTRY_COMPARE(appearance.scheme(), ColorScheme::Light);
+    }
+
+    /// Somebody switches on large text while windows are open.
+    void growsWithTheTexts_data()
+    {
+        QTest::addColumn<QSize>("smallest");
+        QTest::addColumn<QSize>("largest");
+        QTest::newRow("any size") << QSize(0, 0) << QSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
+        QTest::newRow("one size") << QSize(400, 300) << QSize(400, 300);
+    }
+    void growsWithTheTexts()
+    {
+        QFETCH(const QSize, smallest);
+        QFETCH(const QSize, largest);
+        followScaleChanges();
+        QWidget window;
+        QHBoxLayout layout(&window);
+        layout.setContentsMargins(0, 0, 0, 0);
+        auto* part = new QWidget;
+        part->setPalette(QPalette(Qt::green));
+        part->setAutoFillBackground(true);
+        layout.addWidget(part);
+        window.setMinimumSize(smallest);
+        window.setMaximumSize(largest);
+        window.resize(400, 300);
+        window.show();
+        QVERIFY(QTest::qWaitForWindowExposed(&window));
+
+        const auto cornerOnScreen = [&] {
+            const auto picture = window.screen()->grabWindow(window.winId()).toImage();
+            return qMakePair(
+                picture.size(), picture.pixelColor(picture.width() - 1, picture.height() - 1));
+        };
+        for (const int density : { 120, 96, 144, 96 }) {
+            m_atStart->tell("Greyish", 1, "Sans 10", density);
+            QTRY_COMPARE(
+                cornerOnScreen(), qMakePair(QSize(400, 300) * density / 96, QColor(Qt::green)));
+            QCOMPARE(window.size(), QSize(400, 300));
+        }
     }
 
     void isAsLargeAsTheDesktop_data()
@@ -209,6 +265,9 @@ private Q_SLOTS:
         QCOMPARE(qgetenv("QT_SCALE_FACTOR"), chosenForQt);
         qunsetenv("QT_SCALE_FACTOR");
     }
+
+private:
+    inline static SettingsProgram* m_atStart = nullptr;
 };
 
 QTEST_MAIN(DesktopLookTest)
