@@ -14,6 +14,7 @@
 
 namespace {
 
+/// The names of the local ones.
 const QStringList folders { "Resources", "Plugins", "PluginData" };
 /// More than any sync program leaves out. Making what a hostile list asks for would take hours.
 constexpr int mostAbsentFolders = 10'000;
@@ -35,6 +36,27 @@ QStringList pluginFolders(SQLite::Database& database)
     return names;
 }
 
+}
+
+QStringList BackupContents::localFolders()
+{
+    return { AppPaths::resourcesDirectory(), AppPaths::pluginsDirectory(),
+        AppPaths::pluginDataDirectory() };
+}
+
+void BackupContents::copyItem(const QString& source, const QString& destination)
+{
+    constexpr int mostAttempts = 3;
+    for (int attempt = 1;; ++attempt) {
+        try {
+            // The user may have moved the folder to another disk and left a link.
+            return Files::copy(QFileInfo(source).canonicalFilePath(), destination);
+        } catch (const FileError& error) {
+            if (error.code() != FileError::NoSuchFileForReading || attempt == mostAttempts
+                || !Files::exists(source))
+                throw;
+        }
+    }
 }
 
 BackupContents::BackupContents(QString folder)

@@ -7,6 +7,12 @@
 /// A backup as it lies in a folder, where a sync program may still be at work.
 class BackupContents {
 public:
+    /// What a backup holds beside the database, as it lies on this computer.
+    static QStringList localFolders();
+    /// Copies such an item to a backup or from one. Others go on writing in it: a copy that misses
+    /// a file begins anew.
+    static void copyItem(const QString& source, const QString& destination);
+
     explicit BackupContents(QString folder);
 
     /// Neither a database nor any other file.

@@ -2,20 +2,13 @@
 
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
-#include "Core/Data/IconLoader.h"
-#include "Core/Data/Notifications.h"
 #include "Core/Data/Preferences.h"
-#include "Core/PluginHost/LuaPluginManager.h"
-#include "Core/PluginHost/PluginManager.h"
-#include "Core/Plugins/PluginConfigCache.h"
-#include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginFolder.h"
-#include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Core/Plugins/TemporaryItem.h"
 #include "Core/UI/NotificationReplies.h"
 #include "Features/Preferences/BackupContents.h"
+#include "Features/Preferences/BackupRestore.h"
 #include "Features/Preferences/ConfigurationDigest.h"
-#include "Features/Preferences/ConfigurationReplacement.h"
 #include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/FileLock.h"
@@ -28,8 +21,6 @@
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Base/Values/UniqueId.h"
 
-#include <QFileInfo>
-
 namespace {
 
 constexpr qint64 secondsBetweenAutoBackups = 86400;
@@ -39,12 +30,6 @@ const QString lastCheckKey = QStringLiteral("TVLCloudLastCheckAt");
 const QString obstacleKey = QStringLiteral("TVLCloudAutoBackupObstacle");
 
 QString nameOf(const QString& path) { return path.section('/', -1); }
-
-QStringList localFolders()
-{
-    return { AppPaths::resourcesDirectory(), AppPaths::pluginsDirectory(),
-        AppPaths::pluginDataDirectory() };
-}
 
 /// Keeps the other computers from exchanging the backup, unless the share knows no locks.
 std::optional<FileLock> takeTurn(const QString& folder)
@@ -81,119 +66,6 @@ QString containerFolderInCloud()
 }
 
 CloudBackups backupsInCloud() { return CloudBackups(containerIn(CloudFolder::shared().path())); }
-
-/// Others go on writing in it: a copy that misses a file begins anew.
-void copyInUse(const QString& source, const QString& destination)
-{
-    constexpr int mostAttempts = 3;
-    for (int attempt = 1;; ++attempt) {
-        try {
-            // The user may have moved the folder to another disk and left a link.
-            return Files::copy(QFileInfo(source).canonicalFilePath(), destination);
-        } catch (const FileError& error) {
-            if (error.code() != FileError::NoSuchFileForReading || attempt == mostAttempts
-                || !Files::exists(source))
-                throw;
-        }
-    }
-}
-
-void reloadPlugins()
-{
-    try {
-        PluginManager::shared().syncWithFilesystem();
-    } catch (const std::exception& error) {
-        Log::error("[CloudStorage] Plugin sync after restore failed: ", error);
-    }
-    // They are loaded anew, and open windows show them as they are now.
-    PluginManager::postPluginChanged(PluginNotification::sync);
-}
-
-/// What was read of the old configuration.
-void clearCaches()
-{
-    IconLoader::clearCache();
-    PluginConfigCache::shared().invalidateAll();
-    PluginConsentManager::shared().clearCache();
-    // Folders keep their dates, so they would pass for those that were checked.
-    PluginSignatureVerifier::shared().clearCache();
-}
-
-/// Everything that remembers the configuration looks at the new one.
-void announceRestore()
-{
-    MainQueue::post([] { NotificationCenter::shared().post(Notifications::settingDidRestore); });
-    DistributedNotificationCenter::shared().post(Notifications::settingDidChanged);
-}
-
-QString listed(QStringList paths)
-{
-    constexpr int mostNames = 3;
-    // A plugin or a kind of template tells more than each of its files.
-    for (auto& path : paths)
-        path = path.section('/', 0, 1);
-    paths.removeDuplicates();
-    const auto names = paths.mid(0, mostNames).join(", ");
-    return paths.size() > mostNames ? names + ", …" : names;
-}
-
-struct RestoredBackup {
-    QString identity;
-    QString computer;
-    QDateTime date;
-};
-
-/// Answers nothing when this computer has only a part of it.
-std::optional<RestoredBackup> restoreFrom(
-    const QString& folder, const CloudTransfer& transfer, CloudStorage::Missing missing)
-{
-    ConfigurationReplacement replacement;
-    const auto database = AppDatabase::defaultDatabaseURL();
-    QStringList absent;
-    for (const auto& item : localFolders() + QStringList { database }) {
-        const auto name = nameOf(item);
-        const auto source = folder + '/' + name;
-        // What a link leads to was never backed up. The next backup would take it to the cloud.
-        if (!transfer.ensureDownloaded(source, name) || QFileInfo(source).isSymLink()) {
-            absent.append(name);
-            continue;
-        }
-        copyInUse(source, ConfigurationReplacement::incomingFolder() + '/' + name);
-        Log::info("Downloaded ", name, " from iCloud to temp");
-    }
-    if (absent.contains(nameOf(database)))
-        throw CloudStorageError(CloudStorageError::RestoreFailed,
-            localized("云端没有可用的备份，请先在原来那台 Mac 上备份一次"));
-    if (!absent.isEmpty())
-        Log::info("[CloudStorage] Not present in iCloud, skipped: ", absent);
-
-    const BackupContents backup(ConfigurationReplacement::incomingFolder());
-    const RestoredBackup restored { backup.identity(), backup.computer(), backup.date() };
-    if (restored.identity.isEmpty())
-        throw AppError("CloudStorage", 1, localized("备份的数据库已损坏，无法使用。"));
-    const auto missingItems = backup.missing();
-    if (!missingItems.isEmpty() && missing == CloudStorage::Missing::Refused)
-        throw CloudStorageError(CloudStorageError::Incomplete, listed(missingItems));
-    backup.tidy();
-    replacement.prepare();
-    if (!missingItems.isEmpty())
-        replacement.makePlacesForPlugins();
-
-    try {
-        // What they write when they end belongs to the old configuration.
-        LuaPluginManager::shared().runWithoutPlugins([&] {
-            replacement.run();
-            clearCaches();
-        });
-    } catch (...) {
-        LuaPluginManager::shared().reloadAllPluginsAsync();
-        throw;
-    }
-    announceRestore();
-    reloadPlugins();
-    Log::info("Restore from iCloud completed successfully");
-    return missingItems.isEmpty() ? std::optional(restored) : std::nullopt;
-}
 
 }
 
@@ -267,7 +139,7 @@ bool CloudStorage::hasChanges() const
 {
     const auto last = LastBackup::stored();
     return !last.configuration.isEmpty()
-        && last.configuration != configurationDigest(localFolders());
+        && last.configuration != configurationDigest(BackupContents::localFolders());
 }
 
 bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const
@@ -443,12 +315,12 @@ void CloudStorage::restore(const Progress& progress, const Completion& completio
             if (missing == Missing::LeftOut)
                 setLastBackupAt(std::nullopt);
             const auto own = ownAmong(CloudBackups(folder).all());
-            const auto backup = restoreFrom(placeOf(identity), transfer, missing);
+            const auto backup = restoreBackup(placeOf(identity), transfer, missing);
             if (!backup)
                 return;
             // The backup is now one of these menus, and the next may replace it.
             remember({ own + QStringList { backup->identity }, backup->computer, backup->identity,
-                configurationDigest(localFolders()) });
+                configurationDigest(BackupContents::localFolders()) });
             setLastBackupAt(backup->date);
             UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());
         });
@@ -491,7 +363,7 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         throw CloudStorageError(CloudStorageError::ReadOnly);
     refuseOthersBackups(replaceable);
     // Before the copies: what changes meanwhile is for the next backup.
-    const auto configuration = configurationDigest(localFolders());
+    const auto configuration = configurationDigest(BackupContents::localFolders());
 
     const CloudBackups backups(folder);
     const TemporaryItem incoming(backups.incomingFolder());
@@ -513,11 +385,11 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
             return;
         }
         MainQueue::post([progress, text = localized("正在准备 %@", name)] { progress(text); });
-        copyInUse(item, incoming.path + '/' + name);
+        BackupContents::copyItem(item, incoming.path + '/' + name);
         names.append(name);
         Log::info("Staged ", name, " to iCloud container");
     };
-    std::ranges::for_each(localFolders(), stage);
+    std::ranges::for_each(BackupContents::localFolders(), stage);
     const BackupRecord record { SystemInformation::hostName(), QDateTime::currentDateTime(),
         BackupRecord::itemsIn(incoming.path, names) };
     record.store(snapshot);

@@ -1,0 +1,119 @@
+#include "Features/Preferences/BackupRestore.h"
+
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/IconLoader.h"
+#include "Core/Data/Notifications.h"
+#include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/PluginHost/PluginManager.h"
+#include "Core/Plugins/PluginConfigCache.h"
+#include "Core/Plugins/PluginConsentManager.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Features/Preferences/BackupContents.h"
+#include "Features/Preferences/ConfigurationReplacement.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/MainQueue.h"
+
+#include <QFileInfo>
+namespace {
+
+void reloadPlugins()
+{
+    try {
+        PluginManager::shared().syncWithFilesystem();
+    } catch (const std::exception& error) {
+        Log::error("[CloudStorage] Plugin sync after restore failed: ", error);
+    }
+    // They are loaded anew, and open windows show them as they are now.
+    PluginManager::postPluginChanged(PluginNotification::sync);
+}
+
+/// What was read of the old configuration.
+void clearCaches()
+{
+    IconLoader::clearCache();
+    PluginConfigCache::shared().invalidateAll();
+    PluginConsentManager::shared().clearCache();
+    // Folders keep their dates, so they would pass for those that were checked.
+    PluginSignatureVerifier::shared().clearCache();
+}
+
+/// Everything that remembers the configuration looks at the new one.
+void announceRestore()
+{
+    MainQueue::post([] { NotificationCenter::shared().post(Notifications::settingDidRestore); });
+    DistributedNotificationCenter::shared().post(Notifications::settingDidChanged);
+}
+
+QString listed(QStringList paths)
+{
+    constexpr int mostNames = 3;
+    // A plugin or a kind of template tells more than each of its files.
+    for (auto& path : paths)
+        path = path.section('/', 0, 1);
+    paths.removeDuplicates();
+    const auto names = paths.mid(0, mostNames).join(", ");
+    return paths.size() > mostNames ? names + ", …" : names;
+}
+
+/// Brings the backup to this computer.
+void collect(const QString& folder, const CloudTransfer& transfer)
+{
+    const auto database = AppDatabase::defaultDatabaseURL();
+    QStringList absent;
+    for (const auto& item : BackupContents::localFolders() + QStringList { database }) {
+        const auto name = item.section('/', -1);
+        const auto source = folder + '/' + name;
+        // What a link leads to was never backed up. The next backup would take it to the cloud.
+        if (!transfer.ensureDownloaded(source, name) || QFileInfo(source).isSymLink()) {
+            absent.append(name);
+            continue;
+        }
+        BackupContents::copyItem(source, ConfigurationReplacement::incomingFolder() + '/' + name);
+        Log::info("Downloaded ", name, " from iCloud to temp");
+    }
+    if (absent.contains(database.section('/', -1)))
+        throw CloudStorageError(CloudStorageError::RestoreFailed,
+            localized("云端没有可用的备份，请先在原来那台 Mac 上备份一次"));
+    if (!absent.isEmpty())
+        Log::info("[CloudStorage] Not present in iCloud, skipped: ", absent);
+}
+
+void putInPlace(ConfigurationReplacement& replacement)
+{
+    try {
+        // What they write when they end belongs to the old configuration.
+        LuaPluginManager::shared().runWithoutPlugins([&] {
+            replacement.run();
+            clearCaches();
+        });
+    } catch (...) {
+        LuaPluginManager::shared().reloadAllPluginsAsync();
+        throw;
+    }
+    announceRestore();
+    reloadPlugins();
+}
+
+}
+
+std::optional<RestoredBackup> restoreBackup(
+    const QString& folder, const CloudTransfer& transfer, CloudStorage::Missing missing)
+{
+    ConfigurationReplacement replacement;
+    collect(folder, transfer);
+    const BackupContents backup(ConfigurationReplacement::incomingFolder());
+    const RestoredBackup restored { backup.identity(), backup.computer(), backup.date() };
+    if (restored.identity.isEmpty())
+        throw AppError("CloudStorage", 1, localized("备份的数据库已损坏，无法使用。"));
+    const auto missingItems = backup.missing();
+    if (!missingItems.isEmpty() && missing == CloudStorage::Missing::Refused)
+        throw CloudStorageError(CloudStorageError::Incomplete, listed(missingItems));
+    backup.tidy();
+    replacement.prepare();
+    if (!missingItems.isEmpty())
+        replacement.makePlacesForPlugins();
+    putInPlace(replacement);
+    Log::info("Restore from iCloud completed successfully");
+    return missingItems.isEmpty() ? std::optional(restored) : std::nullopt;
+}

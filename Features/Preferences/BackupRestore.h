@@ -1,0 +1,16 @@
+#pragma once
+
+#include "Features/Preferences/CloudStorage.h"
+
+#include <QDateTime>
+
+struct RestoredBackup {
+    QString identity;
+    QString computer;
+    QDateTime date;
+};
+
+/// Puts the backup in this folder in the place of the present configuration. Answers nothing when
+/// this computer then has only a part of it.
+std::optional<RestoredBackup> restoreBackup(
+    const QString& folder, const CloudTransfer& transfer, CloudStorage::Missing missing);
