@@ -29,13 +29,13 @@ public:
     /// Of the current row when several are selected.
     std::optional<MenuItem> selectedMenuItem() const;
     QList<MenuItem> selectedMenuItems() const;
-    // These do nothing when the item lies in a closed group.
+    /// Does nothing when the item lies in a closed group.
     void selectAndReveal(const MenuItem& item);
-    /// After siblings were added to the tree: makes sure that they can be seen. The selection
-    /// stays.
+
+    // What a change leads into view; the selection stays: MenuDesignerView+Changes.cpp
+    /// For siblings that were added to the tree.
     void showAdded(const QList<MenuItem>& items);
-    /// Brings what is new or different into view, and lets a screen reader say it. The selection
-    /// stays.
+    /// For what is new or different by now. A screen reader says it, too.
     void showChange(const QList<MenuItem>& itemsBefore);
 
     // These show what the tree holds now. Selected rows stay selected, and the list stays in place.
@@ -109,7 +109,8 @@ private:
     /// Makes sure that siblings which an edit has placed can be seen, selects them and shows them
     /// to the inspector.
     void showPlaced(const QList<MenuItem>& items);
-    /// Of those that there are. Which have another place only when that is all that has changed.
+    /// Those that are new or different. Items that only have another place count when there are no
+    /// others.
     QList<MenuItem> changedItems(const QList<MenuItem>& itemsBefore) const;
     /// Ends a search that would hide them, and opens the groups around them at the next reload.
     void uncover(const QList<MenuItem>& items);

@@ -1,0 +1,84 @@
+#include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
+
+#include "Common/Views/SearchField.h"
+#include "Features/MenuEditor/ViewModels/MenuDataSource.h"
+#include "Features/MenuEditor/Views/Designer/MenuDesignerModel.h"
+#include "Features/MenuEditor/Views/Designer/MenuDesignerOutline.h"
+#include "Platform/Desktop/Look/ScreenReader.h"
+
+#include <algorithm>
+
+void MenuDesignerView::showAdded(const QList<MenuItem>& items)
+{
+    uncover(items);
+    reloadRestoringExpansion();
+    // Both in view, if there is room.
+    if (!selectedIds().isEmpty())
+        m_outline->scrollTo(m_outline->currentIndex());
+    const auto last = m_model->row(*items.last().id);
+    m_outline->scrollTo(last);
+    sayRow(*m_outline, last);
+}
+
+void MenuDesignerView::showChange(const QList<MenuItem>& itemsBefore)
+{
+    const auto changed = dataSource()->outermostItems(changedItems(itemsBefore));
+    if (!changed.isEmpty()) {
+        uncover({ changed.first() });
+        reloadRestoringExpansion();
+    }
+    const auto current = m_outline->currentIndex();
+    const bool isCurrent = std::ranges::any_of(
+        changed, [&](const MenuItem& item) { return item.id == qint64(current.internalId()); });
+    const auto row = changed.isEmpty() || isCurrent ? current : m_model->row(*changed.first().id);
+    m_outline->scrollTo(row);
+    sayRow(*m_outline, row);
+}
+
+QList<MenuItem> MenuDesignerView::changedItems(const QList<MenuItem>& itemsBefore) const
+{
+    QHash<qint64, MenuItem> before;
+    for (const auto& item : itemsBefore)
+        before.insert(*item.id, item);
+    QList<MenuItem> changed;
+    QList<MenuItem> moved;
+    for (const auto& item : dataSource()->allMenuItems()) {
+        auto known = before.value(*item.id);
+        known.updatedAt = item.updatedAt;
+        if (known == item)
+            continue;
+        known.sortOrder = item.sortOrder;
+        (known == item ? moved : changed).append(item);
+    }
+    return changed.isEmpty() ? moved : changed;
+}
+
+void MenuDesignerView::showPlaced(const QList<MenuItem>& items)
+{
+    uncover(items);
+    reload(Groups::AsBefore, items);
+    m_outline->scrollTo(m_outline->currentIndex());
+}
+
+void MenuDesignerView::uncover(const QList<MenuItem>& items)
+{
+    // The last letters may still wait for a pause in typing.
+    m_viewModel.searchTextInput.send(m_searchField->text());
+    bool isHidden = false;
+    for (const auto& item : items) {
+        const auto placed = dataSource()->menuItem(*item.id);
+        QSet<qint64> groups;
+        auto parentId = placed ? placed->parentMenuId : std::nullopt;
+        while (parentId && !groups.contains(*parentId)) {
+            groups.insert(*parentId);
+            const auto group = dataSource()->menuItem(*parentId);
+            parentId = group ? group->parentMenuId : std::nullopt;
+        }
+        m_expandedIds += groups;
+        isHidden |= placed && !dataSource()->isDisplayed(*placed);
+    }
+    if (!isHidden)
+        return;
+    m_searchField->clear();
+    m_viewModel.searchTextInput.send({});
+}
