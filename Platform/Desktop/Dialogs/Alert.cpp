@@ -2,16 +2,14 @@
 
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/Dialogs/AlertTexts.h"
 #include "Platform/Desktop/Look/IconView.h"
 #include "Platform/Desktop/Look/PlainText.h"
-#include "Platform/Desktop/Look/ReadableText.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <algorithm>
-#include <cmath>
 #include <QApplication>
 #include <QDialog>
 #include <QElapsedTimer>
@@ -19,69 +17,13 @@
 #include <QKeyEvent>
 #include <QPointer>
 #include <QPushButton>
-#include <QScreen>
 #include <QStyle>
-#include <QTextEdit>
 #include <QVBoxLayout>
 #include <QWindow>
 
 using namespace std::chrono_literals;
 
 namespace {
-
-constexpr int leastTextWidth = 300;
-constexpr int greatestTextWidth = 440;
-/// Laying out a line without blanks takes four times as long when it is twice as long: seconds for
-/// a file of JSON.
-constexpr qsizetype longestText = 20000;
-
-/// The buttons have to stay on the screen.
-int tallestText()
-{
-    return std::min(320, QGuiApplication::primaryScreen()->availableSize().height() / 2);
-}
-
-/// Plain text that can be selected.
-QTextEdit* makeTextView(const QString& text, const QFont& font)
-{
-    if (text.size() > longestText)
-        Log::info("[Alert] Shown in part: ", text);
-    auto* view = new QTextEdit;
-    view->setFont(font);
-    view->setPlainText(PlainText::shortened(text, longestText));
-    makeReadable(*view);
-    view->setFocusPolicy(Qt::ClickFocus);
-    view->setFrameShape(QFrame::NoFrame);
-    view->viewport()->setAutoFillBackground(false);
-    view->setWordWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
-    view->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    view->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    view->document()->setDocumentMargin(0);
-    return view;
-}
-
-/// The width of the longest line.
-int naturalWidth(const QTextEdit& view)
-{
-    view.document()->setTextWidth(-1);
-    return int(std::ceil(view.document()->idealWidth()));
-}
-
-/// Breaks the text anywhere. A long one scrolls, also by the keys, and then looks like a field.
-void setTextWidth(QTextEdit& view, int width)
-{
-    view.document()->setTextWidth(width);
-    const auto height = qRound(view.document()->size().height()) + 2;
-    if (height > tallestText()) {
-        view.setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
-        view.setFrameShape(QFrame::StyledPanel);
-        view.document()->setDocumentMargin(6);
-        view.setFocusPolicy(Qt::StrongFocus);
-    }
-    view.setFixedSize(width, std::min(height, tallestText()));
-}
-
-bool isScrolling(const QTextEdit& view) { return view.frameShape() != QFrame::NoFrame; }
 
 /// What has no name of its own is called like the question that it belongs to.
 void nameControls(QWidget& accessory, const QString& message)
@@ -121,10 +63,10 @@ public:
         auto* icon = new IconView(style()->standardIcon(iconOf(alert.style)), 48);
 
         // Read aloud when the window opens.
-        setAccessibleDescription(
-            PlainText::shortened((alert.message + '\n' + alert.detail).trimmed(), longestText));
+        setAccessibleDescription(spokenText(alert));
         auto* accessory = alert.accessory ? alert.accessory() : nullptr;
-        auto* texts = makeTexts(alert, accessory ? QWidgetItem(accessory).sizeHint().width() : 0);
+        auto* texts
+            = makeAlertTexts(alert, accessory ? QWidgetItem(accessory).sizeHint().width() : 0);
         if (accessory) {
             nameControls(*accessory, alert.message);
             texts->addWidget(accessory);
@@ -187,46 +129,6 @@ private:
             m_timeWithKeys.start();
         return pressesButton
             && (event.isAutoRepeat() || !m_timeWithKeys.hasExpired(Alert::unreadTime.count()));
-    }
-
-    QLayout* makeTexts(const Alert& alert, int accessoryWidth)
-    {
-        auto* texts = new QVBoxLayout;
-        texts->setSpacing(8);
-        auto heading = font();
-        heading.setBold(true);
-        QList views { makeTextView(alert.message, heading) };
-        if (!alert.detail.isEmpty())
-            views << makeTextView(alert.detail, font());
-        auto width = accessoryWidth;
-        for (const auto* view : views)
-            width = std::max(width, naturalWidth(*view));
-        width = std::clamp(width, leastTextWidth, greatestTextWidth);
-        for (auto* view : views) {
-            setTextWidth(*view, width);
-            view->setAccessibleName(alert.message);
-            texts->addWidget(view);
-        }
-        if (alert.style != Alert::Style::Information && isScrolling(*views.last()))
-            keepEndInSight(*texts, *views.last(), alert.detail.trimmed());
-        return texts;
-    }
-
-    /// A warning often ends with what to make sure of, and nobody may have to scroll for that.
-    void keepEndInSight(QLayout& texts, QTextEdit& view, const QString& text)
-    {
-        const auto gap = text.lastIndexOf(QStringLiteral("\n\n"));
-        if (gap < 0)
-            return;
-        auto* end = makeTextView(text.mid(gap).trimmed(), font());
-        setTextWidth(*end, view.width());
-        if (end->height() > tallestText() / 3) {
-            delete end;
-            return;
-        }
-        view.setPlainText(PlainText::shortened(text.left(gap).trimmed(), longestText));
-        view.setFixedHeight(tallestText() - end->height());
-        texts.addWidget(end);
     }
 
     QLayout* makeButtons(int defaultButton)
