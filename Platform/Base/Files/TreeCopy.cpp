@@ -8,6 +8,7 @@
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Outcome.h"
+#include "Platform/Base/Queues/WaitUntil.h"
 
 #include <algorithm>
 #include <array>
@@ -16,7 +17,6 @@
 #include <limits>
 #include <memory>
 #include <sys/stat.h>
-#include <thread>
 #include <vector>
 
 using namespace std::chrono_literals;
@@ -274,12 +274,9 @@ bool isDeleted(const Place& original, const std::exception_ptr& failure)
 {
     // A folder goes after all that is in it.
     const auto error = errorAs<FileError>(failure);
-    for (int looks = error && error->systemError == ENOENT ? 20 : 0; looks > 0; --looks) {
-        if (isMissing(original))
-            return true;
-        std::this_thread::sleep_for(50ms);
-    }
-    return isMissing(original);
+    const auto longestWait = error && error->systemError == ENOENT ? 1s : 0s;
+    return waitUntil(
+        longestWait, [&] { return isMissing(original); }, 50ms);
 }
 
 }
