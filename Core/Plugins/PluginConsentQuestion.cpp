@@ -6,10 +6,8 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
-#include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
-#include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <map>
 
@@ -48,20 +46,11 @@ Alert questionFor(const Plugin& plugin, const QString& permission)
     };
 }
 
-/// What the plugin moves or writes next is meant for this window, not for the question.
-void waitForReturn(std::optional<DesktopWindows::WindowId> window)
-{
-    waitUntil(500ms, [&] { return DesktopWindows::shared().activeWindow() == window; });
-}
-
 void ask(const Plugin& plugin, const QString& permission, const OpenQuestion& question)
 {
-    const auto windowInUse = DesktopWindows::shared().activeWindow();
     AwaitedDialogs::setCurrent(question.dialogs);
     const bool isAllowed = questionFor(plugin, permission).ask() == 0;
     AwaitedDialogs::setCurrent(nullptr);
-    if (isAllowed)
-        waitForReturn(windowInUse);
     std::scoped_lock lock(open().mutex);
     if (question.waiting == 0)
         return;

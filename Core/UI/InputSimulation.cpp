@@ -36,6 +36,9 @@ QPoint pixelAt(const QPointF& point)
         int(std::clamp(std::round(point.y()), -farthest, farthest)) };
 }
 
+/// What is pressed before a closed dialog has given the keys back gets lost.
+void waitForWindowInUse() { DesktopWindows::shared().activeWindow(); }
+
 void post(const QList<Record>& records)
 {
     if (!InputPoster::shared().post(records))
@@ -65,7 +68,7 @@ void turnWheel(int button, qint64 count, const InputSimulation::GoesOn& goesOn)
 
 void InputSimulation::type(const QString& text, const GoesOn& goesOn)
 {
-    DesktopWindows::waitForKeysAfterDialog();
+    waitForWindowInUse();
     if (!TextTyping::type(text, goesOn))
         throw failure("Failed to create keyboard event");
 }
@@ -77,7 +80,7 @@ void InputSimulation::pressKey(const QString& key, const QStringList& modifiers)
         throw failure("Unknown key: " + key);
     const auto symbol = *KeyCodes::x11Key(*code);
     const auto held = KeyNames::modifiers(modifiers) & KeyCodes::allModifiers;
-    DesktopWindows::waitForKeysAfterDialog();
+    waitForWindowInUse();
     const bool isPosted = InputPoster::shared().post({
         { .kind = Kind::KeyDown, .key = symbol, .modifiers = held },
         { .kind = Kind::KeyUp, .key = symbol, .modifiers = held },

@@ -32,7 +32,7 @@ app.window = {}
 ---@return app.window.Window[] windows
 function app.window.list(options) end
 
----The window in use.
+---The window in use; when a question of the plugin has just closed, the one from before.
 ---```lua
 ---local window = app.window.focused()
 ---if window then app.window.setFrame(window, 0, 0, 800, 600) end

@@ -1,7 +1,6 @@
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/StrayClicks.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
@@ -14,6 +13,7 @@
 #include <QDialog>
 #include <QScreen>
 #include <QWindow>
+
 namespace {
 
 /// Decides it for the next time that the window appears.
@@ -206,16 +206,9 @@ void DesktopWindows::openPanelWithoutKeys(QDialog& dialog)
     showWithoutKeys(dialog);
 }
 
-void DesktopWindows::waitForKeysAfterDialog()
+std::chrono::milliseconds DesktopWindows::longestReturnOfKeys()
 {
     constexpr auto longest = std::chrono::seconds(1);
-    const auto end = latestClosing.load() + longest;
-    const auto display = XDisplay::ofApplication();
-    if (!display || Clock::now() >= end)
-        return;
-    const auto isTaken = [&] {
-        const auto window = shared().activeWindow();
-        return window && display->isViewable(*window);
-    };
-    waitUntil(std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now()), isTaken);
+    return std::chrono::duration_cast<std::chrono::milliseconds>(
+        latestClosing.load() + longest - Clock::now());
 }

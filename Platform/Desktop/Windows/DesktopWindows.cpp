@@ -1,6 +1,8 @@
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include "Platform/Base/Processes/ProcessFacts.h"
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Desktop/Windows/ScreenPlaces.h"
 #include "Platform/Desktop/Windows/WebPanels.h"
@@ -248,8 +250,15 @@ public:
     std::optional<WindowId> activeWindow() override
     {
         const auto display = XDisplay::ofApplication();
-        const auto window
-            = display ? display->property(display->root(), "_NET_ACTIVE_WINDOW").value(0) : 0;
+        if (!display)
+            return std::nullopt;
+        const bool mayWait = !MainQueue::isCurrent();
+        const auto limit = mayWait ? longestReturnOfKeys() : std::chrono::milliseconds(0);
+        WindowId window = 0;
+        waitUntil(limit, [&] {
+            window = display->property(display->root(), "_NET_ACTIVE_WINDOW").value(0);
+            return limit.count() <= 0 || (window && display->isViewable(window));
+        });
         return window ? std::optional(window) : std::nullopt;
     }
 

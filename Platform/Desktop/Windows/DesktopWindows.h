@@ -3,6 +3,7 @@
 #include "Platform/Base/Service.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
 
+#include <chrono>
 #include <optional>
 #include <QList>
 #include <QPoint>
@@ -35,6 +36,8 @@ public:
     virtual std::optional<QList<Window>> visibleWindows() = 0;
     /// The same with minimised windows and those of other workspaces.
     virtual std::optional<QList<Window>> allWindows() = 0;
+    /// The one that has the keys. When a dialog of ours closes, the window behind it gets them a
+    /// moment later: all threads but the main one wait for that.
     virtual std::optional<WindowId> activeWindow() = 0;
     virtual void activate(WindowId window) = 0;
     /// Asks the program to close it, as the button in its frame does.
@@ -64,11 +67,13 @@ public:
     /// For a dialog that wants nothing of the user. The window in use keeps the keys, and the
     /// taskbar is quiet. It blocks nothing.
     static void openPanelWithoutKeys(QDialog& dialog);
-    /// The window manager gives the keys back a moment after a dialog has closed, and what is
-    /// pressed before gets lost. Returns when a window has them; soon when none takes them.
-    static void waitForKeysAfterDialog();
 
     /// Minimises the windows of all other programs and answers which ones.
     static QList<WindowId> minimizeOthers();
     static void restore(const QList<WindowId>& windows);
+
+protected:
+    /// How long the keys of a dialog that has just closed may still be on their way; below 0 when
+    /// they have arrived.
+    static std::chrono::milliseconds longestReturnOfKeys();
 };
