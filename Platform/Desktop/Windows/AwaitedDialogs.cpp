@@ -4,6 +4,7 @@
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <QDialog>
+#include <QPointer>
 #include <QScopeGuard>
 
 namespace {
@@ -32,9 +33,9 @@ void AwaitedDialogs::didOpen(QDialog& dialog)
         return;
     ++current->m_count;
     current->m_dialogs.append(&dialog);
-    QObject::connect(&dialog, &QObject::destroyed, [dialogs = current] {
+    QObject::connect(&dialog, &QObject::destroyed, [dialogs = current, gone = &dialog] {
         --dialogs->m_count;
-        dialogs->m_dialogs.removeAll(nullptr);
+        dialogs->m_dialogs.removeOne(gone);
     });
     if (current->m_areUnwanted)
         current->dismiss();
@@ -43,7 +44,9 @@ void AwaitedDialogs::didOpen(QDialog& dialog)
 void AwaitedDialogs::forEach(std::function<void(QDialog& dialog)> work)
 {
     MainQueue::post([self = shared_from_this(), work = std::move(work)] {
-        for (const auto& dialog : QList(self->m_dialogs)) {
+        const auto& open = self->m_dialogs;
+        // The work may close others of them.
+        for (const auto& dialog : QList<QPointer<QDialog>>(open.begin(), open.end())) {
             if (dialog && dialog->isVisible())
                 work(*dialog);
         }

@@ -4,7 +4,6 @@
 #include <functional>
 #include <memory>
 #include <QList>
-#include <QPointer>
 
 class QDialog;
 
@@ -36,5 +35,5 @@ private:
     std::atomic<int> m_count = 0;
     std::atomic<bool> m_areUnwanted = false;
     /// Used on the main thread only.
-    QList<QPointer<QDialog>> m_dialogs;
+    QList<QDialog*> m_dialogs;
 };
