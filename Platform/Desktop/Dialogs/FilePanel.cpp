@@ -176,15 +176,15 @@ public:
         connect(this, &QFileDialog::directoryEntered, this, &Window::takeFolder);
     }
 
-    QStringList chosenPaths() const
-    {
-        return m_folder.isEmpty() ? selectedFiles() : QStringList(m_folder);
-    }
+    const QStringList& chosenPaths() const { return m_chosen; }
 
 protected:
     /// The list shows only what is allowed, but any name can be typed.
     void accept() override
     {
+        // While a path is typed the toolkit may select the folders above it, and would answer them.
+        if (nameField()->text().contains('/'))
+            fileViews().first()->clearSelection();
         const auto paths = selectedFiles();
         if (acceptMode() == AcceptSave)
             completeName(paths.value(0));
@@ -197,6 +197,7 @@ protected:
                     return refuseType();
             }
         }
+        m_chosen = selectedFiles();
         QFileDialog::accept();
     }
 
@@ -216,7 +217,7 @@ private:
     {
         if (!m_countsAsFile || !QFileInfo(folder).isDir() || !m_countsAsFile(folder))
             return false;
-        m_folder = folder;
+        m_chosen = { folder };
         QDialog::accept();
         return true;
     }
@@ -228,8 +229,7 @@ private:
         const QFileInfo file(path);
         if (m_patterns.isEmpty() || file.isDir() || QDir::match(m_patterns, file.fileName()))
             return;
-        auto* name = findChild<QLineEdit*>("fileNameEdit");
-        name->setText(name->text() + '.' + defaultSuffix());
+        nameField()->setText(nameField()->text() + '.' + defaultSuffix());
     }
 
     void showOnlyFolders()
@@ -241,6 +241,8 @@ private:
                 choiceOfTypes->hide();
         }
     }
+
+    QLineEdit* nameField() const { return findChild<QLineEdit*>("fileNameEdit"); }
 
     /// The list and the table, of which one is shown.
     QList<QAbstractItemView*> fileViews() const
@@ -330,8 +332,7 @@ private:
 
     QStringList m_patterns;
     const std::function<bool(const QString& folder)> m_countsAsFile;
-    /// One that was chosen like a file.
-    QString m_folder;
+    QStringList m_chosen;
 };
 
 /// The toolkit goes on reading the folder that was shown, and the destructor waits for that. When a

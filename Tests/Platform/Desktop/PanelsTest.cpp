@@ -154,6 +154,26 @@ private Q_SLOTS:
         QTEST(chosen, "chosen");
     }
 
+    void typedFoldersAreChosen()
+    {
+        QWidget owner;
+        owner.show();
+        QStringList chosen;
+        FilePanel { .kind = FilePanel::Kind::ChooseFolder, .directory = m_folder.filePath("a") }
+            .choose(&owner, [&](const QStringList& paths) { chosen = paths; });
+        auto* panel = openWindow<QFileDialog>();
+        auto* name = panel->findChild<QLineEdit*>();
+        name->setFocus();
+        QTRY_VERIFY(name->hasFocus());
+        QTest::keyClicks(name, m_folder.filePath("b"));
+        // The toolkit does this now and then.
+        const auto* list = panel->findChild<QAbstractItemView*>("listView");
+        list->selectionModel()->select(
+            list->rootIndex().parent(), QItemSelectionModel::Select | QItemSelectionModel::Rows);
+        QTest::keyClick(name, Qt::Key_Return);
+        QCOMPARE(chosen, QStringList(m_folder.filePath("b")));
+    }
+
     void severalFoldersAreChosen()
     {
         QWidget owner;
