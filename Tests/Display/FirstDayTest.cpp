@@ -172,9 +172,10 @@ private:
     {
         QVERIFY(clickAll({ "Settings", "Data", "Choose Folder…" }));
         QVERIFY(activateWindow("Choose Folder"));
-        type(m_folder.filePath("cloud"));
+        const auto folder = m_folder.filePath("cloud");
+        type(folder);
         press({ "Return" });
-        QVERIFY(sees(application, "Cloud folder connected"));
+        QVERIFY(sees(application, "Cloud folder connected: " + folder));
     }
 
     void openFolder(const QString& name)

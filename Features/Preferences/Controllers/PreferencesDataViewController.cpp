@@ -155,9 +155,15 @@ void PreferencesDataViewController::updateStatus()
     }
     const bool isAvailable = CloudStorage::shared().isAvailable();
     const bool isWritable = CloudFolder::shared().isWritable().value();
-    m_status->setText(!isAvailable ? localized("iCloud 未连接。请在系统设置中登录 iCloud。")
-            : isWritable           ? localized("iCloud 已连接")
-                         : localized("云端文件夹不可写入，请检查它的权限"));
+    const auto folder = CloudFolder::shared().path();
+    if (!isAvailable && folder.isEmpty())
+        m_status->setText(localized("iCloud 未连接。请在系统设置中登录 iCloud。"));
+    else if (!isAvailable)
+        m_status->setText(
+            localized("找不到文件夹「%@」。请重新连接它，或选择另一个文件夹。", folder));
+    else
+        m_status->setText(isWritable ? localized("iCloud 已连接：%@", folder)
+                                     : localized("云端文件夹不可写入，请检查它的权限"));
     m_status->setTextColor(isAvailable && isWritable ? SystemColor::Green : SystemColor::Orange);
 }
 

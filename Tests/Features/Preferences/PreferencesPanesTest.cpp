@@ -279,7 +279,7 @@ private Q_SLOTS:
         ScriptedFilePanels panels;
         panels.chooseNext({ cloud });
         QVERIFY(press(*pane.view(), "选择文件夹..."));
-        QTRY_VERIFY(shows(pane, "云端文件夹已连接"));
+        QTRY_VERIFY(shows(pane, "云端文件夹已连接：" + cloud));
         {
             ReadOnlyFolder readOnly;
             readOnly.look();
@@ -305,7 +305,7 @@ private Q_SLOTS:
         m_alerts.answerNext("取消");
         QVERIFY(press(*pane.view(), "备份到云端"));
         QTRY_COMPARE(m_alerts.lastMessage(), "替换已有的备份？");
-        QTRY_VERIFY(shows(pane, "云端文件夹已连接"));
+        QTRY_VERIFY(shows(pane, "云端文件夹已连接：" + cloud));
         auto& automatic = checkBox(pane, "自动备份到云端");
         m_alerts.answerNext("取消");
         automatic.click();
@@ -337,7 +337,7 @@ private Q_SLOTS:
         Files::remove(container + "/Backups");
         Files::remove(container + "/Documents/Tevolta.db");
         restore("取消");
-        QTRY_VERIFY(shows(pane, "云端文件夹已连接"));
+        QTRY_VERIFY(shows(pane, "云端文件夹已连接：" + cloud));
         restore("恢复");
         pane.view()->hide();
         QTRY_COMPARE(notifications.posted().size(), 1);
