@@ -31,11 +31,12 @@ const QString obstacleKey = QStringLiteral("TVLCloudAutoBackupObstacle");
 
 QString nameOf(const QString& path) { return path.section('/', -1); }
 
-/// Keeps the other computers from exchanging the backup, unless the share knows no locks.
-std::optional<FileLock> takeTurn(const QString& folder)
+/// Keeps the other computers from exchanging the backup, unless the share knows no locks or one of
+/// them has stopped in the middle.
+std::optional<FileLock> takeTurn(const QString& folder, std::chrono::milliseconds limit)
 {
     try {
-        return FileLock(folder + "/.lock");
+        return FileLock(folder + "/.lock", limit);
     } catch (const FileError& error) {
         Log::warning("[CloudStorage] Working without a lock: ", error);
         return std::nullopt;
@@ -289,7 +290,7 @@ void CloudStorage::keepBackup(const QString& folder)
 {
     const auto last = LastBackup::stored();
     {
-        const auto turn = takeTurn(folder);
+        const auto turn = takeTurn(folder, m_times.limit);
         CloudBackups(folder).keep(last.identity, last.identities);
     }
     remember(last);
@@ -397,7 +398,7 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
 
     const auto identity = BackupContents::identityOf(Files::contents(snapshot));
     {
-        const auto turn = takeTurn(folder);
+        const auto turn = takeTurn(folder, m_times.limit);
         // Another one may have arrived meanwhile.
         refuseOthersBackups(replaceable);
         const auto own = ownAmong(backups.all());

@@ -12,6 +12,7 @@
 #include "Core/Plugins/PluginFolder.h"
 #include "Features/Preferences/BackupRecord.h"
 #include "Platform/Base/Files/CloudFolder.h"
+#include "Platform/Base/Files/FileLock.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Tests/Support/Background.h"
@@ -843,6 +844,15 @@ return Tool
         }
         QCOMPARE(others().size(), 1);
         QVERIFY(restore() != "never ended");
+    }
+
+    void waitsForNoHaltedComputer()
+    {
+        startAnew();
+        mark("old");
+        QCOMPARE(backup(), "");
+        const FileLock halted(container() + "/.lock");
+        QCOMPARE(backup(), "");
     }
 
     void staysWhenItArrivesAtTheLastMoment()
