@@ -6,7 +6,6 @@
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Session/ExtensionRegistry.h"
 
-#include <algorithm>
 
 namespace {
 

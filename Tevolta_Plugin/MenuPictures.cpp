@@ -3,7 +3,6 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/IconLoader.h"
 #include "Core/Data/Leftovers.h"
-#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
 

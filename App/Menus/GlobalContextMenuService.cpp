@@ -7,8 +7,6 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Devices/PrivacyState.h"
 
-#include <algorithm>
-#include <array>
 #include <chrono>
 
 using namespace std::chrono_literals;

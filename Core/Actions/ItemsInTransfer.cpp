@@ -4,7 +4,6 @@
 #include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Localized.h"
 
-#include <algorithm>
 #include <mutex>
 #include <QFileInfo>
 #include <QHash>

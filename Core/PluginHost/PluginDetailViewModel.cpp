@@ -3,7 +3,6 @@
 #include "Platform/Base/DateText.h"
 #include "Platform/Base/Localized.h"
 
-#include <algorithm>
 
 namespace {
 

@@ -9,7 +9,6 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Look/PlainText.h"
 
-#include <algorithm>
 
 namespace {
 

@@ -5,7 +5,6 @@
 
 #include <iostream>
 #include <QCoreApplication>
-#include <QFileInfo>
 
 using ExtensionRegistry::Registration;
 

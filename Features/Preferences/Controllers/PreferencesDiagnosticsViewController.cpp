@@ -13,7 +13,6 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/OwnProgram.h"
 #include "Platform/Base/Queues/Background.h"
-#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Platform/Desktop/Programs/Workspace.h"
