@@ -6,6 +6,7 @@
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/PanelAnswer.h"
+#include "Platform/Desktop/Dialogs/RememberedFolders.h"
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
@@ -24,7 +25,6 @@
 #include <QMessageBox>
 #include <QMimeDatabase>
 #include <QPointer>
-#include <QSettings>
 #include <QShortcut>
 #include <QSplitter>
 #include <QTreeView>
@@ -59,72 +59,6 @@ QStringList standardPlaces()
         places.append(standardFolder(folder));
     return places;
 }
-
-/// The folders that the toolkit remembers for all its programs: the last one, and those that users
-/// put beside the list. It looks at each of them while it makes a dialog, and would wait for ever
-/// for a share that is gone. As long as this object lives it knows only those in reach.
-class RememberedFolders {
-public:
-    static QStringList paths()
-    {
-        QStringList paths;
-        for (const auto& address : addresses(last) + addresses(bookmarks))
-            paths.append(QUrl(address).toLocalFile());
-        return paths;
-    }
-
-    explicit RememberedFolders(const QStringList& inReach)
-    {
-        for (const auto* key : { last, bookmarks }) {
-            QStringList shown;
-            for (const auto& address : addresses(key)) {
-                const auto path = QUrl(address).toLocalFile();
-                if (path.isEmpty() || inReach.contains(path))
-                    shown.append(address);
-                else
-                    m_hidden[key].append(address);
-            }
-            if (m_hidden.contains(key))
-                store(key, shown);
-        }
-    }
-    ~RememberedFolders() { bringBack(m_hidden); }
-    RememberedFolders(const RememberedFolders&) = delete;
-    RememberedFolders& operator=(const RememberedFolders&) = delete;
-
-    /// When it goes, the dialog stores the bookmarks that it knows.
-    void outlive(const QFileDialog& dialog) const
-    {
-        QObject::connect(&dialog, &QObject::destroyed,
-            [hidden = Folders { { bookmarks, m_hidden.value(bookmarks) } }] { bringBack(hidden); });
-    }
-
-private:
-    using Folders = QMap<QString, QStringList>;
-
-    static constexpr auto last = "FileDialog/lastVisited";
-    static constexpr auto bookmarks = "FileDialog/shortcuts";
-
-    static QStringList addresses(const QString& key)
-    {
-        return QSettings(QSettings::UserScope, "QtProject").value(key).toStringList();
-    }
-    static void store(const QString& key, const QStringList& addresses)
-    {
-        // The last folder is read as a text.
-        QSettings(QSettings::UserScope, "QtProject")
-            .setValue(key, addresses.size() == 1 ? QVariant(addresses.first()) : addresses);
-    }
-    static void bringBack(const Folders& hidden)
-    {
-        for (auto folders = hidden.begin(); folders != hidden.end(); ++folders) {
-            if (!folders->isEmpty())
-                store(folders.key(), addresses(folders.key()) + *folders);
-        }
-    }
-
-    Folders m_hidden;
-};
 
 /// Of what the user has chosen last: the next picture often lies beside it.
 QString& lastFolder()

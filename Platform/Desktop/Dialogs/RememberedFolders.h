@@ -1,0 +1,27 @@
+#pragma once
+
+#include <QMap>
+#include <QString>
+#include <QStringList>
+
+class QFileDialog;
+
+/// The folders that the toolkit remembers for all its programs: the last one, and those that users
+/// put beside the list. It looks at each of them while it makes a dialog, and would wait for ever
+/// for a share that is gone. As long as this object lives it knows only those in reach.
+class RememberedFolders {
+public:
+    static QStringList paths();
+
+    explicit RememberedFolders(const QStringList& inReach);
+    ~RememberedFolders();
+    RememberedFolders(const RememberedFolders&) = delete;
+    RememberedFolders& operator=(const RememberedFolders&) = delete;
+
+    /// When it goes, the dialog stores the bookmarks that it knows.
+    void outlive(const QFileDialog& dialog) const;
+
+private:
+    /// By their keys in the toolkit's settings.
+    QMap<QString, QStringList> m_hidden;
+};
