@@ -72,10 +72,13 @@ QList<MenuRow> FileManagerObject::Menu(
     return rows;
 }
 
-void FileManagerObject::Click(
-    qlonglong tag, const QString& folder, const QStringList& selection, bool isFolderShown)
+void FileManagerObject::Click(qlonglong tag, const QString& folder, const QStringList& selection,
+    bool isFolderShown, qlonglong time)
 {
-    m_host.serve(folder, selection, [&] { m_finderSync.executeMenuItem(tag, isFolderShown); });
+    const UserRequest::Clock::time_point told { std::chrono::microseconds(time) };
+    const auto clicked = time ? told : UserRequest::Clock::now();
+    m_host.serve(
+        folder, selection, [&] { m_finderSync.executeMenuItem(tag, isFolderShown, clicked); });
 }
 
 QString FileManagerObject::toolbarItemImage() const

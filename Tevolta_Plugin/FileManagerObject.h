@@ -44,9 +44,11 @@ public Q_SLOTS:
     /// The menu for a target folder and a selection; every kind of menu is the same.
     Q_SCRIPTABLE QList<MenuRow> Menu(
         const QString& kind, const QString& folder, const QStringList& selection);
-    /// An entry was chosen, perhaps in a window that shows the folder.
+    /// An entry was chosen, perhaps in a window that shows the folder, at this time in microseconds
+    /// of the clock that all programs share. A file manager that has run since before an update
+    /// doesn't tell it.
     Q_SCRIPTABLE void Click(qlonglong tag, const QString& folder, const QStringList& selection,
-        bool isFolderShown = false);
+        bool isFolderShown = false, qlonglong time = 0);
 
 private:
     void append(const QList<MenuEntry>& entries, int parent, QList<MenuRow>& rows);

@@ -6,7 +6,6 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
-#include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <QDir>
 
@@ -28,15 +27,17 @@ void tellLostClick(const QString& reason)
 
 }
 
-void FinderSync::executeMenuItem(qint64 tag, bool isDirectoryShown)
+void FinderSync::executeMenuItem(
+    qint64 tag, bool isDirectoryShown, UserRequest::Clock::time_point clicked)
 {
     auto context = m_host.fromFinderSelection();
     context.isDirectoryShown = isDirectoryShown;
     Log::info("[FinderSync] Delegating menu item ", tag, " to MainApp");
-    delegateToMainApp(tag, context);
+    delegateToMainApp(tag, context, clicked);
 }
 
-void FinderSync::delegateToMainApp(qint64 itemId, const MenuContext& context)
+void FinderSync::delegateToMainApp(
+    qint64 itemId, const MenuContext& context, UserRequest::Clock::time_point clicked)
 {
     if (RunningApplications::shared().isInOtherSession(mainApp)) {
         tellLostClick(
@@ -51,8 +52,7 @@ void FinderSync::delegateToMainApp(qint64 itemId, const MenuContext& context)
             { "files", context.selectedItems },
             { "currentDirectory", context.currentDirectory.value_or(QString()) },
             { "isDirectoryShown", context.isDirectoryShown },
-            // The application may have to start first.
-            { "clicked", qint64(UserRequest::Clock::now().time_since_epoch().count()) },
+            { "clicked", qint64(clicked.time_since_epoch().count()) },
         }),
         "menuExecute");
     if (!isPassed)

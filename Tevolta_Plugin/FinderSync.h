@@ -5,6 +5,7 @@
 #include "Core/UI/Menu.h"
 #include "Platform/Base/Files/MountedVolumes.h"
 #include "Platform/Base/Queues/Disposable.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 #include "Tevolta_Plugin/FileManagerHost.h"
 #include "Tevolta_Plugin/MenuPictures.h"
 
@@ -22,7 +23,8 @@ public:
     /// The menu for the host's selection; nothing when no item is meant for it.
     std::optional<Menu> menu();
     /// Hands the chosen item to the application.
-    void executeMenuItem(qint64 tag, bool isDirectoryShown = false);
+    void executeMenuItem(qint64 tag, bool isDirectoryShown = false,
+        UserRequest::Clock::time_point clicked = UserRequest::Clock::now());
 
     QString toolbarItemName() const;
     QString toolbarItemToolTip() const;
@@ -44,7 +46,8 @@ private:
     bool isServed(const QString& volume) const;
 
     // FinderSync+Delegation.cpp
-    void delegateToMainApp(qint64 itemId, const MenuContext& context);
+    void delegateToMainApp(
+        qint64 itemId, const MenuContext& context, UserRequest::Clock::time_point clicked);
     void ensureMainAppRunning();
 
     FileManagerHost& m_host;

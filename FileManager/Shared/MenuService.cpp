@@ -42,6 +42,23 @@ void ping(int timeLimit, GAsyncReadyCallback answered, gpointer data)
         "Ping", nullptr, nullptr, G_DBUS_CALL_FLAGS_NONE, timeLimit, nullptr, answered, data);
 }
 
+void sendClick(GVariant* click, GAsyncReadyCallback answered, gpointer data)
+{
+    g_dbus_connection_call(sessionBus(), serviceName, objectPath, serviceName, "Click", click,
+        nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, answered, data);
+}
+
+/// An extension of an earlier version, which still runs, knows no times.
+void sendAgainWithoutTime(GObject* bus, GAsyncResult* result, gpointer withoutTime)
+{
+    const Variant click(static_cast<GVariant*>(withoutTime));
+    GError* failure = nullptr;
+    const Variant reply(g_dbus_connection_call_finish(G_DBUS_CONNECTION(bus), result, &failure));
+    const std::unique_ptr<GError, ErrorFree> error(failure);
+    if (g_error_matches(failure, G_DBUS_ERROR, G_DBUS_ERROR_UNKNOWN_METHOD))
+        sendClick(click.get(), nullptr, nullptr);
+}
+
 void (*s_changed)() = [] {};
 
 /// The extension has let a question lapse. Until it answers again nobody waits for it: some file
@@ -130,9 +147,12 @@ std::vector<MenuRow> MenuService::menu(const MenuTarget& target)
 
 void MenuService::click(gint64 tag, const MenuTarget& target)
 {
-    if (auto* bus = sessionBus())
-        g_dbus_connection_call(bus, serviceName, objectPath, serviceName, "Click",
-            g_variant_new(
-                "(xs@asb)", tag, target.folder.c_str(), fileList(target), target.isFolderShown),
-            nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr, nullptr);
+    if (!sessionBus())
+        return;
+    const Variant files(g_variant_ref_sink(fileList(target)));
+    auto* withoutTime
+        = g_variant_new("(xs@asb)", tag, target.folder.c_str(), files.get(), target.isFolderShown);
+    sendClick(g_variant_new("(xs@asbx)", tag, target.folder.c_str(), files.get(),
+                  target.isFolderShown, g_get_monotonic_time()),
+        sendAgainWithoutTime, g_variant_ref_sink(withoutTime));
 }

@@ -242,11 +242,12 @@ private Q_SLOTS:
     {
         ScriptedApplications applications;
         Extension extension;
-        const auto message = [] {
+        qint64 clicked = 0;
+        const auto message = [&clicked] {
             auto taken = *UserDefaults("group.net.brenlow.Tevolta.pro", sessionFolder())
                               .take("wormhole.menuExecute")
                               ->dictionary();
-            taken.remove("clicked");
+            clicked = taken.take("clicked").integer().value_or(0);
             return Value(taken);
         };
 
@@ -258,10 +259,15 @@ private Q_SLOTS:
                 { "isDirectoryShown", false },
                 { "files", QStringList { "/tmp/b c%#.txt", "/tmp/文" } } }));
 
-        extension.object.Click(7, "", {}, true);
+        const auto now = UserRequest::Clock::now().time_since_epoch().count();
+        QVERIFY(clicked > 0 && clicked <= now);
+
+        // It has waited for an extension that was stopped.
+        extension.object.Click(7, "", {}, true, 5);
         QCOMPARE(message(),
             Value::dictionary({ { "itemId", 7 }, { "currentDirectory", "" },
                 { "isDirectoryShown", true }, { "files", QStringList() } }));
+        QCOMPARE(clicked, 5000);
         QCOMPARE(applications.opened.size(), 1);
     }
 
