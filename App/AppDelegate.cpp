@@ -237,7 +237,9 @@ void AppDelegate::handleMenuExecuteRequest(const Value& message)
         Log::error("[AppDelegate] Invalid menu execute request: missing itemId");
         return;
     }
-    UserRequest::note(WaitingClicks::timeOf(message));
+    const auto window = message["window"].integer();
+    UserRequest::note(WaitingClicks::timeOf(message),
+        window ? quint32(*window) : UserRequest::windowInUse());
     MenuContext context;
     context.currentDirectory = message["currentDirectory"].text();
     if (context.currentDirectory && context.currentDirectory->isEmpty())

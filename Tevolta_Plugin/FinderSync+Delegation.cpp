@@ -39,6 +39,8 @@ void FinderSync::executeMenuItem(
 void FinderSync::delegateToMainApp(
     qint64 itemId, const MenuContext& context, UserRequest::Clock::time_point clicked)
 {
+    // The application may have to start first, and the user go on to another window.
+    const auto window = UserRequest::windowInUse();
     if (RunningApplications::shared().isInOtherSession(mainApp)) {
         tellLostClick(
             localized("Tevolta Pro 正在您的另一个会话中运行。要在这里使用，请先在那里退出它。"));
@@ -53,6 +55,7 @@ void FinderSync::delegateToMainApp(
             { "currentDirectory", context.currentDirectory.value_or(QString()) },
             { "isDirectoryShown", context.isDirectoryShown },
             { "clicked", qint64(clicked.time_since_epoch().count()) },
+            { "window", window },
         }),
         "menuExecute");
     if (!isPassed)

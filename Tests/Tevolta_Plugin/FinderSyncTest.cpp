@@ -248,6 +248,7 @@ private Q_SLOTS:
                               .take("wormhole.menuExecute")
                               ->dictionary();
             clicked = taken.take("clicked").integer().value_or(0);
+            taken.remove("window");
             return Value(taken);
         };
 

@@ -25,9 +25,32 @@ void setTakesKeys(QWidget& window, bool takesKeys)
         handle->setProperty("_q_showWithoutActivating", !takesKeys);
 }
 
+/// Xfce's window manager gives the keys to each window that opens to block another one. So it does
+/// that only when the user comes back to the other.
+void blockOwnerOnReturn(QWidget& window)
+{
+    const auto* owner = window.windowHandle() ? window.windowHandle()->transientParent() : nullptr;
+    if (!owner || window.windowModality() != Qt::WindowModal)
+        return;
+    window.setWindowModality(Qt::NonModal);
+    auto* wait = new QObject(&window);
+    QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, wait,
+        [&window, wait, owner](const QWindow* active) {
+            if (active != owner)
+                return;
+            delete wait;
+            const bool isOpen = window.isVisible();
+            window.hide();
+            window.setWindowModality(Qt::WindowModal);
+            if (isOpen)
+                DesktopWindows::activate(window);
+        });
+}
+
 void showWithoutKeys(QWidget& window)
 {
     setTakesKeys(window, false);
+    blockOwnerOnReturn(window);
     // New windows are in front by themselves. Some window managers answer the wish to be there with
     // the keys.
     window.show();

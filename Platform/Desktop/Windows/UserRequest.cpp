@@ -1,5 +1,6 @@
 #include "Platform/Desktop/Windows/UserRequest.h"
 
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <atomic>
@@ -33,7 +34,19 @@ quint32 activeWindow(const XDisplay& display)
     return display.property(display.root(), "_NET_ACTIVE_WINDOW").value(0);
 }
 
-/// Has the user gone to this window from that of the request? One that has closed was left by
+/// The window manager gives the keys of a closed window to another one. Whoever leaves that has
+/// gone on, too.
+void followKeys(quint32 closed)
+{
+    constexpr auto untilGiven = 100ms;
+    MainQueue::postAfter(untilGiven, [closed] {
+        const auto display = XDisplay::ofApplication();
+        if (display && windowOfRequest == closed)
+            windowOfRequest = activeWindow(*display);
+    });
+}
+
+/// Has the user gone to this window from that of the request? One that has just closed was left by
 /// nobody.
 bool hasComeFromRequest(const XDisplay& display, quint32 window)
 {
@@ -46,9 +59,14 @@ class OwnWindows : public QObject {
 public:
     using QObject::QObject;
 
-    bool eventFilter(QObject*, QEvent* event) override
+    bool eventFilter(QObject* watched, QEvent* event) override
     {
         switch (event->type()) {
+        case QEvent::Hide:
+            if (const auto* window = qobject_cast<QWindow*>(watched);
+                window && window->handle() && window->winId() == windowOfRequest)
+                followKeys(windowOfRequest);
+            return false;
         case QEvent::KeyPress:
             if (isTyped(*static_cast<QKeyEvent*>(event))) {
                 latestTyping = UserRequest::Clock::now();
@@ -104,10 +122,21 @@ std::optional<UserRequest::Clock::duration> timeSinceInput()
 
 void UserRequest::note(Clock::time_point time)
 {
-    latestRequest = time;
     const auto display = XDisplay::ofApplication();
     const auto* own = QGuiApplication::focusWindow();
-    windowOfRequest = own ? quint32(own->winId()) : display ? activeWindow(*display) : 0;
+    note(time, own ? quint32(own->winId()) : display ? activeWindow(*display) : 0);
+}
+
+void UserRequest::note(Clock::time_point time, quint32 window)
+{
+    latestRequest = time;
+    windowOfRequest = window;
+}
+
+quint32 UserRequest::windowInUse()
+{
+    const auto display = XDisplay::open();
+    return display ? activeWindow(*display) : 0;
 }
 
 UserRequest::Clock::time_point UserRequest::latest() { return latestRequest; }

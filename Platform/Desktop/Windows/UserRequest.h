@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <QtGlobal>
 
 /// The latest click or key with which the user has asked this program for something. What opens
 /// long after it, or when the user does something else already, is no answer to it: what is being
@@ -12,6 +13,10 @@ using Clock = std::chrono::steady_clock;
 /// For requests that reach us through another program, such as the file manager. Those in our own
 /// windows are noted by themselves. The clock is the same for all programs.
 void note(Clock::time_point time = Clock::now());
+/// The same when the user may have gone to another window since.
+void note(Clock::time_point time, quint32 window);
+/// The window that has the keys; 0 when there is none.
+quint32 windowInUse();
 Clock::time_point latest();
 
 /// Long enough for a plugin that has to start first.

@@ -121,19 +121,71 @@ private Q_SLOTS:
         QCOMPARE(front.wait(), letter);
     }
 
+    void whoHasGoneElsewhereKeepsTheKeys_data()
+    {
+        QTest::addColumn<bool>("isToldLate");
+        QTest::newRow("after we have heard of the click") << false;
+        QTest::newRow("before") << true;
+    }
+
     /// They are about to write there.
     void whoHasGoneElsewhereKeepsTheKeys()
     {
+        QFETCH(bool, isToldLate);
+        const auto time = UserRequest::Clock::now() + slowMachine;
         QWidget clicked;
         DesktopWindows::activate(clicked);
         QVERIFY(QTest::qWaitForWindowActive(&clicked, patience));
-        UserRequest::note(UserRequest::Clock::now() + slowMachine);
+        UserRequest::note(time);
+        const auto window = UserRequest::windowInUse();
         QVERIFY(DesktopUser::activateWindow("letter.txt"));
         QTRY_VERIFY(!QGuiApplication::focusWindow());
+        if (isToldLate)
+            UserRequest::note(time, window);
         Alert { .message = "Result" }.ask(nullptr);
         auto* alert = UserActs::openAlert("Result");
         QTRY_VERIFY(isAskingForAttention(*alert));
         QVERIFY(!alert->isActiveWindow());
+        UserActs::press(*alert, "好");
+    }
+
+    /// The first of two results is read and closed, and the letter goes on.
+    void whoHasClosedAMessageAndGoneElsewhereKeepsTheKeys()
+    {
+        QWidget behind;
+        DesktopWindows::activate(behind);
+        QVERIFY(QTest::qWaitForWindowActive(&behind, patience));
+        Alert { .message = "First" }.ask(nullptr);
+        auto* first = UserActs::openAlert("First");
+        QTRY_VERIFY(first->isActiveWindow());
+        UserRequest::note(UserRequest::Clock::now() + slowMachine);
+        UserActs::press(*first, "好");
+        QTRY_VERIFY(behind.isActiveWindow());
+        QTest::qWait(int(Alert::unreadTime.count()));
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        QTRY_VERIFY(!QGuiApplication::focusWindow());
+        Alert { .message = "Second" }.ask(nullptr);
+        auto* second = UserActs::openAlert("Second");
+        QTRY_VERIFY(isAskingForAttention(*second));
+        QVERIFY(!second->isActiveWindow());
+        UserActs::press(*second, "好");
+    }
+
+    /// Xfce's window manager gives the keys to whatever opens as modal.
+    void aMessageBlocksItsOwnerOnlyWhenThatIsInUse()
+    {
+        QWidget owner;
+        DesktopWindows::activate(owner);
+        QVERIFY(QTest::qWaitForWindowActive(&owner, patience));
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        QTRY_VERIFY(!QGuiApplication::focusWindow());
+        UserRequest::note({});
+        Alert { .message = "Backed up" }.ask(&owner);
+        auto* alert = UserActs::openAlert("Backed up");
+        QTRY_VERIFY(isAskingForAttention(*alert));
+        QVERIFY(!hasState(*alert, "_NET_WM_STATE_MODAL"));
+        DesktopWindows::activate(owner);
+        QTRY_VERIFY(alert->isActiveWindow() && alert->isModal());
         UserActs::press(*alert, "好");
     }
 
@@ -177,11 +229,15 @@ private Q_SLOTS:
 private:
     static constexpr auto slowMachine = 1min;
 
-    static bool isAskingForAttention(const QWidget& window)
+    static bool hasState(const QWidget& window, const char* state)
     {
         const auto display = XDisplay::ofApplication();
         return display->property(quint32(window.internalWinId()), "_NET_WM_STATE")
-            .contains(display->atom("_NET_WM_STATE_DEMANDS_ATTENTION"));
+            .contains(display->atom(state));
+    }
+    static bool isAskingForAttention(const QWidget& window)
+    {
+        return hasState(window, "_NET_WM_STATE_DEMANDS_ATTENTION");
     }
 
     const QTemporaryDir m_folder;
