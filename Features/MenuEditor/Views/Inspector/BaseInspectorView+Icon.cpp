@@ -93,6 +93,6 @@ void BaseInspectorView::importIconFile()
     };
     FilePanel {
         .message = localized("选择图标文件"),
-        .allowedTypes = { "png", "jpg", "jpeg", "heic", "icns", "pdf" }
+        .allowedTypes = { "png", "jpg", "jpeg", "heic", "svg", "icns", "pdf" }
     }.choose(this, importFile);
 }
