@@ -6,6 +6,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/OwnProgram.h"
+#include "Platform/Base/Processes/PeerProcess.h"
 #include "Platform/Base/Processes/Successor.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
@@ -41,9 +42,12 @@ void ask()
 Disposable RestartOffer::follow()
 {
     // One question for each installation, which replaces its files one after the other.
-    const auto isAnnounced = std::make_shared<std::atomic<bool>>(false);
-    const auto fileChanged = [isAnnounced](const QString&, const FileWatcher::Changes&) {
-        if (!isOwnProgramReplaced() || isAnnounced->exchange(true))
+    const auto announced = std::make_shared<std::optional<FileIdentity>>();
+    const auto fileChanged = [announced](const QString&, const FileWatcher::Changes&) {
+        if (!isOwnProgramReplaced())
+            return;
+        const auto installed = FileIdentity::of(Bundle::main().program());
+        if (std::exchange(*announced, installed) == installed)
             return;
         Log::info("[RestartOffer] Another version was installed");
         constexpr auto untilAllIsInPlace = std::chrono::seconds(5);
