@@ -95,7 +95,8 @@ FormDialogController::~FormDialogController()
 {
     if (!m_panel)
         return;
-    m_panel->disconnect();
+    // Others still have to hear that it is gone.
+    QObject::disconnect(m_panel, &QDialog::finished, nullptr, nullptr);
     // The form may go while its window still reports that it has closed.
     m_panel->deleteLater();
 }

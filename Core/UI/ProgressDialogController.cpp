@@ -70,7 +70,8 @@ ProgressDialogController::~ProgressDialogController()
 {
     if (!m_panel)
         return;
-    m_panel->disconnect();
+    // Others still have to hear that it is gone.
+    QObject::disconnect(m_panel, &QDialog::finished, nullptr, nullptr);
     m_panel->hide();
     // The controller may go while its window still reports that it has closed.
     m_panel->deleteLater();
