@@ -89,7 +89,12 @@ public:
     }
 };
 
-void followOwnWindows() { qApp->installEventFilter(new OwnWindows(qApp)); }
+void followOwnWindows()
+{
+    // qApp would take a program without windows for one with them.
+    auto* application = QCoreApplication::instance();
+    application->installEventFilter(new OwnWindows(application));
+}
 Q_COREAPP_STARTUP_FUNCTION(followOwnWindows)
 
 /// How long ago the user has clicked or typed in the window in use; nothing when it doesn't tell.
