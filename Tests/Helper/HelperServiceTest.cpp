@@ -189,8 +189,11 @@ private Q_SLOTS:
         const auto client = machine.start(user,
             { call("copyItemAtPath:toPath:modifyDate:ownerUID:ownerGID:reply:",
                 { source, folder + "/copy", false, nullptr, nullptr }) });
+        QTRY_VERIFY_WITH_TIMEOUT(!machine.helperProcesses().isEmpty(), patience);
+        // Looking for it again would take longer than the copy.
+        const auto helper = machine.helperProcesses().value(0);
         QTRY_VERIFY_WITH_TIMEOUT(!Files::list(folder).isEmpty(), patience);
-        ::kill(machine.helperProcesses().value(0), SIGKILL);
+        ::kill(helper, SIGKILL);
         QCOMPARE(HelperFixture::answers(*client).size(), 1);
         QTRY_COMPARE_WITH_TIMEOUT(Files::list(folder), QStringList(), patience);
     }
