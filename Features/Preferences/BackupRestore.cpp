@@ -15,6 +15,7 @@
 #include "Platform/Base/Queues/MainQueue.h"
 
 #include <QFileInfo>
+
 namespace {
 
 void reloadPlugins()
