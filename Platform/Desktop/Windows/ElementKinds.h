@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Platform/Desktop/Windows/WindowElements.h"
+
+#include <optional>
+#include <QVariant>
+
+/// What the numbers for the kinds and states of elements mean.
+namespace ElementKinds {
+
+/// "AXButton" and so on.
+QString roleOf(const WindowElements::Facts& facts);
+
+bool isText(quint32 role);
+bool isNumber(quint32 role);
+bool isCheckable(quint32 role);
+
+/// With the text or number that the program has answered, if it has any.
+Value valueOf(const WindowElements::Facts& facts, const std::optional<QVariant>& answer);
+
+}
