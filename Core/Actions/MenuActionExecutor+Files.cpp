@@ -64,6 +64,9 @@ QString newFileExtension(const MenuItem& item, const QString& templatePath)
         throw MenuActionError(
             MenuActionError::OperationFailed, localized("扩展名「%@」不能包含斜线。", extension));
     }
+    // As people write it for other programs.
+    if (extension.startsWith("*."))
+        extension.remove(0, 1);
     if (extension.count('.') == extension.size())
         extension = QFileInfo(templatePath).suffix();
     if (extension.isEmpty())

@@ -56,6 +56,7 @@ private Q_SLOTS:
         item.actionTarget = "Text.txt";
         item.fileExtension = "txt";
         QVERIFY(actions.run(item));
+        item.fileExtension = "*.txt";
         QVERIFY(actions.run(item));
         QVERIFY(symlink("missing", qPrintable(actions.path("未命名 3.txt"))) == 0);
         item.openAfterCreate = true;
