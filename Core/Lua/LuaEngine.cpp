@@ -1,164 +1,22 @@
 #include "Core/Lua/LuaEngine.h"
 
+#include "Core/Lua/LuaErrorMessages.h"
+#include "Core/Lua/LuaLibraries.h"
 #include "Core/Lua/LuaValues.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/TruncatedNumber.h"
 
 #include <luajit-2.1/lua.hpp>
-#include <pthread.h>
 #include <QScopeGuard>
 
 namespace {
 
 constexpr int instructionLimit = 10'000'000;
 constexpr auto* instructionLimitExceeded = "Script exceeded instruction limit";
-constexpr qsizetype longestMessage = 1023;
 // Callbacks of string.gsub nest on the stack of the thread, and LuaJIT doesn't count them: endless
 // recursion has to meet the end of Lua's own stack first. One of those takes up to half of this.
 constexpr size_t stackSize = 256 * 1024 * 1024;
-
-/// The string at the top of the stack; null for any other value.
-QByteArrayView stringAtTop(lua_State* state)
-{
-    size_t size = 0;
-    const char* bytes
-        = lua_type(state, -1) == LUA_TSTRING ? lua_tolstring(state, -1, &size) : nullptr;
-    return { bytes, qsizetype(qstrnlen(bytes, size)) };
-}
-
-/// The `message` of the table at the top of the stack. Plugin code raises the error tables of the
-/// API, as in `assert(app.file.read(path))`.
-QByteArrayView messageOfTable(lua_State* state)
-{
-    QByteArrayView message;
-    lua_pushnil(state);
-    // Other than a look-up, a walk needs no memory, and so no protected call.
-    while (lua_next(state, -2)) {
-        const auto value = stringAtTop(state);
-        lua_pop(state, 1);
-        if (stringAtTop(state) == "message")
-            message = value;
-    }
-    return message;
-}
-
-/// Lua puts dots into the name of a long chunk, perhaps in the middle of a character.
-QByteArray withoutCutCharacters(QByteArray message)
-{
-    const auto continues = [&](qsizetype index) { return (message.at(index) & 0xC0) == 0x80; };
-    for (qsizetype dots = 0; (dots = message.indexOf("...", dots)) >= 0; dots += 3) {
-        while (dots + 3 < message.size() && continues(dots + 3))
-            message.remove(dots + 3, 1);
-        auto begin = dots - 1;
-        while (begin > 0 && continues(begin))
-            --begin;
-        if (begin >= 0 && !QByteArrayView(message).sliced(begin, dots - begin).isValidUtf8()) {
-            message.remove(begin, dots - begin);
-            dots = begin;
-        }
-    }
-    return message;
-}
-
-/// Takes the error value from the top of the stack.
-QString luaPopErrorMessage(lua_State* state)
-{
-    auto message = lua_istable(state, -1) ? messageOfTable(state) : stringAtTop(state);
-    QByteArray whole;
-    if (!message.isValidUtf8())
-        message = whole = withoutCutCharacters(message.toByteArray());
-    if (message.isNull() || !message.isValidUtf8())
-        message = "Unknown error";
-    if (message.size() > longestMessage) {
-        auto end = longestMessage;
-        while ((message[end] & 0xC0) == 0x80)
-            --end;
-        message = message.first(end);
-    }
-    const auto text = QString::fromUtf8(message);
-    lua_pop(state, 1);
-    return text;
-}
-
-/// Raises a message without the position that luaL_error puts before it.
-[[noreturn]] void raise(lua_State* state, const char* message)
-{
-    lua_pushstring(state, message);
-    lua_error(state);
-    Q_UNREACHABLE();
-}
-
-/// The compiler's loops never call the instruction hook. Off alone lets loops run on that are
-/// already compiled.
-void switchCompilerOff(lua_State* state)
-{
-    luaJIT_setmode(state, 0, LUAJIT_MODE_ENGINE | LUAJIT_MODE_OFF);
-    luaJIT_setmode(state, 0, LUAJIT_MODE_ENGINE | LUAJIT_MODE_FLUSH);
-}
-
-/// Is less than half of this thread's stack in use?
-bool isHalfOfStackFree()
-{
-    thread_local const auto middle = [] {
-        pthread_attr_t attributes;
-        void* end = nullptr;
-        size_t size = 0;
-        pthread_getattr_np(pthread_self(), &attributes);
-        pthread_attr_getstack(&attributes, &end, &size);
-        pthread_attr_destroy(&attributes);
-        return reinterpret_cast<uintptr_t>(end) + size / 2;
-    }();
-    return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) > middle;
-}
-
-/// Each coroutine has a Lua stack of its own, but they share the thread's.
-void limitNestedCoroutines(lua_State* state)
-{
-    const auto* const code = R"lua(
-        local requireStack = ...
-        local resume, wrap = coroutine.resume, coroutine.wrap
-        function coroutine.resume(...)
-            requireStack()
-            return resume(...)
-        end
-        function coroutine.wrap(...)
-            local continue = wrap(...)
-            return function(...)
-                requireStack()
-                return continue(...)
-            end
-        end
-    )lua";
-    if (luaL_loadstring(state, code) != 0)
-        lua_error(state);
-    lua_pushcfunction(state, [](lua_State* state) {
-        if (!isHalfOfStackFree())
-            raise(state, "stack overflow");
-        return 0;
-    });
-    lua_call(state, 1, 0);
-}
-
-int openLibraries(lua_State* state)
-{
-    luaL_openlibs(state);
-    switchCompilerOff(state);
-    limitNestedCoroutines(state);
-    // Each of them would let a loop run without a limit.
-    for (const auto& [library, function] :
-        { std::pair("jit", "on"), std::pair("debug", "sethook") }) {
-        lua_getglobal(state, library);
-        lua_pushcfunction(state, [](lua_State*) { return 0; });
-        lua_setfield(state, -2, function);
-    }
-    // It would end the whole application.
-    lua_getglobal(state, "os");
-    lua_pushcfunction(state,
-        [](lua_State* state) { return luaL_error(state, "os.exit is not available to plugins"); });
-    lua_setfield(state, -2, "exit");
-    return 0;
-}
 
 /// An error handler runs inside the hook that has raised, where Lua calls no hook: it could go on
 /// for ever. Lua counts again after a coroutine has failed.
@@ -198,7 +56,7 @@ void LuaEngine::open()
     if (!m_state)
         qFatal("No memory for a Lua state");
     lua_atpanic(m_state, luaPanicHandler);
-    if (lua_cpcall(m_state, openLibraries, nullptr) != 0)
+    if (lua_cpcall(m_state, luaOpenLibraries, nullptr) != 0)
         qFatal("No memory for the Lua libraries");
 }
 
@@ -268,7 +126,7 @@ int LuaEngine::runEntry(lua_State* state)
     lua_settop(state, 0);
     auto& engine = engineOf(state);
     if (!engine.m_caller)
-        switchCompilerOff(state);
+        luaSwitchCompilerOff(state);
     engine.dropReleased(state);
     work(state);
     return 0;
@@ -466,13 +324,13 @@ int LuaEngine::luaBlockTrampoline(lua_State* state)
     auto& engine = engineOf(state);
     const auto index = static_cast<size_t>(lua_tointeger(state, lua_upvalueindex(1)));
     if (engine.m_isClosing || index >= engine.m_hostFunctions.size())
-        raise(state, "Internal error: function context lost");
+        luaRaise(state, "Internal error: function context lost");
 
     const auto result = engine.callHostFunction(state, index);
     engine.dropReleased(state);
     if (result.asyncRequest()) {
         if (state != engine.m_resumed || !lua_isyieldable(state))
-            raise(state, "attempt to yield across C-call boundary");
+            luaRaise(state, "attempt to yield across C-call boundary");
         engine.m_request = result.asyncRequest();
         return lua_yield(state, 0);
     }
@@ -569,7 +427,7 @@ LuaEngine::Step LuaEngine::resumeCoroutine(qint64 reference, const Value::List& 
         for (const auto& argument : arguments)
             luaPushObject(state, argument);
         if (!lua_checkstack(thread, count + 1))
-            raise(state, "stack overflow");
+            luaRaise(state, "stack overflow");
         lua_xmove(state, thread, count);
 
         const auto resumed = std::exchange(m_resumed, thread);
@@ -589,7 +447,7 @@ LuaEngine::Step LuaEngine::resumeCoroutine(qint64 reference, const Value::List& 
             step.value = read(state, -1, &loss);
             // Someone may wait for the result.
             if (loss)
-                raise(state, loss);
+                luaRaise(state, loss);
         }
         status = result;
     });

@@ -1,0 +1,80 @@
+#include "Core/Lua/LuaLibraries.h"
+
+#include "Core/Lua/LuaErrorMessages.h"
+
+#include <luajit-2.1/lua.hpp>
+#include <pthread.h>
+#include <utility>
+
+namespace {
+
+/// Is less than half of this thread's stack in use?
+bool isHalfOfStackFree()
+{
+    thread_local const auto middle = [] {
+        pthread_attr_t attributes;
+        void* end = nullptr;
+        size_t size = 0;
+        pthread_getattr_np(pthread_self(), &attributes);
+        pthread_attr_getstack(&attributes, &end, &size);
+        pthread_attr_destroy(&attributes);
+        return reinterpret_cast<uintptr_t>(end) + size / 2;
+    }();
+    return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) > middle;
+}
+
+/// Each coroutine has a Lua stack of its own, but they share the thread's.
+void limitNestedCoroutines(lua_State* state)
+{
+    const auto* const code = R"lua(
+        local requireStack = ...
+        local resume, wrap = coroutine.resume, coroutine.wrap
+        function coroutine.resume(...)
+            requireStack()
+            return resume(...)
+        end
+        function coroutine.wrap(...)
+            local continue = wrap(...)
+            return function(...)
+                requireStack()
+                return continue(...)
+            end
+        end
+    )lua";
+    if (luaL_loadstring(state, code) != 0)
+        lua_error(state);
+    lua_pushcfunction(state, [](lua_State* state) {
+        if (!isHalfOfStackFree())
+            luaRaise(state, "stack overflow");
+        return 0;
+    });
+    lua_call(state, 1, 0);
+}
+
+}
+
+void luaSwitchCompilerOff(lua_State* state)
+{
+    luaJIT_setmode(state, 0, LUAJIT_MODE_ENGINE | LUAJIT_MODE_OFF);
+    luaJIT_setmode(state, 0, LUAJIT_MODE_ENGINE | LUAJIT_MODE_FLUSH);
+}
+
+int luaOpenLibraries(lua_State* state)
+{
+    luaL_openlibs(state);
+    luaSwitchCompilerOff(state);
+    limitNestedCoroutines(state);
+    // Each of them would let a loop run without a limit.
+    for (const auto& [library, function] :
+        { std::pair("jit", "on"), std::pair("debug", "sethook") }) {
+        lua_getglobal(state, library);
+        lua_pushcfunction(state, [](lua_State*) { return 0; });
+        lua_setfield(state, -2, function);
+    }
+    // It would end the whole application.
+    lua_getglobal(state, "os");
+    lua_pushcfunction(state,
+        [](lua_State* state) { return luaL_error(state, "os.exit is not available to plugins"); });
+    lua_setfield(state, -2, "exit");
+    return 0;
+}
