@@ -36,13 +36,17 @@ quint32 activeWindow(const XDisplay& display)
 
 /// The window manager gives the keys of a closed window to another one. Whoever leaves that has
 /// gone on, too.
-void followKeys(quint32 closed)
+void followKeys(quint32 closed, int looks = 50)
 {
-    constexpr auto untilGiven = 100ms;
-    MainQueue::postAfter(untilGiven, [closed] {
+    MainQueue::postAfter(10ms, [closed, looks] {
         const auto display = XDisplay::ofApplication();
-        if (display && windowOfRequest == closed)
-            windowOfRequest = activeWindow(*display);
+        if (!display || windowOfRequest != closed)
+            return;
+        const auto window = activeWindow(*display);
+        if (window != 0 && window != closed)
+            windowOfRequest = window;
+        else if (looks > 0)
+            followKeys(closed, looks - 1);
     });
 }
 
