@@ -18,6 +18,7 @@
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/Places.h"
 #include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Files/TargetDisk.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
@@ -191,6 +192,7 @@ void transferItems(const MenuItem& item, const MenuContext& context, Transfer tr
             places.refuseMove(source);
     }
     const auto folder = transferFolder(item);
+    const TargetDisk disk(folder);
     QStringList created;
     const auto isThereAlready = [&](const QString& source) {
         if (transfer == Transfer::Move && isSameFolder(QFileInfo(source).path(), folder)) {
@@ -206,6 +208,8 @@ void transferItems(const MenuItem& item, const MenuContext& context, Transfer tr
     const auto asUser = [&](const QString& source) {
         if (progress->isCancelled())
             throw MenuActionError(MenuActionError::Cancelled);
+        if (!disk.isStillThere())
+            throw MenuActionError(MenuActionError::FolderNotFound, *item.targetPath);
         if (isThereAlready(source))
             return;
         const auto destination = claimFreeName(folder + '/' + QFileInfo(source).fileName());

@@ -6,9 +6,12 @@
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/Places.h"
 #include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Files/TargetDisk.h"
 #include "Platform/Base/Log.h"
 #include "TevoltaHelper/Protocol/PermittedClients.h"
 #include "TevoltaHelper/Service/RootHelper.h"
+
+#include <cerrno>
 
 namespace {
 
@@ -52,8 +55,11 @@ void transferItems(Transfer transfer, const BatchWords& words, const QStringList
         applyOwnership(folder, uid, gid);
     }
 
+    const TargetDisk disk(folder);
     std::exception_ptr lastError;
     for (const auto& source : sources) {
+        if (!disk.isStillThere())
+            throw FileError::fromSystem(FileError::Access::Reading, ENOENT, folder);
         const auto name = source.section('/', -1, -1, QString::SectionSkipEmpty);
         const auto target = uniqueDestinationPath(folder + '/' + name);
         try {

@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/TargetDisk.h"
 #include "Platform/Base/Files/Trash.h"
 #include "Tests/Support/HaltedProcess.h"
 #include "Tests/Support/Patience.h"
@@ -282,6 +283,20 @@ private Q_SLOTS:
         QCOMPARE(Files::exists(source), isCopy);
         for (const auto* folder : { "/a", "/b", "/c" })
             chmod(QFile::encodeName(destination + folder).constData(), 0700);
+    }
+
+    /// An empty folder stays in its place, and would hide what is put there.
+    void aDiskThatIsTakenOffIsMissed()
+    {
+        const QTemporaryDir disk;
+        const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
+        const auto folder = disk.filePath("backup");
+        Files::makeLink(folder, otherDisk.path());
+        const TargetDisk target(folder);
+        QVERIFY(target.isStillThere());
+        Files::remove(folder);
+        Files::makeFolder(folder);
+        QVERIFY(!target.isStillThere());
     }
 
     void aKilledTransferLeavesWholeItems_data() { aCancelledCopyLeavesNothing_data(); }
