@@ -4,9 +4,8 @@
 #include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <atomic>
-#include <QApplication>
+#include <QGuiApplication>
 #include <QKeyEvent>
-#include <QWidget>
 #include <QWindow>
 #include <unistd.h>
 
@@ -24,9 +23,13 @@ std::atomic<UserRequest::Clock::time_point> latestTyping;
 bool isTyped(const QKeyEvent& event)
 {
     constexpr auto commands = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
-    const auto* field = QApplication::focusWidget();
-    return field && field->testAttribute(Qt::WA_InputMethodEnabled) && !event.text().isEmpty()
-        && event.text().front().isPrint() && !(event.modifiers() & commands);
+    auto* field = QGuiApplication::focusObject();
+    if (!field || event.text().isEmpty() || !event.text().front().isPrint()
+        || event.modifiers() & commands)
+        return false;
+    QInputMethodQueryEvent question(Qt::ImEnabled);
+    QCoreApplication::sendEvent(field, &question);
+    return question.value(Qt::ImEnabled).toBool();
 }
 
 quint32 activeWindow(const XDisplay& display)

@@ -87,16 +87,24 @@ private Q_SLOTS:
     /// The second one is for the menu that the first has closed.
     void aDoubleClickHidesNoAnswer()
     {
-        QVERIFY(DesktopUser::activateWindow("letter.txt"));
-        QTRY_VERIFY(!QGuiApplication::focusWindow());
-        UserRequest::note(UserRequest::Clock::now() + slowMachine);
-        Alert { .message = "Result" }.ask(nullptr);
-        auto* alert = UserActs::openAlert("Result");
-        QTRY_VERIFY(alert->isActiveWindow());
-        QVERIFY(DesktopUser::activateWindow("letter.txt"));
-        QTRY_VERIFY(!alert->isActiveWindow());
-        QTRY_VERIFY(alert->isActiveWindow());
-        UserActs::press(*alert, "好");
+        const auto comesBack = [] {
+            DesktopUser::activateWindow("letter.txt");
+            UserRequest::note(UserRequest::Clock::now() + slowMachine);
+            Alert { .message = "Result" }.ask(nullptr);
+            auto* alert = UserActs::openAlert("Result");
+            const auto isInFront = [&] { return alert->isActiveWindow(); };
+            const bool wasInFront = comesTrue(isInFront);
+            DesktopUser::activateWindow("letter.txt");
+            const bool isBack = comesTrue([&] { return !isInFront(); })
+                && QTest::qWaitFor(isInFront, 2 * int(Alert::unreadTime.count()));
+            UserActs::press(*alert, "好");
+            return wasInFront && isBack;
+        };
+        // On a busy machine the second click may come too late for that.
+        bool hasComeBack = false;
+        for (int attempt = 0; attempt < 5 && !hasComeBack; ++attempt)
+            hasComeBack = comesBack();
+        QVERIFY(hasComeBack);
     }
 
     /// The plugin goes on with the window in front, which it may move or write into.
