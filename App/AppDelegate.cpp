@@ -237,9 +237,11 @@ void AppDelegate::handleMenuExecuteRequest(const Value& message)
         Log::error("[AppDelegate] Invalid menu execute request: missing itemId");
         return;
     }
-    const auto window = message["window"].integer();
-    UserRequest::note(WaitingClicks::timeOf(message),
-        window ? quint32(*window) : UserRequest::windowInUse());
+    const auto clicked = WaitingClicks::timeOf(message);
+    if (const auto window = message["window"].integer())
+        UserRequest::note(clicked, quint32(*window));
+    else
+        UserRequest::note(clicked);
     MenuContext context;
     context.currentDirectory = message["currentDirectory"].text();
     if (context.currentDirectory && context.currentDirectory->isEmpty())

@@ -6,6 +6,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
+#include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <QDir>
 
@@ -40,7 +41,8 @@ void FinderSync::delegateToMainApp(
     qint64 itemId, const MenuContext& context, UserRequest::Clock::time_point clicked)
 {
     // The application may have to start first, and the user go on to another window.
-    const auto window = UserRequest::windowInUse();
+    const auto display = XDisplay::open();
+    const auto window = display ? display->activeWindow() : 0;
     if (RunningApplications::shared().isInOtherSession(mainApp)) {
         tellLostClick(
             localized("Tevolta Pro 正在您的另一个会话中运行。要在这里使用，请先在那里退出它。"));

@@ -195,7 +195,7 @@ private:
     void waitForReader()
     {
         xcb_flush(m_display.connection());
-        const auto window = m_display.property(m_display.root(), "_NET_ACTIVE_WINDOW").value(0);
+        const auto window = m_display.activeWindow();
         const auto ping = m_display.atom("_NET_WM_PING");
         const auto protocols = m_display.atom("WM_PROTOCOLS");
         // A program that doesn't know the question may take it for "close".

@@ -256,7 +256,7 @@ public:
         const auto limit = mayWait ? longestReturnOfKeys() : std::chrono::milliseconds(0);
         WindowId window = 0;
         waitUntil(limit, [&] {
-            window = display->property(display->root(), "_NET_ACTIVE_WINDOW").value(0);
+            window = display->activeWindow();
             return limit.count() <= 0 || (window && display->isViewable(window));
         });
         return window ? std::optional(window) : std::nullopt;

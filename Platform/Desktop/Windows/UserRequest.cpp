@@ -32,11 +32,6 @@ bool isTyped(const QKeyEvent& event)
     return question.value(Qt::ImEnabled).toBool();
 }
 
-quint32 activeWindow(const XDisplay& display)
-{
-    return display.property(display.root(), "_NET_ACTIVE_WINDOW").value(0);
-}
-
 /// The window manager gives the keys of a closed window to another one. Whoever leaves that has
 /// gone on, too.
 void followKeys(quint32 closed, int looks = 50)
@@ -45,7 +40,7 @@ void followKeys(quint32 closed, int looks = 50)
         const auto display = XDisplay::ofApplication();
         if (!display || windowOfRequest != closed)
             return;
-        const auto window = activeWindow(*display);
+        const auto window = display->activeWindow();
         if (window != 0 && window != closed)
             windowOfRequest = window;
         else if (looks > 0)
@@ -110,7 +105,7 @@ std::optional<UserRequest::Clock::duration> timeSinceInput()
     const auto display = XDisplay::open();
     if (!display)
         return std::nullopt;
-    const auto window = activeWindow(*display);
+    const auto window = display->activeWindow();
     if (!window)
         return UserRequest::Clock::duration::max();
     // A window that has only just opened would tell the time of that.
@@ -136,19 +131,13 @@ void UserRequest::note(Clock::time_point time)
 {
     const auto display = XDisplay::ofApplication();
     const auto* own = QGuiApplication::focusWindow();
-    note(time, own ? quint32(own->winId()) : display ? activeWindow(*display) : 0);
+    note(time, own ? quint32(own->winId()) : display ? display->activeWindow() : 0);
 }
 
 void UserRequest::note(Clock::time_point time, quint32 window)
 {
     latestRequest = time;
     windowOfRequest = window;
-}
-
-quint32 UserRequest::windowInUse()
-{
-    const auto display = XDisplay::open();
-    return display ? activeWindow(*display) : 0;
 }
 
 UserRequest::Clock::time_point UserRequest::latest() { return latestRequest; }
@@ -166,5 +155,5 @@ bool UserRequest::isAwaited(Clock::duration longestWait)
 bool UserRequest::isWindowInUse()
 {
     const auto display = XDisplay::ofApplication();
-    return display && windowOfRequest != 0 && activeWindow(*display) == windowOfRequest;
+    return display && windowOfRequest != 0 && display->activeWindow() == windowOfRequest;
 }

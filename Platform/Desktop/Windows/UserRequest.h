@@ -15,8 +15,6 @@ using Clock = std::chrono::steady_clock;
 void note(Clock::time_point time = Clock::now());
 /// The same when the user may have gone to another window since.
 void note(Clock::time_point time, quint32 window);
-/// The window that has the keys; 0 when there is none.
-quint32 windowInUse();
 Clock::time_point latest();
 
 /// Long enough for a plugin that has to start first.

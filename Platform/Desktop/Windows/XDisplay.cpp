@@ -126,6 +126,11 @@ OwnedReply<xcb_query_pointer_reply_t> XDisplay::pointer() const
         xcb_query_pointer_reply(connection(), xcb_query_pointer(connection(), root()), nullptr));
 }
 
+xcb_window_t XDisplay::activeWindow() const
+{
+    return property(root(), "_NET_ACTIVE_WINDOW").value(0);
+}
+
 void XDisplay::activate(xcb_window_t window) const
 {
     request(window, "_NET_ACTIVE_WINDOW", { fromUser, XCB_CURRENT_TIME });

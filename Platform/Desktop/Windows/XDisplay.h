@@ -51,6 +51,8 @@ public:
     /// Where the pointer is, and what is held meanwhile; null when the server has gone.
     OwnedReply<xcb_query_pointer_reply_t> pointer() const;
 
+    /// The one that has the keys; 0 when there is none.
+    xcb_window_t activeWindow() const;
     /// Shows it in front of all others and gives it the keys.
     void activate(xcb_window_t window) const;
     /// Tells our own program that the window has the keys.

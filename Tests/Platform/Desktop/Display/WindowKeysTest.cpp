@@ -145,11 +145,10 @@ private Q_SLOTS:
         DesktopWindows::activate(clicked);
         QVERIFY(QTest::qWaitForWindowActive(&clicked, patience));
         UserRequest::note(time);
-        const auto window = UserRequest::windowInUse();
         QVERIFY(DesktopUser::activateWindow("letter.txt"));
         QTRY_VERIFY(!QGuiApplication::focusWindow());
         if (isToldLate)
-            UserRequest::note(time, window);
+            UserRequest::note(time, quint32(clicked.winId()));
         Alert { .message = "Result" }.ask(nullptr);
         auto* alert = UserActs::openAlert("Result");
         QTRY_VERIFY(isAskingForAttention(*alert));
