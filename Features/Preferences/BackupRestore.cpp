@@ -98,8 +98,8 @@ void putInPlace(ConfigurationReplacement& replacement)
 
 }
 
-std::optional<RestoredBackup> restoreBackup(
-    const QString& folder, const CloudTransfer& transfer, CloudStorage::Missing missing)
+std::optional<RestoredBackup> restoreBackup(const QString& folder, const QString& identity,
+    const CloudTransfer& transfer, CloudStorage::Missing missing)
 {
     ConfigurationReplacement replacement;
     collect(folder, transfer);
@@ -107,6 +107,8 @@ std::optional<RestoredBackup> restoreBackup(
     const RestoredBackup restored { backup.identity(), backup.computer(), backup.date() };
     if (restored.identity.isEmpty())
         throw AppError("CloudStorage", 1, localized("备份的数据库已损坏，无法使用。"));
+    if (!identity.isEmpty() && restored.identity != identity)
+        throw CloudStorageError(CloudStorageError::Replaced);
     const auto missingItems = backup.missing();
     if (!missingItems.isEmpty() && missing == CloudStorage::Missing::Refused)
         throw CloudStorageError(CloudStorageError::Incomplete, listed(missingItems));

@@ -191,7 +191,7 @@ QString CloudStorage::placeOf(const QString& identity) const
             return backupsInCloud().wholeFolder(backup);
     }
     if (!identity.isEmpty())
-        throw CloudStorageError(CloudStorageError::RestoreFailed, localized("这份备份刚刚被替换"));
+        throw CloudStorageError(CloudStorageError::Replaced);
     return backupsInCloud().documents();
 }
 
@@ -315,13 +315,15 @@ void CloudStorage::restore(const Progress& progress, const Completion& completio
             // With a part of a backup this computer must not replace the whole.
             if (missing == Missing::LeftOut)
                 setLastBackupAt(std::nullopt);
-            const auto own = ownAmong(CloudBackups(folder).all());
-            const auto backup = restoreBackup(placeOf(identity), transfer, missing);
+            auto own = ownAmong(CloudBackups(folder).all());
+            own.removeAll(LastBackup::stored().restored);
+            const auto backup = restoreBackup(placeOf(identity), identity, transfer, missing);
             if (!backup)
                 return;
             // The backup is now one of these menus, and the next may replace it.
             remember({ own + QStringList { backup->identity }, backup->computer, backup->identity,
-                configurationDigest(BackupContents::localFolders()) });
+                configurationDigest(BackupContents::localFolders()),
+                own.contains(backup->identity) ? QString() : backup->identity });
             setLastBackupAt(backup->date);
             UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());
         });
@@ -402,7 +404,9 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         // Another one may have arrived meanwhile.
         refuseOthersBackups(replaceable);
         const auto own = ownAmong(backups.all());
-        LastBackup { own + QStringList { identity }, LastBackup::stored().computer }.store();
+        auto last = LastBackup::stored();
+        last.identities = own + QStringList { identity };
+        last.store();
         remember({ backups.replace(own + replaceable, identity), record.computer, identity,
             configuration });
     }

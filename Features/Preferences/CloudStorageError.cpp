@@ -19,6 +19,7 @@ QString CloudStorageError::text() const
     case ReadOnly: return localized("云端文件夹不可写入，请检查它的权限");
     case OthersBackup: return message;
     case Incomplete: return localized("备份还没有同步完整，缺少：%@", message);
+    case Replaced: return localized("恢复失败：%@", localized("这份备份刚刚被替换"));
     }
     Q_UNREACHABLE();
 }

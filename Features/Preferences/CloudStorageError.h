@@ -14,7 +14,9 @@ public:
         /// A new backup would replace one that this computer doesn't know.
         OthersBackup,
         /// The sync program hasn't brought all of the backup yet.
-        Incomplete
+        Incomplete,
+        /// The chosen one isn't there any more.
+        Replaced
     };
 
     explicit CloudStorageError(Reason reason, QString message = {});

@@ -16,6 +16,9 @@ struct LastBackup {
     /// versions have made it.
     QString identity;
     QString configuration;
+    /// The one that another computer has made. Once a different one is restored, it is that
+    /// computer's alone again.
+    QString restored;
 
     static LastBackup stored();
     void store() const;

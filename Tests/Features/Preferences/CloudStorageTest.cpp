@@ -70,12 +70,12 @@ public:
 
     void startDownload(const QString& item) override
     {
-        if (item == vanishing)
-            Files::remove(item);
+        if (beforeDownload)
+            beforeDownload(item);
     }
 
     QString folder;
-    QString vanishing;
+    std::function<void(const QString& item)> beforeDownload;
     mutable std::atomic<int> looks = 0;
 
 private:
@@ -476,12 +476,41 @@ return Tool
 
         PluginFolder::discard(separate());
         // Nobody has announced that it comes back.
-        slow.vanishing = documents() + "/Resources/templates/template";
+        slow.beforeDownload = [this](const QString& item) {
+            if (item == documents() + "/Resources/templates/template")
+                Files::remove(item);
+        };
         CloudStorage patient;
         const auto text = ended([&](const auto& progress, const auto& completion) {
             patient.restore(progress, completion);
         });
         QVERIFY(text.contains("超时"));
+    }
+
+    void restoresOnlyTheChosenBackup()
+    {
+        startAnew();
+        mark("other");
+        QCOMPARE(backup(), "");
+        const auto other = m_container.path("other");
+        Files::copy(documents(), other);
+        mark("chosen");
+        QCOMPARE(backup(), "");
+        const auto chosen = Files::list(separate()).first();
+        PluginFolder::discard(separate());
+        mark("new");
+        SlowCloud slow;
+        slow.folder = cloud();
+        slow.look();
+        QTRY_VERIFY(slow.isAvailable().value());
+        slow.beforeDownload = [&](const QString&) {
+            if (!Files::isTaken(other))
+                return;
+            PluginFolder::discard(documents());
+            Files::move(other, documents());
+        };
+        QCOMPARE(restore(Missing::Refused, chosen), "恢复失败：这份备份刚刚被替换");
+        QCOMPARE(marks(), all("new"));
     }
 
     void goneSharesCanBeLeft()
@@ -729,13 +758,17 @@ return Tool
             QTRY_VERIFY(m_storage.autoBackupObstacle());
         }
         QStringList restored;
+        switchTo("C");
         for (const auto& made : inBackground([this] { return m_storage.restorableBackups(); })) {
             QCOMPARE(restore(Missing::Refused, made.identity), "");
             restored.append(marks().first());
             QCOMPARE(marks(), all(restored.last()));
         }
         QCOMPARE(restored, QStringList({ "B", "A" }));
-        // Somebody has seen both.
+        // C has seen both, and agreed to lose neither. But one of them is B's.
+        QCOMPARE(others().size(), 1);
+        switchTo("B");
+        QCOMPARE(restore(Missing::Refused, others().first()), "");
         Files::copy(documents() + "/Tevolta.db", documents() + "/Tevolta (conflict).db");
         m_storage.autoBackupIfNeeded(AutoBackup::Now);
         QCOMPARE(restore(), "");
