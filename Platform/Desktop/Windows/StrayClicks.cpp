@@ -79,20 +79,19 @@ private:
     bool isStray(const QWindow& window, const QMouseEvent& press)
     {
         const bool isRepeated = belongsToLast(press);
+        const auto* menu = QApplication::activePopupWidget();
+        const auto target = menu ? Target() : targetIn(window, press);
+        // It isn't remembered: whoever goes on clicking means what is there now.
+        if (isRepeated && !menu && !target.isSameAs(m_target))
+            return true;
         m_button = press.button();
         m_time = press.timestamp();
         m_place = press.globalPosition();
-        if (const auto* menu = QApplication::activePopupWidget()) {
-            // A click beside it only closes it, and the next one is the first that counts.
-            if (!menu->geometry().contains(m_place.toPoint()))
-                m_button = Qt::NoButton;
-            m_target = {};
-            return false;
-        }
-        const auto target = targetIn(window, press);
-        if (isRepeated)
-            return !target.isSameAs(m_target);
-        m_target = target;
+        // A click beside a menu only closes it, and the next one is the first that counts.
+        if (menu && !menu->geometry().contains(m_place.toPoint()))
+            m_button = Qt::NoButton;
+        if (!isRepeated || menu)
+            m_target = target;
         return false;
     }
 
