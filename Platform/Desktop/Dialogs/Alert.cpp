@@ -15,6 +15,7 @@
 #include <QElapsedTimer>
 #include <QHBoxLayout>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QPointer>
 #include <QPushButton>
 #include <QStyle>
@@ -127,8 +128,16 @@ private:
         // Letters do nothing here: whoever types them looks at another window, and goes on.
         if (!pressesButton && !event.text().isEmpty() && event.text().front().isPrint())
             m_timeWithKeys.start();
-        return pressesButton
-            && (event.isAutoRepeat() || !m_timeWithKeys.hasExpired(Alert::unreadTime.count()));
+        const bool isUnread
+            = !m_timeWithKeys.hasExpired(Alert::unreadTime.count()) && !isFieldFilledIn();
+        return pressesButton && (event.isAutoRepeat() || isUnread);
+    }
+
+    /// Whoever writes something into it has seen the question.
+    bool isFieldFilledIn() const
+    {
+        const auto* field = qobject_cast<const QLineEdit*>(focusWidget());
+        return field && field->isModified();
     }
 
     QLayout* makeButtons(int defaultButton)

@@ -120,6 +120,19 @@ private Q_SLOTS:
         }
     }
 
+    void returnEndsAFieldThatWasFilledInAtOnce()
+    {
+        std::optional<int> answer;
+        Alert { .message = "?", .accessory = [] { return new QLineEdit("png"); } }.ask(
+            nullptr, [&](int button) { answer = button; });
+        auto* field = openAlert("?")->findChild<QLineEdit*>();
+        QTest::keyClick(field, Qt::Key_Return);
+        QVERIFY(!answer);
+        QTest::keyClicks(field, "gif");
+        QTest::keyClick(field, Qt::Key_Return);
+        QTRY_COMPARE(answer, std::optional(0));
+    }
+
     /// The second one of a double click, say, that fell on the menu before.
     void aClickForAnotherWindowAnswersNothing()
     {
@@ -143,18 +156,19 @@ private Q_SLOTS:
     {
         QTest::addColumn<QString>("next");
         QTest::addColumn<bool>("isBehind");
-        QTest::addColumn<int>("pause");
+        QTest::addColumn<QList<int>>("pauses");
         QTest::addColumn<bool>("isPressed");
-        QTest::newRow("the question behind") << "Allow" << true << 150 << false;
-        QTest::newRow("what took its place") << "Disable" << false << 150 << false;
-        QTest::newRow("the same, made anew") << "Allow" << false << 150 << true;
-        QTest::newRow("two clicks") << "Disable" << true << 5000 << true;
+        QTest::newRow("the question behind") << "Allow" << true << QList { 150 } << false;
+        QTest::newRow("what took its place") << "Disable" << false << QList { 150 } << false;
+        QTest::newRow("the same, made anew") << "Allow" << false << QList { 150 } << true;
+        QTest::newRow("two clicks") << "Disable" << true << QList { 5000 } << true;
+        QTest::newRow("going on") << "Allow" << true << QList { 300, 300 } << true;
     }
     void aDoubleClickPressesOneButton()
     {
         QFETCH(QString, next);
         QFETCH(bool, isBehind);
-        QFETCH(int, pause);
+        QFETCH(QList<int>, pauses);
         static std::once_flag isFollowed;
         std::call_once(isFollowed, StrayClicks::ignoreRepeated);
         QWidget front;
@@ -183,8 +197,10 @@ private Q_SLOTS:
         };
         click(front);
         QVERIFY(first.isHidden());
-        time += pause;
-        click(*second.window());
+        for (const int pause : pauses) {
+            time += pause;
+            click(*second.window());
+        }
         QTEST(isPressed, "isPressed");
         time += 5000;
     }
