@@ -68,14 +68,35 @@ bool addPicture(Pasteboard::Snapshot& contents, const QString& path)
     return true;
 }
 
-std::optional<QString> validText(const std::optional<QByteArray>& bytes)
+/// Some programs copy the null character at the end of their texts, too. No function would take it
+/// from a plugin.
+std::optional<QString> withoutNulls(std::optional<QString> text)
 {
-    return bytes ? textIfUtf8(*bytes) : std::nullopt;
+    if (text)
+        text->remove(QChar::Null);
+    return text;
+}
+
+std::optional<QString> text(const Pasteboard& pasteboard)
+{
+    return withoutNulls(pasteboard.text());
+}
+
+std::optional<QString> html(const Pasteboard& pasteboard)
+{
+    return withoutNulls(pasteboard.html());
+}
+
+/// Nothing when it isn't UTF-8.
+std::optional<QString> rtf(const Pasteboard& pasteboard)
+{
+    const auto bytes = pasteboard.rtf();
+    return bytes ? withoutNulls(textIfUtf8(*bytes)) : std::nullopt;
 }
 
 LuaResult getText(LuaPluginAPI&, const LuaArguments&)
 {
-    return ask([](const Pasteboard& pasteboard) { return pasteboard.text(); });
+    return ask(text);
 }
 
 LuaResult setText(LuaPluginAPI&, const LuaArguments& arguments)
@@ -184,7 +205,7 @@ LuaResult getTypes(LuaPluginAPI&, const LuaArguments&)
 
 LuaResult getHTML(LuaPluginAPI&, const LuaArguments&)
 {
-    return ask([](const Pasteboard& pasteboard) { return pasteboard.html(); });
+    return ask(html);
 }
 
 LuaResult setHTML(LuaPluginAPI&, const LuaArguments& arguments)
@@ -195,7 +216,7 @@ LuaResult setHTML(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult getRTF(LuaPluginAPI&, const LuaArguments&)
 {
-    return validText(ask([](const Pasteboard& pasteboard) { return pasteboard.rtf(); }));
+    return ask(rtf);
 }
 
 LuaResult setRTF(LuaPluginAPI&, const LuaArguments& arguments)
@@ -249,9 +270,9 @@ LuaResult getContents(LuaPluginAPI&, const LuaArguments&)
         // Each further question to a program that doesn't answer would take seconds.
         const bool isEmpty = pasteboard.types().value_or(QStringList()).isEmpty();
         if (!isEmpty) {
-            add("text", pasteboard.text());
-            add("html", pasteboard.html());
-            add("rtf", validText(pasteboard.rtf()));
+            add("text", text(pasteboard));
+            add("html", html(pasteboard));
+            add("rtf", rtf(pasteboard));
             if (const auto paths = FileAddress::localPaths(pasteboard.addresses());
                 !paths.isEmpty())
                 contents.insert("files", paths);

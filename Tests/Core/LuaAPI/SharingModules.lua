@@ -16,8 +16,8 @@ try("shortcuts", "run")
 return answers
 --> ["setText: false, Missing text argument","setFiles: false, Missing files argument","getImage: false, Missing savePath argument","setImage: false, Missing imagePath argument","setHTML: false, Missing html argument","setRTF: false, Missing rtf argument","writeMultiple: false, Missing items argument (array of {type, data})","watch: nil, Missing callback function argument","unwatch: false, Missing watcher id argument","show: false, Missing items argument","sendTo: false, Missing service name argument","run: nil, Missing shortcut name argument"]
 
----- text of another program
-copy("UTF8_STRING", "你好")
+---- text of another program, with the null character at its end
+copy("UTF8_STRING", "你好\0")
 return clipboard()
 --> [{"hasImage":false,"text":"你好"},["public.utf8-plain-text"],true,false,false]
 
