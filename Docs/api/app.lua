@@ -51,6 +51,8 @@ function Plugin:registerHandler(menuId, handler) end
 function Plugin:getMenuTitle(menuId, context) end
 
 ---Runs after loading, which is when the program starts. Timers, watchers, shortcuts and icons in the panel begin here.
+---
+---**Entries can be chosen also when it has failed**, so let their functions open what they need.
 function Plugin:onLoad() end
 
 ---Runs before the plugin is switched off, updated or removed. **Not when the program ends**, so keep what matters with `app.settings.set` at once.

@@ -154,7 +154,7 @@ function app.clipboard.getContents() end
 ---@field hasFiles boolean
 ---@field hasImage boolean
 
----Calls a function half a second after something was copied, also by the plugin itself.
+---Calls a function half a second after something was copied, also by the plugin itself. It does so until `unwatch`, or until the plugin is unloaded.
 ---```lua
 ---local id = app.clipboard.watch(function(change)
 ---    if change.hasText then app.log.info(app.clipboard.getText()) end

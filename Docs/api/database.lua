@@ -19,7 +19,7 @@ app.database = {}
 ---@return Failure? failure also beyond 50 open ones
 function app.database.open(path) end
 
----An open database. Others that use the file may have to wait until a transaction has ended; a call fails after 5 seconds of waiting.
+---An open database. It stays so until `close`, or until the plugin is unloaded. Others that use the file may have to wait until a transaction has ended; a call fails after 5 seconds of waiting.
 ---@class app.database.Database
 local Database = {}
 

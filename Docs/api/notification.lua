@@ -14,7 +14,7 @@ app.notification = {}
 ---@return Failure? failure
 function app.notification.show(title, message) end
 
----Calls a function whenever somebody posts a message of this name, the plugin itself included.
+---Calls a function whenever somebody posts a message of this name, the plugin itself included. It does so until `unobserve`, or until the plugin is unloaded.
 ---```lua
 ---local id = assert(app.notification.observe("com.example.copied", function(name, info)
 ---    app.log.info(name .. ": " .. info.count)
