@@ -1,10 +1,9 @@
 #include "Core/Plugins/PluginSettings.h"
 
 #include "Core/Data/AppPaths.h"
-#include "Core/Plugins/PluginFolder.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Localized.h"
-#include "Platform/Base/Queues/Outcome.h"
 #include "Platform/Base/Values/Json.h"
 
 #include <mutex>
@@ -48,7 +47,7 @@ Value::Dictionary PluginSettings::loadAll()
     std::scoped_lock lock(settingsMutex);
     if (!m_cachedSettings) {
         const auto settings = Files::exists(m_settingsFilePath)
-            ? Json::parse(PluginFolder::text(m_settingsFilePath))
+            ? Json::parse(regularFileContents(m_settingsFilePath))
             : Value();
         m_cachedSettings = settings.dictionary().value_or(Value::Dictionary());
     }
@@ -65,8 +64,15 @@ void PluginSettings::saveAll(const Value::Dictionary& settings)
 void PluginSettings::change(const std::function<void(Value::Dictionary& settings)>& change)
 {
     std::scoped_lock lock(settingsMutex);
-    const auto stored = Outcome<Value::Dictionary>::of([&] { return loadAll(); });
-    auto settings = stored ? stored.value() : Value::Dictionary();
+    Value::Dictionary settings;
+    try {
+        settings = loadAll();
+    } catch (const FileError&) {
+        // Nobody knows what would be lost.
+        throw;
+    } catch (const AppError&) {
+        // Damaged, so nothing in it can be kept.
+    }
     change(settings);
     saveAll(settings);
 }

@@ -82,6 +82,15 @@ private Q_SLOTS:
         QCOMPARE(PluginSettings(pluginId).loadAll(), Value::Dictionary({ { "b", 1 } }));
     }
 
+    void keepsSettingsOfAnySize()
+    {
+        const QString history(11'000'000, 'x');
+        PluginSettings(pluginId).setValue(history, "history");
+        PluginSettings(pluginId).change(
+            [](Value::Dictionary& settings) { settings.insert("a", 1); });
+        QCOMPARE(PluginSettings(pluginId).value("history"), history);
+    }
+
     void movesOldSettings()
     {
         QVERIFY(!PluginSettings::migrateSettings(m_folder, pluginId));
