@@ -2,6 +2,7 @@
 
 #include "Core/Data/AppPaths.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/InsideFolder.h"
@@ -65,7 +66,8 @@ std::optional<QString> FileTemplateManager::addTemplate(
             taken.insert(folder + other);
         }
         const auto path = uniqueDestinationPath(folder + name, taken);
-        Files::copy(source, path);
+        // A link would lose its file when that moves, or at once.
+        Files::copy(behindLinks(source), path);
         return path;
     } catch (const std::exception& error) {
         Log::error("[FileTemplateManager] Failed to add template: ", error);

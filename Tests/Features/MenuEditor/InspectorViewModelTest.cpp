@@ -472,6 +472,13 @@ private Q_SLOTS:
             form->importTemplate(&owner);
             QCOMPARE(form->formData.value().actionTarget, name);
         }
+
+        const auto link = editor.files.path("Link.odt");
+        Files::makeLink(link, "Letter.odt");
+        panels.chooseNext({ link });
+        form->importTemplate(&owner);
+        Files::remove(source);
+        QCOMPARE(Files::contents(AppPaths::templatesDirectory() + "/Link.odt"), "Dear");
     }
 };
 
