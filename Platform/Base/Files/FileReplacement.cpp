@@ -6,7 +6,6 @@
 #include <array>
 #include <cerrno>
 #include <climits>
-#include <cstdlib>
 #include <fcntl.h>
 #include <sys/stat.h>
 
@@ -53,18 +52,22 @@ FileReplacement::FileReplacement(const QString& path, int newFileMode, Links lin
         m_group = old.st_gid;
         m_keepsOwner = m_owner != geteuid() || m_group != getegid();
     }
-    m_temporary = folderOf(m_target) + ".new-XXXXXX";
-    m_file = FileDescriptor(mkostemp(m_temporary.data(), O_CLOEXEC));
-    if (!m_file) {
-        m_temporary.clear();
+    const auto folder = folderOf(m_target);
+    m_folder = FileDescriptor(open(folder.constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (!m_folder)
         fail(errno);
-    }
+    m_incomplete.emplace(m_folder.number(), m_target.mid(m_target.lastIndexOf('/') + 1));
+    constexpr int flags = O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC;
+    m_file
+        = FileDescriptor(openat(m_folder.number(), m_incomplete->name().constData(), flags, 0600));
+    if (!m_file)
+        fail(errno);
 }
 
 FileReplacement::~FileReplacement()
 {
-    if (!m_temporary.isEmpty())
-        unlink(m_temporary.constData());
+    // Nothing has this name any more when the file is in place.
+    unlinkat(m_folder.number(), m_incomplete->name().constData(), 0);
 }
 
 void FileReplacement::write(const char* bytes, qsizetype count)
@@ -80,9 +83,10 @@ void FileReplacement::finish()
     if (m_keepsOwner && fchown(m_file.number(), m_owner, m_group) != 0)
         m_mode &= 01777;
     if (fchmod(m_file.number(), m_mode) != 0 || fdatasync(m_file.number()) != 0
-        || rename(m_temporary.constData(), m_target.constData()) != 0)
+        || renameat(
+               m_folder.number(), m_incomplete->name().constData(), AT_FDCWD, m_target.constData())
+            != 0)
         fail(errno);
-    m_temporary.clear();
 }
 
 void FileReplacement::fail(int systemError) const

@@ -1,12 +1,15 @@
 #pragma once
 
 #include "Platform/Base/Files/FileDescriptor.h"
+#include "Platform/Base/Files/HiddenItem.h"
 
+#include <optional>
 #include <QByteArray>
 #include <QString>
 
 /// A new version of a file. It is written beside the old one and takes its place when complete;
-/// dropped before that, it leaves no trace.
+/// dropped before that, it leaves no trace. One that was killed with its process goes at the next
+/// start.
 class FileReplacement {
 public:
     /// What a link at the path means: the file behind it, or an item to put the new file in
@@ -32,7 +35,8 @@ private:
 
     const QString m_path;
     QByteArray m_target;
-    QByteArray m_temporary;
+    FileDescriptor m_folder;
+    std::optional<HiddenItem> m_incomplete;
     FileDescriptor m_file;
     int m_mode;
     bool m_keepsOwner = false;

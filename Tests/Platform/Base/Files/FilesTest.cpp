@@ -522,6 +522,30 @@ private Q_SLOTS:
         QCOMPARE(Files::attributes(container.path("link"))->type, FileAttributes::Type::Link);
     }
 
+    void aKilledReplacementLeavesOneFile()
+    {
+        const QTemporaryDir disk, notes;
+        const auto file = disk.filePath("file");
+        const auto work = [&](const std::function<void()>& begin) {
+            HiddenItem::keepNotesIn(notes.path());
+            begin();
+            Files::replaceContents(file, "new");
+        };
+        bool isDone = false;
+        for (int lastChange = 1; !isDone; ++lastChange) {
+            Files::writeContents(file, "old");
+            int changes = 0;
+            isDone = HaltedProcess::run(
+                work, HaltedProcess::changesFiles, [&] { return ++changes < lastChange; });
+
+            HiddenItem::keepNotesIn(notes.path());
+            QTRY_COMPARE(Files::list(notes.path()), QStringList());
+            QCOMPARE(Files::list(disk.path()), QStringList("file"));
+            QVERIFY(isDone || Files::contents(file) == "old" || Files::contents(file) == "new");
+        }
+        QCOMPARE(Files::contents(file), "new");
+    }
+
     void aFullDiskLosesNothing()
     {
         TestContainer container;
