@@ -101,12 +101,7 @@ QStringList CloudBackups::replace(const QStringList& old, const QString& newIden
         remove(newIdentity);
         throw;
     }
-    QStringList left { newIdentity };
-    for (const auto& name : separateNames()) {
-        if (old.contains(name) && !remove(name))
-            left.append(name);
-    }
-    return left;
+    return QStringList { newIdentity } + removeReplaced(old, newIdentity);
 }
 
 void CloudBackups::keep(const QString& identity, const QStringList& old) const
@@ -117,10 +112,17 @@ void CloudBackups::keep(const QString& identity, const QStringList& old) const
         Files::copy(separateFolders() + '/' + identity, copy.path);
         putInDocuments(copy.path);
     }
+    removeReplaced(old, identity);
+}
+
+QStringList CloudBackups::removeReplaced(const QStringList& old, const QString& kept) const
+{
+    QStringList left;
     for (const auto& name : separateNames()) {
-        if (name != identity && old.contains(name))
-            remove(name);
+        if (name != kept && old.contains(name) && !remove(name))
+            left.append(name);
     }
+    return left;
 }
 
 bool CloudBackups::remove(const QString& identity) const

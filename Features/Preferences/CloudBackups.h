@@ -50,6 +50,8 @@ private:
     /// Holds a complete new backup until it has taken the place of the old one in `Documents`, and
     /// then the old one.
     QString exchangeFolder() const { return workingFolder(".exchange"); }
+    /// Answers with those that couldn't be removed.
+    QStringList removeReplaced(const QStringList& old, const QString& kept) const;
     /// False when it stays.
     bool remove(const QString& identity) const;
     void putInDocuments(const QString& newBackup) const;
