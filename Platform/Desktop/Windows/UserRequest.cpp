@@ -122,7 +122,10 @@ std::optional<UserRequest::Clock::duration> timeSinceInput()
         times = display->property(window, "_NET_WM_USER_TIME");
     if (times.isEmpty())
         return std::nullopt;
-    return std::chrono::milliseconds(display->time() - times.first());
+    // The server's clock is up to this much late. The key that has asked for something would seem to
+    // have come after the request.
+    constexpr auto precision = 2ms;
+    return precision + std::chrono::milliseconds(display->time() - times.first());
 }
 
 }

@@ -84,6 +84,23 @@ private Q_SLOTS:
         QVERIFY(UserRequest::isAwaited(slowMachine));
     }
 
+    /// The window in use hears them, too, and the server's clock counts in steps.
+    void theKeysOfAShortcutAreNoTypingAfterIt()
+    {
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        QTRY_VERIFY(!QGuiApplication::focusWindow());
+        const auto display = XDisplay::open();
+        for (int press = 0; press < 100; ++press) {
+            const auto time = display->time();
+            xcb_change_property(display->connection(), XCB_PROP_MODE_REPLACE,
+                display->activeWindow(), display->atom("_NET_WM_USER_TIME"), XCB_ATOM_CARDINAL, 32,
+                1, &time);
+            xcb_flush(display->connection());
+            UserRequest::note();
+            QVERIFY(UserRequest::isAwaited(slowMachine));
+        }
+    }
+
     /// The second one is for the menu that the first has closed.
     void aDoubleClickHidesNoAnswer()
     {
