@@ -183,9 +183,11 @@ void DesktopWindows::activate(QWidget& window)
     bringBack(window);
     window.show();
     window.raise();
-    window.activateWindow();
+    // Qt would ask again once the window is there. By then the user may have gone to another one.
     if (const auto display = XDisplay::ofApplication())
         display->activate(xcb_window_t(window.winId()));
+    else
+        window.activateWindow();
 }
 
 void DesktopWindows::activateCentered(QWidget& window)
@@ -203,8 +205,13 @@ void DesktopWindows::open(QWidget& window, UserRequest::Clock::duration longestW
         // What follows at once belongs to the same request.
         if (isAnyWaitFine)
             UserRequest::note(std::max(UserRequest::latest(), UserRequest::Clock::now()));
-        activate(window);
-        return bringBackFromBehind(window);
+        // Making a window takes a moment, in which the user may go to another one.
+        if (!window.isModal())
+            showWithoutKeys(window);
+        if (window.isModal() || UserRequest::isAwaited(longestWait)) {
+            activate(window);
+            return bringBackFromBehind(window);
+        }
     }
     showWithoutKeys(window);
     QApplication::alert(&window);

@@ -1,6 +1,7 @@
 #include "Platform/Desktop/Windows/UserRequest.h"
 
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <atomic>
@@ -30,6 +31,16 @@ bool isTyped(const QKeyEvent& event)
     QInputMethodQueryEvent question(Qt::ImEnabled);
     QCoreApplication::sendEvent(field, &question);
     return question.value(Qt::ImEnabled).toBool();
+}
+
+/// While the keys go from one window to another, none has them for a moment.
+quint32 windowWithKeys(const XDisplay& display)
+{
+    constexpr auto longestChange = 50ms;
+    quint32 window = 0;
+    waitUntil(
+        longestChange, [&] { return (window = display.activeWindow()) != 0; }, 2ms);
+    return window;
 }
 
 /// The window manager gives the keys of a closed window to another one. Whoever leaves that has
@@ -105,7 +116,7 @@ std::optional<UserRequest::Clock::duration> timeSinceInput()
     const auto display = XDisplay::open();
     if (!display)
         return std::nullopt;
-    const auto window = display->activeWindow();
+    const auto window = windowWithKeys(*display);
     if (!window)
         return UserRequest::Clock::duration::max();
     // A window that has only just opened would tell the time of that.
