@@ -94,10 +94,7 @@ std::optional<QString> rtf(const Pasteboard& pasteboard)
     return bytes ? withoutNulls(textIfUtf8(*bytes)) : std::nullopt;
 }
 
-LuaResult getText(LuaPluginAPI&, const LuaArguments&)
-{
-    return ask(text);
-}
+LuaResult getText(LuaPluginAPI&, const LuaArguments&) { return ask(text); }
 
 LuaResult setText(LuaPluginAPI&, const LuaArguments& arguments)
 {
@@ -203,10 +200,7 @@ LuaResult getTypes(LuaPluginAPI&, const LuaArguments&)
     return *types;
 }
 
-LuaResult getHTML(LuaPluginAPI&, const LuaArguments&)
-{
-    return ask(html);
-}
+LuaResult getHTML(LuaPluginAPI&, const LuaArguments&) { return ask(html); }
 
 LuaResult setHTML(LuaPluginAPI&, const LuaArguments& arguments)
 {
@@ -214,10 +208,7 @@ LuaResult setHTML(LuaPluginAPI&, const LuaArguments& arguments)
     return trueOr(put({ { htmlContent(html) }, {} }), "Failed to write HTML to pasteboard");
 }
 
-LuaResult getRTF(LuaPluginAPI&, const LuaArguments&)
-{
-    return ask(rtf);
-}
+LuaResult getRTF(LuaPluginAPI&, const LuaArguments&) { return ask(rtf); }
 
 LuaResult setRTF(LuaPluginAPI&, const LuaArguments& arguments)
 {

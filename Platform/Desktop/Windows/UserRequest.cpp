@@ -133,8 +133,8 @@ std::optional<UserRequest::Clock::duration> timeSinceInput()
         times = display->property(window, "_NET_WM_USER_TIME");
     if (times.isEmpty())
         return std::nullopt;
-    // The server's clock is up to this much late. The key that has asked for something would seem to
-    // have come after the request.
+    // The server's clock is up to this much late. Otherwise the key that has asked for something
+    // would seem to have come after the request.
     constexpr auto precision = 2ms;
     return precision + std::chrono::milliseconds(display->time() - times.first());
 }
