@@ -18,7 +18,7 @@ HandleRegistry<PluginDatabase>& databases()
     return *registry;
 }
 
-/// Never used twice by a plugin, also after a failed action has closed its databases.
+/// Never used twice by a plugin, also after the database was closed.
 qint64 nextHandle(qint64 plugin)
 {
     static std::mutex mutex;
