@@ -124,6 +124,9 @@ void MenuActionExecutor::executeServiceAction(const QString& service, const Menu
             OpenWithAppLocator::displayName(OpenType::service, service));
     }
     const auto folder = serviceFolder(context);
+    // This program would wait with the terminal for a share that is gone.
+    if (foldersInReach({ folder }).isEmpty())
+        throw MenuActionError(MenuActionError::FolderNotFound, folder);
     if (!application || !Workspace::shared().launchInFolder(*application, folder)) {
         throw MenuActionError(
             MenuActionError::OperationFailed, localized("无法执行系统服务「%@」", service));

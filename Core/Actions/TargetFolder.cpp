@@ -15,25 +15,21 @@
 void openTargetFolder(const MenuItem& item, ActionCompletion completion)
 {
     const auto target = item.targetPath.value_or(QString());
-    const auto look = [target, title = displayTitle(item)] {
+    // Also the opening looks at the folder, and one on a share that is gone may never answer.
+    const auto open = [target, title = displayTitle(item)] {
         if (target.isEmpty())
             throw MenuActionError(MenuActionError::MissingParameter, "target_path");
+        const auto path = expandingTilde(target);
         constexpr auto delay = std::chrono::seconds(1);
         const ProgressPanel panel(title, localized("正在打开「%@」…", target), delay);
-        const bool isThere = Files::exists(expandingTilde(target));
+        const bool isThere = Files::exists(path);
         if (panel.isCancelled())
             throw MenuActionError(MenuActionError::Cancelled);
         if (!isThere)
             throw MenuActionError(MenuActionError::FolderNotFound, target);
+        if (!Workspace::shared().open(path))
+            throw MenuActionError(
+                MenuActionError::OperationFailed, localized("无法打开「%@」", target));
     };
-    inBackground(
-        qApp, look, [target, completion = std::move(completion)](const Outcome<void>& outcome) {
-            if (!outcome)
-                return completion(outcome);
-            completion(Outcome<void>::of([&] {
-                if (!Workspace::shared().open(expandingTilde(target)))
-                    throw MenuActionError(
-                        MenuActionError::OperationFailed, localized("无法打开「%@」", target));
-            }));
-        });
+    inBackground(qApp, open, std::move(completion));
 }
