@@ -10,11 +10,18 @@
 
 namespace {
 
+QWidget* widgetUnder(const QMouseEvent& press, const QWindow& window)
+{
+    auto* widget = QWidget::find(window.winId());
+    auto* child = widget ? widget->childAt(press.position().toPoint()) : nullptr;
+    return child ? child : widget;
+}
+
 class Filter : public QObject {
 public:
     using QObject::QObject;
 
-    bool eventFilter(QObject*, QEvent* event) override
+    bool eventFilter(QObject* watched, QEvent* event) override
     {
         switch (event->type()) {
         case QEvent::Show: m_timeInSight.invalidate(); return false;
@@ -24,13 +31,26 @@ public:
             return false;
         case QEvent::MouseButtonPress:
         case QEvent::MouseButtonDblClick:
-            return !m_timeInSight.isValid()
-                || !m_timeInSight.hasExpired(StrayClicks::unreadTime.count());
+            return isUnread()
+                && !isForText(*static_cast<QMouseEvent*>(event), *static_cast<QWindow*>(watched));
         default: return false;
         }
     }
 
 private:
+    bool isUnread() const
+    {
+        return !m_timeInSight.isValid()
+            || !m_timeInSight.hasExpired(StrayClicks::unreadTime.count());
+    }
+
+    /// It changes nothing, and what is typed next would go into another field.
+    static bool isForText(const QMouseEvent& press, const QWindow& window)
+    {
+        const auto* widget = widgetUnder(press, window);
+        return widget && widget->cursor().shape() == Qt::IBeamCursor;
+    }
+
     QElapsedTimer m_timeInSight;
 };
 
@@ -80,7 +100,7 @@ private:
     {
         const bool isRepeated = belongsToLast(press);
         const auto* menu = QApplication::activePopupWidget();
-        const auto target = menu ? Target() : targetIn(window, press);
+        const auto target = menu ? Target() : Target(widgetUnder(press, window));
         // It isn't remembered: whoever goes on clicking means what is there now.
         if (isRepeated && !menu && !target.isSameAs(m_target))
             return true;
@@ -102,13 +122,6 @@ private:
         return press.button() == m_button
             && press.timestamp() - m_time < quint64(hints.mouseDoubleClickInterval())
             && way.manhattanLength() <= hints.mouseDoubleClickDistance();
-    }
-
-    static Target targetIn(const QWindow& window, const QMouseEvent& press)
-    {
-        auto* widget = QWidget::find(window.winId());
-        auto* child = widget ? widget->childAt(press.position().toPoint()) : nullptr;
-        return Target(child ? child : widget);
     }
 
     Qt::MouseButton m_button = Qt::NoButton;

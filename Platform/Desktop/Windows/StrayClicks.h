@@ -11,7 +11,7 @@ namespace StrayClicks {
 /// Nobody can have read a window sooner after it has appeared.
 constexpr std::chrono::milliseconds unreadTime { 500 };
 
-/// Lets none of them press anything in the window, each time that it opens.
+/// Lets none of them press anything in the window, each time that it opens. They may go to a field.
 void ignore(QWindow& window);
 
 /// In all windows of this program: lets the later clicks of a double click reach only what the

@@ -14,10 +14,12 @@
 #include <QApplication>
 #include <QDialog>
 #include <QLineEdit>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QScrollBar>
 #include <QTest>
 #include <QTextEdit>
+#include <QVBoxLayout>
 #include <QWindow>
 
 using namespace std::chrono_literals;
@@ -150,6 +152,30 @@ private Q_SLOTS:
         QTest::qWait(2 * int(Alert::unreadTime.count()));
         click();
         QTRY_COMPARE(answer, std::optional(0));
+    }
+
+    void aFieldGetsTheKeysAtOnce()
+    {
+        Alert {
+            .message = "?",
+            .accessory =
+                [] {
+                    auto* fields = new QWidget;
+                    auto* layout = new QVBoxLayout(fields);
+                    layout->addWidget(new QLineEdit);
+                    layout->addWidget(new QPlainTextEdit);
+                    return fields;
+                }
+        }.ask(nullptr);
+        auto* alert = openAlert("?");
+        QVERIFY(QTest::qWaitForWindowExposed(alert));
+        for (auto* field : { static_cast<QWidget*>(alert->findChild<QPlainTextEdit*>()),
+                 static_cast<QWidget*>(alert->findChild<QLineEdit*>()) }) {
+            const auto place = field->mapTo(alert, field->rect().center());
+            QTest::mouseClick(alert->windowHandle(), Qt::LeftButton, {}, place);
+            QCOMPARE(alert->focusWidget(), field);
+        }
+        alert->reject();
     }
 
     void aDoubleClickPressesOneButton_data()
