@@ -3,7 +3,8 @@
 #include "Core/Data/FactoryTemplates.h"
 #include "Core/Data/Preferences.h"
 #include "Core/Data/Sql.h"
-#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FoldersInReach.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 
 #include <QDir>
@@ -45,23 +46,35 @@ void updateStandardFolders(SQLite::Database& database)
     }
 }
 
-bool leadsToOwnFolder(const MenuTemplate& menuTemplate)
+/// Those that templates lead to and that are there. One on a share that is gone must not keep the
+/// program from starting.
+QStringList foldersOfTemplates(SQLite::Database& database)
 {
-    const QDir folder(expandingTilde(menuTemplate.targetPath.value_or(QString())));
-    if (!Files::isFolder(folder.path()))
+    QStringList folders;
+    SQLite::Statement rows(database,
+        "SELECT DISTINCT target_path FROM menu_templates WHERE builtin = 1 AND target_path != ''");
+    while (rows.executeStep())
+        folders.append(expandingTilde(Sql::value<QString>(rows, 0)));
+    return foldersInReach(folders);
+}
+
+bool leadsToOwnFolder(const MenuTemplate& menuTemplate, const QStringList& folders)
+{
+    const auto folder = expandingTilde(menuTemplate.targetPath.value_or(QString()));
+    if (!folders.contains(folder))
         return false;
     // The home folder stands for a standard folder that the user doesn't have.
     return menuTemplate.identifier == "open_folder.home"
-        || folder.canonicalPath() != QDir::home().canonicalPath();
+        || QDir(folder).canonicalPath() != QDir::home().canonicalPath();
 }
 
-bool isPlaced(const MenuTemplate& menuTemplate, MenuGroup group,
+bool isPlaced(const MenuTemplate& menuTemplate, MenuGroup group, const QStringList& folders,
     const AppDatabase::OpenWithAvailable& openWithAvailable)
 {
     switch (group) {
     case MenuGroup::folders:
     case MenuGroup::copyTo:
-    case MenuGroup::moveTo: return leadsToOwnFolder(menuTemplate);
+    case MenuGroup::moveTo: return leadsToOwnFolder(menuTemplate, folders);
     case MenuGroup::openWith: return openWithAvailable(menuTemplate);
     case MenuGroup::customScripts: return menuTemplate.primaryMenu;
     default: return true;
@@ -69,7 +82,7 @@ bool isPlaced(const MenuTemplate& menuTemplate, MenuGroup group,
 }
 
 void buildGroup(SQLite::Database& database, const QString& location, MenuGroup group,
-    const AppDatabase::OpenWithAvailable& openWithAvailable)
+    const QStringList& folders, const AppDatabase::OpenWithAvailable& openWithAvailable)
 {
     auto templates = Sql::records<MenuTemplate>(Sql::statement(database,
         "SELECT * FROM menu_templates WHERE builtin = 1 AND category = ? ORDER BY sort_order, id",
@@ -78,7 +91,7 @@ void buildGroup(SQLite::Database& database, const QString& location, MenuGroup g
         const bool isForLocation = location == MenuLocation::context
             ? menuTemplate->showInContextMenu
             : menuTemplate->showInStatusBar;
-        return !isForLocation || !isPlaced(*menuTemplate, group, openWithAvailable);
+        return !isForLocation || !isPlaced(*menuTemplate, group, folders, openWithAvailable);
     });
     if (templates.isEmpty())
         return;
@@ -97,10 +110,11 @@ void buildGroup(SQLite::Database& database, const QString& location, MenuGroup g
 void build(SQLite::Database& database, const AppDatabase::OpenWithAvailable& openWithAvailable)
 {
     updateStandardFolders(database);
+    const auto folders = foldersOfTemplates(database);
     for (const auto& location : { MenuLocation::context, MenuLocation::statusBar }) {
         for (const auto group : allMenuGroups) {
             if (group != MenuGroup::plugins)
-                buildGroup(database, location, group, openWithAvailable);
+                buildGroup(database, location, group, folders, openWithAvailable);
         }
     }
 
