@@ -312,21 +312,36 @@ void CloudStorage::restore(const Progress& progress, const Completion& completio
 {
     run(CloudStorageError::RestoreFailed, progress, completion,
         [=, this](const QString& folder, const CloudTransfer& transfer) {
-            // With a part of a backup this computer must not replace the whole.
-            if (missing == Missing::LeftOut)
-                setLastBackupAt(std::nullopt);
-            auto own = ownAmong(CloudBackups(folder).all());
-            own.removeAll(LastBackup::stored().restored);
-            const auto backup = restoreBackup(placeOf(identity), identity, transfer, missing);
-            if (!backup)
-                return;
-            // The backup is now one of these menus, and the next may replace it.
-            remember({ own + QStringList { backup->identity }, backup->computer, backup->identity,
-                configurationDigest(BackupContents::localFolders()),
-                own.contains(backup->identity) ? QString() : backup->identity });
-            setLastBackupAt(backup->date);
-            UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());
+            restoreFrom(folder, transfer, missing, identity);
         });
+}
+
+void CloudStorage::restoreFrom(
+    const QString& folder, const CloudTransfer& transfer, Missing missing, const QString& identity)
+{
+    // With a part of a backup this computer must not replace the whole.
+    if (missing == Missing::LeftOut)
+        setLastBackupAt(std::nullopt);
+    const auto last = LastBackup::stored();
+    auto own = ownAmong(CloudBackups(folder).all());
+    own.removeAll(last.restored);
+    // After a kill in the middle nobody knows whether the menus still come from that one.
+    LastBackup { own, last.computer, last.identity, last.configuration }.store();
+    std::optional<RestoredBackup> backup;
+    try {
+        backup = restoreBackup(placeOf(identity), identity, transfer, missing);
+    } catch (...) {
+        last.store();
+        throw;
+    }
+    if (!backup)
+        return;
+    // The backup is now one of these menus, and the next may replace it.
+    remember({ own + QStringList { backup->identity }, backup->computer, backup->identity,
+        configurationDigest(BackupContents::localFolders()),
+        own.contains(backup->identity) ? QString() : backup->identity });
+    setLastBackupAt(backup->date);
+    UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());
 }
 
 void CloudStorage::run(CloudStorageError::Reason failure, const Progress& progress,

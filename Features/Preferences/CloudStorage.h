@@ -80,6 +80,8 @@ private:
         const std::function<void(const QString& folder, const CloudTransfer& transfer)>& work);
     void makeBackup(const QString& folder, Upload upload, const Progress& progress,
         const CloudTransfer& transfer, const QStringList& replaceable);
+    void restoreFrom(const QString& folder, const CloudTransfer& transfer, Missing missing,
+        const QString& identity);
     /// Does the folder hold what this computer has, and nothing of others?
     bool isBackedUp(const QString& folder) const;
     void keepBackup(const QString& folder);

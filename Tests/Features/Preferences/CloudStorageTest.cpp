@@ -759,6 +759,13 @@ return Tool
         }
         QStringList restored;
         switchTo("C");
+        SlowCloud slow;
+        slow.folder = cloud();
+        slow.look();
+        QTRY_VERIFY(slow.isAvailable().value());
+        slow.beforeDownload = [this](const QString&) {
+            m_memories["killed during the second"] = UserDefaults::standard().entries();
+        };
         for (const auto& made : inBackground([this] { return m_storage.restorableBackups(); })) {
             QCOMPARE(restore(Missing::Refused, made.identity), "");
             restored.append(marks().first());
@@ -767,6 +774,8 @@ return Tool
         QCOMPARE(restored, QStringList({ "B", "A" }));
         // C has seen both, and agreed to lose neither. But one of them is B's.
         QCOMPARE(others().size(), 1);
+        switchTo("killed during the second");
+        QCOMPARE(others().size(), 2);
         switchTo("B");
         QCOMPARE(restore(Missing::Refused, others().first()), "");
         Files::copy(documents() + "/Tevolta.db", documents() + "/Tevolta (conflict).db");
