@@ -147,11 +147,11 @@ bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const
 {
     if (Preferences::hasNoBackup.value())
         return false;
-    const auto own = LastBackup::stored().identities;
+    const auto last = LastBackup::stored();
     // An earlier version has noted only that it made one.
-    return own.isEmpty()
+    return last.identities.isEmpty() && last.identity.isEmpty()
         ? lastBackupAt().has_value() && BackupContents(backup.folder).isOfEarlierVersion()
-        : own.contains(backup.identity);
+        : last.identities.contains(backup.identity);
 }
 
 QStringList CloudStorage::ownAmong(const QList<CloudBackups::Backup>& backups) const
