@@ -4,6 +4,8 @@
 #include "Core/Data/MenuItem.h"
 #include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Values/RegularExpression.h"
 
 #include <vector>
@@ -108,11 +110,21 @@ bool matches(const QStringList& paths, const Rule& rule)
         && (rule.maximum <= 0 || count <= rule.maximum);
 }
 
+/// The same for rules that look at the files: on a share that is gone this may never end, and every
+/// other menu would wait for it, too.
+bool matchInTime(const QStringList& paths, const Rule& rule)
+{
+    constexpr auto longestWait = std::chrono::milliseconds(300);
+    const Answer<bool> answer;
+    GlobalQueue::post([=] { answer.give(matches(paths, rule)); });
+    return answer.wait(longestWait).value_or(false);
+}
+
 bool filesMatch(const MenuItem& item, const MenuContext& context)
 {
-    return matches(context.files,
-        { item.fileMatchType, item.fileMatchPatternList(), item.fileExecutableOnly, item.minFiles,
-            item.maxFiles });
+    const Rule rule { item.fileMatchType, item.fileMatchPatternList(), item.fileExecutableOnly,
+        item.minFiles, item.maxFiles };
+    return rule.executableOnly ? matchInTime(context.files, rule) : matches(context.files, rule);
 }
 
 bool foldersMatch(const MenuItem& item, const MenuContext& context)

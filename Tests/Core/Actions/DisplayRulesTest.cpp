@@ -3,10 +3,30 @@
 #include "Core/Data/MenuItem.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Queues/Answer.h"
 
+#include <cstring>
 #include <QFile>
 #include <QTemporaryDir>
 #include <QTest>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr auto fileOnShare = "/share/run.sh";
+const Answer<bool> serverIsBack;
+
+}
+
+/// In place of the system's own: looks at a file on a share wait for its server.
+extern "C" int statx(int folder, const char* path, int flags, unsigned mask, struct statx* info)
+{
+    if (path && std::strcmp(path, fileOnShare) == 0)
+        serverIsBack.wait();
+    return int(syscall(SYS_statx, folder, path, flags, mask, info));
+}
 
 /// Which items appear for which selection.
 class DisplayRulesTest : public QObject {
@@ -112,6 +132,17 @@ private Q_SLOTS:
         const QString endless = "/" + QString(40, 'a') + "!";
         QVERIFY(!isShownFor(item, MenuContext({}, { endless })));
         QVERIFY(isShownFor(item, MenuContext({}, { endless, "/ab" })));
+    }
+
+    void noMenuWaitsForAShareThatIsGone()
+    {
+        MenuItem item("Item", ActionType::builtin);
+        item.showOnFolders = false;
+        item.fileExecutableOnly = true;
+        MenuContext context;
+        context.files = QStringList(fileOnShare);
+        QVERIFY(!isShownFor(item, context));
+        serverIsBack.give(true);
     }
 };
 
