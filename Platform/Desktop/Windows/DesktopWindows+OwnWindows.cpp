@@ -56,12 +56,22 @@ void showWithoutKeys(QWidget& window)
     window.show();
 }
 
-/// The second one of a double click on a menu entry falls on the file manager, and brings that in
-/// front of the answer before anybody has seen it.
+/// The second one of a double click on a menu entry falls on the window below the menu, and brings
+/// that in front of the answer before anybody has seen it.
 void bringBackFromBehind(QWidget& window)
 {
-    MainQueue::postAfter(&window, StrayClicks::unreadTime, [&window] {
-        if (window.isVisible() && !QGuiApplication::focusWindow() && UserRequest::isWindowInUse())
+    const auto display = XDisplay::ofApplication();
+    const auto pointer = display ? display->pointer() : nullptr;
+    if (!pointer)
+        return;
+    const auto isBelowMenu = [display, below = pointer->child] {
+        const auto active = display->activeWindow();
+        return active != XCB_NONE && display->frame(active) == below;
+    };
+    MainQueue::postAfter(&window, StrayClicks::unreadTime, [&window, isBelowMenu] {
+        const bool isBehind = window.isVisible() && !window.isActiveWindow();
+        const bool isInOtherProgram = !QGuiApplication::focusWindow();
+        if (isBehind && (isBelowMenu() || (isInOtherProgram && UserRequest::isWindowInUse())))
             DesktopWindows::activate(window);
     });
 }
@@ -193,6 +203,7 @@ void DesktopWindows::activate(QWidget& window)
 void DesktopWindows::activateCentered(QWidget& window)
 {
     center(window);
+    bringBackFromBehind(window);
     activate(window);
 }
 

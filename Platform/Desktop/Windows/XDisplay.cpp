@@ -131,6 +131,14 @@ xcb_window_t XDisplay::activeWindow() const
     return property(root(), "_NET_ACTIVE_WINDOW").value(0);
 }
 
+xcb_window_t XDisplay::frame(xcb_window_t window) const
+{
+    const OwnedReply<xcb_query_tree_reply_t> tree(
+        xcb_query_tree_reply(connection(), xcb_query_tree(connection(), window), nullptr));
+    const bool isOutermost = !tree || tree->parent == XCB_NONE || tree->parent == root();
+    return isOutermost ? window : frame(tree->parent);
+}
+
 void XDisplay::activate(xcb_window_t window) const
 {
     request(window, "_NET_ACTIVE_WINDOW", { fromUser, XCB_CURRENT_TIME });

@@ -53,6 +53,8 @@ public:
 
     /// The one that has the keys; 0 when there is none.
     xcb_window_t activeWindow() const;
+    /// What the window manager has put around it, or the window itself.
+    xcb_window_t frame(xcb_window_t window) const;
     /// Shows it in front of all others and gives it the keys.
     void activate(xcb_window_t window) const;
     /// Tells our own program that the window has the keys.

@@ -102,10 +102,26 @@ private Q_SLOTS:
     }
 
     /// The second one is for the menu that the first has closed.
+    void aDoubleClickHidesNoAnswer_data()
+    {
+        QTest::addColumn<bool>("isMenuOfPanel");
+        QTest::newRow("on the window in use") << false;
+        QTest::newRow("on another one, below the panel's menu") << true;
+    }
     void aDoubleClickHidesNoAnswer()
     {
-        const auto comesBack = [] {
+        QFETCH(bool, isMenuOfPanel);
+        QWidget inUse;
+        const auto corner = inUse.screen()->geometry().bottomRight();
+        inUse.setGeometry(QRect(corner - QPoint(100, 100), corner));
+        const auto comesBack = [&] {
             DesktopUser::activateWindow("letter.txt");
+            if (isMenuOfPanel) {
+                DesktopUser::xdotool(
+                    { "search", "--name", "letter.txt", "mousemove", "--window", "%1", "9", "9" });
+                DesktopWindows::activate(inUse);
+                comesTrue([&] { return inUse.isActiveWindow(); });
+            }
             UserRequest::note(UserRequest::Clock::now() + slowMachine);
             Alert { .message = "Result" }.ask(nullptr);
             auto* alert = UserActs::openAlert("Result");
