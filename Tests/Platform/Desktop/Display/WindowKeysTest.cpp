@@ -120,7 +120,7 @@ private Q_SLOTS:
                 DesktopUser::xdotool(
                     { "search", "--name", "letter.txt", "mousemove", "--window", "%1", "9", "9" });
                 DesktopWindows::activate(inUse);
-                comesTrue([&] { return inUse.isActiveWindow(); });
+                comesTrue([&] { return DesktopWindows::shared().activeWindow() == inUse.winId(); });
             }
             UserRequest::note(UserRequest::Clock::now() + slowMachine);
             Alert { .message = "Result" }.ask(nullptr);
@@ -246,6 +246,8 @@ private Q_SLOTS:
         QWidget owner;
         DesktopWindows::activate(owner);
         QVERIFY(QTest::qWaitForWindowActive(&owner, patience));
+        // The window manager tells all others a moment later.
+        QTRY_VERIFY(DesktopWindows::shared().activeWindow() == owner.winId());
         Alert { .message = "Install?" }.ask(&owner, [&](int) {
             // An installation that takes its time.
             QTest::qWait(int(std::chrono::milliseconds(UserRequest::usualWait).count()));
