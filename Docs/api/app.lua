@@ -25,6 +25,8 @@ app = {}
 ---@field message string
 
 ---What the script returns: `local Count = Plugin:extend()` … `return Count`
+---
+---**Name nothing of your own `new`, `create` or `handlers`**: the program loads the plugin with them.
 ---@class Plugin
 Plugin = {}
 
