@@ -23,33 +23,8 @@ template <class Item> void tellFocus(Item* item)
     QAccessible::updateAccessibility(&event);
 }
 
-/// A field that Tab comes to selects its text before Qt tells of the new focus. A screen reader
-/// would first say a text without its name, and nothing at all where there is nothing to select.
-class FieldWatch : public QObject {
-public:
-    using QObject::QObject;
-
-    bool eventFilter(QObject* watched, QEvent* event) override
-    {
-        if (event->type() != QEvent::FocusIn || !QAccessible::isActive())
-            return false;
-        auto* field = qobject_cast<QLineEdit*>(watched);
-        const auto reason = static_cast<QFocusEvent*>(event)->reason();
-        if (!field || (reason != Qt::TabFocusReason && reason != Qt::BacktabFocusReason))
-            return false;
-        QFocusEvent withoutSelection(QEvent::FocusIn, Qt::OtherFocusReason);
-        QCoreApplication::sendEvent(watched, &withoutSelection);
-        QTimer::singleShot(0, field, [field] {
-            if (field->hasFocus())
-                field->selectAll();
-        });
-        return true;
-    }
-};
-
-/// Delete and Return are about the current row of a list, but Qt tells of the list alone when Tab
-/// comes to it.
-class ListWatch : public QObject {
+/// Completes what Qt tells when Tab comes to a field or a list.
+class TabWatch : public QObject {
 public:
     using QObject::QObject;
 
@@ -58,16 +33,38 @@ public:
         if (event->type() != QEvent::FocusIn || !QAccessible::isActive())
             return false;
         const auto reason = static_cast<QFocusEvent*>(event)->reason();
-        auto* view = qobject_cast<QAbstractItemView*>(watched);
-        if (!view || (reason != Qt::TabFocusReason && reason != Qt::BacktabFocusReason))
+        if (reason != Qt::TabFocusReason && reason != Qt::BacktabFocusReason)
             return false;
-        // Qt tells of the list after this event.
-        QTimer::singleShot(0, view, [view] {
-            if (!view->hasFocus() || !view->currentIndex().isValid())
-                return;
-            sayRow(*view, view->currentIndex());
-        });
+        if (auto* field = qobject_cast<QLineEdit*>(watched)) {
+            selectLater(*field);
+            return true;
+        }
+        if (auto* view = qobject_cast<QAbstractItemView*>(watched))
+            sayCurrentRow(*view);
         return false;
+    }
+
+private:
+    /// The field would select its text before Qt tells of the new focus. A screen reader would first
+    /// say a text without its name, and nothing at all where there is nothing to select.
+    static void selectLater(QLineEdit& field)
+    {
+        QFocusEvent withoutSelection(QEvent::FocusIn, Qt::OtherFocusReason);
+        QCoreApplication::sendEvent(&field, &withoutSelection);
+        QTimer::singleShot(0, &field, [&field] {
+            if (field.hasFocus())
+                field.selectAll();
+        });
+    }
+
+    /// Delete and Return are about the current row, but Qt tells of the list alone, and only after
+    /// this event.
+    static void sayCurrentRow(QAbstractItemView& view)
+    {
+        QTimer::singleShot(0, &view, [&view] {
+            if (view.hasFocus())
+                sayRow(view, view.currentIndex());
+        });
     }
 };
 
@@ -186,8 +183,7 @@ void sayChangedControl(QWidget& control)
 
 void assistScreenReaders()
 {
-    qApp->installEventFilter(new FieldWatch(qApp));
-    qApp->installEventFilter(new ListWatch(qApp));
+    qApp->installEventFilter(new TabWatch(qApp));
     qApp->installEventFilter(new WindowWatch(qApp));
     qApp->installEventFilter(new SearchMessageWatch(qApp));
 }
