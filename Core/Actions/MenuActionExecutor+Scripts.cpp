@@ -19,22 +19,15 @@
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
 
+#include <atomic>
+#include <csignal>
+
 using namespace std::chrono_literals;
 
 namespace {
 
-/// Starts the script with the privilege of its item.
-ScriptExecutor::ExecuteBlock scriptExecuteBlock(const QString& privilege)
-{
-    return [privilege](const QString& launchPath, const std::optional<QString>& workingDirectory,
-               const QStringList& arguments, bool, ScriptExecutionService::Completion completion) {
-        return DirectScriptExecutor::shared().execute(launchPath, workingDirectory, arguments,
-            ShellEnvironment::buildEnvironment(), privilege, std::move(completion));
-    };
-}
-
 /// One run of a script item: whichever comes first, its end or the person's cancel, decides.
-/// Lives on the main thread.
+/// Lives on the main thread, but for the start of the script.
 class ScriptAction : public std::enable_shared_from_this<ScriptAction> {
 public:
     ScriptAction(MenuItem item, MenuContext context, ActionCompletion completion)
@@ -48,17 +41,46 @@ public:
 
     void start()
     {
-        m_process = ScriptExecutor::runCustomScript(m_script, m_context.currentDirectory,
-            m_context.selectedItems, scriptExecuteBlock(m_item.execPrivilege),
-            [self = shared_from_this()](qint64 status, const std::optional<QString>& output) {
-                // Root scripts report on a background queue.
-                MainQueue::post([self, status, output] { self->ended(status, output); });
-            });
+        // The look at its folder may never end, where that lies on a share that is gone.
+        GlobalQueue::post([self = shared_from_this()] { self->startScript(); });
         // Most scripts end at once, and a panel would only flash up.
         MainQueue::postAfter(300ms, [self = shared_from_this()] { self->showPanel(); });
     }
 
 private:
+    void startScript()
+    {
+        const auto process = ScriptExecutor::runCustomScript(m_script, m_context.currentDirectory,
+            m_context.selectedItems, executeBlock(),
+            [self = shared_from_this()](qint64 status, const std::optional<QString>& output) {
+                MainQueue::post([self, status, output] { self->ended(status, output); });
+            });
+        MainQueue::post([self = shared_from_this(), process] { self->started(process); });
+    }
+
+    /// Starts the script with the privilege of its item, unless that was called off meanwhile.
+    ScriptExecutor::ExecuteBlock executeBlock()
+    {
+        return [self = shared_from_this()](const QString& launchPath,
+                   const std::optional<QString>& workingDirectory, const QStringList& arguments,
+                   bool, ScriptExecutionService::Completion completion) -> std::shared_ptr<Process> {
+            if (self->m_isDecided) {
+                completion(SIGTERM, std::nullopt);
+                return nullptr;
+            }
+            return DirectScriptExecutor::shared().execute(launchPath, workingDirectory, arguments,
+                ShellEnvironment::buildEnvironment(), self->m_item.execPrivilege,
+                std::move(completion));
+        };
+    }
+
+    void started(const std::shared_ptr<Process>& process)
+    {
+        m_process = process;
+        if (m_isDecided && m_process)
+            m_process->terminateGroup();
+    }
+
     void showPanel()
     {
         // The script may have ended, and only its last words are waited for.
@@ -70,7 +92,7 @@ private:
 
     void cancelled()
     {
-        if (std::exchange(m_isDecided, true))
+        if (m_isDecided.exchange(true))
             return;
         if (m_process)
             m_process->terminateGroup();
@@ -80,7 +102,7 @@ private:
 
     void ended(qint64 status, const std::optional<QString>& output)
     {
-        if (std::exchange(m_isDecided, true))
+        if (m_isDecided.exchange(true))
             return;
         m_panel.reset();
         // The output may be long, and it is written into a log and a file.
@@ -126,7 +148,7 @@ private:
     const ActionCompletion m_completion;
     std::optional<ProgressPanel> m_panel;
     std::shared_ptr<Process> m_process;
-    bool m_isDecided = false;
+    std::atomic<bool> m_isDecided = false;
 };
 
 }

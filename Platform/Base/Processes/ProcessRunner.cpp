@@ -62,13 +62,19 @@ void Process::terminateGroup()
 
 void Process::start(ChildProcess::Completion completion)
 {
-    std::scoped_lock lock(m_mutex);
-    if (!m_isTerminated) {
-        m_child = ChildProcess::start(std::move(m_options), std::move(completion));
+    std::unique_lock lock(m_mutex);
+    if (m_isTerminated) {
+        GlobalQueue::post(
+            [completion = std::move(completion)] { completion({ .exitCode = SIGTERM }); });
         return;
     }
-    GlobalQueue::post(
-        [completion = std::move(completion)] { completion({ .exitCode = SIGTERM }); });
+    // The way into its folder may never end, and others ask about the process meanwhile.
+    lock.unlock();
+    auto child = ChildProcess::start(std::move(m_options), std::move(completion));
+    lock.lock();
+    m_child = std::move(child);
+    if (m_isTerminated)
+        m_child->terminateGroup();
 }
 
 void startProcess(const std::shared_ptr<Process>& process, ProcessCompletion completion)

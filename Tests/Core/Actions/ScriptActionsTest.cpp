@@ -3,17 +3,52 @@
 #include "Core/Logging/ScriptLogger.h"
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Queues/Answer.h"
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/Processes.h"
 #include "Tests/Support/ScriptedHelper.h"
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <QLabel>
 #include <QPlainTextEdit>
 #include <QTest>
+#include <spawn.h>
 #include <sys/stat.h>
 #include <unistd.h>
+
+namespace {
+
+/// A share whose server is gone.
+struct Share {
+    /// Can't be looked at.
+    QByteArray folder;
+    /// Could be just before, but no process gets into it.
+    bool isClosed = false;
+    Answer<bool> serverIsBack;
+} share;
+
+}
+
+// In place of the system's own.
+extern "C" {
+int stat(const char* path, struct stat* info)
+{
+    if (!share.folder.isEmpty() && path == share.folder)
+        share.serverIsBack.wait();
+    return fstatat(AT_FDCWD, path, info, 0);
+}
+int posix_spawn(pid_t* id, const char* path, const posix_spawn_file_actions_t* actions,
+    const posix_spawnattr_t* attributes, char* const arguments[], char* const environment[])
+{
+    if (share.isClosed)
+        share.serverIsBack.wait();
+    static const auto spawn
+        = reinterpret_cast<decltype(&posix_spawn)>(dlsym(RTLD_NEXT, "posix_spawn"));
+    return spawn(id, path, actions, attributes, arguments, environment);
+}
+}
 
 /// Scripts from menu item to result.
 class ScriptActionsTest : public QObject {
@@ -214,6 +249,31 @@ private Q_SLOTS:
         QVERIFY(actions.actionLog().isEmpty());
         QVERIFY(!Files::exists(ScriptLogger::shared().logFilePath("Cancelled")));
         QTRY_COMPARE(actions.names(actions.container.path("tmp")), "");
+    }
+
+    void scriptsOnGoneSharesCanBeCalledOff_data()
+    {
+        QTest::addColumn<bool>("isClosed");
+        QTest::newRow("no look at it") << false;
+        QTest::newRow("no way into it") << true;
+    }
+
+    /// And then they don't run when the server is back.
+    void scriptsOnGoneSharesCanBeCalledOff()
+    {
+        QFETCH(bool, isClosed);
+        ActionRunner actions;
+        share = { isClosed ? QByteArray() : actions.path(".").chopped(2).toUtf8(), isClosed, {} };
+        actions.start(script("sleep 1; touch out"));
+        QTRY_COMPARE(actions.panels.openPanels(), 1);
+        actions.panels.cancel();
+        QVERIFY(actions.waitForOutcome());
+
+        const auto files = actions.container.path("tmp");
+        QTRY_VERIFY(Files::exists(files) && !actions.names(files).isEmpty());
+        share.serverIsBack.give(true);
+        QTRY_COMPARE(actions.names(files), "");
+        QCOMPARE(actions.names(), "");
     }
 
     void rootScriptsGoThroughTheHelper_data()
