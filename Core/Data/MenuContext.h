@@ -7,7 +7,7 @@
 class MenuContext {
 public:
     MenuContext() = default;
-    /// Splits the selection, in its order. What doesn't exist counts as a file.
+    /// Splits the selection, in its order. What doesn't exist, or doesn't answer, counts as a file.
     MenuContext(const std::optional<QString>& currentDirectory, const QStringList& selectedItems);
 
     std::optional<QString> currentDirectory;

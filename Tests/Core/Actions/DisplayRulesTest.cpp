@@ -6,6 +6,7 @@
 #include "Platform/Base/Queues/Answer.h"
 
 #include <cstring>
+#include <fcntl.h>
 #include <QFile>
 #include <QTemporaryDir>
 #include <QTest>
@@ -20,12 +21,20 @@ const Answer<bool> serverIsBack;
 
 }
 
-/// In place of the system's own: looks at a file on a share wait for its server.
-extern "C" int statx(int folder, const char* path, int flags, unsigned mask, struct statx* info)
+// In place of the system's own: looks at a file on a share wait for its server.
+extern "C" {
+int statx(int folder, const char* path, int flags, unsigned mask, struct statx* info)
 {
     if (path && std::strcmp(path, fileOnShare) == 0)
         serverIsBack.wait();
     return int(syscall(SYS_statx, folder, path, flags, mask, info));
+}
+int stat(const char* path, struct stat* info)
+{
+    if (std::strcmp(path, fileOnShare) == 0)
+        serverIsBack.wait();
+    return fstatat(AT_FDCWD, path, info, 0);
+}
 }
 
 /// Which items appear for which selection.
@@ -139,9 +148,7 @@ private Q_SLOTS:
         MenuItem item("Item", ActionType::builtin);
         item.showOnFolders = false;
         item.fileExecutableOnly = true;
-        MenuContext context;
-        context.files = QStringList(fileOnShare);
-        QVERIFY(!isShownFor(item, context));
+        QVERIFY(!isShownFor(item, MenuContext({}, { fileOnShare })));
         serverIsBack.give(true);
     }
 };
