@@ -9,6 +9,7 @@
 #include "Features/Preferences/BackupContents.h"
 #include "Features/Preferences/BackupRestore.h"
 #include "Features/Preferences/ConfigurationDigest.h"
+#include "Features/Preferences/DatabasesInUse.h"
 #include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/FileLock.h"
@@ -407,7 +408,10 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         names.append(name);
         Log::info("Staged ", name, " to iCloud container");
     };
-    std::ranges::for_each(BackupContents::localFolders(), stage);
+    for (const auto& item : BackupContents::localFolders()) {
+        stage(item);
+        copyDatabasesInUse(item, incoming.path + '/' + nameOf(item));
+    }
     const BackupRecord record { SystemInformation::hostName(), QDateTime::currentDateTime(),
         BackupRecord::itemsIn(incoming.path, names) };
     record.store(snapshot);

@@ -42,8 +42,11 @@ void writeFiles(QDataStream& stream, const QString& folder)
     if (!place.isDir())
         return;
     const auto items = BackupRecord::itemsIn(place.path(), { place.fileName() });
-    for (auto item = items.cbegin(); item != items.cend(); ++item)
-        stream << item.key() << item->digest;
+    for (auto item = items.cbegin(); item != items.cend(); ++item) {
+        // Beside a plugin's database, which every reader changes, the backup too.
+        if (!item.key().endsWith("-shm"))
+            stream << item.key() << item->digest;
+    }
 }
 
 }

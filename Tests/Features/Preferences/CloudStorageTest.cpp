@@ -28,6 +28,7 @@
 #include <limits>
 #include <QApplication>
 #include <QElapsedTimer>
+#include <QTemporaryDir>
 #include <QTest>
 #include <SQLiteCpp/SQLiteCpp.h>
 #include <sys/stat.h>
@@ -652,6 +653,32 @@ return Tool
         switchTo("B");
         QCOMPARE(others(), second);
         switchTo("A");
+    }
+
+    void databasesInUseAreWhole_data()
+    {
+        QTest::addColumn<QByteArray>("mode");
+        QTest::newRow("with a log") << QByteArray("WAL");
+        QTest::newRow("with a journal") << QByteArray("PERSIST");
+    }
+    /// Plugins don't stop for a backup.
+    void databasesInUseAreWhole()
+    {
+        QFETCH(QByteArray, mode);
+        startAnew();
+        mark("old");
+        const QTemporaryDir folder(AppPaths::pluginDataDirectory() + "/XXXXXX");
+        SQLite::Database notes(folder.filePath("notes.db").toStdString(),
+            SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
+        notes.exec("PRAGMA journal_mode = " + mode.toStdString());
+        notes.exec("CREATE TABLE notes (text); INSERT INTO notes VALUES ('kept')");
+        QCOMPARE(backup(), "");
+        QVERIFY(!m_storage.hasChanges());
+
+        const auto copies = documents() + "/PluginData/" + QFileInfo(folder.path()).fileName();
+        QCOMPARE(Files::list(copies), QStringList("notes.db"));
+        SQLite::Database copy((copies + "/notes.db").toStdString());
+        QCOMPARE(copy.execAndGet("SELECT text FROM notes").getString(), std::string("kept"));
     }
 
     void incompleteBackups_data()
