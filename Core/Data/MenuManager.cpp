@@ -165,12 +165,18 @@ QList<MenuItem> MenuManager::fetchSubmenu(qint64 parentId) const
 
 QList<MenuItem> MenuManager::fetchAll(const std::optional<QString>& location) const
 {
+    return fetchAllIfReadable(location).value_or(QList<MenuItem>());
+}
+
+std::optional<QList<MenuItem>> MenuManager::fetchAllIfReadable(
+    const std::optional<QString>& location) const
+{
     return m_database.readOr(
         {}, "[MenuManager] Failed to fetch all menu items", [&](SQLite::Database& database) {
-            return Sql::records<MenuItem>(Sql::statement(database,
+            return std::optional(Sql::records<MenuItem>(Sql::statement(database,
                 "SELECT * FROM menu_items WHERE menu_location = ifnull(?, menu_location) "
                 "ORDER BY sort_order, id",
-                location));
+                location)));
         });
 }
 

@@ -27,6 +27,9 @@ public:
     QList<MenuItem> fetchSubmenu(qint64 parentId) const;
     /// Disabled ones too; of both menus when no location is given.
     QList<MenuItem> fetchAll(const std::optional<QString>& location = std::nullopt) const;
+    /// For those who write them back, and mustn't take a failure for an empty menu.
+    std::optional<QList<MenuItem>> fetchAllIfReadable(
+        const std::optional<QString>& location = std::nullopt) const;
     int countPluginMenuItems(const QString& pluginId) const;
 
     /// Inserts an item without id, else updates its whole row. An item that somebody else has

@@ -22,7 +22,7 @@ bool isSame(
 bool MenuDataSource::performWrite(const QString& actionName,
     const std::function<void(SQLite::Database&)>& body, const UndoManager::Work& work)
 {
-    const auto snapshot = m_rows;
+    const auto snapshot = m_hasLoaded ? std::optional(m_rows) : std::nullopt;
     try {
         m_menuManager.change(body);
     } catch (...) {
@@ -35,11 +35,11 @@ bool MenuDataSource::performWrite(const QString& actionName,
     }
     loadAllMenus();
     // Such as the reset of an item that is like its template.
-    if (std::ranges::equal(snapshot, m_rows, isSame))
+    if (!snapshot || std::ranges::equal(*snapshot, m_rows, isSame))
         return true;
     m_undoManager.registerUndo(
         localized(actionName),
-        [this, snapshot, firstSwitch = m_pluginSwitches.size(), actionName] {
+        [this, snapshot = *snapshot, firstSwitch = m_pluginSwitches.size(), actionName] {
             return restore(snapshot, firstSwitch, actionName);
         },
         work);

@@ -15,8 +15,12 @@ MenuDataSource::MenuDataSource(QString location, MenuManager& menuManager)
 
 bool MenuDataSource::loadAllMenus()
 {
+    auto items = m_menuManager.fetchAllIfReadable(m_location);
+    if (!items)
+        return false;
+    m_hasLoaded = true;
     Rows rows;
-    for (auto& item : m_menuManager.fetchAll(m_location)) {
+    for (auto& item : *items) {
         const auto known = m_rowsById.value(*item.id);
         rows.append(
             known && *known == item ? known : std::make_shared<const MenuItem>(std::move(item)));

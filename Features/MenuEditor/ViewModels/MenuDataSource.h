@@ -19,7 +19,8 @@ public:
     /// The location is one of MenuLocation.
     explicit MenuDataSource(QString location, MenuManager& menuManager = MenuManager::shared());
 
-    /// Reads the menu again and answers whether it has changed; a search stays in force.
+    /// Reads the menu again and answers whether it has changed; a search stays in force. When it
+    /// can't be read, what is known stays.
     bool loadAllMenus();
 
     const QString& location() const { return m_location; }
@@ -112,6 +113,8 @@ private:
     const QString m_location;
     MenuManager& m_menuManager;
     Rows m_rows;
+    /// The way back to a menu that was never read would delete all that is in it.
+    bool m_hasLoaded = false;
     QHash<qint64, std::shared_ptr<const MenuItem>> m_rowsById;
     Rows m_topLevelItems;
     SubmenuMap m_submenuMap;

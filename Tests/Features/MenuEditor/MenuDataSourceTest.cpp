@@ -378,6 +378,29 @@ private Q_SLOTS:
         QCOMPARE(changed.join(' '), written);
     }
 
+    void unreadableMenusAreNotEmpty_data()
+    {
+        QTest::addColumn<bool>("isNew");
+        QTest::newRow("when it is loaded again") << false;
+        QTest::newRow("when the editor opens") << true;
+    }
+    /// An undo back to such a menu would delete all of it.
+    void unreadableMenusAreNotEmpty()
+    {
+        QFETCH(bool, isNew);
+        MenuSketch menu("A G[B]");
+        auto& database = menu.container.database();
+        database.close();
+        MenuDataSource opened(MenuLocation::context, menu.menus);
+        auto& tree = isNew ? opened : menu.tree;
+        tree.loadAllMenus();
+        database.open();
+        QVERIFY(tree.addMenuItem(MenuItem("C", ActionType::script)));
+        tree.undoManager().undo();
+        menu.tree.loadAllMenus();
+        QCOMPARE(menu.outline(), isNew ? "A C G[B]" : "A G[B]");
+    }
+
     void search_data()
     {
         QTest::addColumn<QString>("keyword");
