@@ -61,17 +61,18 @@ private:
     /// Starts the script with the privilege of its item, unless that was called off meanwhile.
     ScriptExecutor::ExecuteBlock executeBlock()
     {
-        return [self = shared_from_this()](const QString& launchPath,
-                   const std::optional<QString>& workingDirectory, const QStringList& arguments,
-                   bool, ScriptExecutionService::Completion completion) -> std::shared_ptr<Process> {
-            if (self->m_isDecided) {
-                completion(SIGTERM, std::nullopt);
-                return nullptr;
-            }
-            return DirectScriptExecutor::shared().execute(launchPath, workingDirectory, arguments,
-                ShellEnvironment::buildEnvironment(), self->m_item.execPrivilege,
-                std::move(completion));
-        };
+        return
+            [self = shared_from_this()](const QString& launchPath,
+                const std::optional<QString>& workingDirectory, const QStringList& arguments, bool,
+                ScriptExecutionService::Completion completion) -> std::shared_ptr<Process> {
+                if (self->m_isDecided) {
+                    completion(SIGTERM, std::nullopt);
+                    return nullptr;
+                }
+                return DirectScriptExecutor::shared().execute(launchPath, workingDirectory,
+                    arguments, ShellEnvironment::buildEnvironment(), self->m_item.execPrivilege,
+                    std::move(completion));
+            };
     }
 
     void started(const std::shared_ptr<Process>& process)

@@ -1,6 +1,7 @@
 #include "Core/Actions/OutputView.h"
 
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Look/Appearance.h"
@@ -55,10 +56,11 @@ void attachOutputView(Alert& alert, const QString& output, const QString& notice
 
 std::optional<QString> writeFullOutput(const QString& output)
 {
-    const auto path = Files::temporaryFolder()
-        + QStringLiteral("/Tevolta-output-%1.txt").arg(QDateTime::currentSecsSinceEpoch());
+    // Another script may have ended in the same second, and its window still offers that file.
+    const auto path = uniqueDestinationPath(Files::temporaryFolder()
+        + QStringLiteral("/Tevolta-output-%1.txt").arg(QDateTime::currentSecsSinceEpoch()));
     try {
-        Files::replaceContents(path, output.toUtf8(), 0600);
+        Files::createFile(path, output.toUtf8(), 0600);
         return path;
     } catch (const std::exception& error) {
         Log::error("[MenuActionExecutor] 写完整输出失败: ", error);

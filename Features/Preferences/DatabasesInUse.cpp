@@ -31,8 +31,8 @@ bool mayBeInUse(const QString& path)
 QStringList databasesIn(const QString& folder)
 {
     QStringList databases;
-    QDirIterator files(folder, QDir::Files | QDir::Hidden | QDir::NoSymLinks,
-        QDirIterator::Subdirectories);
+    QDirIterator files(
+        folder, QDir::Files | QDir::Hidden | QDir::NoSymLinks, QDirIterator::Subdirectories);
     while (files.hasNext()) {
         const auto path = files.next();
         if (mayBeInUse(path))

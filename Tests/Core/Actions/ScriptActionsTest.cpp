@@ -1,4 +1,5 @@
 #include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/OutputView.h"
 #include "Core/Data/ScriptEnvironment.h"
 #include "Core/Logging/ScriptLogger.h"
 #include "Platform/Base/Files/FileDescriptor.h"
@@ -187,6 +188,13 @@ private Q_SLOTS:
         QCOMPARE(shown.startsWith(QStringLiteral("😀").repeated(30000)), true);
         QCOMPARE(shown.size() > 60000, length > 30000);
         QCOMPARE(actions.notifications.posted().size(), 1);
+    }
+
+    void fullOutputsOfOneMomentStayApart()
+    {
+        const auto first = writeFullOutput("first");
+        QVERIFY(first && writeFullOutput("second"));
+        QCOMPARE(Files::contents(*first), "first");
     }
 
     void muchOutputOnBothStreams()
