@@ -175,6 +175,8 @@ void AppDatabase::open()
     } catch (const std::exception& error) {
         Log::error("Failed to open database: ", error);
         DatabaseFailure::report(errorText(error));
+        Turn turn(*this);
+        m_isAwaited = true;
     }
 }
 
@@ -191,6 +193,7 @@ void AppDatabase::openOrThrow()
 void AppDatabase::close()
 {
     Turn turn(*this);
+    m_isAwaited = false;
     if (!m_connection) {
         Log::warning("Database connection is already closed");
         return;
@@ -248,13 +251,14 @@ std::unique_ptr<AppDatabase::Connection> AppDatabase::connect() const
     return connection;
 }
 
-/// A restore in another process puts a new file in the place of the one that is open here.
+/// A restore in another process puts a new file in the place of the one that is open here, and a
+/// user one in that of a damaged one.
 void AppDatabase::followReplacedFile()
 {
-    if (!m_connection)
+    if (!m_connection && !m_isAwaited)
         return;
     const auto file = Files::attributes(m_file);
-    if (!file || m_connection->isTo(*file))
+    if (!file || (m_connection && m_connection->isTo(*file)))
         return;
     try {
         const FileLock lock(lockFile());

@@ -48,7 +48,8 @@ public:
     /// Like `read`, for a block that writes: all of it or, when something is thrown, nothing.
     template <class Block> auto write(Block&& block) { return run(Access::Write, block); }
 
-    /// Throws nothing: without success the store stays closed, and the failure handler hears why.
+    /// Throws nothing: the failure handler hears why it has failed. The store then stays closed
+    /// until the file can be opened.
     void open();
     /// The same for callers that know a way out: the failure is thrown, and nobody else hears of
     /// it.
@@ -111,4 +112,6 @@ private:
     /// The thread whose turn it is.
     std::atomic<std::thread::id> m_owner;
     std::unique_ptr<Connection> m_connection;
+    /// `open()` has failed.
+    bool m_isAwaited = false;
 };

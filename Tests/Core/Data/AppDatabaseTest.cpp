@@ -313,6 +313,11 @@ private Q_SLOTS:
         QTRY_COMPARE(reason, "file is not a database");
         AppDatabase::setOpenFailureHandler({});
         QCOMPARE(Files::contents(container.path("Tevolta.db")), "This is no database at all.");
+
+        // The user moves it away, and the program that starts next makes a new one.
+        Files::remove(container.path("Tevolta.db"));
+        const AppDatabase ofOtherProgram(container.path("Tevolta.db"), seed(), nothingInstalled);
+        QCOMPARE(answer(database, "SELECT count(*) > 20 FROM menu_items"), "1");
     }
 
     void keepsItsRoomOnFullDisk()
