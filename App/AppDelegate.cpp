@@ -228,6 +228,8 @@ void AppDelegate::commitPendingEdits()
 {
     if (m_mainWindowController)
         m_mainWindowController->tabViewController().commitPendingEdits();
+    if (m_preferencesWindowController)
+        m_preferencesWindowController->viewController().commitPendingEdits();
 }
 
 void AppDelegate::handleMenuExecuteRequest(const Value& message)

@@ -1,7 +1,9 @@
 #include "App/AppDelegate.h"
 #include "App/MainWindowController.h"
 #include "Common/Views/Label.h"
+#include "Common/Views/PlaceholderTextView.h"
 #include "Core/Data/AppDatabase.h"
+#include "Core/Data/Preferences.h"
 #include "Core/Data/Sql.h"
 #include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
@@ -146,6 +148,9 @@ private Q_SLOTS:
         delegate.mainWindowController().tabViewController().setController(
             MainTabViewController::ContextMenu, std::make_unique<EditingController>(commits));
         delegate.mainWindowController().showWindow();
+        auto& settings = delegate.preferencesWindowController().window();
+        const QString variable = QString("QUIT_BY=") + QTest::currentDataTag();
+        settings.findChild<PlaceholderTextView*>()->setPlainText(variable);
         BusyDialog dialog;
 
         MainQueue::post([&] {
@@ -154,6 +159,7 @@ private Q_SLOTS:
         });
         QCOMPARE(QCoreApplication::exec(), 0);
         QVERIFY(commits > 0);
+        QCOMPARE(Preferences::shellEnvironment.value(), variable);
     }
 
     void quittingAsksWhenTheMenuCannotBeSaved()

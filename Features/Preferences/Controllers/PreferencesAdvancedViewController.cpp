@@ -206,6 +206,12 @@ void PreferencesAdvancedViewController::environmentEdited()
     m_environmentEdits.send(true);
 }
 
+void PreferencesAdvancedViewController::commitPendingEdits()
+{
+    if (m_hasNewEnvironment)
+        saveEnvironment();
+}
+
 void PreferencesAdvancedViewController::saveEnvironment()
 {
     m_hasNewEnvironment = false;

@@ -13,6 +13,8 @@ class PreferencesAdvancedViewController : public PreferencesPane {
 public:
     explicit PreferencesAdvancedViewController(Clock& clock = Clock::system());
 
+    void commitPendingEdits() override;
+
 protected:
     void setupUI() override;
     void loadSettings() override;

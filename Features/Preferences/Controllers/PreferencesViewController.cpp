@@ -69,6 +69,12 @@ void PreferencesViewController::switchToTab(TabIdentifier tab)
     fitWindow();
 }
 
+void PreferencesViewController::commitPendingEdits()
+{
+    for (const auto& pane : m_panes)
+        pane->commitPendingEdits();
+}
+
 bool PreferencesViewController::eventFilter(QObject* watched, QEvent* event)
 {
     // A text has changed, and may have more lines now.

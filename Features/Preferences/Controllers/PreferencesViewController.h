@@ -21,6 +21,7 @@ public:
     ~PreferencesViewController() override;
 
     void switchToTab(TabIdentifier tab);
+    void commitPendingEdits() override;
 
     bool eventFilter(QObject* watched, QEvent* event) override;
 
