@@ -5,7 +5,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Session/ExtensionRegistry.h"
-
+#include "Platform/Base/Session/SessionService.h"
 
 namespace {
 
@@ -63,6 +63,9 @@ void FinderExtensionRegistration::sync()
         = pluginkit({ "-e", shallBeEnabled ? "use" : "ignore", "-i", extensionIdentifier });
     Log::info("[AppDelegate] ", shallBeEnabled ? "Enabled" : "Disabled",
         " FinderSync extension, status: ", result.exitCode);
+    // An open file manager keeps the menu of its selection until it hears the extension come.
+    if (shallBeEnabled)
+        SessionService::start(extensionIdentifier);
 }
 
 void FinderExtensionRegistration::resetStaleExtensionIfNeeded()

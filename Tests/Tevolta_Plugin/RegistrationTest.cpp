@@ -151,6 +151,8 @@ private Q_SLOTS:
         }
         m_registration.waitUntilDone();
         QVERIFY(ExtensionRegistry::registration(identifier)->isInUse);
+        // Open file managers ask for their menus again when it starts.
+        QVERIFY(SessionService::process(identifier));
     }
 
     void propertiesCanBeRead()
