@@ -48,7 +48,8 @@ void Label::paintEvent(QPaintEvent* event)
         painter.drawText(contentsRect(), int(alignment() | Qt::TextSingleLine),
             fontMetrics().elidedText(text(), Qt::ElideRight, contentsRect().width()));
     }
-    if (hasFocus()) {
+    // The keys may be in the field that it stands in for while a screen reader says it.
+    if (hasFocus() && !focusProxy()) {
         QStyleOptionFocusRect option;
         option.initFrom(this);
         style()->drawPrimitive(QStyle::PE_FrameFocusRect, &option, &painter, this);

@@ -49,8 +49,14 @@ void MenuDesignerOutline::dragEnterEvent(QDragEnterEvent* event)
 
 void MenuDesignerOutline::dragMoveEvent(QDragMoveEvent* event)
 {
+    const auto pointer = event->position().toPoint();
     m_draggedLines = DragPayload::lines(*event->mimeData());
-    const auto action = followDrag(event->position().toPoint());
+    const auto action = followDrag(pointer);
+    if (action == Qt::IgnoreAction && scrollStepAt(pointer) != 0) {
+        // The drag would keep to a refusal until the pointer moves, and other rows come under it.
+        event->acceptProposedAction();
+        return;
+    }
     event->setDropAction(action);
     event->setAccepted(action != Qt::IgnoreAction);
 }
@@ -68,16 +74,25 @@ Qt::DropAction MenuDesignerOutline::followDrag(const QPoint& pointer)
     return action;
 }
 
+int MenuDesignerOutline::scrollStepAt(const QPoint& pointer) const
+{
+    const auto* bar = verticalScrollBar();
+    if (pointer.y() < scrollMargin)
+        return std::max(-scrollStep, bar->minimum() - bar->value());
+    if (pointer.y() > viewport()->height() - scrollMargin)
+        return std::min(scrollStep, bar->maximum() - bar->value());
+    return 0;
+}
+
 void MenuDesignerOutline::scrollAtEdges()
 {
     const auto pointer = viewport()->mapFromGlobal(QCursor::pos());
-    const auto isAtTop = pointer.y() < scrollMargin;
-    const auto isAtBottom = pointer.y() > viewport()->height() - scrollMargin;
+    const auto step = scrollStepAt(pointer);
+    if (step == 0)
+        return;
     auto* bar = verticalScrollBar();
-    const auto before = bar->value();
-    bar->setValue(before + (isAtBottom ? scrollStep : 0) - (isAtTop ? scrollStep : 0));
-    if (bar->value() != before)
-        followDrag(pointer);
+    bar->setValue(bar->value() + step);
+    followDrag(pointer);
 }
 
 void MenuDesignerOutline::dragLeaveEvent(QDragLeaveEvent*)

@@ -34,6 +34,8 @@ private:
 
     /// Answers what a drop would do here.
     Qt::DropAction followDrag(const QPoint& pointer);
+    /// How far the rows go on while a drag rests here; 0 away from the edges and at the ends.
+    int scrollStepAt(const QPoint& pointer) const;
     void scrollAtEdges();
     Place placeAt(const QPoint& pointer) const;
     Place gapBetween(QModelIndex above, const QModelIndex& below, int pointerX) const;

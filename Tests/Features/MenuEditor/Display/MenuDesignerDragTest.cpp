@@ -9,6 +9,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QProcess>
+#include <QScrollBar>
 #include <QTest>
 #include <QTimer>
 #include <QTreeView>
@@ -86,15 +87,40 @@ private Q_SLOTS:
             }
         });
         look.start(10);
-        drag(rowPlace(row, 0.5), target, place.endsWith("Escape"));
+        drag(rowPlace(row, 0.5), target,
+            place.endsWith("Escape") ? QStringList { "key", "Escape", "sleep", "0.1" }
+                                     : QStringList());
         QTEST(saysRemove, "saysRemove");
         QTEST(menu.letters(), "after");
         QCOMPARE(field->text(), "title");
     }
 
+    void rowsAreReleasedWhereTheListHasScrolledTo()
+    {
+        const LetteredMenu menu("abcdefghijklmnop", MenuDisplayType::ContextMenu);
+        MenuDesignerView designer(MenuDisplayType::ContextMenu);
+        designer.setDataSource(menu.source);
+        designer.setGeometry(200, 200, 400, 400);
+        designer.show();
+        QVERIFY(QTest::qWaitForWindowActive(&designer, patience));
+
+        // The pointer comes to rest on the middle of a row, where nothing can be put.
+        auto* outline = designer.findChild<QTreeView*>();
+        const QPoint edge(60, outline->viewport()->height() - 5);
+        const auto middle = outline->visualRect(outline->indexAt(edge)).center().y();
+        auto* bar = outline->verticalScrollBar();
+        bar->setValue(middle - edge.y() + outline->visualRect(outline->indexAt(edge)).height());
+        QVERIFY(bar->value() < bar->maximum());
+        const QPoint start(60, outline->viewport()->height() / 2);
+        const auto moved = outline->indexAt(start).data().toString();
+        drag(outline->viewport()->mapToGlobal(start), outline->viewport()->mapToGlobal(edge),
+            { "sleep", "1" });
+        QCOMPARE(menu.letters(), QString("abcdefghijklmnop").remove(moved) + moved);
+    }
+
 private:
     /// The user's hand, which goes on while the program drags.
-    static void drag(const QPoint& from, const QPoint& to, bool isCancelled)
+    static void drag(const QPoint& from, const QPoint& to, const QStringList& actsBeforeRelease)
     {
         QStringList acts;
         const auto moveTo = [&](const QPointF& point) {
@@ -107,12 +133,7 @@ private:
              << "1";
         for (const auto way : { 0.1, 0.2, 0.5, 0.9, 1.0, 1.0 })
             moveTo(from + way * QPointF(to - from));
-        if (isCancelled)
-            acts << "key"
-                 << "Escape"
-                 << "sleep"
-                 << "0.1";
-        acts << "mouseup"
+        acts << actsBeforeRelease << "mouseup"
              << "1";
         QProcess hand;
         hand.start("xdotool", acts);
