@@ -39,6 +39,8 @@ class MenuViewTest : public QObject {
     Q_OBJECT
 
 private Q_SLOTS:
+    void initTestCase() { Appearance::shared().install(); }
+
     void init()
     {
         m_menu = {};
@@ -71,6 +73,20 @@ private Q_SLOTS:
         });
         QVERIFY(!chosen);
         QCOMPARE(before.first(), "R&&D notes");
+    }
+
+    void longMenusStayOnTheScreen()
+    {
+        m_menu.entries.fill({ .title = "A favourite folder" }, 300);
+        QRect place, screen;
+        popUp([&] {
+            QTRY_VERIFY(!openTitles().isEmpty());
+            const auto* menu = QApplication::activePopupWidget();
+            place = menu->geometry();
+            screen = menu->screen()->geometry();
+            press({ 0xff1b });
+        });
+        QVERIFY(screen.contains(place));
     }
 
     void obeysKeyEquivalents_data()
