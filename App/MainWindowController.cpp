@@ -94,6 +94,10 @@ void MainWindowController::showWindow()
         // The menu bar is in place by now and counts.
         restoreFrame();
         m_window.installEventFilter(this);
+        m_window.winId();
+        connect(m_window.windowHandle(), &QWindow::screenChanged, this,
+            &MainWindowController::followScreen);
+        followScreen();
         m_hasFrame = true;
     }
     m_window.show();
@@ -141,10 +145,7 @@ void MainWindowController::restoreFrame()
     const auto bytes = frame ? frame->bytes() : std::nullopt;
     if (bytes && m_window.restoreGeometry(*bytes)) {
         // It may come from a larger screen.
-        const auto& screen = *m_window.screen();
-        m_window.resize(m_window.size().boundedTo(roomOn(screen)));
-        if (!m_window.isMaximized())
-            moveOnto(screen, m_window);
+        fitOntoScreen();
         return;
     }
     const auto& screen = *m_window.screen();
@@ -163,4 +164,23 @@ void MainWindowController::saveFrame()
 void MainWindowController::limitToScreen()
 {
     m_window.setMinimumSize(normalSize.boundedTo(roomOn(*m_window.screen())));
+}
+
+void MainWindowController::fitOntoScreen()
+{
+    const auto& screen = *m_window.screen();
+    m_window.resize(m_window.size().boundedTo(roomOn(screen)));
+    if (!m_window.isMaximized())
+        moveOnto(screen, m_window);
+}
+
+void MainWindowController::followScreen()
+{
+    disconnect(m_screenWatch);
+    // The user may be dragging the window there, so it keeps its size and place.
+    limitToScreen();
+    m_screenWatch = connect(m_window.screen(), &QScreen::availableGeometryChanged, this, [this] {
+        limitToScreen();
+        fitOntoScreen();
+    });
 }

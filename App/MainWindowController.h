@@ -31,10 +31,14 @@ private:
     void saveFrame();
     /// A small screen at double scale has less room than the window would like.
     void limitToScreen();
+    void fitOntoScreen();
+    /// The resolution can change, and the window can come to another screen.
+    void followScreen();
 
     MainTabViewController m_tabViewController;
     QMainWindow m_window;
     TabToolBar* m_toolBar;
     QTimer m_frameSaving;
+    QMetaObject::Connection m_screenWatch;
     bool m_hasFrame = false;
 };

@@ -106,6 +106,25 @@ private Q_SLOTS:
         QTRY_VERIFY(program.showsWindow());
     }
 
+    void itsWindowFitsOntoASmallerScreen()
+    {
+        const Program program(*m_container);
+        QTRY_VERIFY(program.showsWindow());
+
+        const auto xrandr
+            = [](const QString& arguments) { QProcess::execute("xrandr", arguments.split(' ')); };
+        xrandr("--newmode small 49 1024 1072 1168 1312 600 603 613 624");
+        xrandr("--addmode screen small");
+        xrandr("--output screen --mode small");
+        const auto reset = qScopeGuard([&] { xrandr("--output screen --mode 1280x800"); });
+        const auto height = [] {
+            const auto geometry = xdotool({ "search", "--onlyvisible", "--name", "^Tevolta Pro$",
+                "getwindowgeometry", "--shell" });
+            return QString(geometry).section("HEIGHT=", 1).section('\n', 0, 0).toInt();
+        };
+        QTRY_VERIFY2(height() > 0 && height() < 600, qPrintable(QString::number(height())));
+    }
+
     void copiesBeforeTheNextEarlyClickDeletes()
     {
         const auto folder = m_container->path("copies");
