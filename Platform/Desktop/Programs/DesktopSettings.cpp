@@ -2,23 +2,33 @@
 
 #include "Platform/Base/Processes/ChildProcess.h"
 
+#include <algorithm>
 #include <QStandardPaths>
 
 bool openDesktopSettings(const QString& page)
 {
     struct Settings {
-        const char* name;
-        QStringList arguments;
+        QString desktop;
+        QString program;
+        QStringList arguments = {};
     };
-    const Settings known[] { { "gnome-control-center",
-                                 page.isEmpty() ? QStringList() : QStringList(page) },
-        { "systemsettings", {} }, { "xfce4-settings-manager", {} } };
-    for (const auto& [name, arguments] : known) {
-        const auto program = QStandardPaths::findExecutable(name);
+    QList<Settings> known {
+        { "GNOME", "gnome-control-center", page.isEmpty() ? QStringList() : QStringList(page) },
+        { "KDE", "systemsettings" },
+        { "XFCE", "xfce4-settings-manager" },
+        { "X-Cinnamon", "cinnamon-settings" },
+        { "MATE", "mate-control-center" },
+    };
+    // Several desktops may be installed, and those of another one change nothing here.
+    const auto desktops = qEnvironmentVariable("XDG_CURRENT_DESKTOP").split(':');
+    std::ranges::stable_partition(
+        known, [&](const Settings& settings) { return desktops.contains(settings.desktop); });
+    for (const auto& settings : known) {
+        const auto program = QStandardPaths::findExecutable(settings.program);
         if (program.isEmpty())
             continue;
         ChildProcess::start({ .program = program,
-                                .arguments = arguments,
+                                .arguments = settings.arguments,
                                 .capturesOutput = false,
                                 .leads = ChildProcess::Options::Leads::Session },
             {});

@@ -52,9 +52,12 @@ private Q_SLOTS:
     {
         const QTemporaryDir programs;
         const auto opened = programs.filePath("opened");
-        const auto program = programs.filePath("gnome-control-center");
-        Files::replaceContents(program, "#!/bin/sh\necho $1 >'" + opened.toUtf8() + "'\n", 0755);
+        for (const auto* program : { "gnome-control-center", "xfce4-settings-manager" }) {
+            Files::replaceContents(programs.filePath(program),
+                "#!/bin/sh\necho ${0##*/} $1 >'" + opened.toUtf8() + "'\n", 0755);
+        }
         qputenv("PATH", programs.path().toUtf8() + ':' + qgetenv("PATH"));
+        qputenv("XDG_CURRENT_DESKTOP", "ubuntu:GNOME");
 
         const ScriptedPrivacy privacy;
         ScriptedAlerts alerts;
@@ -67,7 +70,11 @@ private Q_SLOTS:
         alerts.answerNext("打开系统设置");
         QVERIFY(!SystemPermissionChecker::ensurePermission(SystemCapability::Location));
         QTRY_VERIFY(Files::exists(opened));
-        QTRY_COMPARE(Files::contents(opened), "location\n");
+        QTRY_COMPARE(Files::contents(opened), "gnome-control-center location\n");
+
+        qputenv("XDG_CURRENT_DESKTOP", "XFCE");
+        SystemPermissionChecker::openSettings(SystemCapability::Location);
+        QTRY_COMPARE(Files::contents(opened), "xfce4-settings-manager\n");
     }
 
     void tellsChangesOnly()
