@@ -56,8 +56,8 @@ WebPanels::Options readOptions(const LuaOptions& options)
     };
 }
 
-/// Keeps the plugin until the window has closed, whoever closes it.
-void tellWhenClosed(LuaPluginAPI& api, const QString& id, const PluginCallback& onClose)
+/// Keeps the plugin until the window has closed, whoever closes it, and makes room for another.
+void followUntilClosed(LuaPluginAPI& api, const QString& id, const PluginCallback& onClose)
 {
     GlobalQueue::post([api = api.shared_from_this(), id, onClose] {
         WebPages::shared().waitForEvent(id);
@@ -77,9 +77,7 @@ LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto handle
         = openWebViews().add({ api.number(), id, api.queue() }, std::make_shared<OpenWebView>(id));
     api.addRunEnding([plugin = api.number(), id] { openWebViews().stop(plugin, id); });
-    const PluginCallback onClose(options, "onClose", logTag);
-    if (onClose.isGiven())
-        tellWhenClosed(api, id, onClose);
+    followUntilClosed(api, id, PluginCallback(options, "onClose", logTag));
     return handle;
 }
 
@@ -118,7 +116,7 @@ LuaResult loadURL(LuaPluginAPI& api, const LuaArguments& arguments)
 LuaResult close(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto [id] = arguments.all<QString>("Invalid arguments");
-    // The slot is free also when the user has closed the window before.
+    // At once, so that the plugin can open the next one.
     const auto window = openWebViews().take(api.number(), id);
     if (!window)
         return LuaResult::failure("WebView not found: " + id);

@@ -28,6 +28,13 @@ QStringList processes(const QString& name)
         .filter(name);
 }
 
+/// All windows close with it.
+void killWebPanels()
+{
+    for (const auto& process : processes(Bundle::main().helperPrograms() + "/web-panels"))
+        kill(pid_t(process.trimmed().section(' ', 0, 0).toInt()), SIGKILL);
+}
+
 }
 
 /// Plugins with web pages in the real engine.
@@ -68,10 +75,7 @@ private Q_SLOTS:
         };
         row("failed menu action", [](LuaPluginAPI& api) { api.closeAllProgresses(); });
         row("unloading", [](LuaPluginAPI& api) { api.engine().askToEnd(); });
-        row("killed program", [](LuaPluginAPI&) {
-            for (const auto& process : processes(Bundle::main().helperPrograms() + "/web-panels"))
-                kill(pid_t(process.trimmed().section(' ', 0, 0).toInt()), SIGKILL);
-        });
+        row("killed program", [](LuaPluginAPI&) { killWebPanels(); });
     }
 
     void endlessScriptsEnd()
@@ -85,6 +89,13 @@ private Q_SLOTS:
                     .startsWith("\"WebView not found: "));
         m_sandbox->run("page:close()");
         QTRY_COMPARE(m_sandbox->result("return closed"), "1");
+    }
+
+    void closedPagesLeaveRoom()
+    {
+        m_sandbox->run("for _ = 1, 4 do app.webview.open {} end");
+        killWebPanels();
+        QTRY_COMPARE(m_sandbox->result("return (app.webview.open {} or {}).__type"), "\"WebView\"");
     }
 
     void noPageBelongsToRoot()
