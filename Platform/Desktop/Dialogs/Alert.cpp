@@ -142,21 +142,40 @@ private:
 
     QLayout* makeButtons(int defaultButton)
     {
-        auto* row = new QHBoxLayout;
-        row->setSpacing(8);
-        row->addStretch();
-        // As in the desktop's own questions, what the alert asks for stands at the right.
-        for (int index = int(m_titles.size()) - 1; index >= 0; --index) {
-            auto* button = new QPushButton(PlainText::buttonTitle(m_titles[index]));
-            connect(button, &QPushButton::clicked, this, [this, index] { choose(index); });
-            button->installEventFilter(this);
-            row->addWidget(button);
-            if (index == defaultButton) {
-                button->setDefault(true);
-                m_defaultButton = button;
-            }
+        QList<QPushButton*> buttons;
+        int width = 0;
+        for (int index = 0; index < m_titles.size(); ++index) {
+            buttons.append(makeButton(m_titles[index]));
+            connect(buttons.last(), &QPushButton::clicked, this, [this, index] { choose(index); });
+            width += buttons.last()->sizeHint().width();
         }
-        return row;
+        buttons[defaultButton]->setDefault(true);
+        m_defaultButton = buttons[defaultButton];
+
+        // Plugins let people choose between files, and a row of those would lead off the screen.
+        constexpr int widestRow = 600;
+        const bool isColumn = width > widestRow;
+        auto* layout = new QBoxLayout(isColumn ? QBoxLayout::TopToBottom : QBoxLayout::LeftToRight);
+        layout->setSpacing(8);
+        if (!isColumn) {
+            // As in the desktop's own questions, what the alert asks for stands at the right.
+            std::ranges::reverse(buttons);
+            layout->addStretch();
+        }
+        for (auto* button : buttons)
+            layout->addWidget(button);
+        return layout;
+    }
+
+    QPushButton* makeButton(const QString& title)
+    {
+        constexpr qsizetype longestTitle = 60;
+        const auto shown = PlainText::shortened(title, longestTitle);
+        auto* button = new QPushButton(PlainText::buttonTitle(shown));
+        if (shown != title)
+            button->setToolTip(PlainText::toolTip(title));
+        button->installEventFilter(this);
+        return button;
     }
 
     std::optional<int> harmlessButton() const

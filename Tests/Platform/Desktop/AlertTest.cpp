@@ -259,6 +259,20 @@ private Q_SLOTS:
         QVERIFY(buttonHeight > 0);
     }
 
+    void manyAndLongButtonsStayOnTheScreen()
+    {
+        MainQueue::post([] {
+            auto* alert = openAlert("?");
+            QVERIFY(alert->width() < 640);
+            // The first one is the default.
+            QTest::keyClick(alert->focusWidget(), Qt::Key_Down);
+            QCOMPARE(qobject_cast<QPushButton*>(alert->focusWidget())->text(), "2");
+            QVERIFY(press(*alert, "2"));
+        });
+        const Alert alert { .message = "?", .buttons = { QString(1000, 'a'), "2", "3" } };
+        QCOMPARE(alert.ask(), 1);
+    }
+
     void aHugeLineIsCutAndWholeInTheLog()
     {
         const auto text = QString("\"key\":\"value\",").repeated(15000);
