@@ -5,6 +5,7 @@
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/ApplicationStyle.h"
 #include "Platform/Desktop/Look/DesktopColorScheme.h"
+#include "Platform/Desktop/Look/ReturnKey.h"
 #include "Platform/Desktop/Look/ScaleChanges.h"
 #include "Platform/Desktop/Look/ScreenReader.h"
 
@@ -71,6 +72,7 @@ void Appearance::install()
     translateQt();
     installAccessibleControls();
     assistScreenReaders();
+    keepReturnForDefaultButtons();
     QApplication::setFont(font());
     QApplication::setStyle(new ApplicationStyle);
     setScheme(DesktopColorScheme::current().value_or(initialScheme));

@@ -6,11 +6,16 @@
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/SessionBus.h"
 
+#include <QCheckBox>
+#include <QComboBox>
 #include <QDataStream>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusVariant>
+#include <QDialog>
 #include <QHBoxLayout>
+#include <QPushButton>
+#include <QSignalSpy>
 #include <QTemporaryDir>
 #include <QTest>
 
@@ -149,6 +154,8 @@ public:
     {
         m_atStart = new SettingsProgram;
         m_atStart->tell("Greyish", 1);
+        // Xfce's programs get the same.
+        qputenv("QT_QPA_PLATFORMTHEME", "gnome");
     }
 
 private Q_SLOTS:
@@ -187,6 +194,24 @@ private Q_SLOTS:
     }
 
     /// Somebody switches on large text while windows are open.
+    void returnPressesTheDefaultButton()
+    {
+        QDialog dialog;
+        QVBoxLayout layout(&dialog);
+        QCheckBox box;
+        QComboBox list;
+        QPushButton button;
+        for (QWidget* control : std::initializer_list<QWidget*> { &box, &list, &button })
+            layout.addWidget(control);
+        button.setDefault(true);
+        QSignalSpy presses(&button, &QPushButton::clicked);
+        dialog.show();
+        QTest::keyClick(&box, Qt::Key_Return);
+        QTest::keyClick(&list, Qt::Key_Return);
+        QCOMPARE(presses.count(), 2);
+        QVERIFY(!box.isChecked());
+    }
+
     void growsWithTheTexts_data()
     {
         QTest::addColumn<QSize>("smallest");
