@@ -50,10 +50,14 @@ void measureEditor()
         tree.updateMenuItem(item);
         editor.designer().designerView().reloadItem(item);
     };
-    measure("Rename", window, rename);
+    // Changes between which nothing returns to an event loop would be undone together.
+    const auto endUserEvent
+        = [] { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); };
+    measure("Rename", window, rename, endUserEvent);
     measure(
         "Undo", window, [&](int) { editor.performEditCommand(EditCommand::Undo); },
         [&] {
+            endUserEvent();
             rename(1);
             QApplication::processEvents();
         });
