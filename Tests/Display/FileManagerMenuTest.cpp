@@ -258,12 +258,21 @@ private Q_SLOTS:
         QVERIFY(activateWindow("^files"));
     }
 
+    void restartOpensTheFoldersAgain_data()
+    {
+        QTest::addColumn<QString>("folderApplication");
+        QTest::newRow("nautilus") << "org.gnome.Nautilus.desktop";
+        QTest::newRow("nemo") << "nemo.desktop";
+        QTest::newRow("caja") << "caja-folder-handler.desktop";
+    }
     void restartOpensTheFoldersAgain()
     {
-        if (QStandardPaths::findExecutable("nautilus").isEmpty())
+        QFETCH(QString, folderApplication);
+        const QString program = QTest::currentDataTag();
+        if (QStandardPaths::findExecutable(program).isEmpty())
             QSKIP("It isn't installed.");
-        QVERIFY(run("gio", { "mime", "inode/directory", "org.gnome.Nautilus.desktop" }));
-        m_fileManager.start("nautilus", { m_files });
+        QVERIFY(run("gio", { "mime", "inode/directory", folderApplication }));
+        m_fileManager.start(program, { m_files });
         QVERIFY(activateWindow("^files"));
 
         bool hasEnded = false;
@@ -271,7 +280,7 @@ private Q_SLOTS:
 
         QTRY_VERIFY(hasEnded);
         QVERIFY(activateWindow("^files"));
-        run("nautilus", { "-q" });
+        run(program, { "-q" });
     }
 
 private:

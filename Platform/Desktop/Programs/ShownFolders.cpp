@@ -9,30 +9,50 @@
 
 #include <QDBusConnection>
 #include <QDBusReply>
+#include <QDir>
 
 namespace {
 
 /// In milliseconds.
 constexpr int longestAnswer = 2000;
 
-/// What the window's address field says; empty when it has none.
-QString typedFolder(WindowElements& elements, const DesktopWindows::Window& window)
+/// What a bar says that has a button for each folder on the way, from the deepest to the root,
+/// whose name may be missing. That of the shown one is pressed.
+QString pressedFolder(const QList<WindowElements::Facts>& elements, const QList<Value>& values)
+{
+    QStringList names;
+    for (qsizetype index = 0; index < elements.size(); ++index) {
+        const auto& element = elements[index];
+        const bool isShown = !element.title.isEmpty() && values[index] == Value(1);
+        if (element.role == "AXCheckBox" && (isShown || !names.isEmpty()))
+            names.prepend(element.title);
+    }
+    return QDir::cleanPath(names.join('/'));
+}
+
+/// What the window's address field or path bar says; empty when it has none.
+QString visibleFolder(WindowElements& elements, const DesktopWindows::Window& window)
 {
     const auto facts = WindowControl::shared().facts(window);
     if (!facts)
         return {};
-    // The field lies in the tool bar. Elsewhere a folder may show thousands of files.
+    // Both lie in the tool bar. Elsewhere a folder may show thousands of files.
     constexpr int deepest = 10;
     constexpr int mostChildren = 50;
     QList level { elements.ofWindow(window, *facts) };
     for (int depth = 0; depth < deepest && !level.isEmpty(); ++depth) {
         QList<WindowElements::Facts> below;
-        for (const auto& element : std::as_const(level))
-            below += elements.children(element.element, mostChildren);
-        for (const auto& value : elements.values(below)) {
-            const auto text = value.text().value_or(QString());
-            if (text.startsWith('/') && Files::isFolder(text))
-                return text;
+        for (const auto& element : std::as_const(level)) {
+            const auto children = elements.children(element.element, mostChildren);
+            const auto values = elements.values(children);
+            QStringList folders { pressedFolder(children, values) };
+            for (const auto& value : values)
+                folders.append(value.text().value_or(QString()));
+            for (const auto& folder : std::as_const(folders)) {
+                if (folder.startsWith('/') && Files::isFolder(folder))
+                    return folder;
+            }
+            below += children;
         }
         level = below;
     }
@@ -53,13 +73,13 @@ QStringList toldFolders(const QSet<qint64>& processes)
     return reply.value().toStringList();
 }
 
-QStringList typedFolders(const QList<DesktopWindows::Window>& windows)
+QStringList visibleFolders(const QList<DesktopWindows::Window>& windows)
 {
     QStringList folders;
     try {
         const auto elements = WindowElements::open();
         for (const auto& window : windows) {
-            const auto folder = typedFolder(*elements, window);
+            const auto folder = visibleFolder(*elements, window);
             if (!folder.isEmpty())
                 folders.append(QString::fromLatin1(FileAddress::ofPath(folder)));
         }
@@ -79,9 +99,9 @@ QStringList shownFolders(
     // It may run beside the one whose windows these are.
     const auto thunar = SessionService::process(ThunarLibrary::service).value_or(-1);
     if (std::ranges::find(windows, thunar, &DesktopWindows::Window::process) == windows.end())
-        return typedFolders(windows);
+        return visibleFolders(windows);
     const QDBusReply<QStringList> reply = QDBusConnection::sessionBus().call(
         ThunarLibrary::question("ShownFolders"), QDBus::Block, longestAnswer);
     // One that was open before our library was there is often restarted for it.
-    return reply.isValid() ? reply.value() : typedFolders(windows);
+    return reply.isValid() ? reply.value() : visibleFolders(windows);
 }
