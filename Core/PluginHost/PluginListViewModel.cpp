@@ -164,7 +164,8 @@ void PluginListViewModel::takeStorePage(int page, const Outcome<PluginStoreListR
 {
     if (!answer) {
         Log::error("[PluginListViewModel] Failed to load store plugins: ", answer.errorText());
-        storeLoadingState.setValue({ StoreLoadingState::Error, answer.errorText() });
+        storeLoadingState.setValue(
+            { StoreLoadingState::Error, answer.errorText(), m_store.isConfigured() });
         if (m_arrivedListings.size() > m_storeItems.size())
             showArrivedListings();
         return;

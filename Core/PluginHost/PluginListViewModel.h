@@ -18,6 +18,8 @@ struct StoreLoadingState {
     Kind kind = Idle;
     /// Of an error.
     QString message = {};
+    /// Without a store there is nothing to try again.
+    bool canRetry = false;
 
     bool operator==(const StoreLoadingState&) const = default;
 };

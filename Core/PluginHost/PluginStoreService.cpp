@@ -147,7 +147,7 @@ QString PluginStoreService::storeLanguage(const QStringList& preferred)
 
 HttpRequest PluginStoreService::request(const QString& path, const Query& query) const
 {
-    if (m_settings.baseURL.isEmpty())
+    if (!isConfigured())
         throw ServiceError(ServiceError::NoStore);
     QString address = m_settings.baseURL + path;
     QChar separator = '?';

@@ -31,6 +31,7 @@ public:
 
     static PluginStoreService& real();
     explicit PluginStoreService(Settings settings = Settings::ofBundle());
+    bool isConfigured() const { return !m_settings.baseURL.isEmpty(); }
 
     /// Each completes once: on the main queue, or at once when the store can't be asked.
     using ListCompletion = std::function<void(const Outcome<PluginStoreListResponse>&)>;

@@ -262,7 +262,7 @@ void PluginListViewController::updateStateView()
     const bool hasFailed = isEmpty && !isInstalled && state.kind == StoreLoadingState::Error;
     if (hasFailed)
         showState("exclamationmark.triangle", localized("无法加载插件商店"),
-            PlainText::shortened(state.message, 300), true);
+            PlainText::shortened(state.message, 300), state.canRetry);
     else if (isEmpty && isSearching && !isLoading)
         showState("magnifyingglass", localized("没有匹配的插件"), localized("试试其它关键词"));
     else if (isEmpty && isInstalled && !isSearching && m_viewModel.hasLoaded())

@@ -458,10 +458,18 @@ private Q_SLOTS:
         QCOMPARE(chosenAfterDrop(window.table().viewport(), archive), archive);
     }
 
+    void tellsWhyTheListIsEmpty_data()
+    {
+        QTest::addColumn<QString>("address");
+        QTest::addColumn<bool>("canRetry");
+        QTest::newRow("unreachable store") << "http://127.0.0.1:1" << true;
+        QTest::newRow("no store") << "" << false;
+    }
     void tellsWhyTheListIsEmpty()
     {
-        PluginStoreService noStore { { .baseURL = {} } };
-        Substitute<PluginStoreService> substitute { noStore };
+        QFETCH(QString, address);
+        PluginStoreService store { { .baseURL = address } };
+        Substitute<PluginStoreService> substitute { store };
         Window window;
         QTRY_VERIFY(window.shown<QLabel>("没有安装插件"));
         QVERIFY(!window.shown<QPushButton>("重试"));
@@ -473,9 +481,12 @@ private Q_SLOTS:
         QCOMPARE(categories->selectedItems(), { categories->item(3) });
         QTRY_VERIFY(window.shown<QLabel>("无法加载插件商店"));
         auto* retry = window.shown<QPushButton>("重试");
-        QVERIFY(retry);
+        QTEST(retry != nullptr, "canRetry");
+        if (!retry)
+            return;
         retry->setFocus();
         retry->click();
+        QTRY_VERIFY(window.shown<QLabel>("无法加载插件商店"));
         QCOMPARE(window.controller.view()->focusWidget(), retry);
     }
 
