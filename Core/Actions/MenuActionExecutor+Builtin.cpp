@@ -21,6 +21,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Input/ClipboardOwner.h"
 #include "Platform/Desktop/Input/Pasteboard.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 #include "Platform/Images/PictureEncoder.h"
@@ -91,9 +92,19 @@ QString makeNewFolder(const MenuItem& item, const MenuContext& context)
     return path;
 }
 
-QString pasteImage(const MenuItem&, const MenuContext& context)
+QString pasteImage(const MenuItem& item, const MenuContext& context)
 {
     const auto folder = actionFolder(context);
+    {
+        const ProgressPanel panel(
+            displayTitle(item), localized("正在等待提供剪贴板内容的程序…"), 300ms);
+        if (!ClipboardOwner::isAnswering([&] { return panel.isCancelled(); })) {
+            if (panel.isCancelled())
+                throw MenuActionError(MenuActionError::Cancelled);
+            throw MenuActionError(
+                MenuActionError::OperationFailed, localized("提供剪贴板内容的程序没有响应。"));
+        }
+    }
     const auto image = MainQueue::sync([] { return Pasteboard::shared().image(); });
     if (!image)
         throw MenuActionError(MenuActionError::OperationFailed, localized("剪贴板里没有图片。"));

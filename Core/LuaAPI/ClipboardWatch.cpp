@@ -1,6 +1,10 @@
 #include "Core/LuaAPI/ClipboardWatch.h"
 
+#include "Platform/Base/Queues/Background.h"
+#include "Platform/Desktop/Input/ClipboardOwner.h"
 #include "Platform/Desktop/Input/Pasteboard.h"
+
+#include <QCoreApplication>
 
 using namespace std::chrono_literals;
 
@@ -41,18 +45,22 @@ void ClipboardWatch::reportSoon()
     if (std::exchange(m_isReporting, true))
         return;
     MainQueue::postAfter(500ms, [weak = weak_from_this()] {
-        if (const auto watch = weak.lock()) {
-            watch->m_isReporting = false;
-            watch->m_reports.send(report());
-        }
+        const auto wait = [] { return ClipboardOwner::isAnswering(); };
+        inBackground(qApp, wait, [weak](const Outcome<bool>& isAnswering) {
+            if (const auto watch = weak.lock()) {
+                watch->m_isReporting = false;
+                watch->m_reports.send(report(isAnswering && isAnswering.value()));
+            }
+        });
     });
 }
 
-ClipboardWatch::Report ClipboardWatch::report()
+ClipboardWatch::Report ClipboardWatch::report(bool isAnswering)
 {
     const auto& pasteboard = Pasteboard::shared();
     const auto changeCount = pasteboard.changeCount();
-    const auto types = pasteboard.uniformTypes().value_or(QStringList());
+    const auto types
+        = isAnswering ? pasteboard.uniformTypes().value_or(QStringList()) : QStringList();
     return { changeCount,
         Value::dictionary({
             { "changeCount", changeCount },

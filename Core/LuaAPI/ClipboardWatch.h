@@ -22,7 +22,7 @@ private:
     ClipboardWatch() = default;
     void start();
     void reportSoon();
-    static Report report();
+    static Report report(bool isAnswering);
 
     Subject<Report> m_reports;
     bool m_isReporting = false;

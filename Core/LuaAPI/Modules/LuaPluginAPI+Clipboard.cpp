@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Values/Utf8.h"
+#include "Platform/Desktop/Input/ClipboardOwner.h"
 #include "Platform/Desktop/Input/Pasteboard.h"
 #include "Platform/Images/PictureEncoder.h"
 #include "Platform/Images/PictureFile.h"
@@ -30,16 +31,20 @@ HandleRegistry<ClipboardWatcher>& clipboardWatchers()
     return *registry;
 }
 
-/// Asks the clipboard on the main thread.
+/// Asks the clipboard on the main thread; answers nothing for a program that doesn't answer.
 template <class Question> auto ask(Question question)
 {
-    return MainQueue::sync([&] { return question(Pasteboard::shared()); });
+    using Result = std::invoke_result_t<Question, const Pasteboard&>;
+    return ClipboardOwner::isAnswering()
+        ? MainQueue::sync([&] { return question(Pasteboard::shared()); })
+        : Result();
 }
 
 /// False when another program has taken the clipboard meanwhile.
 bool put(const Pasteboard::Snapshot& contents)
 {
-    return ask([&](Pasteboard& pasteboard) {
+    return MainQueue::sync([&] {
+        auto& pasteboard = Pasteboard::shared();
         pasteboard.restore(contents);
         return pasteboard.isOurs();
     });
@@ -252,25 +257,21 @@ LuaResult writeMultiple(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult getContents(LuaPluginAPI&, const LuaArguments&)
 {
-    return ask([](const Pasteboard& pasteboard) {
+    const auto contents = ask([](const Pasteboard& pasteboard) {
         Value contents = Value::Dictionary();
         const auto add = [&](const char* key, const auto& value) {
             if (value)
                 contents.insert(key, *value);
         };
-        // Each further question to a program that doesn't answer would take seconds.
-        const bool isEmpty = pasteboard.types().value_or(QStringList()).isEmpty();
-        if (!isEmpty) {
-            add("text", text(pasteboard));
-            add("html", html(pasteboard));
-            add("rtf", rtf(pasteboard));
-            if (const auto paths = FileAddress::localPaths(pasteboard.addresses());
-                !paths.isEmpty())
-                contents.insert("files", paths);
-        }
-        contents.insert("hasImage", !isEmpty && pasteboard.hasImage());
+        add("text", text(pasteboard));
+        add("html", html(pasteboard));
+        add("rtf", rtf(pasteboard));
+        if (const auto paths = FileAddress::localPaths(pasteboard.addresses()); !paths.isEmpty())
+            contents.insert("files", paths);
+        contents.insert("hasImage", pasteboard.hasImage());
         return contents;
     });
+    return contents.isNull() ? Value::dictionary({ { "hasImage", false } }) : contents;
 }
 
 LuaResult watch(LuaPluginAPI& api, const LuaArguments& arguments)
