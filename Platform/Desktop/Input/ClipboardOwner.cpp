@@ -3,51 +3,90 @@
 #include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 
+#include <mutex>
+
 using namespace std::chrono_literals;
 
 namespace {
 
-/// Asks which kinds of data there are.
-void askForTypes(const XDisplay& display)
-{
-    const auto connection = display.connection();
-    const auto window = xcb_generate_id(connection);
-    const auto types = display.atom("TARGETS");
-    // It goes with the connection.
-    xcb_create_window(connection, 0, window, display.root(), 0, 0, 1, 1, 0,
-        XCB_WINDOW_CLASS_INPUT_ONLY, XCB_COPY_FROM_PARENT, 0, nullptr);
-    xcb_convert_selection(
-        connection, window, display.atom("CLIPBOARD"), types, types, XCB_CURRENT_TIME);
-    xcb_flush(connection);
-}
-
-/// Also when there is nothing on the clipboard: then the server answers.
-bool hasAnswer(const XDisplay& display)
-{
-    while (
-        const OwnedReply<xcb_generic_event_t> event { xcb_poll_for_event(display.connection()) }) {
-        if (kindOf(*event) == XCB_SELECTION_NOTIFY)
-            return true;
+/// Asks the owner which kinds of data there are.
+class Question {
+public:
+    explicit Question(const XDisplay& display)
+        : m_display(display)
+    {
     }
-    return xcb_connection_has_error(display.connection());
+
+    /// Asks first when the present owner hasn't been asked yet.
+    bool isAnswered()
+    {
+        std::scoped_lock lock(m_mutex);
+        const auto owner = m_display.selectionOwner(selection);
+        if (owner == XCB_WINDOW_NONE)
+            return true;
+        if (std::exchange(m_owner, owner) != owner)
+            ask();
+        while (const OwnedReply<xcb_generic_event_t> event {
+            xcb_poll_for_event(m_display.connection()) }) {
+            if (kindOf(*event) == XCB_SELECTION_NOTIFY)
+                take(*reinterpret_cast<const xcb_selection_notify_event_t*>(event.get()));
+        }
+        return m_owner == XCB_WINDOW_NONE;
+    }
+
+private:
+    void ask()
+    {
+        auto* connection = m_display.connection();
+        const auto types = m_display.atom("TARGETS");
+        m_window = xcb_generate_id(connection);
+        xcb_create_window(connection, 0, m_window, m_display.root(), 0, 0, 1, 1, 0,
+            XCB_WINDOW_CLASS_INPUT_ONLY, XCB_COPY_FROM_PARENT, 0, nullptr);
+        xcb_convert_selection(
+            connection, m_window, m_display.atom(selection), types, types, XCB_CURRENT_TIME);
+        xcb_flush(connection);
+    }
+
+    /// The window stays until then: some programs end when they answer one that has gone.
+    void take(const xcb_selection_notify_event_t& answer)
+    {
+        xcb_destroy_window(m_display.connection(), answer.requestor);
+        xcb_flush(m_display.connection());
+        if (answer.requestor == m_window)
+            m_owner = XCB_WINDOW_NONE;
+    }
+
+    static constexpr auto selection = "CLIPBOARD";
+
+    const XDisplay m_display;
+    std::mutex m_mutex;
+    /// Who still has to answer, and where.
+    xcb_window_t m_owner = XCB_WINDOW_NONE;
+    xcb_window_t m_window = XCB_WINDOW_NONE;
+};
+
+/// Nothing without an X11 session.
+Question* makeQuestion()
+{
+    const auto display = XDisplay::ofApplication() ? XDisplay::open() : std::nullopt;
+    return display ? new Question(*display) : nullptr;
 }
 
 }
 
 bool ClipboardOwner::isAnswering(const std::function<bool()>& isGivenUp)
 {
-    const auto display = XDisplay::ofApplication() ? XDisplay::open() : std::nullopt;
-    if (!display)
+    static auto* question = makeQuestion();
+    if (!question)
         return true;
-    askForTypes(*display);
     constexpr auto longestWait = 5s;
-    bool hasAnswered = false;
+    bool isAnswered = false;
     waitUntil(
         longestWait,
         [&] {
-            hasAnswered = hasAnswer(*display);
-            return hasAnswered || isGivenUp();
+            isAnswered = question->isAnswered();
+            return isAnswered || isGivenUp();
         },
-        1ms);
-    return hasAnswered;
+        2ms);
+    return isAnswered;
 }

@@ -55,9 +55,9 @@ local start = os.time()
 local contents = app.clipboard.getContents()
 local isQuick = os.time() - start < 8
 local _, failure = app.clipboard.getTypes()
-os.execute("kill -KILL $(cat " .. folder .. "pid)")
-return { contents, isQuick, failure.message }
---> [{"hasImage":false},true,"Cannot read pasteboard types"]
+os.execute("kill -CONT $(cat " .. folder .. "pid)")
+return { contents, isQuick, failure.message, app.clipboard.getText() }
+--> [{"hasImage":false},true,"Cannot read pasteboard types","late"]
 
 ---- what other programs get
 local c, answers = app.clipboard, {}
