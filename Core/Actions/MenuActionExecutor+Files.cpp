@@ -60,7 +60,8 @@ QString templateFile(const MenuItem& item)
 /// With its dot, or empty.
 QString newFileExtension(const MenuItem& item, const QString& templatePath)
 {
-    auto extension = item.fileExtension.value_or(QString()).trimmed();
+    // Chinese input methods write the dot so.
+    auto extension = item.fileExtension.value_or(QString()).trimmed().replace(u'。', u'.');
     if (extension.contains('/')) {
         throw MenuActionError(
             MenuActionError::OperationFailed, localized("扩展名「%@」不能包含斜线。", extension));

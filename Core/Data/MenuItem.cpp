@@ -25,7 +25,8 @@ bool MenuItem::supportsExecPrivilege(
 
 QString MenuItem::normalizeExtension(const QString& text)
 {
-    auto extension = text.trimmed();
+    // Chinese input methods write the dot so.
+    auto extension = text.trimmed().replace(u'。', u'.');
     // As people write them for other programs: *.txt
     if (extension.startsWith("*."))
         extension.remove(0, 1);

@@ -115,6 +115,7 @@ private Q_SLOTS:
         QVERIFY(!menuTemplate.folderMatchPatterns);
         QCOMPARE(MenuItem::normalizeExtension(" \n..TXT "), "txt");
         QCOMPARE(MenuItem::normalizeExtension("*.TXT"), "txt");
+        QCOMPARE(MenuItem::normalizeExtension("。txt"), "txt");
     }
 
     void undoBringsBackTheSameRows()

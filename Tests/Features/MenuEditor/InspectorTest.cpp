@@ -112,6 +112,23 @@ Act paste(const QString& field, const QString& text)
     };
 }
 
+/// An input method hands over its word only after the user has gone to another window.
+Act leaveWindowAtWord(const QString& field, const QString& word)
+{
+    return [=](QWidget& inspector) {
+        auto& line = control<QLineEdit>(inspector, field);
+        line.setFocus();
+        line.selectAll();
+        QInputMethodEvent begun("w", {});
+        QCoreApplication::sendEvent(&line, &begun);
+        QFocusEvent left(QEvent::FocusOut, Qt::ActiveWindowFocusReason);
+        QCoreApplication::sendEvent(&line, &left);
+        QInputMethodEvent done;
+        done.setCommitString(word);
+        QCoreApplication::sendEvent(&line, &done);
+    };
+}
+
 Act typeInArea(const QString& field, const QString& text)
 {
     return [=](QWidget& inspector) {
@@ -289,6 +306,7 @@ private Q_SLOTS:
         row("title", paste("标题", "Two\r\nlines"), "Two lines");
         // Keys that take it away letter by letter.
         row("title", type("标题", "a\b"), "Item");
+        row("title", leaveWindowAtWord("标题", "文件"), "文件");
         row("enabled", click("启用"), "0");
         row("show_icon", click("显示图标"), "0");
         tab = "脚本";

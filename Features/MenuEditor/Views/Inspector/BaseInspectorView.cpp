@@ -198,8 +198,12 @@ QWidget* BaseInspectorView::makeTitleField()
     });
     connect(field, &QLineEdit::editingFinished, this, [this, field, lastTitle] {
         // Without a title the item would be a blank line in its menu.
-        if (field->text().trimmed().isEmpty())
+        if (field->text().trimmed().isEmpty()) {
             field->setText(localizedTitle(m_viewModel->formData.value()));
+            // An input method still brings the word that it was at when the user left the window.
+            if (field->window()->focusWidget() == field)
+                field->selectAll();
+        }
         *lastTitle = m_viewModel->formData.value().title;
         m_viewModel->saveFormData();
     });
