@@ -1,5 +1,6 @@
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FoldersInReach.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
@@ -120,15 +121,22 @@ protected:
         if (nameField()->text().contains('/'))
             fileViews().first()->clearSelection();
         const auto paths = selectedFiles();
-        if (acceptMode() == AcceptSave)
+        if (acceptMode() == AcceptSave) {
             completeName(paths.value(0));
-        else if (paths.size() == 1 && takeFolder(paths.first()))
+            try {
+                // Any path can be typed, too.
+                Files::requireFolder(QFileInfo(selectedFiles().value(0)).path());
+            } catch (const FileError& error) {
+                return refuse(error.text());
+            }
+        } else if (paths.size() == 1 && takeFolder(paths.first())) {
             return;
+        }
         if (acceptMode() == AcceptOpen && !m_patterns.isEmpty()) {
             for (const auto& path : paths) {
                 const QFileInfo file(path);
                 if (file.isFile() && !QDir::match(m_patterns, file.fileName()))
-                    return refuseType();
+                    return refuse(localized("不能选择这种类型的文件。"));
             }
         }
         m_chosen = selectedFiles();
@@ -234,10 +242,11 @@ private:
             view->setDragDropMode(QAbstractItemView::DragOnly);
     }
 
-    void refuseType()
+    void refuse(const QString& reason)
     {
-        auto* message = new QMessageBox(QMessageBox::Warning, windowTitle(),
-            localized("不能选择这种类型的文件。"), QMessageBox::Ok, this);
+        auto* message
+            = new QMessageBox(QMessageBox::Warning, windowTitle(), reason, QMessageBox::Ok, this);
+        message->setTextFormat(Qt::PlainText);
         message->setAttribute(Qt::WA_DeleteOnClose);
         message->open();
     }

@@ -120,6 +120,8 @@ private Q_SLOTS:
             << FilePanel::Kind::SaveFile << "new" << QStringList { "new.jpg" } << false;
         QTest::newRow("a new file with a dot in its name")
             << FilePanel::Kind::SaveFile << "new 1.0" << QStringList { "new 1.0.jpg" } << false;
+        QTest::newRow("a new file in a folder that isn't there")
+            << FilePanel::Kind::SaveFile << "c/new.jpg" << QStringList() << true;
         QTest::newRow("cancelled") << FilePanel::Kind::SaveFile << "" << QStringList() << false;
     }
 
