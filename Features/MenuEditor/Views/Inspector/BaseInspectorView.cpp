@@ -11,6 +11,7 @@
 #include "Platform/Desktop/Look/PlainText.h"
 
 #include <QCheckBox>
+#include <QInputMethod>
 #include <QLineEdit>
 #include <QMouseEvent>
 #include <QPushButton>
@@ -197,10 +198,13 @@ QWidget* BaseInspectorView::makeTitleField()
             m_viewModel->update(&MenuItem::title, text);
     });
     connect(field, &QLineEdit::editingFinished, this, [this, field, lastTitle] {
+        // An input method may be at a word. It brings that now, or as soon as the user has left the
+        // window, and then in place of the selection.
+        if (field->text().trimmed().isEmpty())
+            QGuiApplication::inputMethod()->reset();
         // Without a title the item would be a blank line in its menu.
         if (field->text().trimmed().isEmpty()) {
             field->setText(localizedTitle(m_viewModel->formData.value()));
-            // An input method still brings the word that it was at when the user left the window.
             if (field->window()->focusWidget() == field)
                 field->selectAll();
         }
