@@ -405,6 +405,7 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         }
         MainQueue::post([progress, text = localized("正在准备 %@", name)] { progress(text); });
         BackupContents::copyItem(item, incoming.path + '/' + name);
+        BackupContents::copyDatabases(item, incoming.path + '/' + name);
         names.append(name);
         Log::info("Staged ", name, " to iCloud container");
     };

@@ -298,6 +298,25 @@ return Tool
         QTRY_VERIFY(!LuaPluginManager::shared().hasEnvironment(pluginId));
     }
 
+    void databasesOfPluginsAreWhole()
+    {
+        const auto folder = AppPaths::pluginDataDirectory("com.example.notes");
+        {
+            SQLite::Database notes(
+                (folder + "/notes.db").toStdString(), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
+            notes.exec("CREATE TABLE notes AS SELECT 'whole' AS text");
+            // The plugin is in the middle of a change.
+            SQLite::Transaction change(notes, SQLite::TransactionBehavior::IMMEDIATE);
+            notes.exec("UPDATE notes SET text = 'half'");
+            QCOMPARE(backup(), "");
+        }
+        const auto copies = documents() + "/PluginData/com.example.notes";
+        QCOMPARE(Files::list(copies), QStringList("notes.db"));
+        SQLite::Database copy((copies + "/notes.db").toStdString());
+        QCOMPARE(copy.execAndGet("SELECT text FROM notes").getString(), "whole");
+        PluginFolder::remove(folder);
+    }
+
     void pluginsAreJudgedAnew()
     {
         const PluginSource source;
