@@ -34,18 +34,6 @@ qint64 appendSubmenu(
     return *submenu.id;
 }
 
-/// The folders have other names in each language, and users move them.
-void updateStandardFolders(SQLite::Database& database)
-{
-    for (const auto& menuTemplate : Sql::records<MenuTemplate>(SQLite::Statement(database,
-             "SELECT * FROM menu_templates WHERE builtin = 1 AND identifier IS NOT NULL"))) {
-        const auto folder = standardFolderOfTemplate(*menuTemplate->identifier);
-        if (folder)
-            Sql::execute(database, "UPDATE menu_templates SET target_path = ? WHERE id = ?",
-                abbreviatingWithTilde(standardFolder(*folder)), menuTemplate->id);
-    }
-}
-
 /// Those that templates lead to and that are there. One on a share that is gone must not keep the
 /// program from starting.
 QStringList foldersOfTemplates(SQLite::Database& database)
@@ -109,7 +97,7 @@ void buildGroup(SQLite::Database& database, const QString& location, MenuGroup g
 
 void build(SQLite::Database& database, const AppDatabase::OpenWithAvailable& openWithAvailable)
 {
-    updateStandardFolders(database);
+    FactoryMenus::updateStandardFolders(database);
     const auto folders = foldersOfTemplates(database);
     for (const auto& location : { MenuLocation::context, MenuLocation::statusBar }) {
         for (const auto group : allMenuGroups) {
@@ -140,6 +128,24 @@ qint64 pluginsSubmenu(SQLite::Database& database)
         database, MenuLocation::context, storedTitle(MenuGroup::plugins), MenuGroup::plugins);
 }
 
+}
+
+void FactoryMenus::updateStandardFolders(SQLite::Database& database)
+{
+    for (const auto& menuTemplate : Sql::records<MenuTemplate>(SQLite::Statement(database,
+             "SELECT * FROM menu_templates WHERE builtin = 1 AND identifier IS NOT NULL"))) {
+        const auto folder = standardFolderOfTemplate(*menuTemplate->identifier);
+        if (!folder)
+            continue;
+        const auto place = abbreviatingWithTilde(standardFolder(*folder));
+        Sql::execute(database, "UPDATE menu_templates SET target_path = ? WHERE id = ?", place,
+            menuTemplate->id);
+        // The home folder stands for one that the user doesn't have: nothing should move there.
+        if (place != "~")
+            Sql::execute(database,
+                "UPDATE menu_items SET target_path = ? WHERE template_id = ? AND target_path = ?",
+                place, menuTemplate->id, menuTemplate->targetPath);
+    }
 }
 
 void FactoryMenus::buildOnFirstUse(

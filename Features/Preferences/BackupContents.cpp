@@ -230,6 +230,7 @@ void BackupContents::tidy() const
     const bool isComplete = missing().isEmpty();
     removeForeignItems();
     makeAbsentFolders(isComplete);
+    makeExecutable();
 }
 
 void BackupContents::removeForeignItems() const
@@ -265,5 +266,17 @@ void BackupContents::makeAbsentFolders(bool isComplete) const
             continue;
         Files::makeFolder(m_folder + '/' + path);
         items.insert(path, {});
+    }
+}
+
+/// Many sync programs bring only what is in a file.
+void BackupContents::makeExecutable() const
+{
+    const auto& items = present();
+    for (auto item = items.cbegin(); item != items.cend(); ++item) {
+        const auto path = m_folder + '/' + item.key();
+        if (m_record->items.value(item.key()).isExecutable && !item->isExecutable
+            && Files::isTaken(path))
+            Files::setPermissions(path, Files::requiredAttributes(path).permissions | S_IXUSR);
     }
 }

@@ -7,6 +7,7 @@
 
 #include <functional>
 #include <QtEndian>
+#include <sys/stat.h>
 
 namespace {
 
@@ -49,7 +50,9 @@ void addItem(
     if (attributes->type != Type::Folder) {
         const auto size = attributes->size;
         const bool isWanted = attributes->type == Type::Link || isRead(size);
-        items.insert(path, { isWanted ? digestOf(place, attributes->type) : unread, size });
+        items.insert(path,
+            { isWanted ? digestOf(place, attributes->type) : unread, size,
+                attributes->type == Type::File && (attributes->permissions & S_IXUSR) != 0 });
         return;
     }
     items.insert(path, {});
@@ -110,12 +113,12 @@ void BackupRecord::store(const QString& path) const
     removeTables(database);
     database.exec("CREATE TABLE backup_record (computer TEXT NOT NULL, made_at REAL NOT NULL)");
     database.exec("CREATE TABLE backup_items (path TEXT NOT NULL PRIMARY KEY, digest TEXT, "
-                  "size INTEGER NOT NULL)");
+                  "size INTEGER NOT NULL, executable INTEGER NOT NULL)");
     Sql::execute(database, "INSERT INTO backup_record VALUES (?, ?)", computer,
         double(date.toMSecsSinceEpoch()) / 1000);
     for (auto item = items.cbegin(); item != items.cend(); ++item)
-        Sql::execute(database, "INSERT INTO backup_items VALUES (?, ?, ?)", item.key(),
-            item->digest, item->size);
+        Sql::execute(database, "INSERT INTO backup_items VALUES (?, ?, ?, ?)", item.key(),
+            item->digest, item->size, item->isExecutable);
     transaction.commit();
     const auto contents = Files::contents(path);
     // The seal is one more change.
@@ -133,10 +136,13 @@ std::optional<BackupRecord> BackupRecord::read(SQLite::Database& database)
         return std::nullopt;
     record.computer = Sql::value<QString>(origin, 0);
     record.date = QDateTime::fromMSecsSinceEpoch(qRound64(Sql::value<double>(origin, 1) * 1000));
-    SQLite::Statement rows(database, "SELECT path, digest, size FROM backup_items");
+    SQLite::Statement rows(database, "SELECT * FROM backup_items");
+    // Earlier versions haven't noted which files are programs.
+    const bool namesPrograms = rows.getColumnCount() > 3;
     while (rows.executeStep())
         record.items.insert(Sql::value<QString>(rows, 0),
-            { Sql::value<QString>(rows, 1), Sql::value<qint64>(rows, 2) });
+            { Sql::value<QString>(rows, 1), Sql::value<qint64>(rows, 2),
+                namesPrograms && Sql::value<bool>(rows, 3) });
     return record;
 }
 

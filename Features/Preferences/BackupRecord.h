@@ -17,6 +17,7 @@ struct BackupRecord {
         /// Of a file, or of the path that a link holds. A folder has none.
         QString digest;
         qint64 size = 0;
+        bool isExecutable = false;
 
         bool isFolder() const { return digest.isEmpty(); }
     };

@@ -4,6 +4,7 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/DatabaseCopy.h"
 #include "Core/Data/DatabaseFailure.h"
+#include "Core/Data/FactoryMenus.h"
 #include "Core/Data/Preferences.h"
 #include "Core/Data/Sql.h"
 #include "Core/PluginHost/PluginManager.h"
@@ -168,6 +169,7 @@ void ConfigurationReplacement::prepare() const
     SQLite::Transaction transaction(connection);
     keepAnswer(connection, answer);
     moveHere(connection);
+    FactoryMenus::updateStandardFolders(connection);
     transaction.commit();
 }
 

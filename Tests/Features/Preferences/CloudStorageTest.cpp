@@ -3,9 +3,11 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/DatabaseCopy.h"
 #include "Core/Data/MenuManager.h"
+#include "Core/Data/MenuTemplate.h"
 #include "Core/Data/Notifications.h"
 #include "Core/Data/Preferences.h"
 #include "Core/Data/PreferencesManager.h"
+#include "Core/Data/Sql.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConsentManager.h"
@@ -14,6 +16,7 @@
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/FileLock.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/Patience.h"
@@ -315,6 +318,33 @@ return Tool
         SQLite::Database copy((copies + "/notes.db").toStdString());
         QCOMPARE(copy.execAndGet("SELECT text FROM notes").getString(), "whole");
         PluginFolder::remove(folder);
+    }
+
+    void suitsTheOtherComputer()
+    {
+        const auto downloads = AppDatabase::shared().read([](SQLite::Database& database) {
+            return Sql::first<MenuTemplate>(SQLite::Statement(database,
+                "SELECT * FROM menu_templates WHERE identifier = 'open_folder.downloads'"));
+        });
+        const auto item = MenuManager::shared().save(downloads->makeMenuItem());
+        const auto program = AppPaths::templatesDirectory() + "/program";
+        Files::createFile(program, "#!/bin/sh", 0755);
+        QCOMPARE(backup(), "");
+        // What a sync program brings that knows nothing of permissions.
+        Files::setPermissions(
+            separate() + '/' + Files::list(separate()).first() + "/Resources/templates/program",
+            0644);
+        const auto settings = m_container.path("settings");
+        Files::makeFolder(settings);
+        Files::createFile(settings + "/user-dirs.dirs", "XDG_DOWNLOAD_DIR=\"$HOME/下载\"\n");
+        const auto before = ProcessEnvironment::value("XDG_CONFIG_HOME").value_or(QString());
+        ProcessEnvironment::setValue("XDG_CONFIG_HOME", settings);
+
+        QCOMPARE(restore(), "");
+        ProcessEnvironment::setValue("XDG_CONFIG_HOME", before);
+        QCOMPARE(Files::requiredAttributes(program).permissions & 0100, 0100);
+        QCOMPARE(MenuManager::shared().fetch(*item.id)->targetPath, "~/下载");
+        Files::remove(program);
     }
 
     void pluginsAreJudgedAnew()
