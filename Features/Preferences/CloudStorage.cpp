@@ -47,6 +47,13 @@ std::optional<FileLock> takeTurn(const QString& folder, std::chrono::millisecond
 /// The part of the cloud folder that belongs to this program.
 QString containerIn(const QString& root) { return root + "/iCloud.net.brenlow.Tevolta.pro"; }
 
+/// People who look for their backup also pick the folder in which it lies.
+QString rootOf(const QString& picked)
+{
+    const auto container = (picked + '/').indexOf(containerIn({}) + '/');
+    return container < 0 ? picked : picked.left(container);
+}
+
 /// The same, ready for use.
 QString containerFolderInCloud()
 {
@@ -103,7 +110,7 @@ void CloudStorage::changeFolder(const QString& path)
 {
     for (const auto& key : { lastBackupKey, lastCheckKey, obstacleKey })
         UserDefaults::standard().setValue(key, {});
-    CloudFolder::shared().pick(path);
+    CloudFolder::shared().pick(rootOf(path));
     m_queue.post([this] {
         for (const auto& backup : backupsInCloud().all()) {
             if (isOwn(backup)) {
