@@ -195,8 +195,7 @@ void LuaPluginManager::applyChange(const QString& action, const QString& pluginI
         forget(pluginId);
         if (const auto plugin = enabledPlugin())
             loadChanged(*plugin);
-        if (!deliverPendingLifecycle(pluginId) && before && isOtherThanBefore())
-            callLifecycle(pluginId, "onUpdate", { before->plugin().version });
+        deliverPendingLifecycle(pluginId);
     } else {
         if (action == PluginNotification::uninstall) {
             const auto live = environment(pluginId);

@@ -236,8 +236,10 @@ void LuaPluginManager::load(const Plugin& plugin, const PluginMetadata& metadata
     // The first one to hear of it queues `onLoad`, before anybody's own work for the plugin.
     std::scoped_lock lock(m_stateLock);
     const auto live = m_pluginEnvironments.find(plugin.id);
-    if (!std::exchange(load->hasPostedOnLoad, true) && live != m_pluginEnvironments.end())
+    if (!std::exchange(load->hasPostedOnLoad, true) && live != m_pluginEnvironments.end()) {
         live->second->postOnLoad();
+        live->second->postNotedUpdate();
+    }
 }
 
 void LuaPluginManager::runLoad(const std::shared_ptr<Load>& load)

@@ -145,6 +145,36 @@ void PluginEnvironment::postTellingOfOnLoad()
     });
 }
 
+void PluginEnvironment::postNotedUpdate()
+{
+    post([](PluginEnvironment& environment) {
+        // Then the next one hears of it.
+        if (environment.m_api->engine().isAskedToEnd())
+            return;
+        if (const auto oldVersion = Plugin::takeNotedUpdate(environment.m_plugin.id))
+            environment.callLifecycle("onUpdate", { *oldVersion });
+    });
+}
+
+void PluginEnvironment::callLifecycle(const QString& method, const QStringList& arguments)
+{
+    const auto& id = m_plugin.id;
+    // For a last question.
+    m_api->dialogs()->welcome();
+    if (!hasMethod(method.toUtf8().constData()))
+        return;
+    try {
+        Value::List values { method };
+        for (const auto& argument : arguments)
+            values.append(argument);
+        runScript(*m_api, [&] { m_api->engine().call("__callLifecycle", values); });
+        Log::info("[LuaPluginManager] Plugin ", id, " ", method, "() called");
+    } catch (const AppError& error) {
+        Log::error("[LuaPluginManager] Plugin ", id, " ", method, "() failed: ", error);
+        PluginLogger::shared().problem(id, method + "() failed: " + error.text());
+    }
+}
+
 void PluginEnvironment::callLifecycleAndWait(const QString& method, const QStringList& arguments)
 {
     if (method == "onUninstall") {
@@ -152,22 +182,7 @@ void PluginEnvironment::callLifecycleAndWait(const QString& method, const QStrin
         m_api->endQuestions();
     }
     const auto call = [method, arguments](PluginEnvironment& environment) {
-        const auto& id = environment.m_plugin.id;
-        // For a last question.
-        environment.m_api->dialogs()->welcome();
-        if (!environment.hasMethod(method.toUtf8().constData()))
-            return;
-        try {
-            Value::List values { method };
-            for (const auto& argument : arguments)
-                values.append(argument);
-            runScript(*environment.m_api,
-                [&] { environment.m_api->engine().call("__callLifecycle", values); });
-            Log::info("[LuaPluginManager] Plugin ", id, " ", method, "() called");
-        } catch (const AppError& error) {
-            Log::error("[LuaPluginManager] Plugin ", id, " ", method, "() failed: ", error);
-            PluginLogger::shared().problem(id, method + "() failed: " + error.text());
-        }
+        environment.callLifecycle(method, arguments);
     };
     if (!postAndWait(PluginHostLimits::lifecycle, call))
         Log::error("[LuaPluginManager] Plugin ", m_plugin.id, " ", method, "() timed out");

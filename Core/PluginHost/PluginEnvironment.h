@@ -31,6 +31,8 @@ public:
     bool hasCurrentFiles() const { return m_files == codeFiles(m_plugin.installPath); }
 
     void postOnLoad();
+    /// Calls `onUpdate` when the plugin hasn't heard of its last update.
+    void postNotedUpdate();
     /// Calls a life-cycle method when the plugin has it; at most 5 s are waited for.
     void callLifecycleAndWait(const QString& method, const QStringList& arguments);
     /// Calls `onUnload` and ends what the plugin has running; at most 5 s are waited for.
@@ -62,6 +64,7 @@ private:
     PluginEnvironment(Plugin plugin, std::shared_ptr<LuaPluginAPI> api, CodeFiles files);
 
     bool hasMethod(const char* name);
+    void callLifecycle(const QString& method, const QStringList& arguments);
     void post(std::function<void(PluginEnvironment&)> work);
     /// False when the work hasn't ended in time; it goes on then.
     bool postAndWait(std::chrono::milliseconds limit, std::function<void(PluginEnvironment&)> work);

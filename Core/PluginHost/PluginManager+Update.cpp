@@ -59,6 +59,7 @@ Plugin PluginManager::updatePlugin(
             m_database.write([&](SQLite::Database& database) {
                 if (!updated.update(database))
                     throw makeError(localized("插件「%@」没有安装。", id));
+                Plugin::noteUpdate(database, id, installed.version);
                 MenuTemplateManager::replacePluginTemplates(database, id, templates);
                 replacement.makeRoom();
             });
@@ -75,7 +76,6 @@ Plugin PluginManager::updatePlugin(
     // The items are the same, but their icons may have changed.
     m_menus.notifyChange();
     Log::info("[PluginManager] Plugin updated successfully: ", id, " to version ", updated.version);
-    m_host.enqueuePendingLifecycle(id, "onUpdate", { installed.version });
     postPluginChanged(PluginNotification::update, id);
     return updated;
 }

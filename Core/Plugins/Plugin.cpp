@@ -7,6 +7,12 @@
 
 #include <QDateTime>
 
+namespace {
+
+QString noteOfUpdate(const QString& id) { return "plugin.updatedFrom." + id; }
+
+}
+
 Plugin::Plugin(const PluginMetadata& metadata, QString installPath)
     : id(metadata.id)
     , version(metadata.version)
@@ -88,6 +94,33 @@ void Plugin::setEnabled(SQLite::Database& database, const QString& id, bool enab
 void Plugin::remove(SQLite::Database& database, const QString& id)
 {
     Sql::execute(database, "DELETE FROM plugins WHERE id = ?", id);
+    Sql::execute(database, "DELETE FROM preferences WHERE key = ?", noteOfUpdate(id));
+}
+
+void Plugin::noteUpdate(SQLite::Database& database, const QString& id, const QString& oldVersion)
+{
+    // After several updates the first of the old versions counts.
+    Sql::execute(database, "INSERT OR IGNORE INTO preferences (key, value) VALUES (?, ?)",
+        noteOfUpdate(id), oldVersion);
+}
+
+std::optional<QString> Plugin::takeNotedUpdate(const QString& id)
+{
+    const auto key = noteOfUpdate(id);
+    try {
+        const auto oldVersion = AppDatabase::shared().read([&](SQLite::Database& database) {
+            return Sql::firstValue<QString>(
+                Sql::statement(database, "SELECT value FROM preferences WHERE key = ?", key));
+        });
+        // Another process may have been quicker.
+        const bool isTaken
+            = oldVersion && AppDatabase::shared().write([&](SQLite::Database& database) {
+                  return Sql::execute(database, "DELETE FROM preferences WHERE key = ?", key) > 0;
+              });
+        return isTaken ? oldVersion : std::nullopt;
+    } catch (const AppError&) {
+        return std::nullopt;
+    }
 }
 
 Plugin Plugin::fromRow(SQLite::Statement& statement)

@@ -11,8 +11,8 @@ class Statement;
 class PluginSettings;
 struct PluginMetadata;
 
-/// An installed plugin: a row of the table `plugins`. All else is read from its folder. `Core/Data`,
-/// which lies below, reads single columns for itself.
+/// An installed plugin: a row of the table `plugins`. All else is read from its folder.
+/// `Core/Data`, which lies below, reads single columns for itself.
 class Plugin {
 public:
     Plugin() = default;
@@ -46,6 +46,13 @@ public:
     bool update(SQLite::Database& database) const;
     static void setEnabled(SQLite::Database& database, const QString& id, bool enabled);
     static void remove(SQLite::Database& database, const QString& id);
+
+    // An update that the plugin hasn't heard of: it is switched off, or the application isn't
+    // running. What it has stored is still that of the old version.
+    static void noteUpdate(
+        SQLite::Database& database, const QString& id, const QString& oldVersion);
+    /// The old version, once.
+    static std::optional<QString> takeNotedUpdate(const QString& id);
 
     static Plugin fromRow(SQLite::Statement& statement);
 };

@@ -60,11 +60,11 @@ function Plugin:onLoad() end
 ---Runs before the plugin is switched off, updated or removed. **Not when the program ends**, so keep what matters with `app.settings.set` at once.
 function Plugin:onUnload() end
 
----Runs once after the installation, following `onLoad`. After `trial-plugin add` only a program that runs calls it, and `onUpdate`.
+---Runs once after the installation, following `onLoad`. After `trial-plugin add` only a program that runs calls it.
 function Plugin:onInstall() end
 
----Runs after an update, following `onLoad`.
----@param oldVersion string
+---Runs once after an update, following `onLoad`: the place to bring stored data into a new form. A plugin that is switched off meanwhile hears of it when it is loaded again.
+---@param oldVersion string the one that ran last, also after several updates
 function Plugin:onUpdate(oldVersion) end
 
 ---Runs before the removal.

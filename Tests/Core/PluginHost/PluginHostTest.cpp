@@ -228,11 +228,26 @@ private Q_SLOTS:
         QTRY_COMPARE(plugin.notes().join(' '), "run load install");
         Files::remove(plugin.path("log"));
 
-        auto updated = plugin.plugin;
-        updated.version = "1.1";
-        AppDatabase::shared().write([&](SQLite::Database& database) { updated.update(database); });
-        host.handlePluginChanged(PluginNotification::update, "test.elsewhere");
-        QTRY_COMPARE(plugin.notes().join(' '), "unload run load update:" + plugin.plugin.version);
+        const auto update = [&](const QString& version) {
+            AppDatabase::shared().write([&](SQLite::Database& database) {
+                Plugin::noteUpdate(database, plugin.plugin.id, plugin.plugin.version);
+                plugin.plugin.version = version;
+                plugin.plugin.update(database);
+            });
+            host.handlePluginChanged(PluginNotification::update, plugin.plugin.id);
+        };
+        update("1.1");
+        QTRY_COMPARE(plugin.notes().join(' '), "unload run load update:1.0.0");
+
+        // Switched off, it hears of its updates when it is switched on again.
+        plugin.setEnabled(false);
+        update("1.2");
+        update("1.3");
+        inBackground([&] { host.reloadAllPlugins(); });
+        Files::remove(plugin.path("log"));
+        plugin.setEnabled(true);
+        host.handlePluginChanged(PluginNotification::enable, "test.elsewhere");
+        QTRY_COMPARE(plugin.notes().join(' '), "run load update:1.1");
     }
 
     void twoClicksLoadOnce()
