@@ -76,17 +76,25 @@ void closeOutdatedForms(const Notification&)
     });
 }
 
-void save(const Plugin& plugin, const Value::List& fields, const Value::Dictionary& values)
+void save(const Plugin& plugin, const Value::List& fields, const Value::Dictionary& shown,
+    const Value::Dictionary& values)
 {
     if (!Plugin::installed(plugin.id))
         throw PluginManager::makeError(localized("插件「%@」没有安装。", plugin.id));
     plugin.settings().change([&](Value::Dictionary& settings) {
-        // A field without a value, such as an emptied number, has no entry.
-        for (const auto& field : fields)
-            settings.remove(nameOf(field));
-        for (auto value = values.begin(); value != values.end(); ++value) {
-            if (value.key().text() && !value->isNull())
-                settings.insert(value.key(), *value);
+        for (const auto& field : fields) {
+            const auto name = nameOf(field);
+            const auto value = values.value(name);
+            const auto stored = settings.constFind(name);
+            // The plugin has set it meanwhile, and the user has left it alone.
+            if (stored != settings.cend() && *stored != field["default"]
+                && value == shown.value(name))
+                continue;
+            // A field without a value, such as an emptied number, has no entry.
+            if (value.isNull())
+                settings.remove(name);
+            else
+                settings.insert(name, value);
         }
     });
 }
@@ -116,10 +124,11 @@ void PluginSettingsWindow::show(const Plugin& plugin, QWidget* owner)
     openForms().insert(plugin.id, { form, fields });
     form->showNonBlocking(
         {},
-        [plugin, fields, owner = QPointer(owner)](const Value::Dictionary& values) {
+        [plugin, fields, shown = form->collectValues(), owner = QPointer(owner)](
+            const Value::Dictionary& values) {
             openForms().remove(plugin.id);
             try {
-                save(plugin, fields, values);
+                save(plugin, fields, shown, values);
                 Log::info("[PluginSettingsWindow] Settings saved successfully");
             } catch (const std::exception& error) {
                 Log::error("[PluginSettingsWindow] Failed to save settings: ", error);

@@ -616,6 +616,25 @@ private Q_SLOTS:
         QTEST(Json::text(Json::parse(Files::contents(file))).toUtf8(), "saved");
     }
 
+    void settingsFormLeavesWhatThePluginHasSetMeanwhile()
+    {
+        const InstalledPlugin installed("com.example.settings", {},
+            R"(, "settings": {"title": "Form", "fields": [
+                {"type": "text", "label": "A", "key": "a"},
+                {"type": "text", "label": "B", "key": "b", "default": "b"}]})");
+        PluginConfigCache::shared().invalidateAll();
+        installed.plugin.settings().setValue("old", "a");
+        PluginSettingsWindow::show(installed.plugin, nullptr);
+        auto* form = UserActs::openDialog("Form");
+        QVERIFY(form);
+        installed.plugin.settings().setValue("by the plugin", "a");
+        installed.plugin.settings().setValue("by the plugin", "b");
+        form->findChildren<QLineEdit*>().last()->setText("by the user");
+        form->accept();
+        QCOMPARE(Value(installed.plugin.settings().loadAll()),
+            Value::dictionary({ { "a", "by the plugin" }, { "b", "by the user" } }));
+    }
+
     void settingsFormGoesWithItsValues()
     {
         const InstalledPlugin installed("com.example.settings", {},
