@@ -2,32 +2,36 @@
 #include "Core/Logging/LogManager.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginEnvironment.h"
+#include "Core/PluginHost/PluginHostLimits.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/PluginHost/PluginPackage.h"
+#include "Core/Plugins/PluginConsentQuestion.h"
 #include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginMetadata.h"
-#include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginMessages.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/SigningKey.h"
+#include "Tests/Trial/ManifestHints.h"
 
 #include <cstdio>
 #include <QApplication>
 #include <QCommandLineParser>
 #include <QDir>
-#include <QDirIterator>
 #include <QRegularExpression>
 #include <QTemporaryDir>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -68,11 +72,14 @@ QString signedCopy(const QString& folder, const QTemporaryDir& copies, const QSt
 
 int sign(const QString& folder, const QString& keyFile)
 {
+    // Throws for any other folder.
+    PluginMetadata::loadFromDirectory(folder);
     const QTemporaryDir copies;
     const auto copy = signedCopy(folder, copies, keyFile);
     Files::replaceContents(folder + "/plugin.sig", Files::contents(copy + "/plugin.sig"));
-    puts(qPrintable(PluginSignatureVerifier::shared().verify(folder).description()));
-    return 0;
+    const auto signature = PluginSignatureVerifier::shared().verify(folder);
+    puts(qPrintable(signature.description()));
+    return signature.isValid() ? 0 : 1;
 }
 
 /// The store of the menu items waits for more news before it tells any, and this program has ended
@@ -83,6 +90,20 @@ void announceNewMenus()
     DistributedNotificationCenter::finishPosting();
 }
 
+/// For whoever wonders why nothing happens after a click.
+void nameMissingFunctions(PluginEnvironment& environment)
+{
+    const auto handlers
+        = environment.api().engine().execute("local ids = {} for id in pairs(_PluginInstance."
+                                             "handlers) do ids[#ids + 1] = id end return ids");
+    const auto known = handlers.textList().value_or(QStringList());
+    for (const auto& entry : environment.menuItems()) {
+        if (!known.contains(entry.id))
+            fprintf(
+                stderr, "No function is registered for the entry “%s”\n", qUtf8Printable(entry.id));
+    }
+}
+
 /// Throws what keeps the script from loading, which the application only writes into its logs.
 void checkScript(const Plugin& plugin)
 {
@@ -91,71 +112,21 @@ void checkScript(const Plugin& plugin)
         const auto queue = LuaEngine::makeQueue("net.brenlow.Tevolta.trial");
         const auto api = PluginEnvironment::makeAPI(queue, metadata);
         const Answer<Outcome<void>> outcome;
-        queue->post([&] {
-            outcome.give(
-                Outcome<void>::of([&] { PluginEnvironment::load(api, plugin, metadata); }));
+        queue->post([=] {
+            outcome.give(Outcome<void>::of(
+                [&] { nameMissingFunctions(*PluginEnvironment::load(api, plugin, metadata)); }));
         });
-        outcome.wait().value();
+        const auto end = std::chrono::steady_clock::now() + PluginHostLimits::load;
+        while (std::chrono::steady_clock::now() < end) {
+            if (const auto loaded = outcome.wait(100ms))
+                return loaded->value();
+            if (api->dialogs()->areOpen() || bringPluginConsentToFront(plugin.id))
+                throw AppError("TrialPlugin", 1,
+                    "The script asks something while it is being loaded. The place for questions "
+                    "is onLoad.");
+        }
+        throw AppError("TrialPlugin", 1, "The script takes too long to load.");
     });
-}
-
-/// The application passes over what it doesn't know.
-void nameMisspelt(const Value& manifest)
-{
-    static const QStringList keys { "id", "name", "version", "author", "description", "main",
-        "icon", "locale", "homepage", "permissions", "type", "category", "manifestVersion",
-        "minEngineVersion", "private", "menus", "settings" };
-    static const QStringList entryKeys { "id", "title", "description", "primaryMenu", "shortcut",
-        "icon", "showOnFiles", "fileMatchType", "fileMatchPatterns", "fileExecutableOnly",
-        "minFiles", "maxFiles", "showOnFolders", "folderMatchType", "folderMatchPatterns",
-        "minFolders", "maxFolders", "dynamic", "notifyType", "requireConfirm", "playSound",
-        "soundPath", "showInContextMenu", "showInStatusBar" };
-    static const QMap<QString, QStringList> choices { { "type", { "context", "resident" } },
-        { "fileMatchType", { "none", "extension", "regex" } },
-        { "folderMatchType", { "none", "regex" } }, { "notifyType", { "none", "notification" } } };
-
-    const auto name = [](const QString& key, const QString& word) {
-        fprintf(
-            stderr, "plugin.json: unknown %s “%s”\n", qUtf8Printable(key), qUtf8Printable(word));
-    };
-    const auto check = [&](const Value& table, const QStringList& known) {
-        const auto entries = table.dictionary().value_or(Value::Dictionary());
-        for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
-            const auto key = entry.key().text().value_or(QString());
-            const auto word = entry.value().text();
-            if (!known.contains(key))
-                name("key", key);
-            else if (word && choices.contains(key) && !choices[key].contains(*word))
-                name(key, *word);
-        }
-    };
-    check(manifest, keys);
-    for (const auto& entry : manifest["menus"].list().value_or(Value::List()))
-        check(entry, entryKeys);
-    for (const auto& permission : manifest["permissions"].textList().value_or(QStringList())) {
-        if (permission != "*" && !PluginPermissionRegistry::permissionNamed(permission))
-            name("permission", permission);
-    }
-}
-
-/// A closed module fails when it is called, perhaps in a callback whose errors nobody reads.
-void nameMissingPermissions(const QString& folder)
-{
-    const auto permissions = PluginMetadata::loadFromDirectory(folder).permissions;
-    auto closed = PluginPermissionRegistry::restrictedModules(permissions).values();
-    closed.removeAll(QString());
-    closed.sort();
-    QDirIterator scripts(folder, { "*.lua" }, QDir::Files, QDirIterator::Subdirectories);
-    while (scripts.hasNext()) {
-        const auto code = QString::fromUtf8(Files::contents(scripts.next()));
-        for (const auto& module : closed) {
-            const QRegularExpression call(
-                "(?<![\\w.\"'])" + QRegularExpression::escape(module) + "[.(]");
-            if (call.match(code).hasMatch())
-                fprintf(stderr, "plugin.json: no permission for %s, which %s uses\n",
-                    qUtf8Printable(module), qUtf8Printable(scripts.fileName()));
-        }
-    }
 }
 
 /// The application shows the keys instead.
@@ -189,8 +160,7 @@ int add(const QString& path)
     const auto plugin
         = isUpdate ? plugins.updatePlugin(metadata->id, source) : plugins.installPlugin(source);
     announceNewMenus();
-    nameMisspelt(Json::parse(Files::contents(plugin.installPath + "/plugin.json")));
-    nameMissingPermissions(plugin.installPath);
+    printManifestHints(plugin.installPath);
     checkScript(plugin);
     checkTranslations(plugin.installPath);
     puts(qUtf8Printable(plugin.id + ' ' + plugin.version));
@@ -211,6 +181,8 @@ int run(QStringList words, bool refuses)
     const PermissionAnswers answers(!refuses);
     const auto pluginId = words.takeFirst();
     const auto menuId = words.takeFirst();
+    if (!Plugin::installed(pluginId))
+        throw PluginManager::makeError(localized("插件「%@」没有安装。", pluginId));
     const PluginMessages messages(pluginId);
     QStringList files;
     for (const auto& file : words)
@@ -228,7 +200,7 @@ int run(QStringList words, bool refuses)
 int runCommand(int argumentCount, char** arguments)
 {
     // Never destroyed: an installed plugin may still be at work here while the program ends.
-    auto& application = *new QApplication(argumentCount, arguments);
+    new QApplication(argumentCount, arguments);
     readNamesAsUtf8();
     Appearance::shared().install();
 
@@ -246,8 +218,11 @@ int runCommand(int argumentCount, char** arguments)
     const QCommandLineOption key("key", "Signs with this key instead of this build's.", "file");
     parser.addOption(key);
     parser.addHelpOption();
-    parser.process(application);
-    const auto words = parser.positionalArguments();
+    // Qt's own list garbles names that aren't UTF-8.
+    QStringList words;
+    std::transform(arguments, arguments + argumentCount, std::back_inserter(words), pathText);
+    parser.process(words);
+    words = parser.positionalArguments();
     // It tells why a plugin doesn't load.
     LogManager::shared().setup();
     try {

@@ -1,0 +1,139 @@
+#include "Tests/Trial/ManifestHints.h"
+
+#include "Core/Data/StoredTexts.h"
+#include "Core/Plugins/PluginMetadata.h"
+#include "Core/Plugins/PluginPermissionRegistry.h"
+#include "Core/UI/FormField.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/Json.h"
+
+#include <cstdio>
+#include <QDirIterator>
+#include <QRegularExpression>
+
+namespace {
+
+enum class Kind { Text, Flag, Count, List, Table, Any };
+
+using Keys = QMap<QString, Kind>;
+
+void print(const QString& hint) { fprintf(stderr, "plugin.json: %s\n", qUtf8Printable(hint)); }
+
+void printUnknown(const QString& what, const QString& word)
+{
+    print("unknown " + what + " “" + word + "”");
+}
+
+/// What the value should be; nothing when it is that.
+QString expected(Kind kind, const Value& value)
+{
+    switch (kind) {
+    case Kind::Text: return value.text() ? "" : "a text";
+    case Kind::Flag: return value.boolean() ? "" : "true or false";
+    case Kind::Count: return value.wholeNumber() ? "" : "a whole number";
+    case Kind::List: return value.list() ? "" : "a list";
+    case Kind::Table: return value.dictionary() ? "" : "an object";
+    case Kind::Any: break;
+    }
+    return {};
+}
+
+void check(const Value& table, const Keys& known)
+{
+    static const QMap<QString, QStringList> choices { { "type", { "context", "resident" } },
+        { "fileMatchType", { "none", "extension", "regex" } },
+        { "folderMatchType", { "none", "regex" } }, { "notifyType", { "none", "notification" } } };
+    const auto entries = table.dictionary().value_or(Value::Dictionary());
+    for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
+        const auto key = entry.key().text().value_or(QString());
+        const auto word = entry.value().text();
+        if (!known.contains(key))
+            printUnknown("key", key);
+        else if (const auto right = expected(known[key], *entry); !right.isEmpty())
+            print("“" + key + "” has to be " + right);
+        else if (word && choices.contains(key) && !choices[key].contains(*word))
+            printUnknown(key, *word);
+    }
+}
+
+void checkEntry(const Value& entry)
+{
+    static const Keys keys { { "id", Kind::Text }, { "title", Kind::Text },
+        { "description", Kind::Text }, { "primaryMenu", Kind::Flag }, { "shortcut", Kind::Text },
+        { "icon", Kind::Text }, { "showOnFiles", Kind::Flag }, { "fileMatchType", Kind::Text },
+        { "fileMatchPatterns", Kind::List }, { "fileExecutableOnly", Kind::Flag },
+        { "minFiles", Kind::Count }, { "maxFiles", Kind::Count }, { "showOnFolders", Kind::Flag },
+        { "folderMatchType", Kind::Text }, { "folderMatchPatterns", Kind::List },
+        { "minFolders", Kind::Count }, { "maxFolders", Kind::Count }, { "dynamic", Kind::Flag },
+        { "notifyType", Kind::Text }, { "requireConfirm", Kind::Flag }, { "playSound", Kind::Flag },
+        { "soundPath", Kind::Text }, { "showInContextMenu", Kind::Flag },
+        { "showInStatusBar", Kind::Flag } };
+    check(entry, keys);
+    if (entry["fileMatchType"].text() != MatchType::extension)
+        return;
+    for (const auto& ending : entry["fileMatchPatterns"].textList().value_or(QStringList())) {
+        if (ending != ending.toLower() || ending.contains('.') || ending.contains('*'))
+            print("no file fits the ending “" + ending + "”. Write it like “jpg”");
+    }
+}
+
+void checkSetting(const Value& properties)
+{
+    constexpr int anyWidth = 400;
+    const FormFieldDescription description(properties, anyWidth);
+    const auto type = description.type.value_or(QString());
+    if (!description.isComplete())
+        return print("a setting lacks its “key” or “label”");
+    const std::unique_ptr<FormField> field(FormField::make(description));
+    if (!field)
+        return printUnknown("type of a setting", type);
+    for (const auto& key : description.unreadKeys())
+        printUnknown("key of a setting", key);
+}
+
+void checkManifest(const Value& manifest)
+{
+    static const Keys keys { { "id", Kind::Text }, { "name", Kind::Text },
+        { "version", Kind::Text }, { "author", Kind::Text }, { "description", Kind::Text },
+        { "main", Kind::Text }, { "icon", Kind::Text }, { "locale", Kind::Text },
+        { "homepage", Kind::Text }, { "permissions", Kind::List }, { "type", Kind::Text },
+        { "category", Kind::Text }, { "manifestVersion", Kind::Any },
+        { "minEngineVersion", Kind::Text }, { "private", Kind::Any }, { "menus", Kind::List },
+        { "settings", Kind::Table } };
+    check(manifest, keys);
+    for (const auto& entry : manifest["menus"].list().value_or(Value::List()))
+        checkEntry(entry);
+    for (const auto& setting : manifest["settings"]["fields"].list().value_or(Value::List()))
+        checkSetting(setting);
+    for (const auto& permission : manifest["permissions"].textList().value_or(QStringList())) {
+        if (permission != "*" && !PluginPermissionRegistry::permissionNamed(permission))
+            printUnknown("permission", permission);
+    }
+}
+
+/// A closed module fails when it is called, perhaps in a callback whose errors nobody reads.
+void checkPermissions(const QString& folder)
+{
+    const auto permissions = PluginMetadata::loadFromDirectory(folder).permissions;
+    auto closed = PluginPermissionRegistry::restrictedModules(permissions).values();
+    closed.removeAll(QString());
+    closed.sort();
+    QDirIterator scripts(folder, { "*.lua" }, QDir::Files, QDirIterator::Subdirectories);
+    while (scripts.hasNext()) {
+        const auto code = QString::fromUtf8(Files::contents(scripts.next()));
+        for (const auto& module : closed) {
+            const QRegularExpression call(
+                "(?<![\\w.\"'])" + QRegularExpression::escape(module) + "[.(]");
+            if (call.match(code).hasMatch())
+                print("no permission for " + module + ", which " + scripts.fileName() + " uses");
+        }
+    }
+}
+
+}
+
+void printManifestHints(const QString& folder)
+{
+    checkManifest(Json::parse(Files::contents(folder + "/plugin.json")));
+    checkPermissions(folder);
+}
