@@ -16,14 +16,15 @@
 
 namespace {
 
-void openApplication(const QStringList& paths, const QString& application, bool eachSeparately)
+/// False when it didn't start for all of them, such as for more than a command line holds.
+bool openApplication(const QStringList& paths, const QString& application, bool eachSeparately)
 {
-    if (!eachSeparately || paths.size() < 2) {
-        Workspace::shared().openWith(paths, application);
-        return;
-    }
+    if (!eachSeparately || paths.size() < 2)
+        return Workspace::shared().openWith(paths, application);
+    bool haveAllStarted = true;
     for (const auto& path : paths)
-        Workspace::shared().openWith({ path }, application);
+        haveAllStarted = Workspace::shared().openWith({ path }, application) && haveAllStarted;
+    return haveAllStarted;
 }
 
 void openSelection(
@@ -44,7 +45,10 @@ void openSelection(
         throw MenuActionError(MenuActionError::ApplicationNotFound,
             OpenWithAppLocator::displayName(openType, target));
     }
-    openApplication(paths, *application, eachSeparately);
+    if (!openApplication(paths, *application, eachSeparately)) {
+        throw MenuActionError(MenuActionError::OperationFailed,
+            localized("无法打开「%@」", OpenWithAppLocator::displayName(openType, target)));
+    }
     if (isByPath)
         Log::debug("[MenuActionExecutor] Opened ", paths.size(), " files");
     else

@@ -16,9 +16,10 @@ public:
     /// Kinds of addresses that an application is installed for.
     QStringList schemes;
     bool hasApplicationFor(const QString& scheme) override { return schemes.contains(scheme); }
+    bool startsApplications = true;
     bool openWith(const QStringList& paths, const QString& application) override
     {
-        return record(application.section('/', -1) + ": " + paths.join(", "));
+        return record(application.section('/', -1) + ": " + paths.join(", ")) && startsApplications;
     }
     bool launchInFolder(
         const QString& application, const QString& folder, const QStringList&) override

@@ -74,6 +74,20 @@ private Q_SLOTS:
         QCOMPARE(actions.workspace.takeCalls().size(), 2);
     }
 
+    void applicationThatDoesNotStartIsNoSuccess()
+    {
+        ActionRunner actions;
+        MenuItem item("Open", ActionType::openWith);
+        item.openType = OpenType::appName;
+        item.actionTarget = "Editor";
+        actions.workspace.startsApplications = false;
+        for (const bool eachSeparately : { false, true }) {
+            item.openEachSeparately = eachSeparately;
+            actions.alerts.answerNext("好");
+            QVERIFY(!actions.run(item, { actions.file("a"), actions.file("b") }));
+        }
+    }
+
     void foldersOpen()
     {
         ActionRunner actions;
