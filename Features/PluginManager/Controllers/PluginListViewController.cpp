@@ -7,6 +7,7 @@
 #include "Features/PluginManager/Controllers/PluginTableModel.h"
 #include "Features/PluginManager/Controllers/PluginTableView.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/ScreenReader.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
@@ -136,8 +137,10 @@ void PluginListViewController::followControls()
         if (const auto item = m_viewModel.selectedItem.value())
             m_viewModel.uninstallTapped.send(item);
     });
-    connect(m_refreshButton, &QPushButton::clicked, this,
-        [this] { m_viewModel.refreshTapped.send({}); });
+    connect(m_refreshButton, &QPushButton::clicked, this, [this] {
+        m_isReloadAwaited = m_viewModel.currentCategory() != PluginDisplayCategory::Installed;
+        m_viewModel.refreshTapped.send({});
+    });
     connect(m_checkUpdatesButton, &QPushButton::clicked, this, [this] {
         // Disabled, the button would hand the focus to the next one.
         takeFocus();
@@ -243,8 +246,14 @@ void PluginListViewController::storeStateDidChange(const StoreLoadingState& stat
     m_isStoreSlow = false;
     updateStateView();
     const int change = ++m_storeStateChanges;
-    if (state.kind != StoreLoadingState::Loading)
+    if (state.kind != StoreLoadingState::Loading) {
+        const bool isAwaited = std::exchange(m_isReloadAwaited, false);
+        // An old list stays, and would look like a new one.
+        if (isAwaited && state.kind == StoreLoadingState::Error && m_model->rowCount() > 0)
+            Alert::tell(
+                view(), localized("无法加载插件商店"), state.message, Alert::Style::Critical);
         return;
+    }
     MainQueue::postAfter(this, storePatience, [this, change] {
         m_isStoreSlow = change == m_storeStateChanges;
         updateStateView();

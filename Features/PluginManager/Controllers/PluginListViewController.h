@@ -60,6 +60,7 @@ private:
     QPushButton* m_checkUpdatesButton = nullptr;
     QPushButton* m_refreshButton = nullptr;
     bool m_isStoreSlow = false;
+    bool m_isReloadAwaited = false;
     int m_storeStateChanges = 0;
     DisposeBag m_disposeBag;
 };

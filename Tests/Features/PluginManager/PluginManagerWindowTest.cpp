@@ -424,6 +424,23 @@ private Q_SLOTS:
         QVERIFY(!ProgressHUD::overlay(window.controller.view()));
     }
 
+    void tellsThatTheListIsStillTheOldOne()
+    {
+        offer(PluginSource());
+        std::optional<StoreServer> server(std::in_place, m_offered.path());
+        PluginStoreService store({ .baseURL = server->address() });
+        const Substitute<PluginStoreService> substitute(store);
+        ScriptedAlerts alerts;
+        alerts.answerAll("确定");
+        Window window;
+        window.model().categorySelected.send(PluginDisplayCategory::All);
+        QTRY_COMPARE(window.rows().size(), 1);
+        server.reset();
+        window.shown<QPushButton>("重新加载")->click();
+        QTRY_COMPARE(alerts.lastMessage(), "无法加载插件商店");
+        QCOMPARE(window.rows().size(), 1);
+    }
+
     void staysUsableDuringADownload()
     {
         offer(PluginSource());
