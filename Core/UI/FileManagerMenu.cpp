@@ -21,3 +21,18 @@ void FileManagerMenu::restart(std::function<void()> ended)
             ended();
     });
 }
+
+void FileManagerMenu::offerNeededRestart(QWidget* owner)
+{
+    if (!needsRestart())
+        return;
+    const Alert question {
+        .message = localized("重新启动文件管理器？"),
+        .detail = localized("它现在还没有这个菜单。"),
+        .buttons = { localized("重新启动"), localized("以后") },
+    };
+    question.ask(owner, [](int button) {
+        if (button == 0)
+            restart([] {});
+    });
+}

@@ -11,5 +11,7 @@ inline bool needsRestart() { return FileManagerProgram::shared().lacks("tevolta-
 /// The user decides when that would break off copies. `ended` runs on the main thread, whatever
 /// came of it.
 void restart(std::function<void()> ended);
+/// Asks about it when it is needed.
+void offerNeededRestart(QWidget* owner);
 
 }

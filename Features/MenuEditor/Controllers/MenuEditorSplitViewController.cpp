@@ -3,8 +3,10 @@
 #include "Common/Views/PaneSplitter.h"
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/Notifications.h"
+#include "Core/Data/Preferences.h"
 #include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Core/UI/ApplicationShell.h"
+#include "Core/UI/FileManagerMenu.h"
 #include "Features/MenuEditor/Controllers/OnboardingGuide.h"
 #include "Features/MenuEditor/ViewModels/MenuDataSource.h"
 #include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
@@ -60,6 +62,10 @@ void MenuEditorSplitViewController::viewDidLoad()
         const auto hasShown = UserDefaults::standard().value(OnboardingGuide::hasShownKey);
         if (!hasShown || !hasShown->boolean().value_or(false))
             self->showOnboardingIfNeeded(true);
+        // After a new installation it knows the settings, but the open file manager not its menu.
+        else if (self->m_menuType == MenuDisplayType::ContextMenu
+            && Preferences::finderSyncEnabled.value())
+            FileManagerMenu::offerNeededRestart(self->view());
     });
 }
 

@@ -72,21 +72,8 @@ void PreferencesGeneralViewController::finderSyncClicked(bool isOn)
     if (auto* shell = ApplicationShell::current())
         shell->syncFinderSyncExtensionState();
     Log::info("[Preferences] FinderSync enabled: ", isOn);
-    if (isOn && FileManagerMenu::needsRestart())
-        offerToRestartFileManager();
-}
-
-void PreferencesGeneralViewController::offerToRestartFileManager()
-{
-    const Alert question {
-        .message = localized("重新启动文件管理器？"),
-        .detail = localized("它现在还没有这个菜单。"),
-        .buttons = { localized("重新启动"), localized("以后") },
-    };
-    question.ask(view(), [](int button) {
-        if (button == 0)
-            FileManagerMenu::restart([] {});
-    });
+    if (isOn)
+        FileManagerMenu::offerNeededRestart(view());
 }
 
 void PreferencesGeneralViewController::launchAtLoginClicked(bool isOn)

@@ -11,7 +11,6 @@ protected:
 
 private:
     void finderSyncClicked(bool isOn);
-    void offerToRestartFileManager();
     void launchAtLoginClicked(bool isOn);
     void setLaunchAtLogin(bool isOn);
     void statusBarIconClicked(bool isOn);

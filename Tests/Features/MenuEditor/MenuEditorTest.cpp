@@ -504,6 +504,17 @@ private Q_SLOTS:
         QVERIFY(!isOn(0));
     }
 
+    void offersToRestartAFileManagerWithoutTheMenu()
+    {
+        ScriptedDesktop desktop;
+        desktop.isOutdated = true;
+        ScriptedAlerts alerts;
+        alerts.answerNext("重新启动");
+        const Editor editor;
+        const Editor statusBar(MenuDisplayType::StatusBarMenu);
+        QTRY_COMPARE(desktop.restarts, 1);
+    }
+
     void hintLeadsToThePreferences()
     {
         RecordingShell shell;
