@@ -18,6 +18,7 @@
 #include "Core/Logging/LogManager.h"
 #include "Core/LuaAPI/SystemPermissionChecker.h"
 #include "Core/UI/MainAppService.h"
+#include "Core/UI/RemoteProgress.h"
 #include "Core/Updates/UpdaterService.h"
 #include "Features/Preferences/ConfigurationReplacement.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
@@ -160,6 +161,7 @@ void AppDelegate::applicationDidFinishLaunching()
 
 void AppDelegate::quit()
 {
+    const auto isPluginAtWork = [] { return RemoteProgress::shared().isPluginAtWork(); };
     if (m_quitQuestion)
         return Alert::bringOpenToFront();
     commitPendingEdits();
@@ -168,7 +170,10 @@ void AppDelegate::quit()
     } else if (RunningCopies::exist()) {
         askToQuit(localized("正在复制或移动文件，要退出吗？"),
             localized("没有完成的项目不会出现在目标文件夹里，原来的文件不受影响。"));
-        takeQuestionBackAfterCopies();
+        takeQuestionBackAfter(RunningCopies::exist);
+    } else if (isPluginAtWork()) {
+        askToQuit(localized("有插件正在工作，要退出吗？"), localized("它的工作会停在一半。"));
+        takeQuestionBackAfter(isPluginAtWork);
     } else {
         terminate();
     }
@@ -191,13 +196,13 @@ void AppDelegate::askToQuit(const QString& question, const QString& loss)
     });
 }
 
-void AppDelegate::takeQuestionBackAfterCopies()
+void AppDelegate::takeQuestionBackAfter(const std::function<bool()>& isGoingOn)
 {
     // Long enough for the outcome, and for an action that copies one item after the other.
     constexpr auto pause = std::chrono::seconds(1);
-    MainQueue::postAfter(m_quitQuestion.data(), pause, [this] {
-        if (RunningCopies::exist())
-            takeQuestionBackAfterCopies();
+    MainQueue::postAfter(m_quitQuestion.data(), pause, [this, isGoingOn] {
+        if (isGoingOn())
+            takeQuestionBackAfter(isGoingOn);
         else
             m_quitQuestion->deleteLater();
     });

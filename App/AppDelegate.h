@@ -5,6 +5,7 @@
 #include "Platform/Base/Queues/Disposable.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
+#include <functional>
 #include <memory>
 #include <QMenu>
 #include <QPointer>
@@ -85,7 +86,7 @@ private:
     void handleMenuExecuteRequest(const Value& message);
     void commitPendingEdits();
     void askToQuit(const QString& question, const QString& loss);
-    void takeQuestionBackAfterCopies();
+    void takeQuestionBackAfter(const std::function<bool()>& isGoingOn);
     bool isLoginItemLaunch() const;
 
     /// Made on first use, kept until the program ends.

@@ -22,6 +22,7 @@ void RemoteProgress::show(const QString& progressId, const QString& title, const
         const auto progress = std::make_shared<ProgressDialogController>(
             title, message, indeterminate, cancellable);
         m_panels.insert(progressId, progress);
+        m_pluginsWork.insert(progressId);
         progress->show([this, progressId] { userDidCancel(progressId); });
     });
 }
@@ -40,6 +41,7 @@ void RemoteProgress::showUnasked(
 void RemoteProgress::userDidCancel(const QString& progressId)
 {
     Log::info("[MainAppService] Remote progress cancelled by user: ", progressId);
+    m_pluginsWork.remove(progressId);
     if (const auto handler = m_cancelHandlers.take(progressId))
         handler(true);
 }
@@ -64,6 +66,7 @@ void RemoteProgress::setMessage(const QString& progressId, const QString& messag
 void RemoteProgress::close(const QString& progressId)
 {
     MainQueue::post([this, progressId] {
+        m_pluginsWork.remove(progressId);
         const auto handler = m_cancelHandlers.take(progressId);
         if (const auto progress = m_panels.take(progressId))
             progress->close();
@@ -101,6 +104,7 @@ bool RemoteProgress::waitForCancel(const QString& progressId)
 void RemoteProgress::leaveToUser(const QString& progressId)
 {
     MainQueue::post([this, progressId] {
+        m_pluginsWork.remove(progressId);
         const auto progress = m_panels.value(progressId);
         if (!progress)
             return;

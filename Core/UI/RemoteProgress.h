@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <QHash>
+#include <QSet>
 
 class ProgressDialogController;
 
@@ -29,6 +30,8 @@ public:
     bool waitForCancel(const QString& progressId);
     /// For a panel whose program has gone: the user closes it, and nobody needs to be told.
     void leaveToUser(const QString& progressId);
+    /// Does a plugin show work that nobody has cancelled? On the main thread.
+    bool isPluginAtWork() const { return !m_pluginsWork.isEmpty(); }
 
 private:
     RemoteProgress() = default;
@@ -38,4 +41,5 @@ private:
     // Used on the main thread only.
     QHash<QString, std::shared_ptr<ProgressDialogController>> m_panels;
     QHash<QString, CancelHandler> m_cancelHandlers;
+    QSet<QString> m_pluginsWork;
 };

@@ -5,6 +5,7 @@
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/Preferences.h"
 #include "Core/Data/Sql.h"
+#include "Core/UI/RemoteProgress.h"
 #include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Files/RunningCopies.h"
@@ -189,10 +190,15 @@ private Q_SLOTS:
         settle();
     }
 
-    void quittingAsksOnlyWhileFilesAreCopied()
+    void quittingAsksOnlyWhileSomethingIsAtWork()
     {
         const Substitute<AlertPresenter> realWindows(AlertPresenter::real());
         AppDelegate delegate({});
+        RemoteProgress::shared().show("photos", "Photos", {}, false, false);
+        delegate.quit();
+        QVERIFY(UserActs::openAlert("有插件正在工作，要退出吗？"));
+        RemoteProgress::shared().close("photos");
+        QTRY_VERIFY(!UserActs::openAlert("有插件正在工作，要退出吗？"));
         {
             const RunningCopies::Entry copy;
             delegate.quit();
