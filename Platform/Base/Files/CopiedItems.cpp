@@ -35,7 +35,7 @@ void CopiedItems::requireUnchanged(int folder, const QByteArray& name, const QSt
     if (fstatat(folder, name.constData(), &item, AT_SYMLINK_NOFOLLOW) != 0)
         fail(errno);
     if (!m_items.contains(fingerprint(path, item)))
-        fail(ESTALE);
+        fail(EINPROGRESS);
     if (!S_ISDIR(item.st_mode))
         return;
     constexpr int flags = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;

@@ -60,6 +60,11 @@ QString FileError::text() const
             return localized("目标磁盘不能存放「%@」。", name);
         if (systemError == ESTALE)
             return localized("「%@」刚刚被更改，操作没有完成。请再试一次。", name);
+        if (systemError == EINPROGRESS) {
+            return localized(
+                "「%@」在移动途中被更改，所以留在了原处。请先关闭正在使用它的程序，再试一次。",
+                name);
+        }
         if (systemError == EDEADLK)
             return localized("不能把「%@」放进它自己里面。", name);
         if (systemError == EBUSY) {

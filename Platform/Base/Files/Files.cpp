@@ -89,12 +89,10 @@ void requireRemovable(const QString& path)
     }
 }
 
-/// A folder that was moved gets a hidden name before anything in it goes: should this process be
-/// killed, no part of it stays beside the complete copy.
-void removeOriginal(const QString& source, const CopiedItems& copied)
+/// What was moved gets a hidden name before anything of it goes: should this process be killed, no
+/// part of it stays beside the complete copy.
+void removeOriginal(const QString& source, const QString& copy, const CopiedItems& copied)
 {
-    if (Files::requiredAttributes(source).type != FileAttributes::Type::Folder)
-        return Files::remove(source);
     const auto path = pathBytes(source);
     const auto name = path.mid(path.lastIndexOf('/') + 1);
     const FileDescriptor parent(
@@ -106,11 +104,16 @@ void removeOriginal(const QString& source, const CopiedItems& copied)
     try {
         // Once more, since from now on nobody finds it to change it.
         copied.requireUnchanged(parent.number(), hidden, source);
-        if (!original.remove())
-            fail(Access::Writing, source);
     } catch (const FileError&) {
-        original.show(source);
+        // The copy lacks the change. It has just appeared, so nobody uses it yet.
+        if (original.show(source))
+            Files::remove(copy);
         throw;
+    }
+    if (!original.remove()) {
+        const int systemError = errno;
+        original.show(source);
+        fail(Access::Writing, source, systemError);
     }
 }
 
@@ -310,7 +313,7 @@ void Files::move(const QString& source, const QString& destination, const CopySt
         = TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Kept, step);
     // Somebody may have deleted it already.
     if (isTaken(source))
-        removeOriginal(itself(source), copied);
+        removeOriginal(itself(source), itself(destination), copied);
 }
 
 void Files::remove(const QString& path)

@@ -123,10 +123,10 @@ bool HiddenItem::remove() const
     return !error;
 }
 
-void HiddenItem::show(const QString& path) const
+bool HiddenItem::show(const QString& path) const
 {
     const auto shown = pathBytes(uniqueDestinationPath(path));
-    renameExclusively(m_folder, m_name.constData(), AT_FDCWD, shown.constData());
+    return renameExclusively(m_folder, m_name.constData(), AT_FDCWD, shown.constData());
 }
 
 void HiddenItem::keepNotesIn(const QString& folder)

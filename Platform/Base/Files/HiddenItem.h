@@ -16,8 +16,9 @@ public:
     const QByteArray& name() const { return m_name; }
     /// With all it holds. False, with errno set, when something of it stays.
     bool remove() const;
-    /// Moves it to this path, or beside what somebody has put there meanwhile.
-    void show(const QString& path) const;
+    /// Moves it to this path, or beside what somebody has put there meanwhile. False when that
+    /// failed.
+    bool show(const QString& path) const;
 
     /// From now on this process notes its hidden items in this folder, where no other one may write
     /// meanwhile. What earlier ones have left is removed in the background.
