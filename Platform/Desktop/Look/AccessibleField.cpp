@@ -19,8 +19,10 @@ void* AccessibleField::interface_cast(QAccessible::InterfaceType type)
     case QAccessible::EditableTextInterface:
         return static_cast<QAccessibleEditableTextInterface*>(this);
     case QAccessible::ValueInterface:
-        return role() == QAccessible::SpinBox ? static_cast<QAccessibleValueInterface*>(this)
-                                              : nullptr;
+        // An empty field would say 0.
+        return role() == QAccessible::SpinBox && !field().text().isEmpty()
+            ? static_cast<QAccessibleValueInterface*>(this)
+            : nullptr;
     default: return QAccessibleWidget::interface_cast(type);
     }
 }

@@ -110,7 +110,11 @@ template <class Say> void comeFromElsewhere(QWidget& control, Say say)
 {
     if (!QAccessible::isActive() || !control.hasFocus())
         return;
-    auto* elsewhere = makeUnseen(control, QAccessible::StaticText);
+    // Inside the list, or its name would be said again.
+    auto* list = qobject_cast<QAbstractItemView*>(&control);
+    auto* surroundings = list ? list->viewport() : control.parentWidget();
+    // Screen readers have no word for this kind.
+    auto* elsewhere = makeUnseen(*surroundings, QAccessible::Indicator);
     elsewhere->setFocusProxy(&control);
     tellFocus(elsewhere);
     QTimer::singleShot(timeToBeHeard, &control, [&control, say] {
