@@ -105,8 +105,9 @@ QWidget* makeUnseen(QWidget& parent, QAccessible::Role role)
     return unseen;
 }
 
-/// What has the focus already is said only when this comes from elsewhere, and not at once.
-template <class Say> void comeFromElsewhere(QWidget& control, Say say)
+/// What has the focus already is said only when this comes from elsewhere, and not at once. There
+/// the news are said.
+template <class Say> void comeFromElsewhere(QWidget& control, Say say, const QString& news = {})
 {
     if (!QAccessible::isActive() || !control.hasFocus())
         return;
@@ -115,6 +116,7 @@ template <class Say> void comeFromElsewhere(QWidget& control, Say say)
     auto* surroundings = list ? list->viewport() : control.parentWidget();
     // Screen readers have no word for this kind.
     auto* elsewhere = makeUnseen(*surroundings, QAccessible::Indicator);
+    elsewhere->setAccessibleName(news);
     elsewhere->setFocusProxy(&control);
     tellFocus(elsewhere);
     QTimer::singleShot(timeToBeHeard, &control, [&control, say] {
@@ -170,14 +172,15 @@ QuietChange::QuietChange()
 
 QuietChange::~QuietChange() { QAccessible::installUpdateHandler(m_listener); }
 
-void sayChangedRow(QAbstractItemView& view, const QModelIndex& row)
+void sayChangedRow(QAbstractItemView& view, const QModelIndex& row, const QString& news)
 {
     if (row != view.currentIndex())
         return;
-    comeFromElsewhere(view, [&view, row = QPersistentModelIndex(row)] {
+    const auto say = [&view, row = QPersistentModelIndex(row)] {
         if (row == view.currentIndex())
             sayRow(view, row);
-    });
+    };
+    comeFromElsewhere(view, say, news);
 }
 
 void sayChangedControl(QWidget& control)

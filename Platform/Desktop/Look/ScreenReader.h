@@ -28,7 +28,8 @@ private:
 };
 
 /// Lets a screen reader say the current row again, since it now has a mark or is open, for example.
-void sayChangedRow(QAbstractItemView& view, const QModelIndex& row);
+/// News that the row doesn't show come first.
+void sayChangedRow(QAbstractItemView& view, const QModelIndex& row, const QString& news = {});
 /// The same for a button that does something else from now on.
 void sayChangedControl(QWidget& control);
 

@@ -5,7 +5,9 @@
 #include "Features/MenuEditor/Views/Designer/MenuDesignerView.h"
 #include "Features/MenuEditor/Views/Designer/MenuDropResolver.h"
 #include "Features/MenuEditor/Views/DragPayload.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Desktop/Look/ScreenReader.h"
 
 namespace {
 
@@ -138,7 +140,20 @@ void MenuDesignerView::moveSelection(int step)
         gap = parent.row() + (isUp ? 0 : 1);
         parent = parent.parent();
     }
-    moveItems(items, landing(menuItem(parent), gap, items));
+    {
+        const QuietChange quiet;
+        moveItems(items, landing(menuItem(parent), gap, items));
+    }
+    sayPlace();
+}
+
+void MenuDesignerView::sayPlace() const
+{
+    const auto row = m_outline->currentIndex();
+    const auto place
+        = localized("第 %d 项，共 %d 项", row.row() + 1, m_model->rowCount(row.parent()));
+    const auto group = row.parent().data().toString();
+    sayChangedRow(*m_outline, row, group.isEmpty() ? place : group + ", " + place);
 }
 
 bool MenuDesignerView::insertGroup(

@@ -129,6 +129,8 @@ private:
     void moveItems(const QList<MenuItem>& items, const Landing& landing);
     /// By a row up or down: past its neighbour, into an open group, out of its own.
     void moveSelection(int step);
+    /// To those who can't see where the current row has gone.
+    void sayPlace() const;
     bool insertGroup(
         MenuGroup group, const MenuTemplateManager::Templates& templates, const Landing& landing);
     void insertTemplates(const MenuTemplateManager::Templates& templates, const Landing& landing);
