@@ -87,8 +87,11 @@ void PluginCategorySidebarViewController::showCounts()
     for (int row = 0; row < m_list->count(); ++row) {
         const auto category = PluginDisplayCategory::allCases()[row];
         const auto count = m_viewModel.itemCount(category);
-        m_list->item(row)->setText(
-            category.displayName() + (count > 0 ? QStringLiteral(" (%1)").arg(count) : QString()));
+        const auto title = QStringLiteral("%1 (%2)").arg(category.displayName()).arg(count);
+        auto* item = m_list->item(row);
+        item->setText(count > 0 ? title : category.displayName());
+        // Who can't see the empty list beside it hears of it here.
+        item->setData(Qt::AccessibleTextRole, title);
     }
 }
 

@@ -278,6 +278,8 @@ void PluginListViewController::updateStateView()
         showState("puzzlepiece.extension", localized("没有安装插件"), {});
     else if (isEmpty && isUpdatable && !isSearching && m_viewModel.hasLoaded())
         showState("puzzlepiece.extension", localized("没有可更新的插件"), {});
+    else if (isEmpty && !isSearching && !isInstalled && state.kind == StoreLoadingState::Loaded)
+        showState("puzzlepiece.extension", localized("这个分类里没有插件"), {});
     else if (isEmpty && m_isStoreSlow && !isInstalled && !isUpdatable)
         showState("arrow.down.circle", localized("正在加载插件商店..."), {});
     else
