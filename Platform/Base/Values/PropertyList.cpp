@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <limits>
+#include <locale.h>
 #include <memory>
 #include <plist/plist.h>
 #include <QSet>
@@ -217,6 +218,26 @@ QDateTime dateOf(plist_t node)
         std::llround(seconds * 1000) + secondsTo2001 * 1000, Qt::UTC);
 }
 
+// Both answer null when it can't be read.
+
+plist_t readBinary(const QByteArray& list)
+{
+    plist_t root = nullptr;
+    plist_from_bin(list.constData(), uint32_t(list.size()), &root);
+    return root;
+}
+
+plist_t readXml(const QByteArray& xml)
+{
+    // Where people write "2,75", the library would read "2.75" as 2.
+    static const auto plainLocale = newlocale(LC_ALL_MASK, "C", nullptr);
+    const auto userLocale = uselocale(plainLocale);
+    plist_t root = nullptr;
+    plist_from_xml(xml.constData(), uint32_t(xml.size()), &root);
+    uselocale(userLocale);
+    return root;
+}
+
 plist_t newDate(const QDateTime& date)
 {
     const auto seconds = double(date.toMSecsSinceEpoch() - secondsTo2001 * 1000) / 1000;
@@ -225,9 +246,7 @@ plist_t newDate(const QDateTime& date)
     const Node any(plist_new_date(0, 0), plist_free);
     auto list = listOfDate(any.get());
     qToBigEndian(std::bit_cast<quint64>(seconds), list.data() + placeOfSeconds);
-    plist_t node = nullptr;
-    plist_from_bin(list.constData(), uint32_t(list.size()), &node);
-    return node;
+    return readBinary(list);
 }
 
 /// The library writes the year 1 as "1", which other programs don't read.
@@ -367,17 +386,10 @@ Value PropertyList::parse(const QByteArray& bytes)
         BinaryCheck { bytes };
     else
         checkXmlDepth(bytes);
-    // Stays null after a failure.
-    plist_t root = nullptr;
-    const auto length = static_cast<uint32_t>(bytes.size());
-    if (isBinary)
-        plist_from_bin(bytes.constData(), length, &root);
-    else
-        plist_from_xml(bytes.constData(), length, &root);
-    const Node owner(root, plist_free);
+    const Node root(isBinary ? readBinary(bytes) : readXml(bytes), plist_free);
     if (!root)
         fail("it is damaged");
-    return read(root);
+    return read(root.get());
 }
 
 QByteArray PropertyList::bytes(const Value& value, Form form)

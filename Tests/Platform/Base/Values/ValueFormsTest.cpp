@@ -3,7 +3,11 @@
 #include "Platform/Base/Values/PercentEncoding.h"
 #include "Platform/Base/Values/PropertyList.h"
 
+#include <clocale>
 #include <cmath>
+#include <QProcess>
+#include <QScopeGuard>
+#include <QTemporaryDir>
 #include <QTest>
 
 Q_DECLARE_METATYPE(Value)
@@ -65,6 +69,20 @@ private Q_SLOTS:
             else if (value.kind() != Value::Kind::Text && value.kind() != Value::Kind::Real)
                 QVERIFY_THROWS_EXCEPTION(AppError, PropertyList::bytes(value, form));
         }
+    }
+
+    void fractionsStayWherePeopleWriteThemWithCommas()
+    {
+        const QTemporaryDir locales;
+        qputenv("LOCPATH", locales.path().toUtf8());
+        const auto bringBack = qScopeGuard([] {
+            qunsetenv("LOCPATH");
+            std::setlocale(LC_NUMERIC, "C");
+        });
+        const auto name = QStringLiteral("de_DE.UTF-8");
+        QProcess::execute("localedef", { "-i", "de_DE", "-f", "UTF-8", locales.filePath(name) });
+        QVERIFY(std::setlocale(LC_NUMERIC, name.toUtf8().constData()));
+        QCOMPARE(PropertyList::parse("<plist><real>2.75</real></plist>"), Value(2.75));
     }
 
     void datesKeepTheirMilliseconds()
