@@ -211,6 +211,8 @@ private Q_SLOTS:
         QVERIFY2(writing >= 0, client->readAllStandardOutput().constData());
         const auto program = machine.application();
         Files::copy(program, program + ".new");
+        // Linkers, too, move the old one away first.
+        QCOMPARE(::rename(qPrintable(program), qPrintable(program + ".old")), 0);
         QCOMPARE(::rename(qPrintable(program + ".new"), qPrintable(program)), 0);
         ::kill(machine.helperProcesses().value(0), SIGKILL);
         const auto answers = HelperFixture::answers(*client);

@@ -5,9 +5,16 @@
 
 #include <unistd.h>
 
+namespace {
+
+// Kept from the start: linkers and some installations move the old file away first.
+const auto startedFrom = ProcessFacts::executable(getpid());
+
+}
+
 bool isOwnProgramReplaced()
 {
     const auto running = FileIdentity::of("/proc/self/exe");
-    const auto installed = FileIdentity::of(ProcessFacts::executable(getpid()));
+    const auto installed = FileIdentity::of(startedFrom);
     return running && installed && running != installed;
 }
