@@ -186,7 +186,7 @@ int run(QStringList words, bool refuses)
     const PluginMessages messages(pluginId);
     QStringList files;
     for (const auto& file : words)
-        files.append(QDir::current().absoluteFilePath(file));
+        files.append(QDir::cleanPath(QDir::current().absoluteFilePath(file)));
     // Its windows get the keys that the terminal had.
     UserRequest::note();
     const auto result = inBackground([&] {
