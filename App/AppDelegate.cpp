@@ -23,6 +23,7 @@
 #include "Features/Preferences/ConfigurationReplacement.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/DiskPlaces.h"
 #include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Localized.h"
@@ -131,6 +132,7 @@ void AppDelegate::applicationDidFinishLaunching()
     if (!AppDatabase::shared().isOpen())
         return;
     HiddenItem::keepNotesIn(AppPaths::copyNotesDirectory());
+    DiskPlaces::follow().disposedBy(m_disposeBag);
     // The extension looks after its pictures itself.
     GlobalQueue::post([] {
         removeLeftovers(AppPaths::tmpDirectory(), { AppPaths::menuIconsDirectory() });

@@ -13,6 +13,7 @@
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Logging/ActionLogger.h"
+#include "Platform/Base/Files/DiskPlaces.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/InsideFolder.h"
@@ -114,6 +115,8 @@ QString transferFolder(const MenuItem& item)
         if (!isPermissionError(std::make_exception_ptr(error)))
             throw MenuActionError(MenuActionError::FolderNotFound, *item.targetPath);
     }
+    if (DiskPlaces::isDiskMissing(folder))
+        throw MenuActionError(MenuActionError::FolderNotFound, *item.targetPath);
     return folder;
 }
 

@@ -57,11 +57,11 @@ QString rootOf(const QString& picked)
 /// The same, ready for use.
 QString containerFolderInCloud()
 {
-    const auto root = CloudFolder::shared().path();
+    const auto& cloud = CloudFolder::shared();
     // Never made here: it would lie below the empty place of a disk that isn't connected.
-    if (root.isEmpty() || !Files::isFolder(root))
+    if (!cloud.isThere())
         throw CloudStorageError(CloudStorageError::ContainerNotFound);
-    const auto folder = containerIn(root);
+    const auto folder = containerIn(cloud.path());
     try {
         CloudBackups(folder).prepare();
     } catch (const FileError& error) {

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/CloudFolder.h"
 
+#include "Platform/Base/Files/DiskPlaces.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Session/UserDefaults.h"
@@ -55,7 +56,7 @@ void CloudFolder::look()
 bool CloudFolder::isThere() const
 {
     const auto folder = path();
-    return !folder.isEmpty() && Files::isFolder(folder);
+    return !folder.isEmpty() && Files::isFolder(folder) && !DiskPlaces::isDiskMissing(folder);
 }
 
 bool CloudFolder::canWrite() const { return QFileInfo(path()).isWritable(); }

@@ -4,6 +4,8 @@
 #include "Core/Actions/PathClaim.h"
 #include "Core/Actions/TransferProgress.h"
 #include "Core/UI/ProgressPanel.h"
+#include "Platform/Base/Files/CloudFolder.h"
+#include "Platform/Base/Files/DiskPlaces.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/RunningCopies.h"
@@ -11,6 +13,7 @@
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedHelper.h"
+#include "Tests/Support/ScriptedVolumes.h"
 
 #include <QClipboard>
 #include <QDir>
@@ -230,6 +233,28 @@ private Q_SLOTS:
         QTRY_VERIFY(actions.alerts.asked().last().detail.contains("还没有文件夹"));
         QCOMPARE(reason(actions.run(transfer(ActionType::copyTo, actions.path({})))),
             Reason::MissingParameter);
+    }
+
+    void emptyPlacesOfDisksTakeNothing()
+    {
+        ActionRunner actions;
+        const auto file = actions.file("a");
+        const auto share = actions.path("share");
+        Files::makeFolder(share);
+        ScriptedVolumes volumes;
+        volumes.put(share, {});
+        DiskPlaces::follow();
+        CloudFolder cloud;
+        cloud.pick(share);
+
+        actions.alerts.answerAll("好");
+        QCOMPARE(reason(actions.run(transfer(ActionType::moveTo, share), { file })),
+            Reason::FolderNotFound);
+        QVERIFY(!cloud.isThere());
+        // Somebody uses it as an ordinary folder now.
+        Files::createFile(share + "/own", {});
+        QVERIFY(cloud.isThere());
+        QVERIFY(actions.run(transfer(ActionType::moveTo, share), { file }));
     }
 
     void deletingALinkLeavesItsFolder()
