@@ -16,6 +16,7 @@
 #include <filesystem>
 #include <QCoreApplication>
 #include <QFileInfo>
+#include <QUuid>
 #include <sys/file.h>
 
 namespace fs = std::filesystem;
@@ -36,11 +37,13 @@ public:
 class PrivateFolder {
 public:
     explicit PrivateFolder(const QString& neighbour)
-        : path(neighbour + "/.update-" + uniqueId())
+        : path(neighbour + '/' + prefix + uniqueId())
     {
         for (const auto& name : Files::list(neighbour)) {
             const auto folder = neighbour + '/' + name;
-            if (name.startsWith(".update-") && lock(folder))
+            // Others may call theirs by the same word.
+            const bool isOurs = name.startsWith(prefix) && !QUuid(name.mid(prefix.size())).isNull();
+            if (isOurs && lock(folder))
                 remove(folder);
         }
         Files::makeFolder(path, 0700);
@@ -53,6 +56,8 @@ public:
     const QString path;
 
 private:
+    static inline const QString prefix = QStringLiteral(".update-");
+
     /// Nothing while another installation holds it.
     static FileDescriptor lock(const QString& folder)
     {

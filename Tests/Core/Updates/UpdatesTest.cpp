@@ -7,6 +7,7 @@
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Values/Base64.h"
 #include "Platform/Base/Values/PropertyList.h"
+#include "Platform/Base/Values/UniqueId.h"
 #include "Tests/Support/HttpServer.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/ManualClock.h"
@@ -111,14 +112,16 @@ private Q_SLOTS:
         }
 
         // What an installation that was killed has left.
-        Files::makeFolder(running + "/.update-killed/unpacked");
+        Files::makeFolder(running + "/.update-" + uniqueId() + "/unpacked");
+        const QString others = ".update-notifier";
+        Files::makeFolder(running + '/' + others);
         const auto status = QProcess::execute(contents + "/Library/LaunchServices/install-update",
             { archive, item.update.version, item.update.build, item.signature });
         QCOMPARE(status, isInstalled ? 0 : SignedUpdate::refusalStatus);
         const auto program = run(contents + "/Linux/Program", {}).trimmed();
         QCOMPARE(program, isInstalled ? "20" : fault == "older" ? "30" : "10");
         QCOMPARE(Files::attributes(contents + "/Linux/Program")->permissions, 0755);
-        QCOMPARE(Files::list(running), QStringList("Tevolta Pro.app"));
+        QCOMPARE(Files::list(running), QStringList({ others, "Tevolta Pro.app" }));
     }
 
     void theNewestSignedVersionIsOffered()
