@@ -224,7 +224,7 @@ void AppDatabase::putFileInPlace() const
     }
     const auto copy = m_file + ".new";
     removeWithCompanions(copy);
-    copyDatabase(m_seedFile, copy);
+    translatingErrors([&] { copyDatabase(m_seedFile, copy); });
     Files::move(copy, m_file);
 }
 
