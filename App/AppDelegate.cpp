@@ -42,6 +42,20 @@
 #include <QSessionManager>
 #include <QSysInfo>
 
+namespace {
+
+/// For a process that ends right after it.
+void tellWithoutWindow(const QString& text)
+{
+    QEventLoop loop;
+    QTimer::singleShot(std::chrono::seconds(2), &loop, &QEventLoop::quit);
+    UserNotificationCenter::shared().post({ .title = Bundle::main().name(), .body = text },
+        [&loop](const Outcome<void>&) { loop.quit(); });
+    loop.exec();
+}
+
+}
+
 AppDelegate::AppDelegate(QStringList arguments, std::optional<LaunchEvent> launchEvent)
     : m_arguments(std::move(arguments))
     , m_launchEvent(launchEvent)
@@ -62,27 +76,27 @@ AppDelegate::~AppDelegate() { delete m_quitQuestion; }
 
 void AppDelegate::activateRunningInstance()
 {
-    constexpr auto longestWait = 2000;
-    QEventLoop loop;
-    QTimer::singleShot(longestWait, &loop, &QEventLoop::quit);
     if (RunningApplications::shared().isInOtherSession(Bundle::main().identifier())) {
-        const UserNotification notification {
-            .title = Bundle::main().name(),
-            .body
-            = localized("Tevolta Pro 正在您的另一个会话中运行。要在这里使用，请先在那里退出它。"),
-        };
-        UserNotificationCenter::shared().post(
-            notification, [&loop](const Outcome<void>&) { loop.quit(); });
-        loop.exec();
+        tellWithoutWindow(
+            localized("Tevolta Pro 正在您的另一个会话中运行。要在这里使用，请先在那里退出它。"));
         return;
     }
+    QEventLoop loop;
     DisposeBag observation;
-    // The notification comes back from the bus: then the other process gets it too.
     auto& center = DistributedNotificationCenter::shared();
-    center.observe(Notifications::activateInstance, [&loop](const Notification&) { loop.quit(); })
+    center.observe(Notifications::instanceActivated, [&loop](const Notification&) { loop.exit(1); })
         .disposedBy(observation);
-    center.post(Notifications::activateInstance);
-    loop.exec();
+    // One that is still starting doesn't hear the first calls.
+    const auto call = [&center] { center.post(Notifications::activateInstance); };
+    QTimer calls;
+    calls.callOnTimeout(call);
+    calls.start(std::chrono::seconds(1));
+    call();
+    QTimer::singleShot(std::chrono::seconds(10), &loop, &QEventLoop::quit);
+    if (loop.exec() == 0) {
+        tellWithoutWindow(localized(
+            "Tevolta Pro 正在运行，但没有响应。请稍等，或在任务管理器中结束它，然后重新打开。"));
+    }
 }
 
 void AppDelegate::applicationDidFinishLaunching()
@@ -96,6 +110,7 @@ void AppDelegate::applicationDidFinishLaunching()
             [this](const Notification&) {
                 UserRequest::note();
                 showMainWindow();
+                DistributedNotificationCenter::shared().post(Notifications::instanceActivated);
             })
         .disposedBy(m_disposeBag);
     setupMainMenu();

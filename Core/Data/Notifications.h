@@ -19,6 +19,9 @@ inline const QString settingWasNotStored
 inline const QString pluginDidChanged = QStringLiteral("net.brenlow.Tevolta.pro.pluginDidChanged");
 /// A second start of the application asks the running one to show itself.
 inline const QString activateInstance = QStringLiteral("net.brenlow.Tevolta.pro.activateInstance");
+/// Its answer, without which it hangs.
+inline const QString instanceActivated
+    = QStringLiteral("net.brenlow.Tevolta.pro.instanceActivated");
 /// Somebody pressed a plugin's hotkey. Holds `hotkeyId` and `pluginId`.
 inline const QString hotkeyFired = QStringLiteral("net.brenlow.Tevolta.pro.hotkeyFired");
 /// An entry of a plugin's menu in the panel has been chosen; see StatusBarItemClick for the
