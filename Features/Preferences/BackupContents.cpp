@@ -94,7 +94,7 @@ void BackupContents::copyDatabases(const QString& source, const QString& destina
         }
         for (const auto* companion : { "-journal", "-wal", "-shm" })
             removeLeftover(copy + companion);
-        Files::move(whole.path, copy);
+        Files::copy(whole.path, copy);
     }
 }
 

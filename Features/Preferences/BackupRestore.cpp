@@ -10,6 +10,7 @@
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Features/Preferences/BackupContents.h"
 #include "Features/Preferences/ConfigurationReplacement.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -57,29 +58,6 @@ QString listed(QStringList paths)
     return paths.size() > mostNames ? names + ", …" : names;
 }
 
-/// Brings the backup to this computer.
-void collect(const QString& folder, const CloudTransfer& transfer)
-{
-    const auto database = AppDatabase::defaultDatabaseURL();
-    QStringList absent;
-    for (const auto& item : BackupContents::localFolders() + QStringList { database }) {
-        const auto name = item.section('/', -1);
-        const auto source = folder + '/' + name;
-        // What a link leads to was never backed up. The next backup would take it to the cloud.
-        if (!transfer.ensureDownloaded(source, name) || QFileInfo(source).isSymLink()) {
-            absent.append(name);
-            continue;
-        }
-        BackupContents::copyItem(source, ConfigurationReplacement::incomingFolder() + '/' + name);
-        Log::info("Downloaded ", name, " from iCloud to temp");
-    }
-    if (absent.contains(database.section('/', -1)))
-        throw CloudStorageError(CloudStorageError::RestoreFailed,
-            localized("云端没有可用的备份，请先在原来那台 Mac 上备份一次"));
-    if (!absent.isEmpty())
-        Log::info("[CloudStorage] Not present in iCloud, skipped: ", absent);
-}
-
 void putInPlace(ConfigurationReplacement& replacement)
 {
     try {
@@ -98,11 +76,35 @@ void putInPlace(ConfigurationReplacement& replacement)
 
 }
 
-std::optional<RestoredBackup> restoreBackup(const QString& folder, const QString& identity,
-    const CloudTransfer& transfer, CloudStorage::Missing missing)
+void collectBackup(const QString& folder, const CloudTransfer& transfer, const QString& destination)
+{
+    const auto database = AppDatabase::defaultDatabaseURL();
+    QStringList absent;
+    for (const auto& item : BackupContents::localFolders() + QStringList { database }) {
+        const auto name = item.section('/', -1);
+        const auto source = folder + '/' + name;
+        // What a link leads to was never backed up. The next backup would take it to the cloud.
+        if (!transfer.ensureDownloaded(source, name) || QFileInfo(source).isSymLink()) {
+            absent.append(name);
+            continue;
+        }
+        BackupContents::copyItem(source, destination + '/' + name);
+        Log::info("Downloaded ", name, " from iCloud to temp");
+    }
+    if (absent.contains(database.section('/', -1)))
+        throw CloudStorageError(CloudStorageError::RestoreFailed,
+            localized("云端没有可用的备份，请先在原来那台 Mac 上备份一次"));
+    if (!absent.isEmpty())
+        Log::info("[CloudStorage] Not present in iCloud, skipped: ", absent);
+}
+
+std::optional<RestoredBackup> restoreBackup(
+    const QString& collected, const QString& identity, CloudStorage::Missing missing)
 {
     ConfigurationReplacement replacement;
-    collect(folder, transfer);
+    for (const auto& name : Files::list(collected))
+        Files::move(
+            collected + '/' + name, ConfigurationReplacement::incomingFolder() + '/' + name);
     const BackupContents backup(ConfigurationReplacement::incomingFolder());
     const RestoredBackup restored { backup.identity(), backup.computer(), backup.date() };
     if (restored.identity.isEmpty())

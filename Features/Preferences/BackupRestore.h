@@ -10,8 +10,12 @@ struct RestoredBackup {
     QDateTime date;
 };
 
-/// Puts the backup in this folder in the place of the present configuration, unless a sync program
-/// has brought one of another identity meanwhile. Without an identity, any will do. Answers nothing
-/// when this computer then has only a part of it.
-std::optional<RestoredBackup> restoreBackup(const QString& folder, const QString& identity,
-    const CloudTransfer& transfer, CloudStorage::Missing missing);
+/// Brings the backup in this folder to this computer.
+void collectBackup(
+    const QString& folder, const CloudTransfer& transfer, const QString& destination);
+
+/// Puts it in the place of the present configuration, unless a sync program has brought one of
+/// another identity meanwhile. Without an identity, any will do. Answers nothing when this computer
+/// then has only a part of it.
+std::optional<RestoredBackup> restoreBackup(
+    const QString& collected, const QString& identity, CloudStorage::Missing missing);

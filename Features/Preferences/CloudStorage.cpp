@@ -17,6 +17,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/LeavableWork.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/SystemInformation.h"
 #include "Platform/Base/Session/UserDefaults.h"
@@ -76,6 +77,15 @@ QString containerFolderInCloud()
 
 CloudBackups backupsInCloud() { return CloudBackups(containerIn(CloudFolder::shared().path())); }
 
+/// What the work finds in the cloud folder. Throws when that doesn't answer.
+template <class Work> auto found(std::chrono::milliseconds limit, Work work)
+{
+    const auto outcome = std::make_shared<LeavableWork>()->outcome(limit, std::move(work));
+    if (!outcome)
+        throw CloudStorageError(CloudStorageError::NotAnswering);
+    return outcome->value();
+}
+
 }
 
 CloudStorage& CloudStorage::shared()
@@ -112,13 +122,16 @@ void CloudStorage::changeFolder(const QString& path)
         UserDefaults::standard().setValue(key, {});
     CloudFolder::shared().pick(rootOf(path));
     m_queue.post([this] {
-        for (const auto& backup : backupsInCloud().all()) {
-            if (isOwn(backup)) {
-                setLastBackupAt(backup.date);
-                break;
-            }
+        try {
+            const auto backups = found(m_times.limit, [] { return backupsInCloud().all(); });
+            const auto own
+                = std::ranges::find_if(backups, std::bind_front(&CloudStorage::isOwn, this));
+            if (own != backups.end())
+                setLastBackupAt(own->date);
+            autoBackupIfNeeded(AutoBackup::WhenDue);
+        } catch (const std::exception& error) {
+            Log::warning("[CloudStorage] The new cloud folder can't be read: ", error);
         }
-        autoBackupIfNeeded(AutoBackup::WhenDue);
     });
 }
 
@@ -175,7 +188,7 @@ QStringList CloudStorage::ownAmong(const QList<CloudBackups::Backup>& backups) c
 std::optional<CloudStorage::OthersBackups> CloudStorage::othersBackups() const
 {
     OthersBackups others;
-    for (const auto& backup : backupsInCloud().all()) {
+    for (const auto& backup : found(m_times.limit, [] { return backupsInCloud().all(); })) {
         if (isOwn(backup))
             continue;
         others.identities.append(backup.identity);
@@ -187,7 +200,7 @@ std::optional<CloudStorage::OthersBackups> CloudStorage::othersBackups() const
 
 QList<CloudBackups::Backup> CloudStorage::restorableBackups() const
 {
-    auto backups = backupsInCloud().all();
+    auto backups = found(m_times.limit, [] { return backupsInCloud().all(); });
     backups.removeIf([](const CloudBackups::Backup& backup) { return !backup.hasDatabase; });
     return backups;
 }
@@ -333,11 +346,15 @@ void CloudStorage::restoreFrom(
     const auto last = LastBackup::stored();
     auto own = ownAmong(CloudBackups(folder).all());
     own.removeAll(last.restored);
+    const TemporaryItem collected(AppPaths::tmpDirectory() + '/' + uniqueId());
+    Files::makeSingleFolder(collected.path);
+    collectBackup(placeOf(identity), transfer, collected.path);
+    transfer.leaveCloud();
     // After a kill in the middle nobody knows whether the menus still come from that one.
     LastBackup { own, last.computer, last.identity, last.configuration }.store();
     std::optional<RestoredBackup> backup;
     try {
-        backup = restoreBackup(placeOf(identity), identity, transfer, missing);
+        backup = restoreBackup(collected.path, identity, missing);
     } catch (...) {
         last.store();
         throw;
@@ -359,8 +376,8 @@ void CloudStorage::run(CloudStorageError::Reason failure, const Progress& progre
     if (!isAvailable())
         return completion(
             Outcome<void>::failure(CloudStorageError(CloudStorageError::Unavailable)));
-    m_queue.post([this, failure, progress, completion, work] {
-        const auto outcome = Outcome<void>::of([&] {
+    m_queue.post([=, this] {
+        const auto outcome = outcomeOf([=, this](LeavableWork& attempt) {
             const auto folder = containerFolderInCloud();
             try {
                 work(folder,
@@ -368,7 +385,7 @@ void CloudStorage::run(CloudStorageError::Reason failure, const Progress& progre
                         [progress](const QString& text) {
                             MainQueue::post([progress, text] { progress(text); });
                         },
-                        m_times));
+                        m_times, attempt));
             } catch (const std::exception& error) {
                 Log::error(failure == CloudStorageError::BackupFailed ? "Backup failed: "
                                                                       : "Restore failed: ",
@@ -380,6 +397,22 @@ void CloudStorage::run(CloudStorageError::Reason failure, const Progress& progre
         });
         MainQueue::post([completion, outcome] { completion(outcome); });
     });
+}
+
+Outcome<void> CloudStorage::outcomeOf(const std::function<void(LeavableWork&)>& work)
+{
+    const auto place = CloudFolder::shared().path();
+    // What was left behind there may go on at any moment.
+    if (m_leftBehind.value(place).expired()) {
+        const auto attempt = std::make_shared<LeavableWork>();
+        const auto outcome
+            = attempt->outcome(m_times.limit, [work, &attempt = *attempt] { work(attempt); });
+        if (outcome)
+            return *outcome;
+        m_leftBehind.insert(place, attempt);
+    }
+    Log::error("[CloudStorage] No answer from ", place);
+    return Outcome<void>::failure(CloudStorageError(CloudStorageError::NotAnswering));
 }
 
 void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progress& progress,
@@ -405,6 +438,7 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
 
     QStringList names;
     const auto stage = [&](const QString& item) {
+        transfer.requireWaiter();
         const auto name = nameOf(item);
         if (!Files::exists(item)) {
             Log::info("[CloudStorage] Skip absent local item: ", name);
@@ -431,11 +465,13 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         // Another one may have arrived meanwhile.
         refuseOthersBackups(replaceable);
         const auto own = ownAmong(backups.all());
+        transfer.requireWaiter();
         auto last = LastBackup::stored();
         last.identities = own + QStringList { identity };
         last.store();
-        remember({ backups.replace(own + replaceable, identity), record.computer, identity,
-            configuration });
+        const auto identities = backups.replace(own + replaceable, identity);
+        transfer.requireWaiter();
+        remember({ identities, record.computer, identity, configuration });
     }
     if (Preferences::hasNoBackup.value())
         Preferences::hasNoBackup.setValue(false);
@@ -444,6 +480,7 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         for (const auto& name : names)
             transfer.waitForUpload(backups.documents() + '/' + name, name);
     }
+    transfer.requireWaiter();
     setLastBackupAt(record.date);
     Log::info("Backup to iCloud completed successfully");
 }

@@ -9,6 +9,7 @@
 #include <atomic>
 #include <optional>
 #include <QDateTime>
+#include <QMap>
 
 struct LastBackup;
 
@@ -78,6 +79,8 @@ private:
     void run(CloudStorageError::Reason failure, const Progress& progress,
         const Completion& completion,
         const std::function<void(const QString& folder, const CloudTransfer& transfer)>& work);
+    /// A failure, too, when the cloud folder has stopped answering.
+    Outcome<void> outcomeOf(const std::function<void(LeavableWork& attempt)>& work);
     void makeBackup(const QString& folder, Upload upload, const Progress& progress,
         const CloudTransfer& transfer, const QStringList& replaceable);
     void restoreFrom(const QString& folder, const CloudTransfer& transfer, Missing missing,
@@ -95,4 +98,6 @@ private:
     const CloudTransfer::Times m_times;
     SerialQueue m_queue { "net.brenlow.Tevolta.pro.cloudStorage" };
     std::atomic<bool> m_autoBackupInFlight = false;
+    /// By the cloud folder that doesn't answer, as long as that lasts. Belongs to the queue.
+    QMap<QString, std::weak_ptr<LeavableWork>> m_leftBehind;
 };

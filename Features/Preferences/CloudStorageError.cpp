@@ -17,6 +17,8 @@ QString CloudStorageError::text() const
     case Unavailable: return localized("iCloud 不可用，请检查是否已登录 iCloud");
     case ContainerNotFound: return localized("无法获取 iCloud 容器路径");
     case ReadOnly: return localized("云端文件夹不可写入，请检查它的权限");
+    case NotAnswering:
+        return localized("云端文件夹没有响应。请检查它的磁盘或网络，或选择另一个文件夹。");
     case OthersBackup: return message;
     case Incomplete: return localized("备份还没有同步完整，缺少：%@", message);
     case Replaced: return localized("恢复失败：%@", localized("这份备份刚刚被替换"));

@@ -11,6 +11,7 @@ public:
         Unavailable,
         ContainerNotFound,
         ReadOnly,
+        NotAnswering,
         /// A new backup would replace one that this computer doesn't know.
         OthersBackup,
         /// The sync program hasn't brought all of the backup yet.

@@ -5,6 +5,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/LeavableWork.h"
 
 #include <QDirIterator>
 #include <thread>
@@ -25,10 +26,23 @@ QString represented(const QString& path)
 
 }
 
-CloudTransfer::CloudTransfer(Progress progress, Times times)
+CloudTransfer::CloudTransfer(Progress progress, Times times, LeavableWork& work)
     : m_progress(std::move(progress))
     , m_times(times)
+    , m_work(work)
 {
+}
+
+void CloudTransfer::requireWaiter() const
+{
+    if (!m_work.isAwaited())
+        throw CloudStorageError(CloudStorageError::NotAnswering);
+}
+
+void CloudTransfer::leaveCloud() const
+{
+    if (!m_work.stay())
+        throw CloudStorageError(CloudStorageError::NotAnswering);
 }
 
 void CloudTransfer::waitForUpload(const QString& item, const QString& label) const

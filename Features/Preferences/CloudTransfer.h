@@ -4,6 +4,8 @@
 #include <functional>
 #include <QStringList>
 
+class LeavableWork;
+
 /// Waits for a sync program to bring items into the cloud folder or out of it.
 class CloudTransfer {
 public:
@@ -15,7 +17,13 @@ public:
         std::chrono::milliseconds limit { 180'000 };
     };
 
-    CloudTransfer(Progress progress, Times times);
+    CloudTransfer(Progress progress, Times times, LeavableWork& work);
+
+    // The cloud folder may not have answered for so long that nobody waits any more. These throw
+    // then, so that the rest changes nothing.
+    void requireWaiter() const;
+    /// For the last of them: the rest has no need of the cloud folder.
+    void leaveCloud() const;
 
     /// Throws a CloudStorageError when a file takes too long or vanishes. The label names the item
     /// for the user.
@@ -35,4 +43,5 @@ private:
 
     const Progress m_progress;
     const Times m_times;
+    LeavableWork& m_work;
 };

@@ -7,8 +7,11 @@
 
 #include <QFileInfo>
 
+using namespace std::chrono_literals;
+
 namespace {
 
+constexpr auto longestLook = 10s;
 const QString pathKey = QStringLiteral("TVLCloudFolder");
 
 }
@@ -36,8 +39,12 @@ void CloudFolder::pick(const QString& path)
 void CloudFolder::look()
 {
     // One that waits for a share would be followed by ever more.
-    if (m_isLooking.exchange(true))
+    if (m_isLooking.exchange(true)) {
+        if (m_lastLook.hasExpired(longestLook.count()) && m_isAvailable.value())
+            m_isAvailable.setValue(false);
         return;
+    }
+    m_lastLook.start();
     GlobalQueue::post([this, folder = path()] {
         const bool isAvailable = isThere();
         const bool isWritable = isAvailable && canWrite();

@@ -4,6 +4,7 @@
 #include "Platform/Base/Service.h"
 
 #include <atomic>
+#include <QElapsedTimer>
 #include <QString>
 
 /// The folder that a sync program keeps in step with other computers. The user picks it.
@@ -18,7 +19,8 @@ public:
     /// What the last look has found; changes arrive on the main thread.
     RxStateProjection<bool> isAvailable() const { return m_isAvailable.projection(); }
     RxStateProjection<bool> isWritable() const { return m_isWritable.projection(); }
-    /// Looks in the background.
+    /// Looks in the background. A folder that leaves the look without an answer counts as missing.
+    /// On the main thread.
     void look();
     /// Waits for the answer: never on the main thread.
     virtual bool isThere() const;
@@ -36,4 +38,5 @@ private:
     RxState<bool> m_isAvailable;
     RxState<bool> m_isWritable;
     std::atomic<bool> m_isLooking = false;
+    QElapsedTimer m_lastLook;
 };

@@ -13,6 +13,7 @@
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginFolder.h"
 #include "Features/Preferences/BackupRecord.h"
+#include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/FileLock.h"
 #include "Platform/Base/Files/Files.h"
@@ -54,6 +55,8 @@ struct Disk {
     std::atomic<bool> canExchange = true;
     /// Happens once.
     std::function<void()> beforeExchange;
+    /// Happens in each restore, before anything is replaced.
+    std::function<void()> beforeReplacement;
 
     bool failsNow()
     {
@@ -129,6 +132,8 @@ int renameat2(int fromFolder, const char* from, int toFolder, const char* to, un
 int rename(const char* from, const char* to) { return renameat2(AT_FDCWD, from, AT_FDCWD, to, 0); }
 int mkdir(const char* path, mode_t mode)
 {
+    if (disk.beforeReplacement && QByteArray(path).endsWith("/Restore/saving"))
+        disk.beforeReplacement();
     // The disk has nothing to do for one that is there.
     const bool isNew = access(path, F_OK) != 0;
     return isNew && disk.failsNow() ? -1 : int(syscall(SYS_mkdirat, AT_FDCWD, path, mode));
@@ -579,6 +584,36 @@ return Tool
         folder.serverIsBack.give(false);
     }
 
+    void goesOnWithoutDeadShares()
+    {
+        const auto isUnanswered
+            = [](const QString& failure) { return failure.startsWith("云端文件夹没有响应"); };
+        startAnew();
+        mark("old");
+        QCOMPARE(backup(), "");
+        mark("new");
+        const Answer<bool> serverIsBack;
+        SlowCloud cloudFolder;
+        cloudFolder.beforeDownload = [=](const QString&) { serverIsBack.wait(); };
+        cloudFolder.folder = cloud();
+        cloudFolder.look();
+        QTRY_VERIFY(cloudFolder.isAvailable().value());
+        QVERIFY(isUnanswered(restore()));
+
+        cloudFolder.folder = m_container.path("another");
+        Files::makeFolder(cloudFolder.folder);
+        QCOMPARE(backup(), "");
+        const auto identity = LastBackup::stored().identity;
+
+        // What was left there must not meet the next one.
+        cloudFolder.folder = cloud();
+        QVERIFY(isUnanswered(backup()));
+        serverIsBack.give(true);
+        QTRY_VERIFY(!isUnanswered(backup()));
+        QCOMPARE(LastBackup::stored().identity, identity);
+        QCOMPARE(marks(), all("new"));
+    }
+
     void autoBackup_data()
     {
         QTest::addColumn<bool>("isOn");
@@ -841,11 +876,7 @@ return Tool
         }
         QStringList restored;
         switchTo("C");
-        SlowCloud slow;
-        slow.folder = cloud();
-        slow.look();
-        QTRY_VERIFY(slow.isAvailable().value());
-        slow.beforeDownload = [this](const QString&) {
+        disk.beforeReplacement = [this] {
             m_memories["killed during the second"] = UserDefaults::standard().entries();
         };
         for (const auto& made : inBackground([this] { return m_storage.restorableBackups(); })) {
@@ -853,6 +884,7 @@ return Tool
             restored.append(marks().first());
             QCOMPARE(marks(), all(restored.last()));
         }
+        disk.beforeReplacement = nullptr;
         QCOMPARE(restored, QStringList({ "B", "A" }));
         // C has seen both, and agreed to lose neither. But one of them is B's.
         QCOMPARE(others().size(), 1);
