@@ -197,6 +197,10 @@ void transferItems(const MenuItem& item, const MenuContext& context, Transfer tr
     }
     const auto folder = transferFolder(item);
     const TargetDisk disk(folder);
+    const auto requireDisk = [&] {
+        if (!disk.isStillThere())
+            throw MenuActionError(MenuActionError::FolderNotFound, *item.targetPath);
+    };
     QStringList created;
     const auto isThereAlready = [&](const QString& source) {
         if (transfer == Transfer::Move && isSameFolder(QFileInfo(source).path(), folder)) {
@@ -212,8 +216,7 @@ void transferItems(const MenuItem& item, const MenuContext& context, Transfer tr
     const auto asUser = [&](const QString& source) {
         if (progress->isCancelled())
             throw MenuActionError(MenuActionError::Cancelled);
-        if (!disk.isStillThere())
-            throw MenuActionError(MenuActionError::FolderNotFound, *item.targetPath);
+        requireDisk();
         if (isThereAlready(source))
             return;
         const auto destination = claimFreeName(folder + '/' + QFileInfo(source).fileName());
@@ -221,6 +224,8 @@ void transferItems(const MenuItem& item, const MenuContext& context, Transfer tr
         created.append(destination->path());
     };
     const auto asRoot = [&](const QStringList& paths) {
+        // The question about the rights may have been open for long.
+        requireDisk();
         // It can't call the helper off.
         progress.reset();
         inTransfer.emplace(paths);
