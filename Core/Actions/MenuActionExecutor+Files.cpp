@@ -228,6 +228,8 @@ void transferItems(const MenuItem& item, const MenuContext& context, Transfer tr
         requireDisk();
         // It can't call the helper off.
         progress.reset();
+        const ProgressPanel panel(displayTitle(item), message, std::chrono::seconds(1), {},
+            ProgressPanel::Cancelling::Impossible);
         inTransfer.emplace(paths);
         QStringList others;
         const auto checked = Outcome<void>::of([&] {

@@ -8,10 +8,11 @@
 
 /// The window's side, on the main thread. It may still be due when the panel object has gone.
 struct ProgressPanel::State : std::enable_shared_from_this<State> {
-    State(QString title, QString message, OnCancel onCancel)
+    State(QString title, QString message, OnCancel onCancel, Cancelling cancelling)
         : title(std::move(title))
         , message(std::move(message))
         , onCancel(std::move(onCancel))
+        , cancelling(cancelling)
     {
     }
 
@@ -21,7 +22,7 @@ struct ProgressPanel::State : std::enable_shared_from_this<State> {
             return;
         isShown = true;
         auto& panels = RemoteProgressPanels::shared();
-        panels.showUnasked(id, title, message);
+        panels.showUnasked(id, title, message, cancelling == Cancelling::Offered);
         panels.setCancelHandler(id, [self = shared_from_this()](bool cancelled) {
             if (cancelled)
                 self->cancel();
@@ -54,6 +55,7 @@ struct ProgressPanel::State : std::enable_shared_from_this<State> {
     const QString title;
     const QString message;
     OnCancel onCancel;
+    const Cancelling cancelling;
     bool isShown = false;
     bool isClosed = false;
     std::atomic<bool> isCancelled = false;
@@ -62,8 +64,8 @@ struct ProgressPanel::State : std::enable_shared_from_this<State> {
 };
 
 ProgressPanel::ProgressPanel(const QString& title, const QString& message,
-    std::chrono::milliseconds delay, OnCancel onCancel)
-    : m_state(std::make_shared<State>(title, message, std::move(onCancel)))
+    std::chrono::milliseconds delay, OnCancel onCancel, Cancelling cancelling)
+    : m_state(std::make_shared<State>(title, message, std::move(onCancel), cancelling))
 {
     MainQueue::postAfter(delay, [state = m_state] { state->show(); });
 }

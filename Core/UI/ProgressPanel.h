@@ -5,15 +5,17 @@
 #include <memory>
 #include <QString>
 
-/// A window with a moving bar and Cancel, for as long as this object lives. Work that ends before
-/// the delay shows none. From any thread.
+/// A window with a moving bar, for as long as this object lives. Work that ends before the delay
+/// shows none. From any thread.
 class ProgressPanel {
 public:
     /// Called once on the main thread when the user cancels.
     using OnCancel = std::function<void()>;
+    enum class Cancelling { Offered, Impossible };
 
     ProgressPanel(const QString& title, const QString& message,
-        std::chrono::milliseconds delay = {}, OnCancel onCancel = {});
+        std::chrono::milliseconds delay = {}, OnCancel onCancel = {},
+        Cancelling cancelling = Cancelling::Offered);
     ~ProgressPanel();
     ProgressPanel(const ProgressPanel&) = delete;
     ProgressPanel& operator=(const ProgressPanel&) = delete;

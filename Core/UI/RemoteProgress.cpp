@@ -28,11 +28,11 @@ void RemoteProgress::show(const QString& progressId, const QString& title, const
 }
 
 void RemoteProgress::showUnasked(
-    const QString& progressId, const QString& title, const QString& message)
+    const QString& progressId, const QString& title, const QString& message, bool cancellable)
 {
     MainQueue::sync([&] {
         const auto progress
-            = std::make_shared<ProgressDialogController>(title, message, true, true);
+            = std::make_shared<ProgressDialogController>(title, message, true, cancellable);
         m_panels.insert(progressId, progress);
         progress->showWithoutKeys([this, progressId] { userDidCancel(progressId); });
     });

@@ -16,8 +16,8 @@ public:
 
     void show(const QString& progressId, const QString& title, const QString& message,
         bool indeterminate, bool cancellable);
-    void showUnasked(
-        const QString& progressId, const QString& title, const QString& message) override;
+    void showUnasked(const QString& progressId, const QString& title, const QString& message,
+        bool cancellable) override;
     void update(
         const QString& progressId, double value, const std::optional<QString>& message) override;
     void setMessage(const QString& progressId, const QString& message);

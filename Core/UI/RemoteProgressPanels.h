@@ -12,9 +12,9 @@ class RemoteProgressPanels : public Service<RemoteProgressPanels> {
 public:
     using CancelHandler = std::function<void(bool isCancelled)>;
 
-    /// With a moving bar and Cancel. It opens by itself, so the window in use keeps the keys.
+    /// With a moving bar. It opens by itself, so the window in use keeps the keys.
     virtual void showUnasked(
-        const QString& progressId, const QString& title, const QString& message)
+        const QString& progressId, const QString& title, const QString& message, bool cancellable)
         = 0;
     virtual void update(
         const QString& progressId, double value, const std::optional<QString>& message)

@@ -9,8 +9,8 @@
 /// Records progress panels; the test presses Cancel.
 class ScriptedProgressPanels : public RemoteProgressPanels {
 public:
-    void showUnasked(
-        const QString& progressId, const QString& title, const QString& message) override;
+    void showUnasked(const QString& progressId, const QString& title, const QString& message,
+        bool cancellable) override;
     void update(const QString&, double, const std::optional<QString>&) override { }
     void close(const QString& progressId) override;
     void setCancelHandler(const QString& progressId, CancelHandler handler) override;
