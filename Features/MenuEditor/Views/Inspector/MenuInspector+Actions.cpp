@@ -43,9 +43,12 @@ void MenuInspector::addTemplateRows(InspectorPage& page)
         connect(button, &QPushButton::clicked, this, press);
         return button;
     };
+    auto* show
+        = button(localized("在 Finder 中显示"), [this] { m_viewModel->showTemplatesFolder(); });
+    show->setToolTip(localized("打开您自己的模板所在的文件夹。内置模板不在其中。"));
     page.add(new FlowStackView({
         button(localized("导入模板..."), [this] { m_viewModel->importTemplate(this); }),
-        button(localized("在 Finder 中显示"), [this] { m_viewModel->showTemplatesFolder(); }),
+        show,
         button(localized("删除模板"),
             [this, templates] { m_viewModel->deleteTemplate(templates->currentIndex(), this); }),
     }));
