@@ -80,7 +80,7 @@ PluginDisplayItem::PluginDisplayItem(const Plugin& plugin, const Templates& menu
     const std::optional<PluginStoreItem>& storeItem)
     : id(plugin.id)
     , version(plugin.version)
-    , category("other")
+    , category(storeItem ? storeItem->category : "other")
     , installedPlugin(plugin)
     , contributedMenus(menus)
     , usedMenuCount(MenuManager::shared().countPluginMenuItems(plugin.id))

@@ -330,10 +330,10 @@ private Q_SLOTS:
     {
         QTemporaryDir offered;
         PluginSource source;
-        source.set("category", "image");
         Files::copy(source.folder(), offered.filePath("tool"));
         Files::replaceContents(offered.filePath("store.json"),
-            R"({"com.example.tool": {"changelog": "New"}, "com.example.other": {"name": "Wide"}})");
+            R"({"com.example.tool": {"changelog": "New", "category": "image"},)"
+            R"( "com.example.other": {"name": "Wide"}})");
         const StoreServer server(offered.path());
         PluginStoreService store({ .baseURL = server.address() });
         LuaPluginManager host;
@@ -374,6 +374,7 @@ private Q_SLOTS:
             toolId, inBackground([&] { return plugins.installPlugin(file); }));
         model.selectPlugin(toolId);
         QCOMPARE(status(), "已启用 1.0.0");
+        QCOMPARE(ids(PluginDisplayCategory::Image), "tool");
         QCOMPARE(ids(PluginDisplayCategory::All), "tool other");
 
         source.set("version", "1.1.0");
