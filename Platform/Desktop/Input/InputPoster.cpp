@@ -1,5 +1,6 @@
 #include "Platform/Desktop/Input/InputPoster.h"
 
+#include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Base/Values/KeyCodes.h"
 #include "Platform/Desktop/Input/XKeyboard.h"
 
@@ -8,6 +9,8 @@
 #include <limits>
 #include <mutex>
 #include <xcb/xtest.h>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -45,8 +48,13 @@ public:
         held.removeIf([&](xcb_keycode_t code) { return keys.contains(Keys { code, {} }); });
         for (const auto code : held)
             fake(XCB_KEY_RELEASE, code);
-        for (int index = 0; index < records.size(); ++index)
+        for (int index = 0; index < records.size(); ++index) {
             post(records[index], keys[index]);
+            const bool isClickOver = records[index].kind == Kind::ButtonUp
+                && records.value(index + 1).kind != Kind::ButtonDown;
+            if (isClickOver)
+                waitForClick(records[index].point);
+        }
         for (const auto code : held)
             fake(XCB_KEY_PRESS, code);
         waitForServer();
@@ -72,6 +80,22 @@ private:
 
     /// Whoever asks next, on a connection of its own, sees the pointer where it is now.
     void waitForServer() const { m_display->pointer(); }
+
+    /// A window manager may look at a click before it lets the program have it, and keys would
+    /// overtake it. Meanwhile the pointer doesn't move.
+    void waitForClick(const QPoint& point)
+    {
+        constexpr auto longestLook = 200ms;
+        moveTo(point + QPoint(point.x() > 0 ? -1 : 1, 0));
+        waitUntil(
+            longestLook,
+            [&] {
+                const auto pointer = m_display->pointer();
+                return !pointer || QPoint(pointer->root_x, pointer->root_y) != point;
+            },
+            1ms);
+        moveTo(point);
+    }
 
     struct Keys {
         xcb_keycode_t key = 0;

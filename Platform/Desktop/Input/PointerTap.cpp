@@ -83,11 +83,16 @@ private:
             : ask({ .button = press.detail, .point = { press.root_x, press.root_y } });
         if (answer == PointerTap::Answer::Pass) {
             xcb_allow_events(connection(), XCB_ALLOW_REPLAY_POINTER, XCB_CURRENT_TIME);
-        } else {
-            xcb_allow_events(connection(), XCB_ALLOW_ASYNC_POINTER, XCB_CURRENT_TIME);
-            xcb_ungrab_pointer(connection(), XCB_CURRENT_TIME);
+            xcb_flush(connection());
         }
-        xcb_flush(connection());
+    }
+
+    void swallow() const
+    {
+        xcb_allow_events(connection(), XCB_ALLOW_ASYNC_POINTER, XCB_CURRENT_TIME);
+        xcb_ungrab_pointer(connection(), XCB_CURRENT_TIME);
+        // Its answer comes when the server has done that.
+        m_display.pointer();
     }
 
     PointerTap::Answer ask(const PointerTap::Event& press)
@@ -98,7 +103,13 @@ private:
         MainQueue::post([self = shared_from_this(), press, question, answer] {
             if (!question.give(Owner::MainThread))
                 return;
-            answer.give(self->m_isStopped ? PointerTap::Answer::Pass : self->m_handler(press));
+            const auto given
+                = self->m_isStopped ? PointerTap::Answer::Pass : self->m_handler(press);
+            // Here, before anything that the handler has posted: clicks that this makes would still
+            // go to the tap.
+            if (given == PointerTap::Answer::Swallow)
+                self->swallow();
+            answer.give(given);
         });
         if (const auto given = answer.wait(m_longestAnswer))
             return *given;

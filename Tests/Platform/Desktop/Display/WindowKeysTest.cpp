@@ -4,6 +4,8 @@
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Input/InputPoster.h"
+#include "Platform/Desktop/Input/PointerTap.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 #include "Tests/Support/DesktopUser.h"
@@ -13,12 +15,28 @@
 #include "Tests/Support/UserActs.h"
 
 #include <QDialog>
+#include <QKeyEvent>
 #include <QProcess>
 #include <QScreen>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QThread>
 
 using namespace std::chrono_literals;
+
+namespace {
+
+/// Keeps what it was given, in order.
+class InputWindow : public QWidget {
+public:
+    QStringList heard;
+
+protected:
+    void mousePressEvent(QMouseEvent*) override { heard << "click"; }
+    void keyPressEvent(QKeyEvent* event) override { heard << event->text(); }
+};
+
+}
 
 /// Who gets the keys when a window of ours opens.
 class WindowKeysTest : public QObject {
@@ -82,6 +100,30 @@ private Q_SLOTS:
         DesktopUser::press({ "Return" });
         QTRY_VERIFY(!UserActs::openAlert("Question"));
         QVERIFY(UserRequest::isAwaited(slowMachine));
+    }
+
+    void postedKeysComeAfterTheClickBeforeThem()
+    {
+        InputWindow window;
+        DesktopWindows::activate(window);
+        QVERIFY(QTest::qWaitForWindowActive(&window, patience));
+        // Some window managers look at each click first.
+        auto& tap = PointerTap::shared();
+        QVERIFY(tap.start({ 1 }, [](const auto&) {
+            QThread::msleep(50);
+            return PointerTap::Answer::Pass;
+        }));
+        const auto stop = qScopeGuard([&] { tap.stop(); });
+        GlobalQueue::post([point = window.mapToGlobal(window.rect().center())] {
+            using Kind = InputPoster::Record::Kind;
+            auto& poster = InputPoster::shared();
+            poster.post({ { .kind = Kind::ButtonDown, .button = 1, .point = point },
+                { .kind = Kind::ButtonUp, .button = 1, .point = point } });
+            poster.post(
+                { { .kind = Kind::KeyDown, .key = 'a' }, { .kind = Kind::KeyUp, .key = 'a' } });
+        });
+        QTRY_COMPARE(window.heard.size(), 2);
+        QCOMPARE(window.heard, QStringList({ "click", "a" }));
     }
 
     /// The window in use hears them, too, and the server's clock counts in steps.
