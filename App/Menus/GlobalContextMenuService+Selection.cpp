@@ -4,7 +4,8 @@
 #include "Core/UI/MenuView.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Queues/Background.h"
+#include "Platform/Desktop/Input/ClipboardOwner.h"
 #include "Platform/Desktop/Input/InputPoster.h"
 #include "Platform/Desktop/Programs/FileManagerProgram.h"
 
@@ -12,7 +13,12 @@
 #include <QFileInfo>
 #include <QPointer>
 
+using namespace std::chrono_literals;
+
 namespace {
+
+/// Longer, and the click would seem lost.
+constexpr auto ownerTime = 500ms;
 
 /// Xfce's desktop selects the icon under any press as under a right click. This button, “back” on
 /// some mice, does nothing else there.
@@ -55,6 +61,19 @@ void GlobalContextMenuService::showMenu(const QPoint& point, MenuTrigger trigger
 }
 
 void GlobalContextMenuService::copySelection(const QPoint& point, MenuTrigger trigger)
+{
+    // What can't be read couldn't be put back on the clipboard.
+    inBackground(
+        this, [] { return ClipboardOwner::isAnswering(ownerTime); },
+        [=, this](const Outcome<bool>& isAnswering) {
+            if (isAnswering.value())
+                borrowClipboard(point, trigger);
+            else
+                giveBack(trigger);
+        });
+}
+
+void GlobalContextMenuService::borrowClipboard(const QPoint& point, MenuTrigger trigger)
 {
     // The loan before would take the new answer for a late one of its own.
     m_clipboardLoan.reset();

@@ -64,6 +64,7 @@ private:
     };
     void showMenu(const QPoint& point, MenuTrigger trigger);
     void copySelection(const QPoint& point, MenuTrigger trigger);
+    void borrowClipboard(const QPoint& point, MenuTrigger trigger);
     void showMenuForCopiedPaths(const QPoint& point, MenuTrigger trigger);
     /// The click belongs to the folder's own menu.
     void giveBack(MenuTrigger trigger);

@@ -98,7 +98,7 @@ QString pasteImage(const MenuItem& item, const MenuContext& context)
     {
         const ProgressPanel panel(
             displayTitle(item), localized("正在等待提供剪贴板内容的程序…"), 300ms);
-        if (!ClipboardOwner::isAnswering([&] { return panel.isCancelled(); })) {
+        if (!ClipboardOwner::isAnswering(5s, [&] { return panel.isCancelled(); })) {
             if (panel.isCancelled())
                 throw MenuActionError(MenuActionError::Cancelled);
             throw MenuActionError(

@@ -74,12 +74,12 @@ Question* makeQuestion()
 
 }
 
-bool ClipboardOwner::isAnswering(const std::function<bool()>& isGivenUp)
+bool ClipboardOwner::isAnswering(
+    std::chrono::milliseconds longestWait, const std::function<bool()>& isGivenUp)
 {
     static auto* question = makeQuestion();
     if (!question)
         return true;
-    constexpr auto longestWait = 5s;
     bool isAnswered = false;
     waitUntil(
         longestWait,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 
 /// The program that has copied what is on the clipboard, and is asked for it at each paste.
@@ -8,6 +9,8 @@ namespace ClipboardOwner {
 /// Waits until it answers; false when it doesn't in time, or when the wait is given up. The
 /// clipboard itself is read on the main thread, which would halt for seconds: so ask this before,
 /// on another one.
-bool isAnswering(const std::function<bool()>& isGivenUp = [] { return false; });
+bool isAnswering(
+    std::chrono::milliseconds longestWait = std::chrono::seconds(5),
+    const std::function<bool()>& isGivenUp = [] { return false; });
 
 }
