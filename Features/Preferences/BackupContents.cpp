@@ -2,18 +2,13 @@
 
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
-#include "Core/Data/DatabaseCopy.h"
-#include "Core/Data/Leftovers.h"
 #include "Core/Data/Sql.h"
 #include "Core/Plugins/PluginFolder.h"
-#include "Core/Plugins/TemporaryItem.h"
 #include "Features/Preferences/CloudTransfer.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Digest.h"
-#include "Platform/Base/Values/UniqueId.h"
 
-#include <QDirIterator>
 #include <QFileInfo>
 #include <sqlite3.h>
 #include <sys/stat.h>
@@ -29,20 +24,6 @@ QString databaseName() { return AppDatabase::defaultDatabaseURL().section('/', -
 
 /// Far more than any menus take. A larger file would fill the memory.
 constexpr qint64 largestDatabase = 500'000'000;
-
-/// Their paths in the folder.
-QStringList databasesIn(const QString& folder)
-{
-    QStringList paths;
-    QDirIterator files(
-        folder, QDir::Files | QDir::Hidden | QDir::NoSymLinks, QDirIterator::Subdirectories);
-    while (files.hasNext()) {
-        QFile file(files.next());
-        if (file.open(QFile::ReadOnly) && file.read(16) == QByteArray("SQLite format 3\0", 16))
-            paths.append(QDir(folder).relativeFilePath(file.fileName()));
-    }
-    return paths;
-}
 
 QStringList pluginFolders(SQLite::Database& database)
 {
@@ -76,25 +57,6 @@ void BackupContents::copyItem(const QString& source, const QString& destination)
                 || !Files::exists(source))
                 throw;
         }
-    }
-}
-
-void BackupContents::copyDatabases(const QString& source, const QString& destination)
-{
-    for (const auto& path : databasesIn(destination)) {
-        const TemporaryItem whole(AppPaths::tmpDirectory() + '/' + uniqueId());
-        const auto copy = destination + '/' + path;
-        try {
-            copyDatabase(source + '/' + path, whole.path);
-            Files::setPermissions(whole.path, Files::requiredAttributes(copy).permissions);
-            Files::remove(copy);
-        } catch (const std::exception& error) {
-            Log::warning("[CloudStorage] Not copied as a database: ", path, ": ", error);
-            continue;
-        }
-        for (const auto* companion : { "-journal", "-wal", "-shm" })
-            removeLeftover(copy + companion);
-        Files::copy(whole.path, copy);
     }
 }
 

@@ -13,10 +13,6 @@ public:
     /// a file begins anew.
     static void copyItem(const QString& source, const QString& destination);
 
-    /// Copies the databases of plugins once more. Others go on writing in these, too, and only
-    /// SQLite knows when one is whole.
-    static void copyDatabases(const QString& source, const QString& destination);
-
     explicit BackupContents(QString folder);
 
     /// Neither a database nor any other file.

@@ -14,6 +14,7 @@
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/FileLock.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
@@ -405,8 +406,11 @@ Outcome<void> CloudStorage::outcomeOf(const std::function<void(LeavableWork&)>& 
     // What was left behind there may go on at any moment.
     if (m_leftBehind.value(place).expired()) {
         const auto attempt = std::make_shared<LeavableWork>();
-        const auto outcome
-            = attempt->outcome(m_times.limit, [work, &attempt = *attempt] { work(attempt); });
+        const auto outcome = attempt->outcome(m_times.limit, [work, &attempt = *attempt] {
+            // Whoever quits meanwhile is asked, and nothing half-done stays.
+            const RunningCopies::Entry running;
+            work(attempt);
+        });
         if (outcome)
             return *outcome;
         m_leftBehind.insert(place, attempt);
@@ -446,7 +450,6 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         }
         MainQueue::post([progress, text = localized("正在准备 %@", name)] { progress(text); });
         BackupContents::copyItem(item, incoming.path + '/' + name);
-        BackupContents::copyDatabases(item, incoming.path + '/' + name);
         names.append(name);
         Log::info("Staged ", name, " to iCloud container");
     };

@@ -17,6 +17,7 @@
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/FileLock.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Tests/Support/Background.h"
@@ -306,25 +307,6 @@ return Tool
         QTRY_VERIFY(!LuaPluginManager::shared().hasEnvironment(pluginId));
     }
 
-    void databasesOfPluginsAreWhole()
-    {
-        const auto folder = AppPaths::pluginDataDirectory("com.example.notes");
-        {
-            SQLite::Database notes(
-                (folder + "/notes.db").toStdString(), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
-            notes.exec("CREATE TABLE notes AS SELECT 'whole' AS text");
-            // The plugin is in the middle of a change.
-            SQLite::Transaction change(notes, SQLite::TransactionBehavior::IMMEDIATE);
-            notes.exec("UPDATE notes SET text = 'half'");
-            QCOMPARE(backup(), "");
-        }
-        const auto copies = documents() + "/PluginData/com.example.notes";
-        QCOMPARE(Files::list(copies), QStringList("notes.db"));
-        SQLite::Database copy((copies + "/notes.db").toStdString());
-        QCOMPARE(copy.execAndGet("SELECT text FROM notes").getString(), "whole");
-        PluginFolder::remove(folder);
-    }
-
     void suitsTheOtherComputer()
     {
         const auto downloads = AppDatabase::shared().read([](SQLite::Database& database) {
@@ -599,6 +581,7 @@ return Tool
         cloudFolder.look();
         QTRY_VERIFY(cloudFolder.isAvailable().value());
         QVERIFY(isUnanswered(restore()));
+        QVERIFY(RunningCopies::exist());
 
         cloudFolder.folder = m_container.path("another");
         Files::makeFolder(cloudFolder.folder);
