@@ -13,6 +13,8 @@ class AppearanceTest : public QObject {
     Q_OBJECT
 
 private Q_SLOTS:
+    /// The session's portal would answer in the middle, and bring its own colours.
+    static void initMain() { qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/none"); }
     void initTestCase() { Appearance::shared().install(); }
 
     void openViewsChangeTheirColors()
