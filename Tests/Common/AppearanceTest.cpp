@@ -12,9 +12,11 @@
 class AppearanceTest : public QObject {
     Q_OBJECT
 
-private Q_SLOTS:
+public:
     /// The session's portal would answer in the middle, and bring its own colours.
     static void initMain() { qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/none"); }
+
+private Q_SLOTS:
     void initTestCase() { Appearance::shared().install(); }
 
     void openViewsChangeTheirColors()
