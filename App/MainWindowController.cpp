@@ -181,6 +181,13 @@ void MainWindowController::followScreen()
     limitToScreen();
     m_screenWatch = connect(m_window.screen(), &QScreen::availableGeometryChanged, this, [this] {
         limitToScreen();
-        fitOntoScreen();
+        if (!m_window.isMaximized()) {
+            fitOntoScreen();
+            return;
+        }
+        // Some window managers leave it as large as it was, since it had to be larger than this.
+        const auto states = m_window.windowState();
+        m_window.setWindowState(states & ~Qt::WindowMaximized);
+        m_window.setWindowState(states);
     });
 }
