@@ -180,13 +180,19 @@ void MainWindowController::followScreen()
     // The user may be dragging the window there, so it keeps its size and place.
     limitToScreen();
     m_screenWatch = connect(m_window.screen(), &QScreen::availableGeometryChanged, this, [this] {
+        const auto size = m_window.size();
+        const auto states = m_window.windowState();
         limitToScreen();
-        if (!m_window.isMaximized()) {
+        const auto fitting
+            = size.boundedTo(m_window.screen()->availableSize()).expandedTo(m_window.minimumSize());
+        // Panels come and go, too, and what still fits stays where the user has put it.
+        if (size == fitting)
+            return;
+        if (!(states & Qt::WindowMaximized)) {
             fitOntoScreen();
             return;
         }
-        // Some window managers leave it as large as it was, since it had to be larger than this.
-        const auto states = m_window.windowState();
+        // Some window managers leave it as it was, because of the limits that it had until now.
         m_window.setWindowState(states & ~Qt::WindowMaximized);
         m_window.setWindowState(states);
     });
