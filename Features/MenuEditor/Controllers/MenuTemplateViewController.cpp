@@ -40,6 +40,9 @@ MenuTemplateViewController::MenuTemplateViewController(Clock& clock)
 void MenuTemplateViewController::loadTemplates(const Templates& templates)
 {
     m_viewModel.loadTemplates(templates);
+    // It then has all of them again.
+    if (m_searchField && !m_searchField->text().isEmpty())
+        m_viewModel.searchKeywordInput.send(m_searchField->text());
 }
 
 void MenuTemplateViewController::setMenuType(MenuDisplayType menuType)

@@ -180,6 +180,7 @@ private Q_SLOTS:
         QTEST(texts(*library.outline.model()), "expected");
 
         library.controller.loadTemplates(m_templates);
+        QTEST(texts(*library.outline.model()), "expected");
         library.search(keyword + "zzz");
         QCOMPARE(library.outline.model()->rowCount(), 0);
     }
