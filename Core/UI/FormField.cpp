@@ -6,6 +6,7 @@
 #include "Core/UI/DropZoneView.h"
 #include "Core/UI/FormControls.h"
 #include "Core/UI/FormFieldContainer.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/RealText.h"
@@ -480,7 +481,8 @@ public:
         addRow(row->parentWidget(), m_path);
     }
 
-    std::optional<Value> value() const override { return m_path->text(); }
+    /// Nobody who reads the answer knows what a typed "~" means.
+    std::optional<Value> value() const override { return expandingTilde(m_path->text()); }
     void setValue(const Value& value) override
     {
         if (const auto path = value.text())
@@ -563,7 +565,8 @@ public:
         , m_zone(new DropZoneView({
               .placeholder
               = description.text("placeholder").value_or(localized("将文件拖到此处，或点击选择")),
-              .allowedTypes = description.textList("allowedTypes").value_or(QStringList()),
+              .allowedTypes
+              = withoutDots(description.textList("allowedTypes").value_or(QStringList())),
               .allowMultiple = description.boolean("multiple").value_or(false),
               .height = int(std::clamp(description.number("height").value_or(80), 0.0, 4000.0)),
           }))

@@ -2,8 +2,10 @@
 #include "Core/LuaAPI/FormModule.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/UI/MainAppService.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Desktop/Dialogs/FilePanel.h"
 
 namespace {
 
@@ -22,6 +24,18 @@ LuaResult alert(LuaPluginAPI&, const LuaArguments& arguments)
         config.text("detail"));
 }
 
+/// Where a panel begins.
+std::optional<QString> folderIn(const LuaOptions& options)
+{
+    const auto folder = options.text("directory");
+    return folder ? std::optional(expandingTilde(*folder)) : std::nullopt;
+}
+
+QStringList allowedTypes(const LuaOptions& options)
+{
+    return withoutDots(options.texts("allowedTypes").value_or(QStringList()));
+}
+
 /// A list where the plugin asked for several paths, else the first one.
 LuaResult chosen(const std::optional<QStringList>& paths, bool allowsMultiple)
 {
@@ -35,8 +49,7 @@ LuaResult openFile(LuaPluginAPI&, const LuaArguments& arguments)
     const auto options = arguments.options(0);
     const auto allowsMultiple = options.boolean("allowsMultiple").value_or(false);
     const auto paths = MainAppService::shared().showOpenPanel(options.text("title"),
-        options.text("message"), options.text("directory"),
-        options.texts("allowedTypes").value_or(QStringList()), allowsMultiple);
+        options.text("message"), folderIn(options), allowedTypes(options), allowsMultiple);
     return chosen(paths, allowsMultiple);
 }
 
@@ -44,8 +57,8 @@ LuaResult saveFile(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto options = arguments.options(0);
     return MainAppService::shared().showSavePanel(options.text("title"), options.text("message"),
-        options.text("directory"), options.text("nameFieldLabel"), options.text("nameFieldValue"),
-        options.texts("allowedTypes").value_or(QStringList()));
+        folderIn(options), options.text("nameFieldLabel"), options.text("nameFieldValue"),
+        allowedTypes(options));
 }
 
 LuaResult chooseFolder(LuaPluginAPI&, const LuaArguments& arguments)
@@ -53,7 +66,7 @@ LuaResult chooseFolder(LuaPluginAPI&, const LuaArguments& arguments)
     const auto options = arguments.options(0);
     const auto allowsMultiple = options.boolean("allowsMultiple").value_or(false);
     const auto paths = MainAppService::shared().showFolderPanel(
-        options.text("title"), options.text("message"), options.text("directory"), allowsMultiple);
+        options.text("title"), options.text("message"), folderIn(options), allowsMultiple);
     return chosen(paths, allowsMultiple);
 }
 

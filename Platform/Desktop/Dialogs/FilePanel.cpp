@@ -322,6 +322,15 @@ void FilePanel::choose(QWidget* owner, Completion completion) const
     FilePanelPresenter::shared().present(*this, owner, std::move(completion));
 }
 
+QStringList withoutDots(QStringList extensions)
+{
+    for (auto& extension : extensions) {
+        if (extension.startsWith('.'))
+            extension.remove(0, 1);
+    }
+    return extensions;
+}
+
 FilePanelPresenter& FilePanelPresenter::real()
 {
     static auto* presenter = new WindowPresenter;

@@ -40,6 +40,9 @@ struct FilePanel {
     void choose(QWidget* owner, Completion completion) const;
 };
 
+/// Extensions of texts such as "jpg" and ".jpg".
+QStringList withoutDots(QStringList extensions);
+
 /// Shows file panels. A test chooses in its place.
 class FilePanelPresenter : public Service<FilePanelPresenter> {
 public:

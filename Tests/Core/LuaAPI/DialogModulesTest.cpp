@@ -7,6 +7,7 @@
 #include "Tests/Support/UserActs.h"
 
 #include <QComboBox>
+#include <QDir>
 #include <QListWidget>
 #include <QProgressBar>
 #include <QPushButton>
@@ -258,6 +259,17 @@ private Q_SLOTS:
         PluginSandbox sandbox;
         QCOMPARE(sandbox.result("return app.dialog." + code), result);
         QCOMPARE(panels.asked().size(), 1);
+    }
+
+    void filePanelsTakeWhatPeopleWrite()
+    {
+        ScriptedFilePanels panels;
+        panels.chooseNext({});
+        PluginSandbox sandbox;
+        sandbox.run("app.dialog.openFile { directory = '~/a', allowedTypes = { '.b', 'c' } }");
+        const auto panel = panels.asked().value(0);
+        QCOMPARE(panel.directory, QDir::homePath() + "/a");
+        QCOMPARE(panel.allowedTypes, QStringList({ "b", "c" }));
     }
 
     void notificationsReachObservers()

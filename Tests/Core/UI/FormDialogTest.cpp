@@ -172,6 +172,10 @@ private Q_SLOTS:
             "1.0");
         row("file", R"("type": "file")", R"("")", choose("/a/b.txt"), R"("/a/b.txt")");
         row("folder", R"("type": "folder", "default": "/x")", R"("/x")", choose("/a"), R"("/a")");
+        row(
+            "typed path", R"("type": "folder")", R"("")",
+            [](const Form& form) { replaceText(control<QLineEdit>(form), "~root/a"); },
+            R"("/root/a")");
         // No raw text here: moc takes its "#" for a directive.
         row(
             "color", "\"type\": \"color\", \"default\": \"#0a1B2c\"", "\"#0A1B2C\"",
@@ -192,7 +196,7 @@ private Q_SLOTS:
             R"("2024-02-29")");
         row(
             "dropzone takes the first that fits",
-            R"("type": "dropzone", "allowedTypes": ["PNG", "jpg"])", "[]",
+            R"("type": "dropzone", "allowedTypes": ["PNG", ".jpg"])", "[]",
             [](const Form& form) {
                 UserActs::drop(control(form), { "/c.gif", "/none", "/B.JPG", "/a.png" });
             },
