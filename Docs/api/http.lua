@@ -52,12 +52,12 @@ function app.http.post(url, data, headers) end
 ---@return Failure? failure
 function app.http.request(opts) end
 
----Saves what an address holds, in 5 minutes at most. Missing folders are made, and an existing file is replaced when all has come.
+---Saves what an address holds, in 5 minutes at most. Missing folders are made, **except in a function that `app.thread.create` runs**, and an existing file is replaced when all has come.
 ---```lua
 ---app.http.download("https://example.com/photo.jpg", folder .. "/photo.jpg")
 ---```
 ---@param url string
----@param savePath string the file itself, not its folder
+---@param savePath string the file itself, not its folder. One with `~` isn't expanded
 ---@param headers? table<string, string|number>
 ---@return boolean isSaved **`true` also for the page that tells of an error**, such as 404
 ---@return Failure? failure
