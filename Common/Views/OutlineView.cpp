@@ -9,16 +9,13 @@
 #include <QApplication>
 #include <QContextMenuEvent>
 #include <QDrag>
-#include <QLineEdit>
 #include <QMenu>
 #include <QMimeData>
-#include <QPlainTextEdit>
-#include <QTextEdit>
 #include <QTimer>
 
 namespace {
 
-/// Rows travel as text. While they do, no text field takes them, or they would end up in a title.
+/// Notices whether the user takes a drag back.
 class DragWatch : public QObject {
 public:
     DragWatch()
@@ -29,30 +26,14 @@ public:
 
     bool isCancelled() const { return m_isCancelled; }
 
-    bool eventFilter(QObject* watched, QEvent* event) override
+    bool eventFilter(QObject*, QEvent* event) override
     {
-        switch (event->type()) {
-        case QEvent::KeyPress:
-            m_isCancelled |= static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape;
-            return false;
-        case QEvent::DragEnter:
-        case QEvent::DragMove:
-        case QEvent::Drop:
-            if (!isTextField(watched) && !isTextField(watched->parent()))
-                return false;
-            event->ignore();
-            return true;
-        default: return false;
-        }
+        m_isCancelled |= event->type() == QEvent::KeyPress
+            && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape;
+        return false;
     }
 
 private:
-    static bool isTextField(const QObject* object)
-    {
-        return qobject_cast<const QLineEdit*>(object) || qobject_cast<const QTextEdit*>(object)
-            || qobject_cast<const QPlainTextEdit*>(object);
-    }
-
     bool m_isCancelled = false;
 };
 

@@ -5,6 +5,9 @@
 
 namespace {
 
+// As plain text the rows would end up in titles and in the documents of other programs.
+const auto format = QStringLiteral("application/x-net.brenlow.tevolta.pro.menu-rows");
+
 const auto groupPrefix = QStringLiteral("group:");
 const auto templatePrefix = QStringLiteral("template:");
 const auto statusBarPrefix = QStringLiteral("statusbar:");
@@ -45,13 +48,14 @@ QMimeData* DragPayload::mimeData(const QStringList& lines)
     if (lines.isEmpty())
         return nullptr;
     auto* data = new QMimeData;
-    data->setText(lines.join('\n'));
+    data->setData(format, lines.join('\n').toUtf8());
     return data;
 }
 
 QStringList DragPayload::lines(const QMimeData& data)
 {
-    return data.hasText() ? data.text().split('\n') : QStringList();
+    return data.hasFormat(format) ? QString::fromUtf8(data.data(format)).split('\n')
+                                  : QStringList();
 }
 
 std::optional<MenuGroup> DragPayload::group(const QString& line)

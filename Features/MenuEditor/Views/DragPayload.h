@@ -4,7 +4,7 @@
 
 class QMimeData;
 
-/// What the rows of the editor carry while they are dragged: one line of plain text each.
+/// What the rows of the editor carry while they are dragged: one line each.
 namespace DragPayload {
 
 QString ofGroup(MenuGroup group);
@@ -14,6 +14,7 @@ QString ofItem(qint64 itemId, MenuDisplayType menu);
 
 /// Null for no lines.
 QMimeData* mimeData(const QStringList& lines);
+/// None when something else is dragged.
 QStringList lines(const QMimeData& data);
 
 // Nothing when the line stands for something else.

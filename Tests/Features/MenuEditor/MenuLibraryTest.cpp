@@ -2,6 +2,7 @@
 #include "Common/Views/SearchField.h"
 #include "Core/Data/AppDatabase.h"
 #include "Features/MenuEditor/Controllers/MenuTemplateViewController.h"
+#include "Features/MenuEditor/Views/DragPayload.h"
 #include "Tests/Support/InstalledPlugin.h"
 #include "Tests/Support/ManualClock.h"
 #include "Tests/Support/Patience.h"
@@ -280,9 +281,11 @@ private Q_SLOTS:
         library.select({ "Zip", "a" });
         auto& model = *library.outline.model();
         const std::unique_ptr<QMimeData> rows(model.mimeData(library.outline.selectedRows()));
-        QCOMPARE(rows->text(), "template:2\ntemplate:6");
+        QCOMPARE(DragPayload::lines(*rows), QStringList({ "template:2", "template:6" }));
+        // Text editors would take it.
+        QVERIFY(!rows->hasText());
         const std::unique_ptr<QMimeData> group(model.mimeData({ model.index(1, 0) }));
-        QCOMPARE(group->text(), "group:scripts");
+        QCOMPARE(DragPayload::lines(*group), QStringList("group:scripts"));
         const auto plugin = model.index(0, 0, model.index(2, 0));
         QVERIFY(!(plugin.flags() & Qt::ItemIsDragEnabled));
     }

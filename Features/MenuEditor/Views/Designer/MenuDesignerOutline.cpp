@@ -44,7 +44,7 @@ MenuDesignerOutline::MenuDesignerOutline(MenuDesignerView& designer)
 void MenuDesignerOutline::dragEnterEvent(QDragEnterEvent* event)
 {
     m_scrollTimer.start();
-    event->setAccepted(event->mimeData()->hasText());
+    event->setAccepted(!DragPayload::lines(*event->mimeData()).isEmpty());
 }
 
 void MenuDesignerOutline::dragMoveEvent(QDragMoveEvent* event)
