@@ -1,6 +1,7 @@
 #include "App/EditMenu.h"
 
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Input/ClipboardOwner.h"
 
 #include <QApplication>
 #include <QClipboard>
@@ -11,11 +12,17 @@
 #include <QPlainTextEdit>
 #include <QTextEdit>
 
+using namespace std::chrono_literals;
+
 namespace {
 
 bool clipboardHasText()
 {
-    const auto* contents = QApplication::clipboard()->mimeData();
+    const auto* clipboard = QApplication::clipboard();
+    // The menu is about to open. Our own answer would come from this thread.
+    if (!clipboard->ownsClipboard() && !ClipboardOwner::isAnswering(100ms))
+        return false;
+    const auto* contents = clipboard->mimeData();
     return contents && contents->hasText();
 }
 

@@ -8,7 +8,7 @@ namespace ClipboardOwner {
 
 /// Waits until it answers; false when it doesn't in time, or when the wait is given up. The
 /// clipboard itself is read on the main thread, which would halt for seconds: so ask this before,
-/// on another one.
+/// and on another thread when the wait may be long.
 bool isAnswering(
     std::chrono::milliseconds longestWait = std::chrono::seconds(5),
     const std::function<bool()>& isGivenUp = [] { return false; });
