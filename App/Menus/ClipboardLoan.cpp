@@ -2,7 +2,7 @@
 
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Queues/Background.h"
 
 using namespace std::chrono_literals;
 
@@ -27,12 +27,18 @@ QStringList existingPaths(const QByteArray& addresses)
 {
     QStringList paths;
     for (const auto& line : addresses.split('\n')) {
-        // Links that lead nowhere are files, too.
-        const auto path = FileAddress::localPath(QString::fromUtf8(line.trimmed()));
-        if (path && Files::isTaken(*path))
+        if (const auto path = FileAddress::localPath(QString::fromUtf8(line.trimmed())))
             paths.append(*path);
     }
-    return paths;
+    const auto look = [paths] {
+        auto existing = paths;
+        // Links that lead nowhere are files, too.
+        existing.removeIf([](const QString& path) { return !Files::isTaken(path); });
+        return existing;
+    };
+    // The menu waits for it.
+    constexpr auto longestLook = 1s;
+    return answerWithin(longestLook, look).value_or(paths);
 }
 
 }

@@ -4,8 +4,7 @@
 #include "Core/Data/MenuItem.h"
 #include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Queues/Answer.h"
-#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Base/Values/RegularExpression.h"
 
 #include <vector>
@@ -110,14 +109,11 @@ bool matches(const QStringList& paths, const Rule& rule)
         && (rule.maximum <= 0 || count <= rule.maximum);
 }
 
-/// The same for rules that look at the files: on a share that is gone this may never end, and every
-/// other menu would wait for it, too.
+/// The same for rules that look at the files. Every other menu waits for it, too.
 bool matchInTime(const QStringList& paths, const Rule& rule)
 {
-    constexpr auto longestWait = std::chrono::milliseconds(300);
-    const Answer<bool> answer;
-    GlobalQueue::post([=] { answer.give(matches(paths, rule)); });
-    return answer.wait(longestWait).value_or(false);
+    constexpr auto longestLook = std::chrono::milliseconds(300);
+    return answerWithin(longestLook, [=] { return matches(paths, rule); }).value_or(false);
 }
 
 bool filesMatch(const MenuItem& item, const MenuContext& context)

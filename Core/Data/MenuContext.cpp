@@ -1,8 +1,7 @@
 #include "Core/Data/MenuContext.h"
 
 #include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Queues/Answer.h"
-#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/Background.h"
 
 #include <tuple>
 
@@ -13,15 +12,15 @@ MenuContext::MenuContext(
 {
     if (selectedItems.isEmpty())
         return;
-    // On a share that is gone the look at them may never end, and the menu would wait for it.
-    constexpr auto longestWait = std::chrono::seconds(1);
     using Kinds = std::pair<QStringList, QStringList>;
-    const Answer<Kinds> answer;
-    GlobalQueue::post([selectedItems, answer] {
+    const auto look = [selectedItems] {
         Kinds kinds;
         for (const auto& item : selectedItems)
             (Files::isFolder(item) ? kinds.second : kinds.first).append(item);
-        answer.give(kinds);
-    });
-    std::tie(files, folders) = answer.wait(longestWait).value_or(Kinds { selectedItems, {} });
+        return kinds;
+    };
+    // The menu waits for it.
+    constexpr auto longestLook = std::chrono::seconds(1);
+    std::tie(files, folders)
+        = answerWithin(longestLook, look).value_or(Kinds { selectedItems, {} });
 }

@@ -2,6 +2,7 @@
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/PreferencesManager.h"
 #include "Platform/Base/Files/StandardFolders.h"
+#include "Tests/Support/GoneShare.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedDesktop.h"
@@ -85,6 +86,7 @@ private Q_SLOTS:
         copyPath.showOnFolders = true;
         MenuManager::shared().save(copyPath);
     }
+    void cleanupTestCase() { serverIsBack.give(true); }
 
     void takesClicksThatConcernTheFileManager_data()
     {
@@ -183,6 +185,8 @@ private Q_SLOTS:
             << QStringList { one, odd };
         QTest::newRow("what has gone") << list << addresses({ one, one + "gone" }) << folder
                                        << "已选：one.txt" << QStringList { one };
+        QTest::newRow("on a share that is gone") << list << addresses({ fileOnShare }) << folder
+                                                 << "已选：run.sh" << QStringList { fileOnShare };
         QTest::newRow("many") << list << addresses(several) << folder
                               << "已选：one.txt, b, c 等 4 项" << several;
         QTest::newRow("a file manager's own list")

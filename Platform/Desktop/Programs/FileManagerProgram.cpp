@@ -5,9 +5,7 @@
 #include "Platform/Base/Processes/ChildProcess.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Processes/ProcessHandle.h"
-#include "Platform/Base/Queues/Answer.h"
-#include "Platform/Base/Queues/GlobalQueue.h"
-#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Base/Session/SessionService.h"
 #include "Platform/Base/Values/KeyCodes.h"
@@ -177,15 +175,13 @@ public:
         }
         // A disk that doesn't answer holds up whoever looks at the files on it, and then a restart
         // is what people try.
-        const Answer<bool> isWriting;
-        GlobalQueue::post([isWriting, processes] {
-            // Between two small files it has none open.
-            isWriting.give(waitUntil(
-                200ms, [&] { return std::ranges::any_of(processes, ProcessFacts::isWritingFile); },
-                1ms));
-        });
         constexpr auto longestLook = 1s;
-        return isWriting.wait(longestLook).value_or(true);
+        return answerWithin(longestLook, [processes] {
+            // Between two small files it has none open.
+            return waitUntil(
+                200ms, [&] { return std::ranges::any_of(processes, ProcessFacts::isWritingFile); },
+                1ms);
+        }).value_or(true);
     }
 
     void restart(std::function<void()> ended) override

@@ -3,39 +3,11 @@
 #include "Core/Data/MenuItem.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
-#include "Platform/Base/Queues/Answer.h"
+#include "Tests/Support/GoneShare.h"
 
-#include <cstring>
-#include <fcntl.h>
 #include <QFile>
 #include <QTemporaryDir>
 #include <QTest>
-#include <sys/stat.h>
-#include <sys/syscall.h>
-#include <unistd.h>
-
-namespace {
-
-constexpr auto fileOnShare = "/share/run.sh";
-const Answer<bool> serverIsBack;
-
-}
-
-// In place of the system's own: looks at a file on a share wait for its server.
-extern "C" {
-int statx(int folder, const char* path, int flags, unsigned mask, struct statx* info)
-{
-    if (path && std::strcmp(path, fileOnShare) == 0)
-        serverIsBack.wait();
-    return int(syscall(SYS_statx, folder, path, flags, mask, info));
-}
-int stat(const char* path, struct stat* info)
-{
-    if (std::strcmp(path, fileOnShare) == 0)
-        serverIsBack.wait();
-    return fstatat(AT_FDCWD, path, info, 0);
-}
-}
 
 /// Which items appear for which selection.
 class DisplayRulesTest : public QObject {

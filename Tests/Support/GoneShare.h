@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Platform/Base/Queues/Answer.h"
+
+#include <cstring>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+/// It lies on a share: whoever looks at it waits until the server is back.
+inline constexpr auto fileOnShare = "/share/run.sh";
+inline const Answer<bool> serverIsBack;
+
+// In place of the system's own, so only one file of a program can include this.
+extern "C" {
+int statx(int folder, const char* path, int flags, unsigned mask, struct statx* info)
+{
+    if (path && std::strcmp(path, fileOnShare) == 0)
+        serverIsBack.wait();
+    return int(syscall(SYS_statx, folder, path, flags, mask, info));
+}
+int stat(const char* path, struct stat* info)
+{
+    if (std::strcmp(path, fileOnShare) == 0)
+        serverIsBack.wait();
+    return fstatat(AT_FDCWD, path, info, 0);
+}
+}
