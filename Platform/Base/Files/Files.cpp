@@ -89,30 +89,43 @@ void requireRemovable(const QString& path)
     }
 }
 
-/// What was moved gets a hidden name before anything of it goes: should this process be killed, no
-/// part of it stays beside the complete copy.
+/// Before an original goes. The copy of one that was changed at the last moment lacks the change,
+/// and has just appeared, so nobody uses it yet.
+void requireUpToDate(const QString& copy, const CopiedItems& copied, int folder,
+    const QByteArray& name, const QString& source, const std::function<bool()>& restore)
+{
+    try {
+        copied.requireUnchanged(folder, name, source);
+    } catch (const FileError&) {
+        if (restore())
+            Files::remove(copy);
+        throw;
+    }
+}
+
+/// A folder that was moved gets a hidden name before anything in it goes: should this process be
+/// killed, no part of it stays beside the complete copy.
 void removeOriginal(const QString& source, const QString& copy, const CopiedItems& copied)
 {
     const auto path = pathBytes(source);
     const auto name = path.mid(path.lastIndexOf('/') + 1);
     const FileDescriptor parent(
         open(pathBytes(parentOf(source)).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (Files::requiredAttributes(source).type != FileAttributes::Type::Folder) {
+        const auto isThere = [&] { return Files::isTaken(source); };
+        requireUpToDate(copy, copied, parent.number(), name, source, isThere);
+        return Files::remove(source);
+    }
     const HiddenItem original(parent.number(), name);
     const auto hidden = original.name();
     if (!renameExclusively(parent.number(), name.constData(), parent.number(), hidden.constData()))
         fail(Access::Writing, source);
-    try {
-        // Once more, since from now on nobody finds it to change it.
-        copied.requireUnchanged(parent.number(), hidden, source);
-    } catch (const FileError&) {
-        // The copy lacks the change. It has just appeared, so nobody uses it yet.
-        if (original.show(source))
-            Files::remove(copy);
-        throw;
-    }
+    const auto restore = [&] { return original.show(source); };
+    // Once more, since from now on nobody finds it to change it.
+    requireUpToDate(copy, copied, parent.number(), hidden, source, restore);
     if (!original.remove()) {
         const int systemError = errno;
-        original.show(source);
+        restore();
         fail(Access::Writing, source, systemError);
     }
 }
