@@ -56,5 +56,6 @@ Disposable DiskPlaces::follow()
 bool DiskPlaces::isDiskMissing(const QString& folder)
 {
     const auto place = behindLinks(folder);
-    return knownPlaces().contains(place) && !isMountPoint(place) && isEmpty(place);
+    // Some are mounted by the first look into them.
+    return knownPlaces().contains(place) && isEmpty(place) && !isMountPoint(place);
 }
