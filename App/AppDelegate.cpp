@@ -28,6 +28,8 @@
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Processes/InstanceLock.h"
+#include "Platform/Base/Processes/Successor.h"
 #include "Platform/Base/Processes/TerminationSignals.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -72,28 +74,42 @@ AppDelegate::AppDelegate(QStringList arguments, std::optional<LaunchEvent> launc
         Qt::DirectConnection);
 }
 
-AppDelegate::~AppDelegate() { delete m_quitQuestion; }
+AppDelegate::~AppDelegate()
+{
+    m_activation.dispose();
+    delete m_quitQuestion;
+}
 
-void AppDelegate::activateRunningInstance()
+void AppDelegate::activateRunningInstance(const QString& lockFile)
 {
     if (RunningApplications::shared().isInOtherSession(Bundle::main().identifier())) {
         tellWithoutWindow(
             localized("Tevolta Pro 正在您的另一个会话中运行。要在这里使用，请先在那里退出它。"));
         return;
     }
+    enum { NoAnswer, Answered, Ended };
     QEventLoop loop;
     DisposeBag observation;
     auto& center = DistributedNotificationCenter::shared();
-    center.observe(Notifications::instanceActivated, [&loop](const Notification&) { loop.exit(1); })
+    center
+        .observe(
+            Notifications::instanceActivated, [&loop](const Notification&) { loop.exit(Answered); })
         .disposedBy(observation);
-    // One that is still starting doesn't hear the first calls.
-    const auto call = [&center] { center.post(Notifications::activateInstance); };
+    // One that is still starting doesn't hear the first calls, and one that is ending none.
     QTimer calls;
-    calls.callOnTimeout(call);
-    calls.start(std::chrono::seconds(1));
-    call();
-    QTimer::singleShot(std::chrono::seconds(10), &loop, &QEventLoop::quit);
-    if (loop.exec() == 0) {
+    calls.callOnTimeout([&] {
+        if (InstanceLock::take(lockFile))
+            loop.exit(Ended);
+        else
+            center.post(Notifications::activateInstance);
+    });
+    calls.start(std::chrono::milliseconds(500));
+    center.post(Notifications::activateInstance);
+    QTimer::singleShot(std::chrono::seconds(10), &loop, [&loop] { loop.exit(NoAnswer); });
+    const int outcome = loop.exec();
+    if (outcome == Ended)
+        startAfterThisProcess(Bundle::main().program());
+    if (outcome == NoAnswer) {
         tellWithoutWindow(localized(
             "Tevolta Pro 正在运行，但没有响应。请稍等，或在任务管理器中结束它，然后重新打开。"));
     }
@@ -105,14 +121,12 @@ void AppDelegate::applicationDidFinishLaunching()
         UserRequest::note();
     Analytics::start();
     followTerminationSignals([this] { terminate(); });
-    DistributedNotificationCenter::shared()
-        .observe(Notifications::activateInstance,
-            [this](const Notification&) {
-                UserRequest::note();
-                showMainWindow();
-                DistributedNotificationCenter::shared().post(Notifications::instanceActivated);
-            })
-        .disposedBy(m_disposeBag);
+    m_activation = DistributedNotificationCenter::shared().observe(
+        Notifications::activateInstance, [this](const Notification&) {
+            UserRequest::note();
+            showMainWindow();
+            DistributedNotificationCenter::shared().post(Notifications::instanceActivated);
+        });
     setupMainMenu();
     RestartOffer::follow().disposedBy(m_disposeBag);
 
@@ -227,6 +241,7 @@ void AppDelegate::takeQuestionBackAfter(const std::function<bool()>& isGoingOn)
 
 void AppDelegate::terminate()
 {
+    m_activation.dispose();
     commitPendingEdits();
     // `quit()` would ask every window first and give up when a dialog refuses to close.
     const auto exit = [] { QCoreApplication::exit(0); };

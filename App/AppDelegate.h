@@ -36,8 +36,9 @@ public:
 
     /// Somebody wants the program, but not its window: the login, or a click in the file manager.
     static bool isBackgroundStart(const QStringList& arguments);
-    /// Asks the running copy to show its main window; returns when that is on its way.
-    static void activateRunningInstance();
+    /// Asks the running copy to show its main window; returns when it has. One that ends instead
+    /// gets a successor.
+    static void activateRunningInstance(const QString& lockFile);
 
     void applicationDidFinishLaunching();
     void quit() override;
@@ -105,6 +106,8 @@ private:
     bool m_hasEnteredMainUI = false;
     /// Never shown. It owns the question whether to quit, which goes with it.
     QPointer<QWidget> m_quitQuestion;
+    /// Ends before the program does: its last seconds are no answer to a new start.
+    Disposable m_activation;
 
     WindowRules m_windowRules;
     std::vector<std::unique_ptr<QMenu>> m_menus;

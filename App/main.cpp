@@ -25,11 +25,12 @@ bool preferXwayland()
 
 int runApplication(int argc, char** argv)
 {
-    const auto lock = InstanceLock::take(containerFolder() + "/instance.lock");
+    const auto lockFile = containerFolder() + "/instance.lock";
+    const auto lock = InstanceLock::take(lockFile);
     if (!lock) {
         QCoreApplication application(argc, argv);
         if (!AppDelegate::isBackgroundStart(application.arguments()))
-            AppDelegate::activateRunningInstance();
+            AppDelegate::activateRunningInstance(lockFile);
         return 0;
     }
 
