@@ -11,6 +11,7 @@
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Tests/Support/LetteredMenu.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
@@ -221,6 +222,20 @@ private Q_SLOTS:
         controller.showWindow();
         controller.window().close();
         QCOMPARE(commits, 1);
+    }
+
+    /// Such a question would bring its window in front of the file manager.
+    void answersDontBelongToAnOpenQuestion()
+    {
+        QWidget window;
+        window.show();
+        UserRequest::note();
+        QDialog question;
+        DesktopWindows::openPanel(question, &window);
+        QDialog answer;
+        DesktopWindows::openPanel(answer, nullptr);
+        QCOMPARE(QApplication::activeModalWidget(), &question);
+        QVERIFY(!answer.windowHandle()->transientParent());
     }
 
     void escapeClosesTheSettings()

@@ -56,9 +56,55 @@ void showWithoutKeys(QWidget& window)
     window.show();
 }
 
+/// Nobody goes on to another window sooner after a click.
+constexpr std::chrono::milliseconds timeToGoOn(150);
+
+/// The window manager needs no longer than this for what it is told, even when it is busy.
+constexpr std::chrono::milliseconds busyWindowManager(150);
+
+void askForAttention(QWidget& window)
+{
+    // Qt doesn't let a window ask that seems to have the keys, until it hears who has them.
+    MainQueue::postAfter(&window, busyWindowManager, [&window] { QApplication::alert(&window); });
+}
+
+/// The user may go to another window in the very moment in which this one opens. So it asks for the
+/// keys only when the window manager has done all that came before that time.
+void takeKeysAsOf(xcb_timestamp_t time, QWidget& window, UserRequest::Clock::duration longestWait,
+    std::chrono::milliseconds pause, int tries)
+{
+    MainQueue::postAfter(&window, pause, [=, &window] {
+        const auto display = XDisplay::open();
+        if (!display || !window.isVisible() || window.isActiveWindow())
+            return;
+        if (tries == 0 || !UserRequest::isAwaited(longestWait))
+            return askForAttention(window);
+        if (!window.windowHandle()->isExposed())
+            return takeKeysAsOf(time, window, longestWait, pause, tries - 1);
+        const auto timeOfNextTry = display->time();
+        display->activateAsOf(time, xcb_window_t(window.winId()));
+        // A window that has closed since may have left the keys to another one.
+        constexpr int triesInSight = 3;
+        takeKeysAsOf(timeOfNextTry, window, longestWait, busyWindowManager,
+            std::min(tries - 1, triesInSight));
+    });
+}
+
+void showAndTakeKeys(QWidget& window, UserRequest::Clock::duration longestWait)
+{
+    const auto display = XDisplay::open();
+    if (!display || !XDisplay::ofApplication())
+        return DesktopWindows::activate(window);
+    const auto time = display->time();
+    showWithoutKeys(window);
+    constexpr std::chrono::milliseconds pause(20);
+    constexpr int tries = 100;
+    takeKeysAsOf(time, window, longestWait, pause, tries);
+}
+
 /// The second one of a double click on a menu entry falls on the window below the menu, and brings
 /// that in front of the answer before anybody has seen it.
-void bringBackFromBehind(QWidget& window)
+void bringBackFromBehind(QWidget& window, UserRequest::Clock::time_point request)
 {
     const auto display = XDisplay::ofApplication();
     const auto pointer = display ? display->pointer() : nullptr;
@@ -68,10 +114,11 @@ void bringBackFromBehind(QWidget& window)
         const auto active = display->activeWindow();
         return active != XCB_NONE && display->frame(active) == below;
     };
-    MainQueue::postAfter(&window, StrayClicks::unreadTime, [&window, isBelowMenu] {
+    MainQueue::postAfter(&window, StrayClicks::unreadTime, [&window, isBelowMenu, request] {
         const bool isBehind = window.isVisible() && !window.isActiveWindow();
         const bool isInOtherProgram = !QGuiApplication::focusWindow();
-        if (isBehind && (isBelowMenu() || (isInOtherProgram && UserRequest::isWindowInUse())))
+        if (isBehind && (isBelowMenu() || (isInOtherProgram && UserRequest::isWindowInUse()))
+            && UserRequest::isFollowedByDoubleClick(request))
             DesktopWindows::activate(window);
     });
 }
@@ -167,8 +214,10 @@ void preparePanel(QDialog& dialog, QWidget* owner)
 {
     fitOnScreen(dialog);
     dialog.setWindowModality(owner ? Qt::WindowModal : Qt::NonModal);
-    // A modal window blocks all but those that belong to it.
-    const auto* base = owner ? owner : QApplication::activeModalWidget();
+    // One that blocks the whole application lets only those through that belong to it.
+    const auto* modal = QApplication::activeModalWidget();
+    const bool isAllBlocked = modal && modal->windowModality() == Qt::ApplicationModal;
+    const auto* base = owner || !isAllBlocked ? owner : modal;
     // Otherwise the window's widgets would become windows of their own, too, and an overlay that
     // lets clicks through would catch them.
     QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
@@ -203,7 +252,7 @@ void DesktopWindows::activate(QWidget& window)
 void DesktopWindows::activateCentered(QWidget& window)
 {
     center(window);
-    bringBackFromBehind(window);
+    bringBackFromBehind(window, UserRequest::latest());
     activate(window);
 }
 
@@ -212,20 +261,21 @@ void DesktopWindows::open(QWidget& window, UserRequest::Clock::duration longestW
     const bool isAnyWaitFine = blocksActiveWindow(window);
     if (isAnyWaitFine)
         longestWait = UserRequest::Clock::duration::max();
-    if (UserRequest::isAwaited(longestWait)) {
-        // What follows at once belongs to the same request.
-        if (isAnyWaitFine)
-            UserRequest::note(std::max(UserRequest::latest(), UserRequest::Clock::now()));
-        // Making a window takes a moment, in which the user may go to another one.
-        if (!window.isModal())
-            showWithoutKeys(window);
-        if (window.isModal() || UserRequest::isAwaited(longestWait)) {
-            activate(window);
-            return bringBackFromBehind(window);
-        }
+    const bool isAwaited = UserRequest::isAwaited(longestWait);
+    const auto request = UserRequest::latest();
+    const bool isAtOnce = UserRequest::Clock::now() - request < timeToGoOn;
+    // What follows at once belongs to the same request.
+    if (isAwaited && isAnyWaitFine)
+        UserRequest::note(std::max(request, UserRequest::Clock::now()));
+    if (isAwaited && isAtOnce)
+        activate(window);
+    else if (isAwaited)
+        showAndTakeKeys(window, longestWait);
+    else {
+        showWithoutKeys(window);
+        askForAttention(window);
     }
-    showWithoutKeys(window);
-    QApplication::alert(&window);
+    bringBackFromBehind(window, request);
 }
 
 void DesktopWindows::openCentered(QWidget& window)

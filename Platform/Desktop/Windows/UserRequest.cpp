@@ -7,6 +7,7 @@
 #include <atomic>
 #include <QGuiApplication>
 #include <QKeyEvent>
+#include <QStyleHints>
 #include <QWindow>
 #include <unistd.h>
 
@@ -33,13 +34,14 @@ bool isTyped(const QKeyEvent& event)
     return question.value(Qt::ImEnabled).toBool();
 }
 
-/// While the keys go from one window to another, none has them for a moment.
+/// While the keys go from one window to another, none has them for a moment, or still the old one.
 quint32 windowWithKeys(const XDisplay& display)
 {
     constexpr auto longestChange = 50ms;
     quint32 window = 0;
     waitUntil(
-        longestChange, [&] { return (window = display.activeWindow()) != 0; }, 2ms);
+        longestChange,
+        [&] { return (window = display.activeWindow()) != 0 && display.hasKeys(window); }, 2ms);
     return window;
 }
 
@@ -110,8 +112,28 @@ void followOwnWindows()
 }
 Q_COREAPP_STARTUP_FUNCTION(followOwnWindows)
 
-/// How long ago the user has clicked or typed in the window in use; nothing when it doesn't tell.
-std::optional<UserRequest::Clock::duration> timeSinceInput()
+/// How long ago the user has clicked or typed in the window; nothing when it doesn't tell.
+std::optional<UserRequest::Clock::duration> timeSinceInput(const XDisplay& display, quint32 window)
+{
+    // A window that has only just opened would tell the time of that.
+    if (display.property(window, "_NET_WM_PID").value(0) == quint32(getpid()))
+        return UserRequest::Clock::now() - latestTyping.load();
+    // Where the window manager supports it, a window of its own keeps the time, so that its changes
+    // wake nobody up.
+    const auto keeper = display.property(window, "_NET_WM_USER_TIME_WINDOW").value(0, window);
+    auto times = display.property(keeper, "_NET_WM_USER_TIME");
+    if (times.isEmpty())
+        times = display.property(window, "_NET_WM_USER_TIME");
+    if (times.isEmpty())
+        return std::nullopt;
+    // The server's clock is up to this much late. Otherwise the key that has asked for something
+    // would seem to have come after the request.
+    constexpr auto precision = 2ms;
+    return precision + std::chrono::milliseconds(display.time() - times.first());
+}
+
+/// How long ago the user has turned to something else than the request.
+std::optional<UserRequest::Clock::duration> timeSinceOtherInput()
 {
     const auto display = XDisplay::open();
     if (!display)
@@ -119,24 +141,11 @@ std::optional<UserRequest::Clock::duration> timeSinceInput()
     const auto window = windowWithKeys(*display);
     if (!window)
         return UserRequest::Clock::duration::max();
-    // A window that has only just opened would tell the time of that.
-    if (display->property(window, "_NET_WM_PID").value(0) == quint32(getpid()))
-        return UserRequest::Clock::now() - latestTyping.load();
     // To write something, be it in a moment.
-    if (hasComeFromRequest(*display, window))
+    const bool isOwn = display->property(window, "_NET_WM_PID").value(0) == quint32(getpid());
+    if (!isOwn && hasComeFromRequest(*display, window))
         return UserRequest::Clock::duration::min();
-    // Where the window manager supports it, a window of its own keeps the time, so that its changes
-    // wake nobody up.
-    const auto keeper = display->property(window, "_NET_WM_USER_TIME_WINDOW").value(0, window);
-    auto times = display->property(keeper, "_NET_WM_USER_TIME");
-    if (times.isEmpty())
-        times = display->property(window, "_NET_WM_USER_TIME");
-    if (times.isEmpty())
-        return std::nullopt;
-    // The server's clock is up to this much late. Otherwise the key that has asked for something
-    // would seem to have come after the request.
-    constexpr auto precision = 2ms;
-    return precision + std::chrono::milliseconds(display->time() - times.first());
+    return timeSinceInput(*display, window);
 }
 
 }
@@ -159,7 +168,7 @@ UserRequest::Clock::time_point UserRequest::latest() { return latestRequest; }
 bool UserRequest::isAwaited(Clock::duration longestWait)
 {
     const auto waited = Clock::now() - latest();
-    const auto unused = timeSinceInput();
+    const auto unused = timeSinceOtherInput();
     // Some terminals don't tell that something is typed in them. That soon, it hardly is.
     constexpr int partWithoutTyping = 4;
     return unused ? waited <= longestWait && waited <= *unused
@@ -170,4 +179,14 @@ bool UserRequest::isWindowInUse()
 {
     const auto display = XDisplay::ofApplication();
     return display && windowOfRequest != 0 && display->activeWindow() == windowOfRequest;
+}
+
+bool UserRequest::isFollowedByDoubleClick(Clock::time_point request)
+{
+    const auto display = XDisplay::open();
+    const auto window = display ? windowWithKeys(*display) : 0;
+    const auto unused = window ? timeSinceInput(*display, window) : std::nullopt;
+    const std::chrono::milliseconds interval(
+        QGuiApplication::styleHints()->mouseDoubleClickInterval());
+    return !unused || Clock::now() - *unused <= request + interval;
 }

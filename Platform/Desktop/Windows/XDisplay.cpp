@@ -5,6 +5,17 @@
 #include <QGuiApplication>
 #include <QHash>
 
+namespace {
+
+/// What the server hasn't read by then would be lost.
+void disconnect(xcb_connection_t* connection)
+{
+    FreeReply()(xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr));
+    xcb_disconnect(connection);
+}
+
+}
+
 std::optional<XDisplay> XDisplay::ofApplication()
 {
     const auto* x11
@@ -16,7 +27,7 @@ std::optional<XDisplay> XDisplay::ofApplication()
 
 std::optional<XDisplay> XDisplay::open()
 {
-    std::shared_ptr<xcb_connection_t> connection(xcb_connect(nullptr, nullptr), &xcb_disconnect);
+    std::shared_ptr<xcb_connection_t> connection(xcb_connect(nullptr, nullptr), &disconnect);
     if (xcb_connection_has_error(connection.get()))
         return std::nullopt;
     return XDisplay(std::move(connection));
@@ -131,6 +142,14 @@ xcb_window_t XDisplay::activeWindow() const
     return property(root(), "_NET_ACTIVE_WINDOW").value(0);
 }
 
+bool XDisplay::hasKeys(xcb_window_t window) const
+{
+    const OwnedReply<xcb_get_input_focus_reply_t> reply(
+        xcb_get_input_focus_reply(connection(), xcb_get_input_focus(connection()), nullptr));
+    // Some programs give them to a part of their window.
+    return reply && (reply->focus == window || frame(reply->focus) == frame(window));
+}
+
 xcb_window_t XDisplay::frame(xcb_window_t window) const
 {
     const OwnedReply<xcb_query_tree_reply_t> tree(
@@ -142,6 +161,12 @@ xcb_window_t XDisplay::frame(xcb_window_t window) const
 void XDisplay::activate(xcb_window_t window) const
 {
     request(window, "_NET_ACTIVE_WINDOW", { fromUser, XCB_CURRENT_TIME });
+}
+
+void XDisplay::activateAsOf(xcb_timestamp_t time, xcb_window_t window) const
+{
+    // Of the user's wishes window managers ignore the time.
+    request(window, "_NET_ACTIVE_WINDOW", { fromProgram, time });
 }
 
 void XDisplay::tellFocus(xcb_window_t window) const

@@ -53,10 +53,14 @@ public:
 
     /// The one that has the keys; 0 when there is none.
     xcb_window_t activeWindow() const;
+    /// The window manager has given the keys to it, and may tell everybody only later.
+    bool hasKeys(xcb_window_t window) const;
     /// What the window manager has put around it, or the window itself.
     xcb_window_t frame(xcb_window_t window) const;
     /// Shows it in front of all others and gives it the keys.
     void activate(xcb_window_t window) const;
+    /// The same, unless the user has gone to another one since that time.
+    void activateAsOf(xcb_timestamp_t time, xcb_window_t window) const;
     /// Tells our own program that the window has the keys.
     void tellFocus(xcb_window_t window) const;
     bool isMinimized(xcb_window_t window) const;
@@ -67,6 +71,7 @@ public:
     void request(xcb_window_t window, const QByteArray& type, std::array<quint32, 5> data) const;
     /// Who asks: the user, as by a click in a taskbar. A program's own wish may only blink there.
     static constexpr quint32 fromUser = 2;
+    static constexpr quint32 fromProgram = 1;
     /// Tells the program that the window belongs to.
     void tell(xcb_window_t window, const QByteArray& type, std::array<quint32, 5> data) const;
 

@@ -14,6 +14,7 @@
 #include "Tests/Support/TestContainer.h"
 #include "Tests/Support/UserActs.h"
 
+#include <csignal>
 #include <QDialog>
 #include <QKeyEvent>
 #include <QProcess>
@@ -21,6 +22,7 @@
 #include <QTemporaryDir>
 #include <QTest>
 #include <QThread>
+#include <thread>
 
 using namespace std::chrono_literals;
 
@@ -225,6 +227,41 @@ private Q_SLOTS:
         if (isToldLate)
             UserRequest::note(time, quint32(clicked.winId()));
         Alert { .message = "Result" }.ask(nullptr);
+        auto* alert = UserActs::openAlert("Result");
+        QTRY_VERIFY(isAskingForAttention(*alert));
+        QVERIFY(!alert->isActiveWindow());
+        UserActs::press(*alert, "好");
+    }
+
+    /// The window manager hasn't heard of it yet.
+    void whoGoesElsewhereInThatMomentKeepsTheKeys_data()
+    {
+        QTest::addColumn<bool>("hasOwner");
+        QTest::newRow("from a result") << false;
+        QTest::newRow("from a message that blocks its owner") << true;
+    }
+    void whoGoesElsewhereInThatMomentKeepsTheKeys()
+    {
+        QFETCH(bool, hasOwner);
+        const auto display = XDisplay::ofApplication();
+        const auto windowManager
+            = pid_t(display->property(display->root(), "_OPENBOX_PID").value(0));
+        QVERIFY(windowManager > 0);
+        QWidget owner;
+        const auto corner = owner.screen()->geometry().bottomRight();
+        owner.setGeometry(QRect(corner - QPoint(100, 100), corner));
+        DesktopWindows::activate(owner);
+        QVERIFY(QTest::qWaitForWindowActive(&owner, patience));
+        UserRequest::note(UserRequest::Clock::now() - 500ms);
+        // It may hold the display, and then everybody waits for this.
+        const std::jthread busy([windowManager] {
+            ::kill(windowManager, SIGSTOP);
+            std::this_thread::sleep_for(1s);
+            ::kill(windowManager, SIGCONT);
+        });
+        DesktopUser::xdotool({ "search", "--name", "letter.txt", "mousemove", "--window", "%1",
+            "20", "100", "click", "1" });
+        Alert { .message = "Result" }.ask(hasOwner ? &owner : nullptr);
         auto* alert = UserActs::openAlert("Result");
         QTRY_VERIFY(isAskingForAttention(*alert));
         QVERIFY(!alert->isActiveWindow());
