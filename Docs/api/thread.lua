@@ -61,13 +61,12 @@ function app.thread.cancelAll() end
 ---| "suspended" # waits, see above
 ---| "completed"
 ---| "failed"
----| "cancelled"
 
 ---```lua
 ---app.thread.status(app.thread.create(function() end)) --> "pending"
 ---```
 ---@param tid integer
----@return app.thread.Status? status `nil` when the task is unknown, or collected already
+---@return app.thread.Status? status `nil` when the task is unknown, cancelled, or collected already
 function app.thread.status(tid) end
 
 ---Waits. In a task others go on meanwhile; **elsewhere the whole plugin stands still.**
