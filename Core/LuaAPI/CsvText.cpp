@@ -43,16 +43,31 @@ private:
             m_cell.append('"');
     }
 
+    /// Within a cell, as in `5" pipe`, it is an ordinary character unless it and the next one hold
+    /// a delimiter.
+    bool isAtOpeningQuote() const
+    {
+        if (m_text[m_position] != '"' || m_cell.isEmpty())
+            return m_text[m_position] == '"';
+        const auto rest = m_text.sliced(m_position + 1);
+        const auto end = std::ranges::find_if(
+            rest, [](QChar character) { return QStringView(u"\"\r\n").contains(character); });
+        return end != rest.end() && *end == '"'
+            && rest.first(end - rest.begin()).contains(m_delimiter);
+    }
+
     void readPlain()
     {
-        if (skip(u"\""))
+        if (isAtOpeningQuote()) {
+            ++m_position;
             m_isQuoted = m_hasQuotes = true;
-        else if (skip(m_delimiter))
+        } else if (skip(m_delimiter)) {
             endCell();
-        else if (skip(u"\r\n") || skip(u"\r") || skip(u"\n"))
+        } else if (skip(u"\r\n") || skip(u"\r") || skip(u"\n")) {
             endRow();
-        else
+        } else {
             m_cell.append(m_text[m_position++]);
+        }
     }
 
     void endCell()

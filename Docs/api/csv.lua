@@ -1,6 +1,8 @@
 ---@meta
 
 ---Tables as text. No permission needed.
+---
+---A cell with the delimiter, a quote or a line break in it stands in quotes, its own ones doubled: `"5"" pipe"`.
 ---@class app.csv
 app.csv = {}
 

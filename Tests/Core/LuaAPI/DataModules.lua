@@ -154,9 +154,9 @@ return { app.csv.generate({ { 1, true, "a;b" }, { 'q"' } }, { delimiter = ";" })
 
 ---- CSV as people write it
 local c = app.csv
-return { c.parse('x"a,b"y\r\n\nlast'), c.parse("a;b;;", { delimiter = ";," }), c.parse('"open\n,'),
+return { c.parse('x"a,b"y\r\n\nlast'), c.parse('5" pipe,a\n6" "x" pipe'), c.parse("a;b;;", { delimiter = ";," }), c.parse('"open\n,'),
     c.parse("k,k,z\n1,2\n1,2,3,4", { header = true }), c.parse("k", { header = true }), c.parse("") }
---> [[["xa,by"],[""],["last"]],[["a","b","",""]],[["open\n,"]],[{"k":"2"},{"k":"2","z":"3"}],{},{}]
+--> [[["xa,by"],[""],["last"]],[["5\" pipe","a"],["6\" \"x\" pipe"]],[["a","b","",""]],[["open\n,"]],[{"k":"2"},{"k":"2","z":"3"}],{},{}]
 
 ---- a large table of CSV there and back
 local rows = app.csv.parse(("1,2,3,4\n"):rep(140000))
