@@ -137,14 +137,20 @@ void LuaEngine::enter(const Work& work)
     // Inside a call from Lua, its own thread goes on; any other is suspended.
     lua_State* state = m_caller ? m_caller : m_state;
     // What a function of the application runs is part of the code that has called it.
-    if (!m_caller)
+    if (!m_caller) {
         lua_sethook(state, luaInstructionLimitHook, LUA_MASKCOUNT, instructionLimit);
+        m_undos.clear();
+    }
     const int status = lua_cpcall(state, runEntry, const_cast<Work*>(&work));
     if (!m_caller)
         lua_sethook(state, nullptr, 0, 0);
 
     if (status == 0)
         return;
+    if (!m_caller) {
+        for (const auto& undo : std::exchange(m_undos, {}))
+            undo();
+    }
     auto message = luaPopErrorMessage(state);
     const QString notEnoughMemory = "not enough memory";
     // A coroutine hands the error on as an ordinary one.

@@ -33,6 +33,9 @@ public:
     bool isAskedToEnd() const { return m_isAskedToEnd; }
     /// From a function that Lua has called: the code ends when it returns, whatever it catches.
     void endScript();
+    /// From a function that Lua has called: takes back what is only begun should the code end with
+    /// an error.
+    void addUndo(std::function<void()> undo) { m_undos.push_back(std::move(undo)); }
 
     /// Hears what functions raise that were passed to the application and that it calls.
     std::function<void(const LuaError&)> callbackFailed;
@@ -127,6 +130,7 @@ private:
     lua_State* m_caller = nullptr;
     lua_State* m_resumed = nullptr;
     std::optional<LuaRequest> m_request;
+    std::vector<std::function<void()>> m_undos;
 
     // A closure in Lua names its function by position: one saved by a plugin may outlive its name.
     std::deque<HostFunction> m_hostFunctions;

@@ -208,6 +208,17 @@ Value::List PluginDatabase::query(const QString& sql, const Value& values)
     return rows;
 }
 
+bool PluginDatabase::isInTransaction() const
+{
+    return !sqlite3_get_autocommit(m_database->getHandle());
+}
+
+void PluginDatabase::rollBack()
+{
+    if (isInTransaction())
+        execute("ROLLBACK");
+}
+
 qint64 PluginDatabase::changes() const { return sqlite3_changes(m_database->getHandle()); }
 
 qint64 PluginDatabase::lastInsertId() const

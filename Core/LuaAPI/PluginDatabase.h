@@ -36,6 +36,11 @@ public:
     /// Each row is a table by column name. Throws when they don't fit into a plugin's memory.
     Value::List query(const QString& sql, const Value& values = {});
 
+    /// Between BEGIN and COMMIT or ROLLBACK.
+    bool isInTransaction() const;
+    /// Takes the open transaction back, if there is one.
+    void rollBack();
+
     /// Rows changed by the last statement that changed any.
     qint64 changes() const;
     qint64 lastInsertId() const;

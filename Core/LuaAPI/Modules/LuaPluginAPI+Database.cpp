@@ -110,8 +110,16 @@ LuaResult perform(
 LuaResult execute(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     return perform(api, arguments,
-        "SQL error: ", [](PluginDatabase& database, const QString& sql, const Value& values) {
+        "SQL error: ", [&](PluginDatabase& database, const QString& sql, const Value& values) {
+            const bool wasInTransaction = database.isInTransaction();
             database.execute(sql, values);
+            // What later functions store would go into it, and never reach the file.
+            if (!wasInTransaction && database.isInTransaction()) {
+                api.engine().addUndo([database = std::weak_ptr(databaseOf(api, arguments))] {
+                    if (const auto open = database.lock())
+                        Outcome<void>::of([&] { open->rollBack(); });
+                });
+            }
             Log::debug("[LuaPluginAPI] SQL executed");
             return LuaResult(true);
         });

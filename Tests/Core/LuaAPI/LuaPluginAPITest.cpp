@@ -83,6 +83,22 @@ private Q_SLOTS:
         QCOMPARE(ended.mid(1), QStringList({ "first", "last" }));
     }
 
+    void nothingIsStoredInAFailedTransaction()
+    {
+        PluginSandbox sandbox;
+        const auto fail = [&](const QString& code) {
+            QVERIFY(!Outcome<void>::of([&] { sandbox.run(code + " error('broken')"); }));
+        };
+        sandbox.run("db = app.database.open(':memory:') db:execute('CREATE TABLE t (x)')");
+        fail("db:begin() db:execute('INSERT INTO t VALUES (1)')");
+        fail("db:begin() db:execute('INSERT INTO t VALUES (2)') db:commit()");
+        QCOMPARE(sandbox.result("return { db:query('SELECT x FROM t'), db:begin() }"),
+            R"([[{"x":2}],true])");
+        // One that was there before goes on.
+        fail("db:execute('INSERT INTO t VALUES (3)')");
+        QCOMPARE(sandbox.result("return db:commit() and #db:query('SELECT x FROM t')"), "2");
+    }
+
     void everyHandleComesWithItsMethods()
     {
         const auto typesWithout = PluginSandbox().result(R"(
