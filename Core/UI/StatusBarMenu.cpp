@@ -32,7 +32,9 @@ Menu statusBarMenu(
             continue;
         }
         const auto title = description["title"].text().value_or(QString());
-        const auto identifier = description["id"].text().value_or(title);
+        const auto number = description["id"].wholeNumber();
+        const auto identifier
+            = number ? QString::number(*number) : description["id"].text().value_or(title);
         MenuEntry entry {
             .title = title,
             .image = symbolImage(description["icon"]),

@@ -8,7 +8,7 @@ app.statusbar = {}
 
 ---@class app.statusbar.Options
 ---@field title? string beside the icon, or alone. **Many panels, such as Xfce's, have room for one of them**: with an icon it stands in the tooltip there
----@field icon? string a drawing, `"sf:star"`, or the path of a picture. **Of a picture only its shape counts**: what isn't transparent takes the panel's colour
+---@field icon? string a drawing, `"sf:star"`, or the whole path of a picture. **Of a picture only its shape counts**: what isn't transparent takes the panel's colour
 ---@field tooltip? string
 
 ---Puts an item into the panel. A click does nothing until it has a menu.
@@ -20,7 +20,7 @@ app.statusbar = {}
 ---```
 ---@param options? app.statusbar.Options
 ---@return app.statusbar.Item? item
----@return Failure? failure also beyond 3 items of one plugin
+---@return Failure? failure also beyond 3 items of one plugin, and beside an item whose icon can't be found
 function app.statusbar.create(options) end
 
 ---@return true isDone
@@ -31,7 +31,7 @@ function app.statusbar.list() end
 
 ---@class app.statusbar.MenuItem
 ---@field title? string
----@field id? string what the callback gets; the title unless given
+---@field id? string what the callback gets, a number as text; the title unless given
 ---@field icon? string a drawing, such as `"sf:star"`; no path
 ---@field enabled? boolean `true` unless given
 ---@field checked? boolean `false` unless given

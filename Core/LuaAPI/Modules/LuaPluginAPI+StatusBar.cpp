@@ -7,6 +7,7 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Images/PictureFile.h"
+#include "Platform/Images/Symbols.h"
 
 namespace {
 
@@ -113,15 +114,22 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto options = arguments.options(0);
     const auto title = options.text("title");
     const auto tooltip = options.text("tooltip");
+    const auto icon = options.text("icon");
+    const auto drawing = readIcon(icon);
     const auto pluginId = api.pluginId();
-    const auto id
-        = PanelItems::shared().create(title, readIcon(options.text("icon")), tooltip, pluginId);
+    const auto id = PanelItems::shared().create(title, drawing, tooltip, pluginId);
     const HandleAddress address { api.number(), id, api.queue() };
-    return statusBarEntries().add(address,
+    const auto item = statusBarEntries().add(address,
         std::make_shared<StatusBarEntry>(id, title, tooltip,
             [address, pluginId, dialogs = api.dialogs()](const Notification& notification) {
                 clicked(address, pluginId, *dialogs, notification.info);
             }));
+    const bool isDrawn
+        = drawing.symbol ? Symbols::exists(*drawing.symbol) : !drawing.picture.isNull();
+    if (icon && !isDrawn)
+        return LuaResult::failure(
+            "Failed to load icon: " + *icon, LuaErrorCode::OperationFailed, item);
+    return item;
 }
 
 LuaResult list(LuaPluginAPI& api, const LuaArguments&)

@@ -49,7 +49,7 @@ private Q_SLOTS:
                 { title = "Plain", checked = true },
                 { separator = true, title = "Line" },
                 { title = "Off", id = "off", enabled = false },
-                { title = "More", children = { { title = "Inner", id = "inner", icon = "sf:star" } } },
+                { title = "More", children = { { title = "Inner", id = 7, icon = "sf:star" } } },
                 { title = "Fails" },
                 { title = "Empty", children = {} },
             }, function(id)
@@ -66,7 +66,7 @@ private Q_SLOTS:
             m_desktop.clickStatusIcon(StatusIcon::Button::Left);
             QTRY_COMPARE(menus.shown.size(), count + 1);
         }
-        QTRY_COMPARE(m_sandbox->result("return chosen"), R"(["Plain","inner","Empty"])");
+        QTRY_COMPARE(m_sandbox->result("return chosen"), R"(["Plain","7","Empty"])");
         QVERIFY(log.contains("/Fails: "));
         const auto& menu = menus.shown.first();
         QCOMPARE(
@@ -90,7 +90,10 @@ private Q_SLOTS:
     void itemsBelongToTheirPlugin()
     {
         PluginSandbox other;
-        m_sandbox->run("item = app.statusbar.create { title = 'Mine', icon = '/nowhere.png' }");
+        m_sandbox->run(
+            "item, failure = app.statusbar.create { title = 'Mine', icon = '/nowhere.png' }");
+        QCOMPARE(
+            m_sandbox->result("return failure.message"), "\"Failed to load icon: \\/nowhere.png\"");
         const auto id = m_sandbox->run("return item.__statusbar_id").text().value();
         QCOMPARE(other.result("return select(2, __statusbar_setTitle('" + id + "', 'x')).message"),
             "\"Status bar item not found: " + id + '"');
