@@ -1,11 +1,14 @@
 #include "Tests/Trial/ManifestHints.h"
 
+#include "Core/Data/IconLoader.h"
 #include "Core/Data/StoredTexts.h"
 #include "Core/Plugins/PluginMetadata.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Core/UI/FormField.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Values/Json.h"
+#include "Platform/Base/Values/RegularExpression.h"
+#include "Platform/Images/Symbols.h"
 
 #include <cstdio>
 #include <QDirIterator>
@@ -41,6 +44,7 @@ QString expected(Kind kind, const Value& value)
 void check(const Value& table, const Keys& known)
 {
     static const QMap<QString, QStringList> choices { { "type", { "context", "resident" } },
+        { "category", { "image", "development", "system", "file", "other" } },
         { "fileMatchType", { "none", "extension", "regex" } },
         { "folderMatchType", { "none", "regex" } }, { "notifyType", { "none", "notification" } } };
     const auto entries = table.dictionary().value_or(Value::Dictionary());
@@ -56,7 +60,24 @@ void check(const Value& table, const Keys& known)
     }
 }
 
-void checkEntry(const Value& entry)
+void checkPicture(const QString& icon, const QString& folder)
+{
+    const auto file = IconLoader::fileInside(folder, icon);
+    if (!file || !Files::exists(*file))
+        print("the plugin's folder has no picture “" + icon + "”");
+}
+
+void checkExpressions(const Value& entry, const QString& type, const QString& patterns)
+{
+    if (entry[type].text() != MatchType::regex)
+        return;
+    for (const auto& pattern : entry[patterns].textList().value_or(QStringList())) {
+        if (!RegularExpression::compile(pattern))
+            print("“" + pattern + "” is no regular expression");
+    }
+}
+
+void checkEntry(const Value& entry, const QString& folder)
 {
     static const Keys keys { { "id", Kind::Text }, { "title", Kind::Text },
         { "description", Kind::Text }, { "primaryMenu", Kind::Flag }, { "shortcut", Kind::Text },
@@ -69,6 +90,15 @@ void checkEntry(const Value& entry)
         { "soundPath", Kind::Text }, { "showInContextMenu", Kind::Flag },
         { "showInStatusBar", Kind::Flag } };
     check(entry, keys);
+    const auto icon = entry["icon"].text().value_or("builtin:");
+    if (icon.startsWith("sf:")) {
+        if (!Symbols::exists(icon.sliced(3)))
+            printUnknown("drawing", icon);
+    } else if (!icon.startsWith("builtin:")) {
+        checkPicture(icon, folder);
+    }
+    checkExpressions(entry, "fileMatchType", "fileMatchPatterns");
+    checkExpressions(entry, "folderMatchType", "folderMatchPatterns");
     if (entry["fileMatchType"].text() != MatchType::extension)
         return;
     for (const auto& ending : entry["fileMatchPatterns"].textList().value_or(QStringList())) {
@@ -91,7 +121,7 @@ void checkSetting(const Value& properties)
         printUnknown("key of a setting", key);
 }
 
-void checkManifest(const Value& manifest)
+void checkManifest(const Value& manifest, const QString& folder)
 {
     static const Keys keys { { "id", Kind::Text }, { "name", Kind::Text },
         { "version", Kind::Text }, { "author", Kind::Text }, { "description", Kind::Text },
@@ -101,8 +131,16 @@ void checkManifest(const Value& manifest)
         { "minEngineVersion", Kind::Text }, { "private", Kind::Any }, { "menus", Kind::List },
         { "settings", Kind::Table } };
     check(manifest, keys);
-    for (const auto& entry : manifest["menus"].list().value_or(Value::List()))
-        checkEntry(entry);
+    if (const auto icon = manifest["icon"].text())
+        checkPicture(*icon, folder);
+    QStringList ids;
+    for (const auto& entry : manifest["menus"].list().value_or(Value::List())) {
+        checkEntry(entry, folder);
+        const auto id = entry["id"].text().value_or(QString());
+        if (ids.contains(id))
+            print("two entries have the id “" + id + "”, so both do the same");
+        ids.append(id);
+    }
     for (const auto& setting : manifest["settings"]["fields"].list().value_or(Value::List()))
         checkSetting(setting);
     for (const auto& permission : manifest["permissions"].textList().value_or(QStringList())) {
@@ -134,6 +172,6 @@ void checkPermissions(const QString& folder)
 
 void printManifestHints(const QString& folder)
 {
-    checkManifest(Json::parse(Files::contents(folder + "/plugin.json")));
+    checkManifest(Json::parse(Files::contents(folder + "/plugin.json")), folder);
     checkPermissions(folder);
 }
