@@ -64,7 +64,7 @@ function Plugin:onUnload() end
 function Plugin:onInstall() end
 
 ---Runs once after an update, following `onLoad`: the place to bring stored data into a new form. A plugin that is switched off meanwhile hears of it when it is loaded again.
----@param oldVersion string the one that ran last, also after several updates
+---@param oldVersion string the one that ran last, also after several updates. The same one when it was installed again
 function Plugin:onUpdate(oldVersion) end
 
 ---Runs before the removal.

@@ -40,7 +40,7 @@ local WebView = {}
 
 ---Runs JavaScript in the page, once it has loaded, and waits for the end. In place of a page that can't be loaded there is a message, whose `location.protocol` is `"chrome-error:"`.
 ---@param script string
----@return string? value of the last expression, **always as text**: `"2"`, `"1"` for true and `"0"` for false, JSON for lists and objects. `nil` for `null` and `undefined`; promises aren't waited for
+---@return string? value of the last expression, **always as text**: `"2"`, `"1"` for true and `"0"` for false, JSON for lists and objects. `nil` for `null` and `undefined`, at which `assert` fails, too; promises aren't waited for
 ---@return Failure? failure what the script has thrown
 function WebView:eval(script) end
 
