@@ -10,6 +10,7 @@
 #include <QGraphicsOpacityEffect>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QTextLayout>
 
 using namespace std::chrono_literals;
 using std::chrono::steady_clock;
@@ -20,6 +21,23 @@ constexpr auto animationTime = 300ms;
 constexpr int lineSpacing = 4;
 /// Beside each text, so that it doesn't touch the edge of its frame.
 constexpr int textPadding = 10;
+
+/// What is wider than the host goes on below.
+QString inLines(QString text, const QFont& font, int widest)
+{
+    QTextLayout layout(text.replace('\n', QChar::LineSeparator), font);
+    QTextOption wrapping;
+    wrapping.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    layout.setTextOption(wrapping);
+    QStringList lines;
+    layout.beginLayout();
+    for (auto line = layout.createLine(); line.isValid(); line = layout.createLine()) {
+        line.setLineWidth(widest);
+        lines << text.mid(line.textStart(), line.textLength()).trimmed();
+    }
+    layout.endLayout();
+    return lines.join('\n');
+}
 
 int centered(int outer, int inner) { return int(std::round((outer - inner) / 2.0)); }
 
@@ -32,9 +50,14 @@ public:
         QString text;
         QFont font;
         std::optional<QColor> color = {};
+        QString lines = {};
         QRect frame = {};
 
-        QSize size() const { return text.isEmpty() ? QSize() : QFontMetrics(font).size(0, text); }
+        QSize wrapped(int widest)
+        {
+            lines = inLines(text, font, widest);
+            return lines.isEmpty() ? QSize() : QFontMetrics(font).size(0, lines);
+        }
     };
 
     explicit Bezel(QWidget* parent)
@@ -65,11 +88,7 @@ private:
     {
         painter.setFont(text.font);
         painter.setPen(text.color.value_or(Qt::white));
-        // Only what is wider than the host gets shortened.
-        QStringList lines;
-        for (const auto& line : text.text.split(u'\n'))
-            lines << painter.fontMetrics().elidedText(line, Qt::ElideRight, text.frame.width());
-        painter.drawText(text.frame, Qt::AlignCenter, lines.join(u'\n'));
+        painter.drawText(text.frame, Qt::AlignCenter, text.lines);
     }
 };
 
@@ -367,11 +386,12 @@ void ProgressHUD::layOut()
         return;
     setGeometry(host->rect());
     auto& bezel = *m_bezelView;
+    const auto widest = std::max(0, width() - 4 * margin - textPadding);
     const auto frames = ProgressHUD::frames(size(),
         {
             .indicator = m_indicator ? m_indicator->size() : QSize(),
-            .label = bezel.label.size(),
-            .detailsLabel = bezel.detailsLabel.size(),
+            .label = bezel.label.wrapped(widest),
+            .detailsLabel = bezel.detailsLabel.wrapped(widest),
             .margin = margin,
             .offset = offset,
             .minSize = minSize,

@@ -74,6 +74,20 @@ private Q_SLOTS:
         QTEST(frames.label, "label");
     }
 
+    void longTextsWrap()
+    {
+        m_host->resize(280, 400);
+        auto* overlay = ProgressHUD::showHUD(m_host.get(), false);
+        overlay->setLabelText("Installing...");
+        const auto height = overlay->bezelView()->height();
+        for (const auto& text : { QStringLiteral("Downloading “Copy Text from Pictures”..."),
+                 QString(60, 'x') }) {
+            overlay->setLabelText(text);
+            QVERIFY(overlay->bezelView()->height() > height);
+            QVERIFY(overlay->bezelView()->width() < 280);
+        }
+    }
+
     void comesAndGoes()
     {
         const auto listener = std::make_shared<Listener>();
