@@ -9,6 +9,7 @@
 #include "Features/Preferences/BackupContents.h"
 #include "Features/Preferences/BackupRestore.h"
 #include "Features/Preferences/ConfigurationDigest.h"
+#include "Features/Preferences/ConfigurationReplacement.h"
 #include "Features/Preferences/DatabasesInUse.h"
 #include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/Files/CloudFolder.h"
@@ -206,8 +207,19 @@ QList<CloudBackups::Backup> CloudStorage::restorableBackups() const
     return backups;
 }
 
+std::optional<CloudBackups::Backup> CloudStorage::replacedConfiguration() const
+{
+    const auto folder = ConfigurationReplacement::replacedFolder();
+    const BackupContents contents(folder);
+    if (contents.identity().isEmpty())
+        return std::nullopt;
+    return CloudBackups::Backup { contents.identity(), folder, {}, contents.date(), true };
+}
+
 QString CloudStorage::placeOf(const QString& identity) const
 {
+    if (const auto replaced = replacedConfiguration(); replaced && replaced->identity == identity)
+        return replaced->folder;
     for (const auto& backup : restorableBackups()) {
         if (identity.isEmpty() || backup.identity == identity)
             return backupsInCloud().wholeFolder(backup);
@@ -349,18 +361,24 @@ void CloudStorage::restoreFrom(
     own.removeAll(last.restored);
     const TemporaryItem collected(AppPaths::tmpDirectory() + '/' + uniqueId());
     Files::makeSingleFolder(collected.path);
-    collectBackup(placeOf(identity), transfer, collected.path);
+    const auto place = placeOf(identity);
+    const bool isFromHere = place == ConfigurationReplacement::replacedFolder();
+    collectBackup(place, transfer, collected.path);
     transfer.leaveCloud();
     // After a kill in the middle nobody knows whether the menus still come from that one.
     LastBackup { own, last.computer, last.identity, last.configuration }.store();
     std::optional<RestoredBackup> backup;
     try {
-        backup = restoreBackup(collected.path, identity, missing);
+        // What the replaced configuration lacks was missing before, too.
+        backup = restoreBackup(collected.path, identity, isFromHere ? Missing::LeftOut : missing);
     } catch (...) {
         last.store();
         throw;
     }
-    if (!backup)
+    // No backup holds it, and those in the cloud may hold what was restored in between.
+    if (isFromHere)
+        setLastBackupAt(std::nullopt);
+    if (isFromHere || !backup)
         return;
     // The backup is now one of these menus, and the next may replace it.
     remember({ own + QStringList { backup->identity }, backup->computer, backup->identity,

@@ -57,6 +57,8 @@ public:
     /// The newest first. There are several when computers have backed up at the same time. Reads
     /// the cloud folder.
     QList<CloudBackups::Backup> restorableBackups() const;
+    /// What this computer had before its last restore, for `restore()`.
+    std::optional<CloudBackups::Backup> replacedConfiguration() const;
     /// A sentence about the one that this computer has made or restored last.
     std::optional<QString> lastBackupText() const;
     /// Why the automatic backup waits for the user, as a sentence.

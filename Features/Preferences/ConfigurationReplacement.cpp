@@ -9,6 +9,7 @@
 #include "Core/Data/Sql.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginFolder.h"
+#include "Core/Plugins/TemporaryItem.h"
 #include "Features/Preferences/BackupRecord.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
@@ -20,6 +21,8 @@ namespace {
 QString workingFolder() { return AppPaths::container() + "/Restore"; }
 /// Holds the previous configuration. As long as it exists, that one counts.
 QString oldFolder() { return workingFolder() + "/old"; }
+/// Holds the replaced one until it takes the place of that of an earlier restore.
+QString newlyReplacedFolder() { return ConfigurationReplacement::replacedFolder() + ".new"; }
 
 QString databaseName() { return AppDatabase::defaultDatabaseURL().section('/', -1); }
 
@@ -89,12 +92,20 @@ void moveIntoPlace(const QString& folder, const QString& place)
     }
 }
 
-/// With this one step the configuration that is in place holds.
-QString releaseWorkingFolder()
+/// The restore has succeeded, whatever fails here.
+void keepReplaced()
 {
-    const auto released = AppPaths::tmpDirectory() + '/' + uniqueId();
-    Files::move(workingFolder(), released);
-    return released;
+    if (!Files::isTaken(newlyReplacedFolder()))
+        return;
+    const TemporaryItem earlier(AppPaths::tmpDirectory() + '/' + uniqueId());
+    try {
+        const auto folder = ConfigurationReplacement::replacedFolder();
+        if (Files::isTaken(folder))
+            Files::move(folder, earlier.path);
+        Files::move(newlyReplacedFolder(), folder);
+    } catch (const FileError& error) {
+        Log::warning("[CloudStorage] The replaced configuration isn't kept: ", error);
+    }
 }
 
 void bringBackOld()
@@ -107,10 +118,11 @@ void bringBackOld()
         moveIntoPlace(oldFolder() + '/' + name, place(name));
     }
     database.replaceFile(oldFolder() + '/' + databaseName());
-    const auto released = releaseWorkingFolder();
+    // With this one step the configuration that is in place holds.
+    const TemporaryItem released(AppPaths::tmpDirectory() + '/' + uniqueId());
+    Files::move(workingFolder(), released.path);
     database.open();
     PreferencesManager::shared().postSettingDidChanged();
-    PluginFolder::discard(released);
 }
 
 void saveOld()
@@ -153,6 +165,8 @@ ConfigurationReplacement::~ConfigurationReplacement()
 
 QString ConfigurationReplacement::incomingFolder() { return workingFolder() + "/new"; }
 
+QString ConfigurationReplacement::replacedFolder() { return AppPaths::container() + "/Replaced"; }
+
 void ConfigurationReplacement::prepare() const
 {
     const auto database = incomingFolder() + '/' + databaseName();
@@ -184,7 +198,6 @@ void ConfigurationReplacement::makePlacesForPlugins() const
 
 void ConfigurationReplacement::run()
 {
-    QString released;
     {
         const auto pluginsStay = PluginManager::lock();
         auto& database = AppDatabase::shared();
@@ -193,7 +206,8 @@ void ConfigurationReplacement::run()
             saveOld();
             putNewInPlace();
             database.openOrThrow();
-            released = releaseWorkingFolder();
+            // With this one step the new configuration holds.
+            Files::move(oldFolder(), newlyReplacedFolder());
         } catch (...) {
             if (Files::isTaken(oldFolder())) {
                 try {
@@ -209,7 +223,7 @@ void ConfigurationReplacement::run()
             throw;
         }
     }
-    PluginFolder::discard(released);
+    keepReplaced();
 }
 
 void ConfigurationReplacement::settleInterrupted()
@@ -221,4 +235,5 @@ void ConfigurationReplacement::settleInterrupted()
     } else {
         PluginFolder::discard(workingFolder());
     }
+    keepReplaced();
 }

@@ -25,6 +25,9 @@ public:
     /// Makes the exchange. No plugin may run meanwhile. When it throws, everything is as before.
     void run();
 
+    /// Holds what the last exchange has replaced, like a backup, for users who want it back.
+    static QString replacedFolder();
+
     /// Undoes an exchange that was cut short, at the start of the program. Throws when that fails.
     static void settleInterrupted();
 };

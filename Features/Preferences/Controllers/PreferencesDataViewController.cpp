@@ -210,7 +210,9 @@ void PreferencesDataViewController::askBeforeReplacing(
             const Alert question {
                 .message = localized("替换已有的备份？"),
                 .detail = others.value()->texts.join('\n') + (last ? '\n' + *last : QString())
-                    + "\n\n" + localized("新备份会替换它。想取回那些菜单，请先恢复。"),
+                    + "\n\n"
+                    + localized("新备份会替换它。想取回那些菜单，请先恢复。想两份都保留，请"
+                                "先为这台电脑选择另一个文件夹。"),
                 .style = Alert::Style::Warning,
                 .buttons = { localized("替换"), localized("取消") },
                 .warnsOfLoss = true,
@@ -260,7 +262,7 @@ void PreferencesDataViewController::restoreClicked()
         this,
         [] {
             const auto& storage = CloudStorage::shared();
-            return Choice { storage.restorableBackups(), storage.hasChanges() };
+            return Choice { storage.restorableBackups(), storage.replacedConfiguration() };
         },
         [this](const Outcome<Choice>& choice) {
             setTransferring(false);
@@ -273,32 +275,34 @@ void PreferencesDataViewController::restoreClicked()
 
 void PreferencesDataViewController::askBeforeRestoring(const Choice& choice)
 {
-    const auto& backups = choice.backups;
+    QList<std::pair<QString, QString>> choices;
+    for (const auto& backup : choice.backups)
+        choices.emplaceBack(backup.identity, LastBackup::describe(backup.computer, backup.date));
+    if (choice.replaced)
+        choices.emplaceBack(choice.replaced->identity,
+            localized("这台电脑上次恢复之前的配置，%@", dateText(choice.replaced->date)));
     Alert question {
         .message = localized("确认恢复"),
-        .detail = localized("从 iCloud 恢复将覆盖当前的菜单配置。确定要继续吗？"),
+        .detail = localized("从 iCloud 恢复将覆盖当前的菜单配置。确定要继续吗？") + "\n\n"
+            + localized("如果反悔，可以再次点「恢复」，取回现有的配置。"),
         .style = Alert::Style::Warning,
         .buttons = { localized("恢复"), localized("取消") },
         .warnsOfLoss = true,
     };
-    if (choice.losesChanges)
-        question.detail += "\n\n" + localized("这台电脑上次备份或恢复之后的改动会丢失。");
     const auto identity = std::make_shared<QString>();
-    if (backups.size() == 1) {
-        const auto& backup = backups.first();
-        *identity = backup.identity;
-        question.detail += "\n\n"
-            + localized("要恢复的备份：%@。", LastBackup::describe(backup.computer, backup.date));
-    } else if (backups.size() > 1) {
-        question.detail += "\n\n" + localized("云端文件夹里有几份备份。请选择要恢复的一份：");
+    if (choices.size() == 1) {
+        *identity = choices.first().first;
+        question.detail += "\n\n" + localized("要恢复的是：%@。", choices.first().second);
+    } else if (choices.size() > 1) {
+        question.detail += "\n\n" + localized("请选择要恢复的一份：");
         question.accessory = [=] {
-            auto* choice = new QComboBox;
-            for (const auto& backup : backups)
-                choice->addItem(LastBackup::describe(backup.computer, backup.date));
-            const auto choose = [=](int index) { *identity = backups.at(index).identity; };
-            connect(choice, &QComboBox::currentIndexChanged, choice, choose);
+            auto* list = new QComboBox;
+            for (const auto& choice : choices)
+                list->addItem(choice.second);
+            const auto choose = [=](int index) { *identity = choices.at(index).first; };
+            connect(list, &QComboBox::currentIndexChanged, list, choose);
             choose(0);
-            return choice;
+            return list;
         };
     }
     question.ask(view(), [this, identity](int button) {

@@ -34,7 +34,7 @@ private:
     void restoreClicked();
     struct Choice {
         QList<CloudBackups::Backup> backups;
-        bool losesChanges = false;
+        std::optional<CloudBackups::Backup> replaced;
     };
     /// Also asks for one of several.
     void askBeforeRestoring(const Choice& choice);

@@ -494,6 +494,24 @@ return Tool
         PluginFolder::discard(container());
     }
 
+    void replacedMenusComeBack()
+    {
+        startAnew();
+        mark("theirs");
+        QCOMPARE(backup(), "");
+        switchTo("new one");
+        mark("mine");
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("theirs"));
+        const auto mine = m_storage.replacedConfiguration();
+        QVERIFY(mine);
+        QCOMPARE(restore(Missing::Refused, mine->identity), "");
+        QCOMPARE(marks(), all("mine"));
+        // The backup is that of the other computer again.
+        QCOMPARE(others(), Files::list(separate()));
+        switchTo("A");
+    }
+
     void waitsForTheSyncProgram()
     {
         SlowCloud slow;

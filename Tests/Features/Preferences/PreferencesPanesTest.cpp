@@ -246,7 +246,7 @@ private Q_SLOTS:
         QTest::addColumn<bool>("isAutomatic");
         QTest::addColumn<int>("secondsAgo");
         QTest::addColumn<QString>("text");
-        QTest::newRow("never") << false << 0 << "这台电脑还没有备份过";
+        QTest::newRow("never") << false << 0 << "现有的配置还没有备份到这里";
         QTest::newRow("never, though on") << true << 0 << "自动备份已开启，但还没有成功备份过";
         QTest::newRow("fresh") << true << 259190 << "上次备份：%1";
         QTest::newRow("late") << true << 259210 << "自动备份似乎没有成功，上次备份：%1";
