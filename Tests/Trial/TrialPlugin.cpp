@@ -28,7 +28,6 @@
 #include <QApplication>
 #include <QCommandLineParser>
 #include <QDir>
-#include <QRegularExpression>
 #include <QTemporaryDir>
 
 using namespace std::chrono_literals;
@@ -43,8 +42,12 @@ int create(const QString& folder)
     const auto documents = qEnvironmentVariable("TEVOLTA_SOURCES") + "/Docs";
     Files::copy(documents + "/template", folder);
     const auto name = QFileInfo(folder).fileName();
-    auto idPart = name.toLower();
-    idPart.remove(QRegularExpression("[^a-z0-9]"));
+    QString idPart;
+    for (const auto letter : name.toLower()) {
+        // Without the others, two plugins with Chinese names would be one.
+        if (letter.isLetterOrNumber())
+            idPart += letter.unicode() < 128 ? letter : QString::number(letter.unicode(), 16);
+    }
     auto manifest = Files::contents(folder + "/plugin.json");
     manifest.replace(
         "com.example.count", "com.example." + (idPart.isEmpty() ? "plugin" : idPart).toUtf8());
