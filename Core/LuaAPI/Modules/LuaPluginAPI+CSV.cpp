@@ -35,6 +35,26 @@ Value parsed(const QString& text, const LuaOptions& options)
     return lists;
 }
 
+/// Lua has no nil in a table: a row with an empty place, say of a database, arrives as a table by
+/// position. Nothing for any other.
+std::optional<Value::List> cellsOf(const Value& row)
+{
+    const auto table = row.dictionary();
+    if (!table)
+        return row.list();
+    constexpr int mostColumns = 16384;
+    Value::List cells;
+    for (auto cell = table->begin(); cell != table->end(); ++cell) {
+        const auto position = cell.key().integer().value_or(0);
+        if (position < 1 || position > mostColumns)
+            return std::nullopt;
+        while (cells.size() < position)
+            cells.append(QString());
+        cells[position - 1] = cell.value();
+    }
+    return cells;
+}
+
 /// Nothing unless it is a list of lists, none of them empty.
 std::optional<QString> generated(const Value& data, const LuaOptions& options)
 {
@@ -43,7 +63,7 @@ std::optional<QString> generated(const Value& data, const LuaOptions& options)
         return std::nullopt;
     QList<QStringList> cells;
     for (const auto& row : *rows) {
-        const auto values = row.list();
+        const auto values = cellsOf(row);
         if (!values || values->isEmpty())
             return std::nullopt;
         QStringList texts;

@@ -149,8 +149,9 @@ return { app.json.writeFile(path, { a = { 1, "中" } }, true), app.json.readFile
 local rows = { { "a,b", 'say "hi"', "two\r\nlines" }, { "", "3", "中" } }
 app.csv.generateFile(folder .. "a.csv", rows)
 return { app.csv.generate({ { 1, true, "a;b" }, { 'q"' } }, { delimiter = ";" }), app.csv.parseFile(folder .. "a.csv"),
-    app.csv.parse(app.csv.generate { { "" }, { "a" }, { "" } }) }
---> ["1;1;\"a;b\"\n\"q\"\"\"",[["a,b","say \"hi\"","two\r\nlines"],["","3","中"]],[[""],["a"],[""]]]
+    app.csv.parse(app.csv.generate { { "" }, { "a" }, { "" } }),
+    app.csv.generate { { nil, "b", nil, "d" } }, (app.csv.generate { { a = 1 } }) }
+--> ["1;1;\"a;b\"\n\"q\"\"\"",[["a,b","say \"hi\"","two\r\nlines"],["","3","中"]],[[""],["a"],[""]],",b,,d"]
 
 ---- CSV as people write it
 local c = app.csv
