@@ -3,6 +3,7 @@
 #include "FileManager/Shared/TakenText.h"
 #include "FileManager/Thunar/Thunarx.h"
 
+#include <algorithm>
 #include <unordered_set>
 
 namespace {
@@ -36,16 +37,27 @@ void collectViews(GtkWidget* widget, gpointer data)
     }
 }
 
+bool hasKeys(const View& view)
+{
+    auto* window = gtk_widget_get_toplevel(view.widget.get());
+    auto* focus = GTK_IS_WINDOW(window) ? gtk_window_get_focus(GTK_WINDOW(window)) : nullptr;
+    return focus && gtk_widget_is_ancestor(focus, view.widget.get());
+}
+
 std::vector<View> views()
 {
     std::vector<View> views;
     auto* application = g_application_get_default();
     if (!GTK_IS_APPLICATION(application))
         return views;
-    // The one that had the keys last is the first.
+    // The one that had the keys last is the first, of the windows as well as within each of them:
+    // it can show two folders beside each other.
     for (auto* window = gtk_application_get_windows(GTK_APPLICATION(application)); window;
-         window = window->next)
+         window = window->next) {
+        const auto others = std::ssize(views);
         collectViews(GTK_WIDGET(window->data), &views);
+        std::stable_partition(views.begin() + others, views.end(), hasKeys);
+    }
     return views;
 }
 

@@ -266,14 +266,18 @@ private Q_SLOTS:
     void newFilesAreSelectedInItsWindow()
     {
         const auto windows = thunarWindows();
-        selectNothing();
         Pasteboard::shared().setText("nothing yet");
-        const auto file = m_files + "/b new.txt";
-        Files::createFile(file, {});
-        Workspace::shared().selectWhereShown({ file });
-        QTRY_VERIFY((act({ "key", "ctrl+c" }), cutFiles().endsWith("/b%20new.txt")));
-        QCOMPARE(thunarWindows(), windows);
-        Files::remove(file);
+        for (const auto* name : { "new.txt", "beside.txt" }) {
+            selectNothing();
+            const auto file = m_files + '/' + name;
+            Files::createFile(file, {});
+            Workspace::shared().selectWhereShown({ file });
+            QTRY_VERIFY((act({ "key", "ctrl+c" }), cutFiles().endsWith(name)));
+            QCOMPARE(thunarWindows(), windows);
+            Files::remove(file);
+            // The second time the window shows the folder twice, and the right part was clicked.
+            act({ "key", "F3" });
+        }
     }
 
     void keepsAWaitingCut()
