@@ -12,7 +12,10 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 
+#include <QFileInfo>
+#include <QStorageInfo>
 #include <sqlite3.h>
+#include <unistd.h>
 
 namespace {
 
@@ -34,6 +37,23 @@ template <class Work> void translatingErrors(Work&& work)
     }
 }
 
+/// SQLite takes only ENOSPC for a full disk. Its user has no room either when the quota is used up.
+ssize_t writeToDisk(int file, const void* bytes, size_t size, off64_t position)
+{
+    const auto written = ::pwrite64(file, bytes, size, position);
+    if (written < 0 && errno == EDQUOT)
+        errno = ENOSPC;
+    return written;
+}
+
+void reportFullQuota()
+{
+    auto* disk = sqlite3_vfs_find(nullptr);
+    const auto function = reinterpret_cast<sqlite3_syscall_ptr>(writeToDisk);
+    for (const auto* name : { "pwrite", "pwrite64" })
+        disk->xSetSystemCall(disk, name, function);
+}
+
 std::string pathForSqlite(const QString& path) { return path.toStdString(); }
 
 SQLite::Database openForWriting(const QString& path)
@@ -49,7 +69,7 @@ void removeIfPresent(const QString& path)
 }
 
 /// The database file comes first: it decides whether there is a database at all.
-const QStringList companions { "", "-wal", "-shm" };
+const QStringList companions { "", "-wal", "-shm", "-journal" };
 
 void removeWithCompanions(const QString& file)
 {
@@ -87,10 +107,30 @@ void removeTriggersAndViews(SQLite::Database& database)
         database.exec(command.toStdString());
 }
 
-/// A full disk has no room for the files beside the database, without which it doesn't open. So
-/// they stay when the program ends, and the empty log with them.
-void keepCompanions(SQLite::Database& database)
+/// Each new row gets a higher number. After the highest one there, a copy would take no more.
+bool hasNumbersLeft(SQLite::Database& database)
 {
+    constexpr auto half = std::numeric_limits<qint64>::max() / 2;
+    return !Sql::firstValue<int>(Sql::statement(database,
+        "SELECT 1 FROM (SELECT max(id) AS number FROM menu_items "
+        "UNION SELECT max(id) FROM menu_templates UNION SELECT seq FROM sqlite_sequence) "
+        "WHERE number > ?",
+        half));
+}
+
+/// With a log, readers needn't wait for those who write.
+void setJournal(SQLite::Database& database, const QString& file)
+{
+    // Btrfs looks for new room whenever something in a file changes. The log comes with a file in
+    // the memory, and a full disk would end the process at the first change there.
+    if (QStorageInfo(QFileInfo(file).path()).fileSystemType() == "btrfs") {
+        // Another process may still be using the log.
+        database.tryExec("PRAGMA journal_mode = TRUNCATE");
+        return;
+    }
+    database.exec("PRAGMA journal_mode = WAL");
+    // A full disk has no room for the files beside the database, without which it doesn't open. So
+    // they stay when the program ends, and the empty log with them.
     int isOn = 1;
     sqlite3_file_control(database.getHandle(), "main", SQLITE_FCNTL_PERSIST_WAL, &isOn);
     constexpr auto largestLog = "1000000";
@@ -158,6 +198,7 @@ AppDatabase::AppDatabase(
     , m_seedFile(seedFile)
     , m_openWithAvailable(std::move(openWithAvailable))
 {
+    reportFullQuota();
     open();
 }
 
@@ -234,8 +275,7 @@ std::unique_ptr<AppDatabase::Connection> AppDatabase::connect() const
     translatingErrors([&] {
         connection.reset(new Connection { openForWriting(m_file) });
         auto& database = connection->database;
-        database.exec("PRAGMA journal_mode = WAL");
-        keepCompanions(database);
+        setJournal(database, m_file);
         migrate(database);
         try {
             FactoryMenus::buildOnFirstUse(database, m_openWithAvailable);
@@ -310,7 +350,7 @@ void AppDatabase::checkFile(const QString& path)
             && database.tableExists("menu_items")) {
             removeTriggersAndViews(database);
             migrate(database);
-            isSound = hasAllColumns(database);
+            isSound = hasAllColumns(database) && hasNumbersLeft(database);
         }
     } catch (const SQLite::Exception& error) {
         Log::warning("[AppDatabase] Unusable database ", path, ": ", error);
