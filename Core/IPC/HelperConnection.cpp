@@ -11,6 +11,7 @@
 #include "TevoltaHelper/Protocol/RemoteHelper.h"
 
 #include <chrono>
+#include <optional>
 #include <QHash>
 #include <thread>
 
@@ -47,7 +48,7 @@ struct HelperConnection::State : std::enable_shared_from_this<State> {
                 throw linkError("The service doesn't run as root");
             {
                 std::scoped_lock lock(mutex);
-                if (hasEnded)
+                if (ended)
                     return;
                 this->socket = socket;
             }
@@ -95,7 +96,7 @@ struct HelperConnection::State : std::enable_shared_from_this<State> {
         try {
             call.reader(values);
         } catch (const AppError&) {
-            call.onError(std::current_exception());
+            call.onError(End::Interrupted, std::current_exception());
             throw;
         }
     }
@@ -105,9 +106,9 @@ struct HelperConnection::State : std::enable_shared_from_this<State> {
         qint64 number;
         {
             std::scoped_lock lock(mutex);
-            if (hasEnded) {
-                sending.post([onError = std::move(call.onError)] {
-                    onError(std::make_exception_ptr(linkError("The connection has ended")));
+            if (ended) {
+                sending.post([onError = std::move(call.onError), how = *ended] {
+                    onError(how, std::make_exception_ptr(linkError("The connection has ended")));
                 });
                 return;
             }
@@ -141,13 +142,13 @@ struct HelperConnection::State : std::enable_shared_from_this<State> {
     std::shared_ptr<MessageSocket> openedSocket()
     {
         std::scoped_lock lock(mutex);
-        return hasEnded ? nullptr : socket;
+        return ended ? nullptr : socket;
     }
 
     bool isOver()
     {
         std::scoped_lock lock(mutex);
-        return hasEnded;
+        return ended.has_value();
     }
 
     void end(End how, const std::exception_ptr& error)
@@ -155,8 +156,9 @@ struct HelperConnection::State : std::enable_shared_from_this<State> {
         QHash<qint64, Call> openCalls;
         {
             std::scoped_lock lock(mutex);
-            if (std::exchange(hasEnded, true))
+            if (ended)
                 return;
+            ended = how;
             openCalls.swap(calls);
             if (socket)
                 socket->shutdown();
@@ -165,7 +167,7 @@ struct HelperConnection::State : std::enable_shared_from_this<State> {
         if (onEnd)
             onEnd(how);
         for (const auto& call : openCalls)
-            runTask([&] { call.onError(error); });
+            runTask([&] { call.onError(how, error); });
     }
 
     const QString socketPath;
@@ -174,7 +176,7 @@ struct HelperConnection::State : std::enable_shared_from_this<State> {
 
     std::mutex mutex;
     std::shared_ptr<MessageSocket> socket;
-    bool hasEnded = false;
+    std::optional<End> ended;
     qint64 lastNumber = 0;
     QHash<qint64, Call> calls;
 };

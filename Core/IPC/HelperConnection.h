@@ -12,7 +12,7 @@ public:
     /// How it ended: the helper left, or the link was closed here or never came about.
     enum class End { Interrupted, Invalidated };
     /// Called for each call that gets no reply because the link broke.
-    using ErrorHandler = std::function<void(std::exception_ptr)>;
+    using ErrorHandler = std::function<void(End, std::exception_ptr)>;
 
     explicit HelperConnection(QString socketPath);
     ~HelperConnection();

@@ -174,27 +174,37 @@ private Q_SLOTS:
         const auto answers = HelperFixture::answers(*client);
         ::close(writing);
         QCOMPARE(answers.size(), 2);
-        QCOMPARE(
-            answers[0]["error"], Value("无法连接到 Root 权限助手。请到「设置 → 诊断」重新安装。"));
+        QVERIFY(answers[0]["error"].text().value_or("").contains("意外退出"));
         QVERIFY(isReply(answers[1], { true }));
     }
 
     void aKilledHelperLeavesNoPartOfACopy()
     {
         HelperFixture machine;
-        const auto source = machine.path("large");
+        const auto source = machine.path("source");
         const auto folder = machine.path("protected");
+        const auto copy = folder + "/copy";
+        Files::makeFolder(source);
         Files::makeFolder(folder);
-        Files::createFile(source, QByteArray(200'000'000, 'x'));
-        const auto client = machine.start(user,
-            { call("copyItemAtPath:toPath:modifyDate:ownerUID:ownerGID:reply:",
-                { source, folder + "/copy", false, nullptr, nullptr }) });
-        QTRY_VERIFY_WITH_TIMEOUT(!machine.helperProcesses().isEmpty(), patience);
-        // Looking for it again would take longer than the copy.
-        const auto helper = machine.helperProcesses().value(0);
-        QTRY_VERIFY_WITH_TIMEOUT(!Files::list(folder).isEmpty(), patience);
-        ::kill(helper, SIGKILL);
-        QCOMPARE(HelperFixture::answers(*client).size(), 1);
+        constexpr int count = 5000;
+        for (int number = 0; number < count; ++number)
+            Files::createFile(source + '/' + QString::number(number), {});
+        const auto isComplete
+            = [&] { return Files::isTaken(copy) && Files::list(copy).size() == count; };
+        do {
+            // A busy machine has let it finish before the end of the helper.
+            if (isComplete())
+                Files::remove(copy);
+            const auto client = machine.start(user,
+                { call("copyItemAtPath:toPath:modifyDate:ownerUID:ownerGID:reply:",
+                    { source, copy, false, nullptr, nullptr }) });
+            QTRY_VERIFY_WITH_TIMEOUT(!machine.helperProcesses().isEmpty(), patience);
+            // Looking for it again would take longer than the copy.
+            const auto helper = machine.helperProcesses().value(0);
+            QTRY_VERIFY_WITH_TIMEOUT(!Files::list(folder).isEmpty(), patience);
+            ::kill(helper, SIGKILL);
+            QCOMPARE(HelperFixture::answers(*client).size(), 1);
+        } while (isComplete());
         QTRY_COMPARE_WITH_TIMEOUT(Files::list(folder), QStringList(), patience);
     }
 
