@@ -3,6 +3,7 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Updates/UpdateError.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Processes/Administrator.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Values/UniqueId.h"
@@ -20,6 +21,12 @@ bool mayReplaceBundle()
 {
     const QFileInfo bundle(QFileInfo(Bundle::main().path()).path());
     return bundle.isWritable() && QFileInfo(bundle.path()).isWritable();
+}
+
+/// An installation that was killed may have come that far.
+bool isInPlace(const QString& build)
+{
+    return Bundle(Bundle::main().path()).setting("CFBundleVersion") == build;
 }
 
 Administrator::Answer runDirectly(const QString& program, const QStringList& arguments)
@@ -76,7 +83,8 @@ bool UpdateArchive::install() const
         throw UpdateError(UpdateError::NoPermission);
     if (answer.exitCode == SignedUpdate::refusalStatus)
         throw UpdateError(UpdateError::NotVerified);
-    if (answer.exitCode != 0)
-        throw UpdateError(UpdateError::InstallationFailed, answer.errors);
+    if (answer.exitCode != 0 && !isInPlace(m_item.update.build))
+        throw UpdateError(UpdateError::InstallationFailed,
+            answer.errors.isEmpty() ? localized("安装程序意外退出。") : answer.errors);
     return true;
 }
