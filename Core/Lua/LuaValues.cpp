@@ -156,6 +156,8 @@ private:
     const char* m_loss = nullptr;
 };
 
+const auto functionType = QStringLiteral("LuaFunction");
+
 void pushText(lua_State* state, const QString& text)
 {
     const auto bytes = text.toUtf8();
@@ -216,6 +218,10 @@ void push(lua_State* state, const Value& value, size_t depth, qint64& count)
         return;
     }
     case Value::Kind::Dictionary: {
+        const auto type = value["__type"].text();
+        // What stands for a function can't be called.
+        if (type == functionType)
+            return lua_pushnil(state);
         const auto entries = *value.dictionary();
         countEntries(state, count, entries.size());
         lua_createtable(state, 0, int(entries.size()));
@@ -228,7 +234,7 @@ void push(lua_State* state, const Value& value, size_t depth, qint64& count)
             push(state, entry.value(), depth + 1, count);
             lua_rawset(state, -3);
         }
-        if (const auto type = value["__type"].text())
+        if (type)
             setHandleMetatable(state, *type);
         return;
     }
@@ -241,7 +247,7 @@ bool isTooDeepForLua(const Value& value) { return hasLevelsBeyond(value, mostLua
 
 Value luaFunctionMarker(qint64 reference)
 {
-    return Value::dictionary({ { "__lua_function_ref", reference }, { "__type", "LuaFunction" } });
+    return Value::dictionary({ { "__lua_function_ref", reference }, { "__type", functionType } });
 }
 
 Value luaValueToObject(

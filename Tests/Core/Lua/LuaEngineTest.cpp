@@ -127,6 +127,9 @@ private Q_SLOTS:
             << "__TimerMT = 5 return getmetatable(echo({__type = 'Timer'})) == nil"
             << "true";
 
+        QTest::newRow("functions don't come back")
+            << "return echo({ text = 'a', act = function() end })"
+            << R"({"text":"a"})";
         QTest::newRow("function is called back")
             << "return callBack(function(a, b) return a + b, 9 end, 3, 4)"
             << "7";
