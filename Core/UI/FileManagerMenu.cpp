@@ -30,6 +30,7 @@ void FileManagerMenu::offerNeededRestart(QWidget* owner)
         .message = localized("重新启动文件管理器？"),
         .detail = localized("它现在还没有这个菜单。"),
         .buttons = { localized("重新启动"), localized("以后") },
+        .dismissingButton = 1,
     };
     question.ask(owner, [](int button) {
         if (button == 0)

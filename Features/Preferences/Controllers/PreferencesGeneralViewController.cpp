@@ -85,6 +85,7 @@ void PreferencesGeneralViewController::launchAtLoginClicked(bool isOn)
         .detail = localized("关闭后部分功能将无法正常使用，建议保持开启。\n\n确定要关闭吗？"),
         .style = Alert::Style::Warning,
         .buttons = { localized("保持开启"), localized("关闭") },
+        .dismissingButton = 0,
     };
     question.ask(view(), [this](int button) {
         if (button == 1)
