@@ -12,6 +12,14 @@ bool isPermanentDeletion(const MenuItem& item)
         && item.actionTarget == BuiltinOperation::deletePermanently;
 }
 
+bool opensVeryMany(const MenuItem& item, qsizetype count)
+{
+    constexpr qsizetype mostInstances = 20;
+    constexpr qsizetype mostFiles = 500;
+    return item.actionType == ActionType::openWith && item.openType != OpenType::service
+        && count > (item.openEachSeparately ? mostInstances : mostFiles);
+}
+
 QString consequence(const MenuItem& item, qsizetype count)
 {
     const auto folder

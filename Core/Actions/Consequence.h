@@ -7,6 +7,9 @@ class MenuItem;
 // What an action is going to do, for the questions before it.
 
 bool isPermanentDeletion(const MenuItem& item);
+/// Would it keep an application, or the whole desktop, busy for minutes? Often all files were still
+/// selected by mistake.
+bool opensVeryMany(const MenuItem& item, qsizetype count);
 /// The sentence for this number of selected items. Empty when there is nothing to tell.
 QString consequence(const MenuItem& item, qsizetype count);
 /// The first of these texts, one on each line, and how many there are.

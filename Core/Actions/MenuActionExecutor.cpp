@@ -112,7 +112,8 @@ void MenuActionExecutor::askAndRun(const MenuItem& item, const std::optional<Men
             runAs(item.execPrivilege == ExecPrivilege::root ? ExecPrivilege::root
                                                             : ExecPrivilege::user);
     };
-    if (item.requireConfirm)
+    const auto count = context ? context->selectedItems.size() : 0;
+    if (item.requireConfirm || opensVeryMany(item, count))
         confirmExecution(item, context, proceed);
     else
         proceed(true);

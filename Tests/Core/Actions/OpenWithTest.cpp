@@ -74,6 +74,22 @@ private Q_SLOTS:
         QCOMPARE(actions.workspace.takeCalls().size(), 2);
     }
 
+    void veryManyFilesAreConfirmed()
+    {
+        ActionRunner actions;
+        MenuItem item("Open", ActionType::openWith);
+        item.openType = OpenType::appName;
+        item.actionTarget = "Editor";
+        QVERIFY(actions.run(item, QStringList(500, actions.file("a"))));
+        for (const auto& [eachSeparately, count] : { std::pair(false, 501), { true, 21 } }) {
+            actions.workspace.takeCalls();
+            item.openEachSeparately = eachSeparately;
+            actions.alerts.answerNext("取消");
+            QVERIFY(actions.run(item, QStringList(count, actions.file("a"))));
+            QVERIFY(actions.workspace.takeCalls().isEmpty());
+        }
+    }
+
     void applicationThatDoesNotStartIsNoSuccess()
     {
         ActionRunner actions;
