@@ -3,6 +3,7 @@
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 
+#include <QAbstractItemView>
 #include <QAction>
 #include <QKeyEvent>
 
@@ -23,10 +24,26 @@ Observable<QString> SearchField::keywords(std::chrono::milliseconds pause, Clock
     return m_texts.asObservable().debounce(pause, clock);
 }
 
+void SearchField::start()
+{
+    setFocus(Qt::ShortcutFocusReason);
+    selectAll();
+}
+
+void SearchField::enterList()
+{
+    m_list->setFocus(Qt::TabFocusReason);
+    if (!m_list->selectionModel()->hasSelection())
+        m_list->setCurrentIndex(m_list->model()->index(0, 0));
+}
+
 void SearchField::keyPressEvent(QKeyEvent* event)
 {
     if (event->key() == Qt::Key_Escape && !text().isEmpty())
         clear();
+    else if (event->key() == Qt::Key_Down && m_list && m_list->isVisible()
+        && m_list->model()->rowCount() > 0)
+        enterList();
     else
         QLineEdit::keyPressEvent(event);
 }

@@ -4,6 +4,8 @@
 
 #include <QLineEdit>
 
+class QAbstractItemView;
+
 /// Searches a list while the user types. Its button and Escape empty it.
 class SearchField : public QLineEdit {
     Q_OBJECT
@@ -14,9 +16,17 @@ public:
     Observable<QString> keywords(
         std::chrono::milliseconds pause, Clock& clock = Clock::system()) const;
 
+    /// The down arrow leads into this list.
+    void setList(QAbstractItemView& list) { m_list = &list; }
+    /// For the command that searches: what is typed next replaces the text.
+    void start();
+
 protected:
     void keyPressEvent(QKeyEvent* event) override;
 
 private:
+    void enterList();
+
+    QAbstractItemView* m_list = nullptr;
     Subject<QString> m_texts;
 };

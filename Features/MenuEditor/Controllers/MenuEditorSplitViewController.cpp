@@ -15,6 +15,7 @@
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 
+#include <QShortcut>
 #include <QVBoxLayout>
 
 namespace {
@@ -51,6 +52,8 @@ void MenuEditorSplitViewController::viewDidLoad()
     m_splitter->setAccessibleName(m_menuType == MenuDisplayType::ContextMenu
             ? localized("右键菜单")
             : localized("状态栏菜单"));
+    connect(new QShortcut(QKeySequence::Find, view()), &QShortcut::activated, this,
+        &MenuEditorSplitViewController::search);
     setupBindings();
     m_templates.setMenuType(m_menuType);
     reloadMenuTemplates();
@@ -76,6 +79,14 @@ void MenuEditorSplitViewController::leaveForm()
 {
     if (m_inspector.view()->isAncestorOf(view()->window()->focusWidget()))
         leaveFields();
+}
+
+void MenuEditorSplitViewController::search()
+{
+    if (m_templates.view()->isAncestorOf(view()->window()->focusWidget()))
+        m_templates.search();
+    else
+        m_designer.designerView().search();
 }
 
 void MenuEditorSplitViewController::viewWillAppear()

@@ -42,6 +42,8 @@ private:
     void leaveFields();
     /// The same, when the keys are in the inspector.
     void leaveForm();
+    /// In the library when that is in use, else in the menu.
+    void search();
     void setupBindings();
     void followDesigner();
     void followInspector();

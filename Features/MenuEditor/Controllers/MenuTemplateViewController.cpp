@@ -55,6 +55,8 @@ void MenuTemplateViewController::setMenuType(MenuDisplayType menuType)
         menuType == MenuDisplayType::ContextMenu ? "Context Menu" : "Status Bar Menu");
 }
 
+void MenuTemplateViewController::search() { m_searchField->start(); }
+
 void MenuTemplateViewController::viewDidLoad()
 {
     setupUI();
@@ -73,6 +75,7 @@ void MenuTemplateViewController::setupUI()
     m_outline->setIndentation(16);
     m_outline->setDragDropMode(QAbstractItemView::DragOnly);
     m_outline->setAccessibleName(localized("模板库"));
+    m_searchField->setList(*m_outline);
 
     m_emptyStateLabel
         = new Label(localized("没有匹配的菜单"), 13, QFont::Normal, SystemColor::SecondaryLabel);

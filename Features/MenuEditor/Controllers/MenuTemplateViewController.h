@@ -22,6 +22,9 @@ public:
     /// Only what fits this menu is shown.
     void setMenuType(MenuDisplayType menuType);
 
+    /// The search field gets the keys.
+    void search();
+
     /// The commands for the clicked row.
     std::unique_ptr<QMenu> makeContextMenu();
 

@@ -15,6 +15,7 @@
 #include <QMenu>
 #include <QPushButton>
 #include <QScrollBar>
+#include <QShortcut>
 #include <QVBoxLayout>
 
 using namespace std::chrono_literals;
@@ -59,6 +60,9 @@ void PluginListViewController::setupUI()
 {
     m_searchField = new SearchField(localized("搜索插件..."));
     m_table = new PluginTableView;
+    m_searchField->setList(*m_table);
+    connect(new QShortcut(QKeySequence::Find, view()), &QShortcut::activated, m_searchField,
+        &SearchField::start);
     m_model = qobject_cast<PluginTableModel*>(m_table->model());
     m_stack = new PluginDropArea;
     m_stack->addWidget(m_table);

@@ -236,6 +236,25 @@ private Q_SLOTS:
         editor.repeat(EditCommand::Undo);
     }
 
+    void keysFindAnItemAndRenameIt()
+    {
+        Editor editor;
+        auto* window = editor.controller.view();
+        window->activateWindow();
+        QVERIFY(QTest::qWaitForWindowActive(window));
+        QTest::keyClick(window->windowHandle(), Qt::Key_F, Qt::ControlModifier);
+        QTest::keyClicks(window->focusWidget(), "Excel");
+        editor.clock.advance(200ms);
+        // The group and the item in it.
+        for (const auto key : { Qt::Key_Down, Qt::Key_Down, Qt::Key_F2 })
+            QTest::keyClick(window->windowHandle(), key);
+        QTRY_COMPARE(window->focusWidget(), editor.field("Excel 表格"));
+        QTest::keyClicks(window->focusWidget(), "Budget");
+        editor.controller.commitPendingEdits();
+        QVERIFY(editor.row(editor.outline(), "Budget").isValid());
+        editor.repeat(EditCommand::Undo);
+    }
+
     /// Or people would press the keys once more.
     void undoneChangesCanBeSeen()
     {

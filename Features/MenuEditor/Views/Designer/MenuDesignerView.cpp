@@ -66,6 +66,7 @@ void MenuDesignerView::setupUI()
     m_outline->setUniformRowHeights(true);
     m_outline->setAccessibleName(localized("菜单项"));
     m_searchField->setAccessibleDescription(localized("菜单项"));
+    m_searchField->setList(*m_outline);
     // Clicks and drops are meant for the menu below.
     m_emptyState->setAttribute(Qt::WA_TransparentForMouseEvents);
     m_emptyState->setProperty(searchMessageProperty, true);
@@ -298,6 +299,8 @@ bool MenuDesignerView::handleKey(const QKeyEvent& event)
         removeSelection();
     else if (event.key() == Qt::Key_D && event.modifiers() == Qt::ControlModifier)
         toggleEnabled(*item);
+    else if (event.key() == Qt::Key_F2)
+        m_viewModel.nameWanted.send(*item->id);
     else if (event.key() == Qt::Key_Up && event.modifiers() == Qt::AltModifier)
         moveSelection(-1);
     else if (event.key() == Qt::Key_Down && event.modifiers() == Qt::AltModifier)
@@ -306,6 +309,8 @@ bool MenuDesignerView::handleKey(const QKeyEvent& event)
         return false;
     return true;
 }
+
+void MenuDesignerView::search() { m_searchField->start(); }
 
 void MenuDesignerView::removeSelection() { removeItems(selectedMenuItems()); }
 

@@ -50,6 +50,9 @@ public:
     void reloadDataSource();
     void reloadPreservingSelection();
 
+    /// The search field gets the keys.
+    void search();
+
     std::optional<State> editCommandState(EditCommand command) const override;
     void performEditCommand(EditCommand command) override;
 
