@@ -16,7 +16,7 @@ inline const Answer<bool> serverIsBack;
 extern "C" {
 int statx(int folder, const char* path, int flags, unsigned mask, struct statx* info)
 {
-    if (path && std::strcmp(path, fileOnShare) == 0)
+    if (std::strcmp(path, fileOnShare) == 0)
         serverIsBack.wait();
     return int(syscall(SYS_statx, folder, path, flags, mask, info));
 }

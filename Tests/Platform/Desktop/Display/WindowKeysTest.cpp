@@ -22,6 +22,7 @@
 #include <QTemporaryDir>
 #include <QTest>
 #include <QThread>
+#include <semaphore>
 #include <thread>
 
 using namespace std::chrono_literals;
@@ -253,15 +254,17 @@ private Q_SLOTS:
         DesktopWindows::activate(owner);
         QVERIFY(QTest::qWaitForWindowActive(&owner, patience));
         UserRequest::note(UserRequest::Clock::now() - 500ms);
-        // It may hold the display, and then everybody waits for this.
-        const std::jthread busy([windowManager] {
-            ::kill(windowManager, SIGSTOP);
-            std::this_thread::sleep_for(1s);
+        ::kill(windowManager, SIGSTOP);
+        std::binary_semaphore isAlertOpen(0);
+        const std::jthread busy([&] {
+            // It may hold the display, and then everybody waits for this.
+            isAlertOpen.try_acquire_for(5s);
             ::kill(windowManager, SIGCONT);
         });
         DesktopUser::xdotool({ "search", "--name", "letter.txt", "mousemove", "--window", "%1",
             "20", "100", "click", "1" });
         Alert { .message = "Result" }.ask(hasOwner ? &owner : nullptr);
+        isAlertOpen.release();
         auto* alert = UserActs::openAlert("Result");
         QTRY_VERIFY(isAskingForAttention(*alert));
         QVERIFY(!alert->isActiveWindow());
