@@ -1,6 +1,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <QFileInfo>
@@ -21,6 +22,46 @@ FileError::Code codeFor(FileError::Access access, int systemError)
     case EDQUOT: return FileError::WriteOutOfSpace;
     case EROFS: return FileError::WriteVolumeReadOnly;
     default: return isReading ? FileError::ReadUnknown : FileError::WriteUnknown;
+    }
+}
+
+bool isDiskGone(int systemError)
+{
+    return systemError == EIO || systemError == ENOTCONN || systemError == ENODEV
+        || systemError == ENXIO;
+}
+
+/// In names on disks that Windows can use, too.
+const QString refusedLetters = QStringLiteral("\\:*?\"<>|");
+
+bool isNameForLinuxOnly(const QString& name)
+{
+    return name.endsWith('.') || name.endsWith(' ')
+        || std::ranges::any_of(name, [](QChar letter) { return refusedLetters.contains(letter); });
+}
+
+/// For errors without a code of their own.
+QString whyNotWritten(int systemError, const QString& name)
+{
+    if (isDiskGone(systemError))
+        return localized("磁盘没有响应，无法写入「%@」。它可能已断开或损坏。", name);
+    if (systemError == EINVAL && isNameForLinuxOnly(name)) {
+        return localized(
+            "目标磁盘不能存放名为「%@」的项目。名称中不能有 %@ 这些字符，末尾不能是句点或空格。",
+            name, refusedLetters);
+    }
+    switch (systemError) {
+    case EOPNOTSUPP: return localized("目标磁盘不能存放「%@」。", name);
+    case EFBIG: return localized("「%@」太大，目标磁盘不能存放。", name);
+    case ESTALE: return localized("「%@」刚刚被更改，操作没有完成。请再试一次。", name);
+    case EINPROGRESS:
+        return localized(
+            "「%@」在移动途中被更改，所以留在了原处。请先关闭正在使用它的程序，再试一次。", name);
+    case EDEADLK: return localized("不能把「%@」放进它自己里面。", name);
+    case EBUSY:
+        return localized(
+            "「%@」是个人文件夹或磁盘，或者包含它们，所以不能删除、剪切或移动。", name);
+    default: return localized("无法写入「%@」：%@", name, strerror(systemError));
     }
 }
 
@@ -54,24 +95,11 @@ QString FileError::text() const
     case WriteFileExists: return localized("「%@」已经存在。", name);
     case WriteOutOfSpace: return localized("磁盘空间不足，无法写入「%@」。", name);
     case WriteVolumeReadOnly: return localized("磁盘是只读的，无法写入「%@」。", name);
-    case ReadUnknown: return localized("无法读取「%@」：%@", name, strerror(systemError));
-    case WriteUnknown:
-        if (systemError == EOPNOTSUPP)
-            return localized("目标磁盘不能存放「%@」。", name);
-        if (systemError == ESTALE)
-            return localized("「%@」刚刚被更改，操作没有完成。请再试一次。", name);
-        if (systemError == EINPROGRESS) {
-            return localized(
-                "「%@」在移动途中被更改，所以留在了原处。请先关闭正在使用它的程序，再试一次。",
-                name);
-        }
-        if (systemError == EDEADLK)
-            return localized("不能把「%@」放进它自己里面。", name);
-        if (systemError == EBUSY) {
-            return localized(
-                "「%@」是个人文件夹或磁盘，或者包含它们，所以不能删除、剪切或移动。", name);
-        }
-        return localized("无法写入「%@」：%@", name, strerror(systemError));
+    case ReadUnknown:
+        return isDiskGone(systemError)
+            ? localized("磁盘没有响应，无法读取「%@」。它可能已断开或损坏。", name)
+            : localized("无法读取「%@」：%@", name, strerror(systemError));
+    case WriteUnknown: return whyNotWritten(systemError, name);
     }
     return {};
 }
