@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FoldersInReach.h"
+#include "Platform/Base/Files/MountedVolumes.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
@@ -12,6 +13,7 @@
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
+#include <algorithm>
 #include <QAbstractItemView>
 #include <QAccessible>
 #include <QAction>
@@ -61,6 +63,17 @@ QStringList standardPlaces()
     return places;
 }
 
+/// The disks and shares of the user, without those that belong to the system.
+QStringList userDisks()
+{
+    const QStringList homes { "/media/", "/run/media/", "/mnt/", QDir::homePath() + '/' };
+    auto disks = MountedVolumes::shared().folders();
+    disks.removeIf([&](const QString& disk) {
+        return std::ranges::none_of(homes, [&](const auto& home) { return disk.startsWith(home); });
+    });
+    return disks;
+}
+
 /// Of what the user has chosen last: the next picture often lies beside it.
 QString& lastFolder()
 {
@@ -70,7 +83,8 @@ QString& lastFolder()
 
 class Window : public QFileDialog {
 public:
-    Window(const FilePanel& panel, QWidget* owner, const QStringList& inReach)
+    Window(const FilePanel& panel, QWidget* owner, const QStringList& inReach,
+        const QStringList& disks)
         : QFileDialog(owner)
         , m_countsAsFile(panel.countsAsFile)
     {
@@ -86,7 +100,8 @@ public:
         setAccessibleDescription(panel.message);
         makeRoom();
         nameChoices();
-        addPlaces(inReach);
+        addPlaces(standardPlaces(), inReach);
+        m_disks = addPlaces(disks, inReach);
         leaveFilesAlone();
         // Those without an owner are asked for by plugins, which may rely on the home folder.
         const auto folder = panel.directory.isEmpty() && owner ? lastFolder() : panel.directory;
@@ -149,6 +164,10 @@ protected:
         // on to the dialog. Closing after the dialog they take the keys from the window behind it.
         if (auto* names = QApplication::activePopupWidget())
             names->close();
+        // The toolkit remembers the places for all its programs, but disks come and go.
+        auto places = sidebarUrls();
+        places.removeIf([this](const QUrl& place) { return m_disks.contains(place); });
+        setSidebarUrls(places);
         if (result == Accepted)
             lastFolder() = QFileInfo(chosenPaths().value(0)).path();
         QFileDialog::done(result);
@@ -216,16 +235,18 @@ private:
         }
     }
 
-    /// Beside the computer, the home folder and what the user has added.
-    void addPlaces(const QStringList& inReach)
+    /// Beside the computer, the home folder and what the user has added. Answers what is new there.
+    QList<QUrl> addPlaces(const QStringList& paths, const QStringList& inReach)
     {
         auto places = sidebarUrls();
-        for (const auto& path : standardPlaces()) {
+        const auto known = places.size();
+        for (const auto& path : paths) {
             const auto place = QUrl::fromLocalFile(path);
             if (inReach.contains(path) && !places.contains(place))
                 places.append(place);
         }
         setSidebarUrls(places);
+        return places.mid(known);
     }
 
     /// People only want to choose here. The toolkit would delete whole folders for good, and a slip
@@ -273,6 +294,7 @@ private:
         return message;
     }
 
+    QList<QUrl> m_disks;
     QStringList m_patterns;
     const std::function<bool(const QString& folder)> m_countsAsFile;
     QStringList m_chosen;
@@ -295,11 +317,12 @@ class WindowPresenter : public FilePanelPresenter {
 public:
     void present(const FilePanel& panel, QWidget* owner, FilePanel::Completion completion) override
     {
+        const auto disks = userDisks();
         const auto inReach = foldersInReach(
             QStringList { panel.directory, lastFolder(), QFileInfo(panel.selectedPath).path() }
-            + standardPlaces() + RememberedFolders::paths());
+            + standardPlaces() + disks + RememberedFolders::paths());
         const RememberedFolders remembered(inReach);
-        auto* window = new Window(panel, owner, inReach);
+        auto* window = new Window(panel, owner, inReach, disks);
         remembered.outlive(*window);
         QObject::connect(window, &QDialog::finished, window, [window, completion](int result) {
             const auto paths = result == QDialog::Accepted ? window->chosenPaths() : QStringList();

@@ -239,6 +239,8 @@ int ApplicationStyle::styleHint(StyleHint hint, const QStyleOption* option, cons
     case SH_ComboBox_Popup: return 0;
     case SH_ScrollBar_LeftClickAbsolutePosition: return 1;
     case SH_ItemView_ShowDecorationSelected: return 1;
+    // A field without one has no ground, and what is typed would stand on the old name.
+    case SH_ItemView_DrawDelegateFrame: return 1;
     // Otherwise a long menu gets columns, of which the last ones lie beyond the screen.
     case SH_Menu_Scrollable: return 1;
     default: return QProxyStyle::styleHint(hint, option, widget, result);

@@ -4,6 +4,7 @@
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Tests/Support/Patience.h"
+#include "Tests/Support/ScriptedVolumes.h"
 
 #include <fcntl.h>
 #include <QAbstractItemView>
@@ -14,6 +15,7 @@
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QScopeGuard>
 #include <QSettings>
 #include <QSignalSpy>
 #include <QTemporaryDir>
@@ -241,6 +243,27 @@ private Q_SLOTS:
         panel = open();
         QCOMPARE(panel->directory().path(), m_folder.path());
         panel->reject();
+    }
+
+    /// In the panels of other programs, too, they would stay when they are unplugged.
+    void disksArePlacesForAsLongAsThePanelIsOpen()
+    {
+        const auto home = qgetenv("HOME");
+        qputenv("HOME", QFile::encodeName(m_folder.path()));
+        const auto end = qScopeGuard([&] { qputenv("HOME", home); });
+        const auto disk = m_folder.filePath("a");
+        ScriptedVolumes volumes;
+        for (const auto& folder : { disk, QString("/usr") })
+            volumes.put(folder, std::nullopt);
+
+        QWidget owner;
+        owner.show();
+        FilePanel().choose(&owner, [](const QStringList&) {});
+        auto* panel = openWindow<QFileDialog>();
+        QVERIFY(panel->sidebarUrls().contains(QUrl::fromLocalFile(disk)));
+        QVERIFY(!panel->sidebarUrls().contains(QUrl::fromLocalFile("/usr")));
+        panel->reject();
+        QVERIFY(!panel->sidebarUrls().contains(QUrl::fromLocalFile(disk)));
     }
 
     void proposedNamesCloseBeforeThePanel()
