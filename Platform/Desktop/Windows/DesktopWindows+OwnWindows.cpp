@@ -47,10 +47,48 @@ void blockOwnerOnReturn(QWidget& window)
         });
 }
 
+/// GNOME puts a window that comes without the keys behind the one in use, and tells the user that
+/// it "is ready". There may be a failure in it, or work that has only begun.
+class GnomeFront : public QObject {
+public:
+    using QObject::QObject;
+
+    bool eventFilter(QObject* watched, QEvent* event) override
+    {
+        const auto& window = *static_cast<QWindow*>(watched);
+        if (event->type() != QEvent::Expose || !window.isExposed())
+            return false;
+        const auto display = XDisplay::ofApplication();
+        const auto id = xcb_window_t(window.winId());
+        const auto attention = display->atom("_NET_WM_STATE_DEMANDS_ATTENTION");
+        constexpr quint32 remove = 0;
+        display->raise(id);
+        display->request(id, "_NET_WM_STATE", { remove, attention });
+        watched->removeEventFilter(this);
+        deleteLater();
+        return false;
+    }
+};
+
+bool isOnGnome()
+{
+    const auto display = XDisplay::ofApplication();
+    return display && display->nameOfWindowManager() == "GNOME Shell";
+}
+
+void stayInFrontOnGnome(QWidget& window)
+{
+    if (window.isVisible() || !isOnGnome())
+        return;
+    window.winId();
+    window.windowHandle()->installEventFilter(new GnomeFront(&window));
+}
+
 void showWithoutKeys(QWidget& window)
 {
     setTakesKeys(window, false);
     blockOwnerOnReturn(window);
+    stayInFrontOnGnome(window);
     // New windows are in front by themselves. Some window managers answer the wish to be there with
     // the keys.
     window.show();
@@ -64,6 +102,8 @@ constexpr std::chrono::milliseconds busyWindowManager(150);
 
 void askForAttention(QWidget& window)
 {
+    if (isOnGnome())
+        return;
     // Qt doesn't let a window ask that seems to have the keys, until it hears who has them.
     MainQueue::postAfter(&window, busyWindowManager, [&window] { QApplication::alert(&window); });
 }

@@ -150,6 +150,11 @@ bool XDisplay::hasKeys(xcb_window_t window) const
     return reply && (reply->focus == window || frame(reply->focus) == frame(window));
 }
 
+QByteArray XDisplay::nameOfWindowManager() const
+{
+    return bytes(property(root(), "_NET_SUPPORTING_WM_CHECK").value(0), "_NET_WM_NAME");
+}
+
 xcb_window_t XDisplay::frame(xcb_window_t window) const
 {
     const OwnedReply<xcb_query_tree_reply_t> tree(
@@ -167,6 +172,11 @@ void XDisplay::activateAsOf(xcb_timestamp_t time, xcb_window_t window) const
 {
     // Of the user's wishes window managers ignore the time.
     request(window, "_NET_ACTIVE_WINDOW", { fromProgram, time });
+}
+
+void XDisplay::raise(xcb_window_t window) const
+{
+    request(window, "_NET_RESTACK_WINDOW", { fromUser, XCB_NONE, XCB_STACK_MODE_ABOVE });
 }
 
 void XDisplay::tellFocus(xcb_window_t window) const

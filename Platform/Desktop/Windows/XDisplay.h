@@ -55,12 +55,15 @@ public:
     xcb_window_t activeWindow() const;
     /// The window manager has given the keys to it, and may tell everybody only later.
     bool hasKeys(xcb_window_t window) const;
+    QByteArray nameOfWindowManager() const;
     /// What the window manager has put around it, or the window itself.
     xcb_window_t frame(xcb_window_t window) const;
     /// Shows it in front of all others and gives it the keys.
     void activate(xcb_window_t window) const;
     /// The same, unless the user has gone to another one since that time.
     void activateAsOf(xcb_timestamp_t time, xcb_window_t window) const;
+    /// The keys stay where they are.
+    void raise(xcb_window_t window) const;
     /// Tells our own program that the window has the keys.
     void tellFocus(xcb_window_t window) const;
     bool isMinimized(xcb_window_t window) const;

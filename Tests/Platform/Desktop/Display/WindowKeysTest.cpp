@@ -18,6 +18,7 @@
 #include <QDialog>
 #include <QKeyEvent>
 #include <QProcess>
+#include <QScopeGuard>
 #include <QScreen>
 #include <QTemporaryDir>
 #include <QTest>
@@ -308,6 +309,31 @@ private Q_SLOTS:
         QVERIFY(!hasState(*alert, "_NET_WM_STATE_MODAL"));
         DesktopWindows::activate(owner);
         QTRY_VERIFY(alert->isActiveWindow() && alert->isModal());
+        UserActs::press(*alert, "好");
+    }
+
+    /// It would tell the user that a failure "is ready".
+    void onGnomeNoWindowAsksForAttention()
+    {
+        const auto display = *XDisplay::ofApplication();
+        const auto setManager = [&](const QByteArray& name) {
+            const auto window = display.property(display.root(), "_NET_SUPPORTING_WM_CHECK");
+            xcb_change_property(display.connection(), XCB_PROP_MODE_REPLACE, window.value(0),
+                display.atom("_NET_WM_NAME"), display.atom("UTF8_STRING"), 8, name.size(),
+                name.constData());
+        };
+        const auto manager = display.nameOfWindowManager();
+        setManager("GNOME Shell");
+        const auto end = qScopeGuard([&] { setManager(manager); });
+
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        UserRequest::note({});
+        Alert { .message = "Failed" }.ask(nullptr);
+        auto* alert = UserActs::openAlert("Failed");
+        QTRY_VERIFY(alert->windowHandle()->isExposed());
+        QTest::qWait(int(Alert::unreadTime.count()));
+        QTRY_VERIFY(!isAskingForAttention(*alert));
+        QVERIFY(!alert->isActiveWindow());
         UserActs::press(*alert, "好");
     }
 
