@@ -99,7 +99,8 @@ QString freeFilePath(const QString& folder, const QString& extension)
 void createFromTemplate(const QString& templatePath, const QString& path)
 {
     constexpr int ownerMayWrite = 0200;
-    const auto attributes = Files::attributes(templatePath);
+    // Not those of a link, which everybody may run.
+    const auto attributes = Files::attributes(QFileInfo(templatePath).canonicalFilePath());
     const int mode = attributes ? attributes->permissions & 0777 : 0644;
     Files::createFile(path, Files::contents(templatePath), mode | ownerMayWrite);
 }
