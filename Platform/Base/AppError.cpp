@@ -1,5 +1,9 @@
 #include "Platform/Base/AppError.h"
 
+#include "Platform/Base/Localized.h"
+
+#include <new>
+
 AppError::AppError(QString domain, int code, QString text)
     : m_domain(std::move(domain))
     , m_code(code)
@@ -21,6 +25,8 @@ QString errorText(const std::exception& error)
 {
     if (const auto* appError = dynamic_cast<const AppError*>(&error))
         return appError->text();
+    if (dynamic_cast<const std::bad_alloc*>(&error))
+        return localized("内存不足。");
     return QString::fromUtf8(error.what());
 }
 
