@@ -90,19 +90,18 @@ private:
     static Outcome<std::shared_ptr<RootHelperProtocol>> proxy(
         const HelperConnection& connection, const ErrorHandler& onError)
     {
-        auto proxy = connection.remoteObject(
-            [onError](HelperConnection::End end, const std::exception_ptr& error) {
-                Log::error("[XPCConnectionManager] Helper proxy error: ", error);
-                if (!onError)
-                    return;
-                // After a crash it comes back by itself.
-                const auto text = end == HelperConnection::End::Interrupted
-                    ? localized(
-                        "Root 权限助手意外退出，操作可能没有完成。请重试；如果仍然失败，请到「设置 "
-                        "→ 诊断」重新安装。")
-                    : localized("无法连接到 Root 权限助手。请到「设置 → 诊断」重新安装。");
-                onError(std::make_exception_ptr(HelperLinkError(-2, text)));
-            });
+        auto proxy = connection.remoteObject([onError](HelperConnection::End end,
+                                                 const std::exception_ptr& error) {
+            Log::error("[XPCConnectionManager] Helper proxy error: ", error);
+            if (!onError)
+                return;
+            // After a crash it comes back by itself.
+            const auto text = end == HelperConnection::End::Interrupted
+                ? localized("Root 权限助手意外退出，操作可能没有完成，也可能仍在进行。如果再次失"
+                            "败，请到「设置 → 诊断」重新安装。")
+                : localized("无法连接到 Root 权限助手。请到「设置 → 诊断」重新安装。");
+            onError(std::make_exception_ptr(HelperLinkError(-2, text)));
+        });
         if (!proxy)
             return std::make_exception_ptr(HelperLinkError(-1, "Failed to get helper proxy"));
         return proxy;
