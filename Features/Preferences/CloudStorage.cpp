@@ -376,9 +376,11 @@ void CloudStorage::restoreFrom(
         throw;
     }
     // No backup holds it, and those in the cloud may hold what was restored in between.
-    if (isFromHere)
+    if (isFromHere) {
         setLastBackupAt(std::nullopt);
-    if (isFromHere || !backup)
+        return autoBackupIfNeeded(AutoBackup::WhenDue);
+    }
+    if (!backup)
         return;
     // The backup is now one of these menus, and the next may replace it.
     remember({ own + QStringList { backup->identity }, backup->computer, backup->identity,
