@@ -128,6 +128,18 @@ qint64 pluginsSubmenu(SQLite::Database& database)
         database, MenuLocation::context, storedTitle(MenuGroup::plugins), MenuGroup::plugins);
 }
 
+/// With what users have put into such a folder, on a computer with another language.
+void followStandardFolder(SQLite::Database& database, const QString& old, const QString& place)
+{
+    const bool isGone
+        = old != place && old.startsWith("~/") && foldersInReach({ expandingTilde(old) }).isEmpty();
+    if (isGone)
+        Sql::execute(database,
+            "UPDATE menu_items SET target_path = ? || substr(target_path, length(?) + 1) "
+            "WHERE substr(target_path || '/', 1, length(?) + 1) = ? || '/'",
+            place, old, old, old);
+}
+
 }
 
 void FactoryMenus::updateStandardFolders(SQLite::Database& database)
@@ -141,10 +153,12 @@ void FactoryMenus::updateStandardFolders(SQLite::Database& database)
         Sql::execute(database, "UPDATE menu_templates SET target_path = ? WHERE id = ?", place,
             menuTemplate->id);
         // The home folder stands for one that the user doesn't have: nothing should move there.
-        if (place != "~")
-            Sql::execute(database,
-                "UPDATE menu_items SET target_path = ? WHERE template_id = ? AND target_path = ?",
-                place, menuTemplate->id, menuTemplate->targetPath);
+        if (place == "~")
+            continue;
+        Sql::execute(database,
+            "UPDATE menu_items SET target_path = ? WHERE template_id = ? AND target_path = ?",
+            place, menuTemplate->id, menuTemplate->targetPath);
+        followStandardFolder(database, menuTemplate->targetPath.value_or(QString()), place);
     }
 }
 

@@ -13,7 +13,8 @@ public:
     static void restore(
         SQLite::Database& database, const AppDatabase::OpenWithAvailable& openWithAvailable);
     /// Leads the templates for standard folders, and the items made from them, to the folders of
-    /// this user. They have other names in each language, and users move them.
+    /// this user. They have other names in each language, and users move them. Items that lead into
+    /// one that isn't there follow.
     static void updateStandardFolders(SQLite::Database& database);
     /// Makes the items of a plugin's templates; answers their number.
     static int createPluginItems(SQLite::Database& database, const QString& pluginId, bool enabled);

@@ -309,11 +309,16 @@ return Tool
 
     void suitsTheOtherComputer()
     {
-        const auto downloads = AppDatabase::shared().read([](SQLite::Database& database) {
+        const auto downloads = AppDatabase::shared().write([](SQLite::Database& database) {
+            database.exec("UPDATE menu_templates SET target_path = '~/Descargas' "
+                          "WHERE identifier = 'open_folder.downloads'");
             return Sql::first<MenuTemplate>(SQLite::Statement(database,
                 "SELECT * FROM menu_templates WHERE identifier = 'open_folder.downloads'"));
         });
         const auto item = MenuManager::shared().save(downloads->makeMenuItem());
+        auto own = downloads->makeMenuItem();
+        own.targetPath = "~/Descargas/Music";
+        own = MenuManager::shared().save(own);
         const auto program = AppPaths::templatesDirectory() + "/program";
         Files::createFile(program, "#!/bin/sh", 0755);
         QCOMPARE(backup(), "");
@@ -331,6 +336,7 @@ return Tool
         ProcessEnvironment::setValue("XDG_CONFIG_HOME", before);
         QCOMPARE(Files::requiredAttributes(program).permissions & 0100, 0100);
         QCOMPARE(MenuManager::shared().fetch(*item.id)->targetPath, "~/下载");
+        QCOMPARE(MenuManager::shared().fetch(*own.id)->targetPath, "~/下载/Music");
         Files::remove(program);
     }
 
