@@ -154,8 +154,14 @@ void bringBackFromBehind(QWidget& window, UserRequest::Clock::time_point request
         const auto active = display->activeWindow();
         return active != XCB_NONE && display->frame(active) == below;
     };
-    MainQueue::postAfter(&window, StrayClicks::unreadTime, [&window, isBelowMenu, request] {
-        const bool isBehind = window.isVisible() && !window.isActiveWindow();
+    // The click may have come before the window, or take the keys from it.
+    const auto isSamePlace = std::make_shared<bool>(UserRequest::isPointerStillThere());
+    auto* leaving = new QObject(&window);
+    QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, leaving,
+        [isSamePlace] { *isSamePlace = UserRequest::isPointerStillThere(); });
+    MainQueue::postAfter(&window, StrayClicks::unreadTime, [=, &window] {
+        delete leaving;
+        const bool isBehind = window.isVisible() && !window.isActiveWindow() && *isSamePlace;
         const bool isInOtherProgram = !QGuiApplication::focusWindow();
         if (isBehind && (isBelowMenu() || (isInOtherProgram && UserRequest::isWindowInUse()))
             && UserRequest::isFollowedByDoubleClick(request))

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Queues/WaitUntil.h"
+#include "Platform/Desktop/Input/KeyMonitor.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <atomic>
@@ -18,8 +19,17 @@ namespace {
 std::atomic<UserRequest::Clock::time_point> latestRequest;
 /// The window in use at that moment; 0 when there was none.
 std::atomic<quint32> windowOfRequest;
+/// Where the pointer was then.
+std::atomic<QPoint> placeOfRequest;
 /// In our own windows.
 std::atomic<UserRequest::Clock::time_point> latestTyping;
+
+QPoint pointerPlace()
+{
+    const auto display = XDisplay::ofApplication();
+    const auto pointer = display ? display->pointer() : nullptr;
+    return pointer ? QPoint(pointer->root_x, pointer->root_y) : QPoint();
+}
 
 /// Letters that go into a text ask for nothing.
 bool isTyped(const QKeyEvent& event)
@@ -33,6 +43,44 @@ bool isTyped(const QKeyEvent& event)
     QCoreApplication::sendEvent(field, &question);
     return question.value(Qt::ImEnabled).toBool();
 }
+
+/// Some terminals don't tell that something is typed in them. So all keys are heard for a while
+/// after a request that came while one was in use.
+class HiddenTyping {
+public:
+    void follow()
+    {
+        if (m_requests++ == 0) {
+            m_latest = UserRequest::Clock::time_point();
+            m_keys = KeyMonitor::shared().start([this](const KeyMonitor::Press& press) {
+                constexpr auto commands = KeyCodes::Command | KeyCodes::Option | KeyCodes::Control;
+                if (!(press.modifiers & commands))
+                    m_latest = UserRequest::Clock::now();
+            });
+        }
+        MainQueue::postAfter(UserRequest::usualWait, [this] {
+            if (--m_requests == 0) {
+                m_keys.dispose();
+                m_latest = unknown;
+            }
+        });
+    }
+
+    std::optional<UserRequest::Clock::duration> timeSince() const
+    {
+        const auto latest = m_latest.load();
+        return latest == unknown ? std::nullopt
+                                 : std::optional(UserRequest::Clock::now() - latest);
+    }
+
+private:
+    static constexpr auto unknown = UserRequest::Clock::time_point::max();
+    int m_requests = 0;
+    Disposable m_keys;
+    std::atomic<UserRequest::Clock::time_point> m_latest = unknown;
+};
+
+HiddenTyping hiddenTyping;
 
 /// While the keys go from one window to another, none has them for a moment, or still the old one.
 quint32 windowWithKeys(const XDisplay& display)
@@ -112,24 +160,31 @@ void followOwnWindows()
 }
 Q_COREAPP_STARTUP_FUNCTION(followOwnWindows)
 
-/// How long ago the user has clicked or typed in the window; nothing when it doesn't tell.
-std::optional<UserRequest::Clock::duration> timeSinceInput(const XDisplay& display, quint32 window)
+/// When the user has clicked or typed in the window; nothing when it doesn't tell.
+std::optional<xcb_timestamp_t> timeOfInput(const XDisplay& display, quint32 window)
 {
-    // A window that has only just opened would tell the time of that.
-    if (display.property(window, "_NET_WM_PID").value(0) == quint32(getpid()))
-        return UserRequest::Clock::now() - latestTyping.load();
     // Where the window manager supports it, a window of its own keeps the time, so that its changes
     // wake nobody up.
     const auto keeper = display.property(window, "_NET_WM_USER_TIME_WINDOW").value(0, window);
     auto times = display.property(keeper, "_NET_WM_USER_TIME");
     if (times.isEmpty())
         times = display.property(window, "_NET_WM_USER_TIME");
-    if (times.isEmpty())
+    return times.isEmpty() ? std::nullopt : std::optional(times.first());
+}
+
+/// How long ago that was.
+std::optional<UserRequest::Clock::duration> timeSinceInput(const XDisplay& display, quint32 window)
+{
+    // A window that has only just opened would tell the time of that.
+    if (display.property(window, "_NET_WM_PID").value(0) == quint32(getpid()))
+        return UserRequest::Clock::now() - latestTyping.load();
+    const auto time = timeOfInput(display, window);
+    if (!time)
         return std::nullopt;
     // The server's clock is up to this much late. Otherwise the key that has asked for something
     // would seem to have come after the request.
     constexpr auto precision = 2ms;
-    return precision + std::chrono::milliseconds(display.time() - times.first());
+    return precision + std::chrono::milliseconds(display.time() - *time);
 }
 
 /// How long ago the user has turned to something else than the request.
@@ -145,7 +200,8 @@ std::optional<UserRequest::Clock::duration> timeSinceOtherInput()
     const bool isOwn = display->property(window, "_NET_WM_PID").value(0) == quint32(getpid());
     if (!isOwn && hasComeFromRequest(*display, window))
         return UserRequest::Clock::duration::min();
-    return timeSinceInput(*display, window);
+    const auto unused = timeSinceInput(*display, window);
+    return unused ? unused : hiddenTyping.timeSince();
 }
 
 }
@@ -154,13 +210,17 @@ void UserRequest::note(Clock::time_point time)
 {
     const auto display = XDisplay::ofApplication();
     const auto* own = QGuiApplication::focusWindow();
-    note(time, own ? quint32(own->winId()) : display ? display->activeWindow() : 0);
+    const auto window = own ? quint32(own->winId()) : display ? display->activeWindow() : 0;
+    note(time, window);
+    if (!own && window && !timeOfInput(*display, window))
+        hiddenTyping.follow();
 }
 
 void UserRequest::note(Clock::time_point time, quint32 window)
 {
     latestRequest = time;
     windowOfRequest = window;
+    placeOfRequest = pointerPlace();
 }
 
 UserRequest::Clock::time_point UserRequest::latest() { return latestRequest; }
@@ -181,12 +241,21 @@ bool UserRequest::isWindowInUse()
     return display && windowOfRequest != 0 && display->activeWindow() == windowOfRequest;
 }
 
+bool UserRequest::isPointerStillThere()
+{
+    // Of a double click, and of the time until we hear of one.
+    constexpr int longestWay = 16;
+    return (pointerPlace() - placeOfRequest.load()).manhattanLength() <= longestWay;
+}
+
 bool UserRequest::isFollowedByDoubleClick(Clock::time_point request)
 {
     const auto display = XDisplay::open();
     const auto window = display ? windowWithKeys(*display) : 0;
-    const auto unused = window ? timeSinceInput(*display, window) : std::nullopt;
+    if (!window)
+        return true;
+    const auto unused = timeSinceInput(*display, window).value_or(display->timeSinceAnyInput());
     const std::chrono::milliseconds interval(
         QGuiApplication::styleHints()->mouseDoubleClickInterval());
-    return !unused || Clock::now() - *unused <= request + interval;
+    return Clock::now() - unused <= request + interval;
 }

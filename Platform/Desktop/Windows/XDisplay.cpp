@@ -4,6 +4,7 @@
 #include <mutex>
 #include <QGuiApplication>
 #include <QHash>
+#include <xcb/screensaver.h>
 
 namespace {
 
@@ -129,6 +130,15 @@ xcb_timestamp_t XDisplay::time() const
             return reinterpret_cast<const xcb_property_notify_event_t*>(event.get())->time;
     }
     return XCB_CURRENT_TIME;
+}
+
+std::chrono::milliseconds XDisplay::timeSinceAnyInput() const
+{
+    if (!has(xcb_screensaver_id))
+        return {};
+    const OwnedReply<xcb_screensaver_query_info_reply_t> info(xcb_screensaver_query_info_reply(
+        connection(), xcb_screensaver_query_info(connection(), root()), nullptr));
+    return std::chrono::milliseconds(info ? info->ms_since_user_input : 0);
 }
 
 OwnedReply<xcb_query_pointer_reply_t> XDisplay::pointer() const

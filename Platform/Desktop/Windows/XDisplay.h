@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <cstdlib>
 #include <memory>
 #include <optional>
@@ -48,6 +49,9 @@ public:
     xcb_window_t selectionOwner(const QByteArray& name) const;
     /// The server's clock, which events carry. Only for a connection of its own.
     xcb_timestamp_t time() const;
+    /// For how long the user has neither typed nor clicked nor moved the pointer; 0 when the server
+    /// doesn't tell.
+    std::chrono::milliseconds timeSinceAnyInput() const;
     /// Where the pointer is, and what is held meanwhile; null when the server has gone.
     OwnedReply<xcb_query_pointer_reply_t> pointer() const;
 

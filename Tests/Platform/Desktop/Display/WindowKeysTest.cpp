@@ -20,6 +20,7 @@
 #include <QProcess>
 #include <QScopeGuard>
 #include <QScreen>
+#include <QStyleHints>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QThread>
@@ -38,6 +39,25 @@ public:
 protected:
     void mousePressEvent(QMouseEvent*) override { heard << "click"; }
     void keyPressEvent(QKeyEvent* event) override { heard << event->text(); }
+};
+
+/// Of a program that keeps to itself when something is typed in it, like some terminals.
+class SilentWindow {
+public:
+    SilentWindow()
+    {
+        auto* server = m_display->connection();
+        xcb_create_window(server, XCB_COPY_FROM_PARENT, m_window, m_display->root(), 0, 0, 300, 200,
+            0, XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
+        xcb_change_property(server, XCB_PROP_MODE_REPLACE, m_window, XCB_ATOM_WM_NAME,
+            XCB_ATOM_STRING, 8, 8, "terminal");
+        xcb_map_window(server, m_window);
+        xcb_flush(server);
+    }
+
+private:
+    const std::optional<XDisplay> m_display = XDisplay::open();
+    const xcb_window_t m_window = xcb_generate_id(m_display->connection());
 };
 
 }
@@ -186,6 +206,23 @@ private Q_SLOTS:
         QVERIFY(hasComeBack);
     }
 
+    /// That is no double click, however soon it comes.
+    void aClickElsewhereLeavesTheAnswer()
+    {
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        DesktopUser::xdotool({ "mousemove", "0", "0" });
+        UserRequest::note();
+        Alert { .message = "Result" }.ask(nullptr);
+        auto* alert = UserActs::openAlert("Result");
+        QTRY_VERIFY(alert->isActiveWindow());
+        DesktopUser::xdotool({ "search", "--name", "letter.txt", "mousemove", "--window", "%1",
+            "20", "100", "click", "1" });
+        QTRY_VERIFY(!alert->isActiveWindow());
+        QTest::qWait(2 * int(Alert::unreadTime.count()));
+        QVERIFY(!alert->isActiveWindow());
+        UserActs::press(*alert, "好");
+    }
+
     /// The plugin goes on with the window in front, which it may move or write into.
     void aPermissionComesWithTheWindowBehindItsQuestion()
     {
@@ -206,6 +243,36 @@ private Q_SLOTS:
         QTRY_VERIFY(alert->isActiveWindow());
         UserActs::press(*alert, "允许");
         QCOMPARE(front.wait(), letter);
+    }
+
+    void typingGoesOnWhereNobodyTellsOfIt_data()
+    {
+        QTest::addColumn<bool>("isRequestFromThere");
+        QTest::newRow("in the terminal in use") << true;
+        QTest::newRow("in one below the menu") << false;
+    }
+    void typingGoesOnWhereNobodyTellsOfIt()
+    {
+        QFETCH(bool, isRequestFromThere);
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        const SilentWindow terminal;
+        if (!isRequestFromThere)
+            UserRequest::note();
+        QVERIFY(DesktopUser::activateWindow("terminal"));
+        DesktopUser::xdotool(
+            { "search", "--name", "terminal", "mousemove", "--window", "%1", "9", "9" });
+        if (isRequestFromThere)
+            UserRequest::note();
+        // What comes sooner may be a double click.
+        QTest::qWait(QGuiApplication::styleHints()->mouseDoubleClickInterval());
+        DesktopUser::type("l");
+        Alert { .message = "Result" }.ask(nullptr);
+        auto* alert = UserActs::openAlert("Result");
+        QTRY_VERIFY(isAskingForAttention(*alert));
+        DesktopUser::type("s");
+        QTest::qWait(2 * int(Alert::unreadTime.count()));
+        QVERIFY(!alert->isActiveWindow());
+        UserActs::press(*alert, "好");
     }
 
     void whoHasGoneElsewhereKeepsTheKeys_data()
