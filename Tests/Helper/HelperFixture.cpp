@@ -62,7 +62,11 @@ HelperFixture::HelperFixture()
     copy(QCoreApplication::applicationDirPath() + "/HelperClient", application());
     for (const auto& program : { HelperService::name, QStringLiteral("install-helper") })
         copy(builtPrograms() + program, contents + "/Library/LaunchServices/" + program);
-    m_administrator = std::thread([this] { playAdministrator(); });
+    // Before the first client looks for it.
+    m_administrator = std::thread(
+        [this, listener = MessageListener(SystemFolders::runtime() + "/administrator.sock")] {
+            playAdministrator(listener);
+        });
 }
 
 HelperFixture::~HelperFixture()
@@ -172,9 +176,8 @@ void HelperFixture::copy(const QString& source, const QString& destination) cons
     Files::setPermissions(destination, 0755);
 }
 
-void HelperFixture::playAdministrator()
+void HelperFixture::playAdministrator(const MessageListener& listener)
 {
-    const MessageListener listener(SystemFolders::runtime() + "/administrator.sock");
     while (true) {
         auto question = listener.accept();
         const auto program = question.receive();

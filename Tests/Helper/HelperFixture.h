@@ -9,6 +9,8 @@
 #include <QProcess>
 #include <thread>
 
+class MessageListener;
+
 /// A machine of its own for the real helper: system folders and an application bundle in one
 /// folder, the administrator played by the test, and HelperClient in the application's place.
 /// Needs root; the clients run as other users.
@@ -47,7 +49,7 @@ public:
 
 private:
     void copy(const QString& source, const QString& destination) const;
-    void playAdministrator();
+    void playAdministrator(const MessageListener& listener);
 
     QString m_root;
     QByteArray m_build = "12";

@@ -156,13 +156,15 @@ void MessageSocket::shutdown() { ::shutdown(m_socket.number(), SHUT_RDWR); }
 MessageListener::MessageListener(const QString& path)
     : m_socket(makeSocket())
 {
-    const auto place = address(path);
+    // It gets its name last: whoever finds it can connect.
+    const auto place = address(path + ".new");
     ::unlink(place.sun_path);
     // Accepted sockets inherit this, so that even the first byte names its sender.
     const int on = 1;
     if (::setsockopt(m_socket.number(), SOL_SOCKET, SO_PASSCRED, &on, sizeof on) != 0
         || ::bind(m_socket.number(), reinterpret_cast<const sockaddr*>(&place), sizeof place) != 0
-        || ::chmod(place.sun_path, 0666) != 0 || ::listen(m_socket.number(), SOMAXCONN) != 0)
+        || ::chmod(place.sun_path, 0666) != 0 || ::listen(m_socket.number(), SOMAXCONN) != 0
+        || ::rename(place.sun_path, pathBytes(path).constData()) != 0)
         throw SystemError();
 }
 
