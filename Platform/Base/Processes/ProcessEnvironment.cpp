@@ -3,7 +3,6 @@
 #include "Platform/Base/Files/PathBytes.h"
 
 #include <mutex>
-#include <stdlib.h>
 #include <unistd.h>
 
 namespace {
@@ -28,18 +27,18 @@ QMap<QString, QString> ProcessEnvironment::all()
 std::optional<QString> ProcessEnvironment::value(const QString& name)
 {
     std::scoped_lock lock(environmentMutex);
-    const char* value = getenv(textBytes(name).constData());
-    return value ? std::optional(pathText(value)) : std::nullopt;
+    const auto value = qgetenv(textBytes(name).constData());
+    return value.isNull() ? std::nullopt : std::optional(pathText(value));
 }
 
 bool ProcessEnvironment::setValue(const QString& name, const QString& value)
 {
     std::scoped_lock lock(environmentMutex);
-    return setenv(textBytes(name).constData(), textBytes(value).constData(), 1) == 0;
+    return qputenv(textBytes(name).constData(), textBytes(value));
 }
 
 void ProcessEnvironment::remove(const QString& name)
 {
     std::scoped_lock lock(environmentMutex);
-    unsetenv(textBytes(name).constData());
+    qunsetenv(textBytes(name).constData());
 }

@@ -4,8 +4,8 @@
 #include <QMap>
 #include <QString>
 
-/// The variables of this process. Reading and changing share one lock, since the C library has
-/// none of its own.
+/// The variables of this process. Reading and changing share one lock, and that of Qt, which reads
+/// some for each local time: the C library has none of its own.
 class ProcessEnvironment {
 public:
     static QMap<QString, QString> all();

@@ -17,10 +17,12 @@
 #include "Tests/Support/ScriptedPrivacy.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <atomic>
 #include <csignal>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QTimer>
+#include <thread>
 
 /// What plugins read of the machine, hear of it and control on it. Most cases stand in
 /// DeviceModules.lua.
@@ -59,6 +61,19 @@ private Q_SLOTS:
         QTRY_COMPARE(m_sandbox->run("return #events").integer(), 2);
         m_sandbox->unload();
         QTRY_VERIFY(!inhibitors().contains("until the end"));
+    }
+
+    /// The time in the user's zone is read from one.
+    void newVariablesLeaveOtherThreadsAlone()
+    {
+        std::atomic<bool> isOver = false;
+        std::thread reader([&] {
+            while (!isOver)
+                QDateTime::currentDateTime().toString();
+        });
+        m_sandbox->run("for i = 1, 10000 do app.system.setEnv('TEVOLTA_' .. i, 'x') end");
+        isOver = true;
+        reader.join();
     }
 
     void fileChanges_data()
