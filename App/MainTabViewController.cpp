@@ -3,6 +3,7 @@
 #include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
 #include "Features/PluginManager/Controllers/PluginManagerSplitViewController.h"
 
+#include <algorithm>
 #include <QStackedWidget>
 
 MainTabViewController::MainTabViewController()
@@ -38,12 +39,19 @@ void MainTabViewController::removeMenuItem(const MenuItem& item)
         editor->removeMenuItem(item);
 }
 
-void MainTabViewController::commitPendingEdits() { selectedController().commitPendingEdits(); }
+void MainTabViewController::commitPendingEdits()
+{
+    // Also what couldn't be stored when its tab was left.
+    for (const auto& controller : m_controllers)
+        controller->commitPendingEdits();
+}
 
 bool MainTabViewController::hasUnsavedEdits() const
 {
-    auto* editor = qobject_cast<MenuEditorSplitViewController*>(&selectedController());
-    return editor && editor->inspector().viewModel().hasUnsavedEdits();
+    return std::ranges::any_of(m_controllers, [](const auto& controller) {
+        auto* editor = qobject_cast<MenuEditorSplitViewController*>(controller.get());
+        return editor && editor->inspector().viewModel().hasUnsavedEdits();
+    });
 }
 
 std::optional<EditCommandTarget::State> MainTabViewController::editCommandState(

@@ -26,7 +26,7 @@ public:
     void removeMenuItem(const MenuItem& item);
 
     void commitPendingEdits() override;
-    /// The selected tab holds changes that couldn't be stored.
+    /// A tab holds changes that couldn't be stored.
     bool hasUnsavedEdits() const;
     std::optional<State> editCommandState(EditCommand command) const override;
     void performEditCommand(EditCommand command) override;

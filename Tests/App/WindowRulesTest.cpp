@@ -182,6 +182,7 @@ private Q_SLOTS:
         });
 
         alerts.answerNext("好");
+        window.tabViewController().selectTab(MainTabViewController::PluginManager);
         alerts.answerNext("取消");
         // The window tries once more when it goes.
         alerts.answerAll("好");
