@@ -29,6 +29,8 @@ constexpr std::chrono::seconds ordinaryInterval = 24h;
 constexpr std::chrono::seconds startDelay = 10s;
 // After a failure, such as a start before the network is there.
 constexpr std::chrono::seconds retryDelay = 1h;
+// Timers stand still while the machine sleeps, so they can't count a day.
+constexpr std::chrono::seconds longestTimer = 1h;
 constexpr qint64 largestFeed = 1024 * 1024;
 constexpr int succeeded = 200;
 
@@ -94,7 +96,10 @@ void UpdaterService::scheduleNextCheck()
     const auto shortest = m_hasFailed ? retryDelay : startDelay;
     const auto wait
         = std::min(std::max(m_settings.interval - passed, shortest), m_settings.interval);
-    m_nextCheck = m_clock.callAfter(wait, [this] { check(Asker::Schedule); });
+    if (wait > longestTimer)
+        m_nextCheck = m_clock.callAfter(longestTimer, [this] { scheduleNextCheck(); });
+    else
+        m_nextCheck = m_clock.callAfter(wait, [this] { check(Asker::Schedule); });
 }
 
 void UpdaterService::checkForUpdates()

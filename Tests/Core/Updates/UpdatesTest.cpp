@@ -5,6 +5,7 @@
 #include "Platform/Base/Files/Archive.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Base/Values/Base64.h"
 #include "Platform/Base/Values/PropertyList.h"
 #include "Platform/Base/Values/UniqueId.h"
@@ -177,6 +178,11 @@ private Q_SLOTS:
         clock.advance(std::chrono::hours(23));
         QTest::qWait(100);
         QCOMPARE(notifications.posted().size(), 1);
+        // Also when the machine has slept through most of it.
+        UserDefaults::standard().setValue(
+            "TVLUpdateLastCheckAt", QDateTime::currentSecsSinceEpoch() - 25 * 3600);
+        clock.advance(std::chrono::hours(1) + std::chrono::minutes(1));
+        QTRY_COMPARE(notifications.posted().size(), 2);
 
         alerts.answerNext("好");
         UpdaterService({}, clock).checkForUpdates();
