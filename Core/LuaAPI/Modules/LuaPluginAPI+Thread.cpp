@@ -2,19 +2,26 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Platform/Base/Log.h"
-
-#include <thread>
+#include "Platform/Base/Queues/WaitUntil.h"
 
 using std::chrono::milliseconds;
 
 namespace {
 
 constexpr int maximumActiveTasks = 16;
+// Longer than any program runs; a clock couldn't count more.
+constexpr milliseconds longestWait = std::chrono::years(1);
 
 milliseconds timeLimit(const LuaArguments& arguments)
 {
     const auto given = arguments.integer(1).value_or(0);
-    return milliseconds(given > 0 ? given : 60000);
+    return std::min(milliseconds(given > 0 ? given : 60000), longestWait);
+}
+
+/// Holds the plugin's queue, until the plugin is to be unloaded at the latest.
+void pause(LuaPluginAPI& api, milliseconds time)
+{
+    waitUntil(std::min(time, longestWait), [&] { return api.engine().isAskedToEnd(); });
 }
 
 /// The elements that are task ids.
@@ -93,7 +100,7 @@ LuaResult waitAll(LuaPluginAPI& api, const LuaArguments& arguments)
             }
             Log::error("[Thread] waitAll: DEADLOCK DETECTED — app.thread.waitAll called on"
                        " pluginExecutionQueue.");
-            std::this_thread::sleep_until(end);
+            pause(api, std::chrono::ceil<milliseconds>(end - std::chrono::steady_clock::now()));
             Log::warning("[Thread] Task ", id, " wait timed out in waitAll");
         }
         results.append(collect(api, id));
@@ -116,7 +123,7 @@ LuaResult waitAny(LuaPluginAPI& api, const LuaArguments& arguments)
     if (winner == ids.end())
         winner = first([](const auto& task) { return !task || task->hasEnded(); });
     if (winner == ids.end()) {
-        std::this_thread::sleep_for(timeLimit(arguments));
+        pause(api, timeLimit(arguments));
         return LuaResult::failure("All tasks timed out");
     }
     return Value::dictionary({ { "tid", *winner }, { "result", collect(api, *winner) } });
@@ -151,7 +158,7 @@ LuaResult sleep(LuaPluginAPI& api, const LuaArguments& arguments)
         return LuaResult::nothing();
     if (api.isInCoroutine())
         return LuaResult::request("sleep", { { "ms", *time } });
-    std::this_thread::sleep_for(milliseconds(*time));
+    pause(api, milliseconds(*time));
     return LuaResult::nothing();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 
@@ -11,9 +12,10 @@ bool waitUntil(std::chrono::milliseconds limit, Question&& isReached,
 {
     const auto end = std::chrono::steady_clock::now() + limit;
     while (!isReached()) {
-        if (std::chrono::steady_clock::now() >= end)
+        const auto rest = end - std::chrono::steady_clock::now();
+        if (rest <= rest.zero())
             return false;
-        std::this_thread::sleep_for(pause);
+        std::this_thread::sleep_for(std::min<std::chrono::nanoseconds>(rest, pause));
     }
     return true;
 }

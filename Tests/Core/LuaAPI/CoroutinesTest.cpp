@@ -1,8 +1,11 @@
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <QElapsedTimer>
 #include <QTest>
+#include <QTimer>
 
 /// Coroutines of `app.thread`, from plugin code.
 class CoroutinesTest : public QObject {
@@ -144,6 +147,17 @@ private Q_SLOTS:
         PluginSandbox sandbox;
         sandbox.run("app.thread.create(function() app.thread.sleep(1) end)");
         sandbox.unload();
+    }
+
+    /// Or its user would be told that it can't be stopped.
+    void pluginGoesWhileItSleeps()
+    {
+        PluginSandbox sandbox;
+        QTimer::singleShot(100, this, [&] { sandbox.api().engine().askToEnd(); });
+        QElapsedTimer time;
+        time.start();
+        sandbox.result("app.thread.sleep(600000)");
+        QVERIFY(time.elapsed() < patience);
     }
 
 private:
