@@ -23,10 +23,15 @@ bool isCancellation(const std::exception_ptr& error)
     return actionError && actionError->reason == MenuActionError::Cancelled;
 }
 
-/// The failures of several items, told as one: people may delete the originals of what they believe
-/// to be copied.
+/// What failed of several items, told as one failure with their names: people may delete the
+/// originals of what they believe to be copied, or believe that nothing was moved.
 class Failures {
 public:
+    explicit Failures(const QStringList& allItems)
+        : m_isOfSeveral(allItems.size() > 1)
+    {
+    }
+
     /// The exception that is being handled.
     void add(const QString& path)
     {
@@ -36,7 +41,7 @@ public:
 
     std::exception_ptr asOne() const
     {
-        if (m_items.size() < 2)
+        if (m_items.isEmpty() || !m_isOfSeveral)
             return m_last;
         return std::make_exception_ptr(MenuActionError(MenuActionError::OperationFailed,
             errorText(m_last) + "\n\n" + localized("%d 个项目没有完成：", m_items.size()) + '\n'
@@ -44,6 +49,7 @@ public:
     }
 
 private:
+    const bool m_isOfSeveral;
     QStringList m_items;
     std::exception_ptr m_last;
 };
@@ -90,7 +96,7 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
         return asRoot(paths);
 
     QStringList refused;
-    Failures failures;
+    Failures failures(paths);
     for (const auto& path : paths) {
         try {
             asUser(path);
@@ -127,7 +133,7 @@ void throwFailure(const std::exception_ptr& earlier, const std::exception_ptr& l
 
 void forEachAsRoot(const QStringList& paths, const std::function<void(const QString&)>& step)
 {
-    Failures failures;
+    Failures failures(paths);
     for (const auto& path : paths) {
         try {
             step(path);

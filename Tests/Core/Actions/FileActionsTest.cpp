@@ -257,6 +257,17 @@ private Q_SLOTS:
         QVERIFY(actions.run(transfer(ActionType::moveTo, share), { file }));
     }
 
+    /// The others have been moved, although the action has failed.
+    void aFailureNamesItsItemAmongSeveral()
+    {
+        ActionRunner actions;
+        const auto target = actions.folder("archive");
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(transfer(ActionType::moveTo, target), { actions.file("a"), target }));
+        QTRY_VERIFY(actions.alerts.asked().last().detail.contains("1 个项目没有完成：\narchive\n"));
+        QCOMPARE(actions.names(), "archive");
+    }
+
     void deletingALinkLeavesItsFolder()
     {
         ActionRunner actions;
