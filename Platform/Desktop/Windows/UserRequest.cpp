@@ -2,7 +2,6 @@
 
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Queues/WaitUntil.h"
-#include "Platform/Desktop/Input/KeyMonitor.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <atomic>
@@ -43,44 +42,6 @@ bool isTyped(const QKeyEvent& event)
     QCoreApplication::sendEvent(field, &question);
     return question.value(Qt::ImEnabled).toBool();
 }
-
-/// Some terminals don't tell that something is typed in them. So all keys are heard for a while
-/// after a request that came while one was in use.
-class HiddenTyping {
-public:
-    void follow()
-    {
-        if (m_requests++ == 0) {
-            m_latest = UserRequest::Clock::time_point();
-            m_keys = KeyMonitor::shared().start([this](const KeyMonitor::Press& press) {
-                constexpr auto commands = KeyCodes::Command | KeyCodes::Option | KeyCodes::Control;
-                if (!(press.modifiers & commands))
-                    m_latest = UserRequest::Clock::now();
-            });
-        }
-        MainQueue::postAfter(UserRequest::usualWait, [this] {
-            if (--m_requests == 0) {
-                m_keys.dispose();
-                m_latest = unknown;
-            }
-        });
-    }
-
-    std::optional<UserRequest::Clock::duration> timeSince() const
-    {
-        const auto latest = m_latest.load();
-        return latest == unknown ? std::nullopt
-                                 : std::optional(UserRequest::Clock::now() - latest);
-    }
-
-private:
-    static constexpr auto unknown = UserRequest::Clock::time_point::max();
-    int m_requests = 0;
-    Disposable m_keys;
-    std::atomic<UserRequest::Clock::time_point> m_latest = unknown;
-};
-
-HiddenTyping hiddenTyping;
 
 /// While the keys go from one window to another, none has them for a moment, or still the old one.
 quint32 windowWithKeys(const XDisplay& display)
@@ -160,31 +121,24 @@ void followOwnWindows()
 }
 Q_COREAPP_STARTUP_FUNCTION(followOwnWindows)
 
-/// When the user has clicked or typed in the window; nothing when it doesn't tell.
-std::optional<xcb_timestamp_t> timeOfInput(const XDisplay& display, quint32 window)
+/// How long ago the user has clicked or typed in the window; nothing when it doesn't tell.
+std::optional<UserRequest::Clock::duration> timeSinceInput(const XDisplay& display, quint32 window)
 {
+    // A window that has only just opened would tell the time of that.
+    if (display.property(window, "_NET_WM_PID").value(0) == quint32(getpid()))
+        return UserRequest::Clock::now() - latestTyping.load();
     // Where the window manager supports it, a window of its own keeps the time, so that its changes
     // wake nobody up.
     const auto keeper = display.property(window, "_NET_WM_USER_TIME_WINDOW").value(0, window);
     auto times = display.property(keeper, "_NET_WM_USER_TIME");
     if (times.isEmpty())
         times = display.property(window, "_NET_WM_USER_TIME");
-    return times.isEmpty() ? std::nullopt : std::optional(times.first());
-}
-
-/// How long ago that was.
-std::optional<UserRequest::Clock::duration> timeSinceInput(const XDisplay& display, quint32 window)
-{
-    // A window that has only just opened would tell the time of that.
-    if (display.property(window, "_NET_WM_PID").value(0) == quint32(getpid()))
-        return UserRequest::Clock::now() - latestTyping.load();
-    const auto time = timeOfInput(display, window);
-    if (!time)
+    if (times.isEmpty())
         return std::nullopt;
     // The server's clock is up to this much late. Otherwise the key that has asked for something
     // would seem to have come after the request.
     constexpr auto precision = 2ms;
-    return precision + std::chrono::milliseconds(display.time() - *time);
+    return precision + std::chrono::milliseconds(display.time() - times.first());
 }
 
 /// How long ago the user has turned to something else than the request.
@@ -200,8 +154,19 @@ std::optional<UserRequest::Clock::duration> timeSinceOtherInput()
     const bool isOwn = display->property(window, "_NET_WM_PID").value(0) == quint32(getpid());
     if (!isOwn && hasComeFromRequest(*display, window))
         return UserRequest::Clock::duration::min();
-    const auto unused = timeSinceInput(*display, window);
-    return unused ? unused : hiddenTyping.timeSince();
+    return timeSinceInput(*display, window);
+}
+
+/// For windows that don't tell, such as those of some terminals: input that moves no pointer is
+/// typed.
+bool isSomethingTyped()
+{
+    const auto display = XDisplay::open();
+    // The keys of a shortcut are still let go.
+    constexpr auto endOfRequest = 200ms;
+    return display && UserRequest::isPointerStillThere()
+        && UserRequest::Clock::now() - display->timeSinceAnyInput()
+        > UserRequest::latest() + endOfRequest;
 }
 
 }
@@ -210,10 +175,7 @@ void UserRequest::note(Clock::time_point time)
 {
     const auto display = XDisplay::ofApplication();
     const auto* own = QGuiApplication::focusWindow();
-    const auto window = own ? quint32(own->winId()) : display ? display->activeWindow() : 0;
-    note(time, window);
-    if (!own && window && !timeOfInput(*display, window))
-        hiddenTyping.follow();
+    note(time, own ? quint32(own->winId()) : display ? display->activeWindow() : 0);
 }
 
 void UserRequest::note(Clock::time_point time, quint32 window)
@@ -229,10 +191,9 @@ bool UserRequest::isAwaited(Clock::duration longestWait)
 {
     const auto waited = Clock::now() - latest();
     const auto unused = timeSinceOtherInput();
-    // Some terminals don't tell that something is typed in them. That soon, it hardly is.
     constexpr int partWithoutTyping = 4;
     return unused ? waited <= longestWait && waited <= *unused
-                  : waited <= longestWait / partWithoutTyping;
+                  : waited <= longestWait / partWithoutTyping && !isSomethingTyped();
 }
 
 bool UserRequest::isWindowInUse()
