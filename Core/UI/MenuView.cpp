@@ -4,12 +4,15 @@
 #include "Platform/Desktop/Input/PressedKey.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/ApplicationStyle.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <algorithm>
 #include <QApplication>
 #include <QKeyEvent>
 #include <QMenu>
 #include <QScreen>
+#include <QWindow>
 
 namespace {
 
@@ -48,6 +51,28 @@ QPoint scaledPoint(const QPoint& point)
     return point;
 }
 
+/// Under Wayland a menu hears of clicks and keys only while this program has the keys. Otherwise it
+/// would stay open when the user goes back to another one. A window that nobody sees takes them.
+class KeysOfMenu {
+public:
+    explicit KeysOfMenu(QMenu& menu)
+    {
+        if (XDisplay::hasAllWindows() || QGuiApplication::focusWindow())
+            return;
+        m_window.setAttribute(Qt::WA_TranslucentBackground);
+        m_window.resize(1, 1);
+        DesktopWindows::activate(m_window);
+        QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, &m_window,
+            [&menu](const QWindow* window) {
+                if (!window)
+                    menu.close();
+            });
+    }
+
+private:
+    QWidget m_window { nullptr, Qt::Tool | Qt::FramelessWindowHint };
+};
+
 /// A menu on the screen. QMenu closes when Alt is pressed and obeys no shortcuts, so the keys are
 /// taken before it sees them.
 class OpenMenu : public QObject {
@@ -61,6 +86,7 @@ public:
     std::optional<MenuEntry> choose(const QPoint& point)
     {
         m_point = scaledPoint(point);
+        const KeysOfMenu keys(m_menu);
         qApp->installEventFilter(this);
         const auto* chosen = m_menu.exec(m_point);
         qApp->removeEventFilter(this);

@@ -32,7 +32,7 @@ int depthOfPanel(const XDisplay& display, xcb_window_t panel)
 
 }
 
-DockedIcon::DockedIcon(PanelDrawing drawing, std::function<void(StatusIcon::Button)> clicked)
+DockedIcon::DockedIcon(PanelDrawing drawing, StatusIcon::ClickHandler clicked)
     : QWidget(nullptr, Qt::FramelessWindowHint | Qt::BypassWindowManagerHint)
     , m_drawing(std::move(drawing))
     , m_clicked(std::move(clicked))
@@ -113,7 +113,7 @@ std::optional<QColor> DockedIcon::textColor() const
     return qGray(told->rgb()) < middle ? QColor("#eeeeee") : QColor("#222222");
 }
 
-std::optional<QColor> DockedIcon::panelColor() const
+std::optional<QPoint> DockedIcon::placeOfCorner() const
 {
     const auto display = XDisplay::ofApplication();
     if (!display || !internalWinId())
@@ -123,11 +123,19 @@ std::optional<QColor> DockedIcon::panelColor() const
         xcb_translate_coordinates_reply(connection,
             xcb_translate_coordinates(connection, quint32(internalWinId()), display->root(), 0, 0),
             nullptr));
+    return place ? std::optional(QPoint(place->dst_x, place->dst_y)) : std::nullopt;
+}
+
+std::optional<QColor> DockedIcon::panelColor() const
+{
+    const auto place = placeOfCorner();
     if (!place)
         return std::nullopt;
+    const auto display = XDisplay::ofApplication();
+    auto* connection = display->connection();
     const OwnedReply<xcb_get_image_reply_t> corner(xcb_get_image_reply(connection,
-        xcb_get_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, display->root(), place->dst_x,
-            place->dst_y, 1, 1, ~0U),
+        xcb_get_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, display->root(), place->x(),
+            place->y(), 1, 1, ~0U),
         nullptr));
     if (!corner || xcb_get_image_data_length(corner.get()) < int(sizeof(QRgb)))
         return std::nullopt;
@@ -180,8 +188,12 @@ void DockedIcon::resizeEvent(QResizeEvent*) { updateToolTip(); }
 
 void DockedIcon::mouseReleaseEvent(QMouseEvent* event)
 {
+    // Under Wayland the server knows where the pointer is only above windows of its own, and GNOME
+    // passes the click on from a picture of this one.
+    const auto place
+        = placeOfCorner().value_or(QPoint()) + (event->position() * devicePixelRatioF()).toPoint();
     if (event->button() == Qt::LeftButton)
-        m_clicked(StatusIcon::Button::Left);
+        m_clicked(StatusIcon::Button::Left, place);
     else if (event->button() == Qt::RightButton)
-        m_clicked(StatusIcon::Button::Right);
+        m_clicked(StatusIcon::Button::Right, place);
 }

@@ -12,7 +12,7 @@
 /// square leave no room for the title; the tool tip then begins with it.
 class DockedIcon : public QWidget {
 public:
-    DockedIcon(PanelDrawing drawing, std::function<void(StatusIcon::Button)> clicked);
+    DockedIcon(PanelDrawing drawing, StatusIcon::ClickHandler clicked);
 
     /// Asks the panel to take the window in. Shown before that has happened, it would stay hidden.
     void dock(xcb_window_t panel);
@@ -29,6 +29,8 @@ private:
     /// Nothing when the panel doesn't tell.
     std::optional<QColor> toldTextColor() const;
     std::optional<QColor> textColor() const;
+    /// In the server's pixels.
+    std::optional<QPoint> placeOfCorner() const;
     /// As it lies behind the corner of this window.
     std::optional<QColor> panelColor() const;
     void compareColors();
@@ -43,5 +45,5 @@ private:
     /// Would hardly be seen in the colour that the panel tells.
     bool m_isUnreadable = false;
     QTimer m_comparison;
-    std::function<void(StatusIcon::Button)> m_clicked;
+    StatusIcon::ClickHandler m_clicked;
 };

@@ -104,8 +104,7 @@ private:
 
     void dock(xcb_window_t window)
     {
-        m_docked = std::make_unique<DockedIcon>(
-            m_drawing, [this](StatusIcon::Button button) { m_clicked(button, pointerPlace()); });
+        m_docked = std::make_unique<DockedIcon>(m_drawing, m_clicked);
         m_docked->setDescription(m_toolTip);
         m_docked->dock(window);
     }
