@@ -239,6 +239,18 @@ private Q_SLOTS:
         QVERIFY(!answer.windowHandle()->transientParent());
     }
 
+    void windowsOfOneSizeDontHideEachOther()
+    {
+        QDialog first;
+        QDialog second;
+        for (auto* dialog : { &first, &second }) {
+            dialog->resize(300, 100);
+            DesktopWindows::openPanelWithoutKeys(*dialog);
+            QVERIFY(QTest::qWaitForWindowExposed(dialog));
+        }
+        QVERIFY(second.x() > first.x() && second.y() > first.y());
+    }
+
     void escapeClosesTheSettings()
     {
         PreferencesWindowController settings;

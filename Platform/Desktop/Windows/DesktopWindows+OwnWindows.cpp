@@ -256,9 +256,33 @@ void fitOnScreen(QWidget& window)
         window.resize(fitting);
 }
 
+/// Window managers put every small window in the middle of the screen, and one would hide another
+/// of its size: two copies that are under way, or two failures.
+void stepAside(QDialog& dialog)
+{
+    if (!dialog.testAttribute(Qt::WA_Resized))
+        dialog.adjustSize();
+    const auto& screen = currentScreen();
+    const QDialog* last = nullptr;
+    for (const auto* widget : QApplication::topLevelWidgets()) {
+        const auto* other = qobject_cast<const QDialog*>(widget);
+        if (other && other != &dialog && other->isVisible() && other->screen() == &screen
+            && other->size() == dialog.size() && (!last || last->y() < other->y()))
+            last = other;
+    }
+    if (!last)
+        return;
+    constexpr QPoint step(30, 30);
+    const QRect place(last->pos() + step, last->frameGeometry().size());
+    if (screen.availableGeometry().contains(place))
+        dialog.move(place.topLeft());
+}
+
 void preparePanel(QDialog& dialog, QWidget* owner)
 {
     fitOnScreen(dialog);
+    if (!owner)
+        stepAside(dialog);
     dialog.setWindowModality(owner ? Qt::WindowModal : Qt::NonModal);
     // One that blocks the whole application lets only those through that belong to it.
     const auto* modal = QApplication::activeModalWidget();
