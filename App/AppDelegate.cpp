@@ -293,6 +293,7 @@ void AppDelegate::handleMenuExecuteRequest(const Value& message)
     const auto item = MenuManager::shared().fetch(*itemId);
     if (!item) {
         Log::error("[AppDelegate] Menu item not found: ", *itemId);
+        WaitingClicks::tellDropped(localized("菜单已经改变，请重新打开它。"));
         return;
     }
     Log::info("[AppDelegate] Executing menu from FinderSync: ", item->title,

@@ -20,18 +20,6 @@ bool isOutdated(const Value& click)
     return click.find("clicked") && (waited > longestWait || waited < waited.zero());
 }
 
-void tellDroppedClick()
-{
-    const UserNotification notification {
-        .title = localized("所选的菜单项没有执行"),
-        .body = localized("Tevolta Pro 很久没有响应。如果仍然需要，请再选一次。"),
-    };
-    UserNotificationCenter::shared().post(notification, [](const Outcome<void>& outcome) {
-        if (!outcome)
-            Log::error("[WaitingClicks] ", outcome.error());
-    });
-}
-
 }
 
 Clock::time_point WaitingClicks::timeOf(const Value& click)
@@ -63,6 +51,18 @@ QList<WaitingClicks::Turn> WaitingClicks::turnsOf(const Value::List& clicks)
         turns.append({ click, std::chrono::ceil<std::chrono::milliseconds>(m_lastTurn - now) });
     }
     if (dropped)
-        tellDroppedClick();
+        tellDropped(localized("Tevolta Pro 很久没有响应。如果仍然需要，请再选一次。"));
     return turns;
+}
+
+void WaitingClicks::tellDropped(const QString& reason)
+{
+    const UserNotification notification {
+        .title = localized("所选的菜单项没有执行"),
+        .body = reason,
+    };
+    UserNotificationCenter::shared().post(notification, [](const Outcome<void>& outcome) {
+        if (!outcome)
+            Log::error("[WaitingClicks] ", outcome.error());
+    });
 }

@@ -63,6 +63,33 @@ void moveHere(SQLite::Database& database)
     }
 }
 
+qint64 highestItemNumber(SQLite::Database& database)
+{
+    return Sql::firstValue<qint64>(
+        Sql::statement(database,
+            "SELECT max(number) FROM (SELECT max(id) AS number FROM menu_items "
+            "UNION SELECT seq FROM sqlite_sequence WHERE name = 'menu_items')"))
+        .value_or(0);
+}
+
+/// Higher ones than any item has had here: a menu that is open meanwhile must not run another one.
+void numberItemsAnew(SQLite::Database& database)
+{
+    const auto last = std::max(highestItemNumber(database),
+        AppDatabase::shared().readOr(0, "[CloudStorage] Unknown menu items", highestItemNumber));
+    database.exec("CREATE TEMP TABLE numbers (id INTEGER PRIMARY KEY, number INTEGER)");
+    Sql::execute(database,
+        "INSERT INTO numbers SELECT id, ? + row_number() OVER (ORDER BY id) FROM menu_items", last);
+    database.exec("UPDATE menu_items SET "
+                  "id = (SELECT number FROM numbers WHERE numbers.id = menu_items.id), "
+                  "parent_menu_id = ifnull((SELECT number FROM numbers "
+                  "WHERE numbers.id = menu_items.parent_menu_id), parent_menu_id)");
+    Sql::execute(database,
+        "UPDATE sqlite_sequence SET seq = ? + (SELECT count(*) FROM numbers) "
+        "WHERE name = 'menu_items'",
+        last);
+}
+
 /// True when no file was in it.
 bool removeEmptyFolder(const QString& path)
 {
@@ -184,6 +211,7 @@ void ConfigurationReplacement::prepare() const
     keepAnswer(connection, answer);
     moveHere(connection);
     FactoryMenus::updateStandardFolders(connection);
+    numberItemsAnew(connection);
     transaction.commit();
 }
 

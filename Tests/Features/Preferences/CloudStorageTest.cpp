@@ -318,6 +318,7 @@ return Tool
         const auto item = MenuManager::shared().save(downloads->makeMenuItem());
         auto own = downloads->makeMenuItem();
         own.targetPath = "~/Descargas/Music";
+        own.parentMenuId = item.id;
         own = MenuManager::shared().save(own);
         const auto program = AppPaths::templatesDirectory() + "/program";
         Files::createFile(program, "#!/bin/sh", 0755);
@@ -335,8 +336,13 @@ return Tool
         QCOMPARE(restore(), "");
         ProcessEnvironment::setValue("XDG_CONFIG_HOME", before);
         QCOMPARE(Files::requiredAttributes(program).permissions & 0100, 0100);
-        QCOMPARE(MenuManager::shared().fetch(*item.id)->targetPath, "~/下载");
-        QCOMPARE(MenuManager::shared().fetch(*own.id)->targetPath, "~/下载/Music");
+        QMap<QString, MenuItem> restored;
+        for (const auto& menuItem : MenuManager::shared().fetchAll())
+            restored.insert(menuItem.targetPath.value_or(QString()), menuItem);
+        QVERIFY(restored.contains("~/下载") && restored.contains("~/下载/Music"));
+        QCOMPARE(restored["~/下载/Music"].parentMenuId, restored["~/下载"].id);
+        // An open menu of before runs nothing.
+        QVERIFY(!MenuManager::shared().fetch(*item.id) && !MenuManager::shared().fetch(*own.id));
         Files::remove(program);
     }
 
@@ -727,10 +733,9 @@ return Tool
         mark("old");
         QCOMPARE(backup(), "");
         const auto first = Files::list(separate());
+        QCOMPARE(backUpAutomatically(), first);
         switchTo("B");
         QCOMPARE(restore(), "");
-        QCOMPARE(backUpAutomatically(), first);
-        switchTo("A");
         QCOMPARE(backUpAutomatically(), first);
 
         // Under another name the folder is the same.
@@ -747,9 +752,8 @@ return Tool
         QCOMPARE(second.size(), 1);
         QVERIFY(second != first);
         QCOMPARE(notifications.posted().size(), 0);
-        switchTo("B");
-        QCOMPARE(others(), second);
         switchTo("A");
+        QCOMPARE(others(), second);
     }
 
     void databasesInUseAreWhole_data()
