@@ -289,6 +289,8 @@ void PreferencesDataViewController::askBeforeRestoring(const Choice& choice)
         .buttons = { localized("恢复"), localized("取消") },
         .warnsOfLoss = true,
     };
+    if (choice.backups.isEmpty() && choice.replaced)
+        question.detail += "\n\n" + localized("云端没有可用的备份，请先在原来那台 Mac 上备份一次");
     const auto identity = std::make_shared<QString>();
     if (choices.size() == 1) {
         *identity = choices.first().first;
