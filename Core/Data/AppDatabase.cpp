@@ -9,11 +9,10 @@
 #include "Platform/Base/Files/ContainerFolder.h"
 #include "Platform/Base/Files/FileLock.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/SharedMemory.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 
-#include <QFileInfo>
-#include <QStorageInfo>
 #include <sqlite3.h>
 #include <unistd.h>
 
@@ -30,8 +29,8 @@ template <class Work> void translatingErrors(Work&& work)
     } catch (const SQLite::Exception& error) {
         // Not every failure knows more than its plain code.
         const auto extended = error.getExtendedErrorCode();
-        const bool isDiskFull
-            = error.getErrorCode() == SQLITE_FULL || extended == SQLITE_IOERR_SHMSIZE;
+        const bool isDiskFull = error.getErrorCode() == SQLITE_FULL
+            || extended == SQLITE_IOERR_SHMSIZE || extended == SQLITE_IOERR_SHMOPEN;
         throw AppError("SQLite", extended >= 0 ? extended : error.getErrorCode(),
             isDiskFull ? localized("磁盘空间不足，无法保存。") : QString::fromUtf8(error.what()));
     }
@@ -118,14 +117,16 @@ bool hasNumbersLeft(SQLite::Database& database)
         half));
 }
 
-/// With a log, readers needn't wait for those who write.
-void setJournal(SQLite::Database& database, const QString& file)
+/// With a log, readers needn't wait for those who write. But it comes with memory that all share.
+void setJournal(SQLite::Database& database, bool canHaveLog)
 {
-    // Btrfs looks for new room whenever something in a file changes. The log comes with a file in
-    // the memory, and a full disk would end the process at the first change there.
-    if (QStorageInfo(QFileInfo(file).path()).fileSystemType() == "btrfs") {
-        // Another process may still be using the log.
-        database.tryExec("PRAGMA journal_mode = TRUNCATE");
+    if (!canHaveLog) {
+        // An earlier log can be read without that memory, by one who is alone.
+        database.setBusyTimeout(0);
+        for (const auto* setting :
+            { "locking_mode = EXCLUSIVE", "journal_mode = TRUNCATE", "locking_mode = NORMAL" })
+            database.tryExec(std::string("PRAGMA ") + setting);
+        database.setBusyTimeout(busyTimeoutMilliseconds);
         return;
     }
     database.exec("PRAGMA journal_mode = WAL");
@@ -275,7 +276,7 @@ std::unique_ptr<AppDatabase::Connection> AppDatabase::connect() const
     translatingErrors([&] {
         connection.reset(new Connection { openForWriting(m_file) });
         auto& database = connection->database;
-        setJournal(database, m_file);
+        setJournal(database, canShareMemory(lockFile()));
         migrate(database);
         try {
             FactoryMenus::buildOnFirstUse(database, m_openWithAvailable);

@@ -20,7 +20,7 @@ QString seed() { return Bundle::main().resource("Tevolta.db").value(); }
 
 QString templateCount() { return QString::number(factoryTemplates().size()); }
 
-/// Btrfs has none.
+/// Btrfs and some shares have none.
 constexpr auto noLog = "On this disk databases have no log";
 
 bool nothingInstalled(const MenuTemplate&) { return false; }

@@ -1,0 +1,23 @@
+#include "Platform/Base/Files/SharedMemory.h"
+
+#include "Platform/Base/Files/FileDescriptor.h"
+#include "Platform/Base/Files/PathBytes.h"
+
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/mman.h>
+#include <sys/vfs.h>
+
+bool canShareMemory(const QString& file)
+{
+    const FileDescriptor descriptor(open(pathBytes(file).constData(), O_RDWR | O_CLOEXEC));
+    struct statfs disk;
+    // Btrfs puts each change to a new place. When it finds none, the process that has written ends.
+    if (!descriptor || fstatfs(descriptor.number(), &disk) != 0 || disk.f_type == BTRFS_SUPER_MAGIC)
+        return false;
+    // Some shares refuse it.
+    constexpr size_t size = 1;
+    auto* const memory
+        = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor.number(), 0);
+    return memory != MAP_FAILED && munmap(memory, size) == 0;
+}
