@@ -108,6 +108,15 @@ void askForAttention(QWidget& window)
     MainQueue::postAfter(&window, busyWindowManager, [&window] { QApplication::alert(&window); });
 }
 
+/// A busy program tells only a moment later that something was typed in its window. Nobody who
+/// waits for the answer notices that moment.
+bool isPerhapsTyping(const XDisplay& display, xcb_timestamp_t timeOfAnswer)
+{
+    constexpr std::chrono::milliseconds busyProgram(100);
+    return display.timeSinceAnyInput() < busyProgram
+        && std::chrono::milliseconds(display.time() - timeOfAnswer) < busyProgram;
+}
+
 /// The user may go to another window in the very moment in which this one opens. So it asks for the
 /// keys only when the window manager has done all that came before that time.
 void takeKeysAsOf(xcb_timestamp_t time, QWidget& window, UserRequest::Clock::duration longestWait,
@@ -119,7 +128,7 @@ void takeKeysAsOf(xcb_timestamp_t time, QWidget& window, UserRequest::Clock::dur
             return;
         if (tries == 0 || !UserRequest::isAwaited(longestWait))
             return askForAttention(window);
-        if (!window.windowHandle()->isExposed())
+        if (!window.windowHandle()->isExposed() || isPerhapsTyping(*display, time))
             return takeKeysAsOf(time, window, longestWait, pause, tries - 1);
         const auto timeOfNextTry = display->time();
         display->activateAsOf(time, xcb_window_t(window.winId()));
@@ -154,14 +163,8 @@ void bringBackFromBehind(QWidget& window, UserRequest::Clock::time_point request
         const auto active = display->activeWindow();
         return active != XCB_NONE && display->frame(active) == below;
     };
-    // The click may have come before the window, or take the keys from it.
-    const auto isSamePlace = std::make_shared<bool>(UserRequest::isPointerStillThere());
-    auto* leaving = new QObject(&window);
-    QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, leaving,
-        [isSamePlace] { *isSamePlace = UserRequest::isPointerStillThere(); });
-    MainQueue::postAfter(&window, StrayClicks::unreadTime, [=, &window] {
-        delete leaving;
-        const bool isBehind = window.isVisible() && !window.isActiveWindow() && *isSamePlace;
+    MainQueue::postAfter(&window, StrayClicks::unreadTime, [&window, isBelowMenu, request] {
+        const bool isBehind = window.isVisible() && !window.isActiveWindow();
         const bool isInOtherProgram = !QGuiApplication::focusWindow();
         if (isBehind && (isBelowMenu() || (isInOtherProgram && UserRequest::isWindowInUse()))
             && UserRequest::isFollowedByDoubleClick(request))

@@ -20,6 +20,8 @@ std::atomic<UserRequest::Clock::time_point> latestRequest;
 std::atomic<quint32> windowOfRequest;
 /// Where the pointer was then.
 std::atomic<QPoint> placeOfRequest;
+/// The second one of a double click would fall on the same place.
+std::atomic<bool> hasPointerStayed;
 /// In our own windows.
 std::atomic<UserRequest::Clock::time_point> latestTyping;
 
@@ -28,6 +30,12 @@ QPoint pointerPlace()
     const auto display = XDisplay::ofApplication();
     const auto pointer = display ? display->pointer() : nullptr;
     return pointer ? QPoint(pointer->root_x, pointer->root_y) : QPoint();
+}
+
+bool isPointerStillThere()
+{
+    constexpr int unsteadyHand = 16;
+    return (pointerPlace() - placeOfRequest.load()).manhattanLength() <= unsteadyHand;
 }
 
 /// Letters that go into a text ask for nothing.
@@ -164,7 +172,7 @@ bool isSomethingTyped()
     const auto display = XDisplay::open();
     // The keys of a shortcut are still let go.
     constexpr auto endOfRequest = 200ms;
-    return display && UserRequest::isPointerStillThere()
+    return display && isPointerStillThere()
         && UserRequest::Clock::now() - display->timeSinceAnyInput()
         > UserRequest::latest() + endOfRequest;
 }
@@ -183,6 +191,15 @@ void UserRequest::note(Clock::time_point time, quint32 window)
     latestRequest = time;
     windowOfRequest = window;
     placeOfRequest = pointerPlace();
+    hasPointerStayed = true;
+    // Then the second one of a double click has come, and whoever clicks elsewhere is on the way.
+    constexpr auto secondClick = 250ms;
+    const auto rest
+        = std::chrono::ceil<std::chrono::milliseconds>(time + secondClick - Clock::now());
+    MainQueue::postAfter(std::max(rest, 0ms), [time] {
+        if (latestRequest.load() == time)
+            hasPointerStayed = isPointerStillThere();
+    });
 }
 
 UserRequest::Clock::time_point UserRequest::latest() { return latestRequest; }
@@ -202,13 +219,6 @@ bool UserRequest::isWindowInUse()
     return display && windowOfRequest != 0 && display->activeWindow() == windowOfRequest;
 }
 
-bool UserRequest::isPointerStillThere()
-{
-    // Of a double click, and of the time until we hear of one.
-    constexpr int longestWay = 16;
-    return (pointerPlace() - placeOfRequest.load()).manhattanLength() <= longestWay;
-}
-
 bool UserRequest::isFollowedByDoubleClick(Clock::time_point request)
 {
     const auto display = XDisplay::open();
@@ -218,5 +228,5 @@ bool UserRequest::isFollowedByDoubleClick(Clock::time_point request)
     const auto unused = timeSinceInput(*display, window).value_or(display->timeSinceAnyInput());
     const std::chrono::milliseconds interval(
         QGuiApplication::styleHints()->mouseDoubleClickInterval());
-    return Clock::now() - unused <= request + interval;
+    return hasPointerStayed && Clock::now() - unused <= request + interval;
 }

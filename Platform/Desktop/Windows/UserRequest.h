@@ -25,8 +25,6 @@ bool isAwaited(Clock::duration longestWait = usualWait);
 
 /// Is the window in use still the one that it came from?
 bool isWindowInUse();
-/// Is the pointer where it was then? The second one of a double click falls on the same place.
-bool isPointerStillThere();
 /// Has the user done nothing in the window in use since then, but for the second click of a double
 /// click?
 bool isFollowedByDoubleClick(Clock::time_point request);

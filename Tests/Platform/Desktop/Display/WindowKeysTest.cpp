@@ -212,11 +212,12 @@ private Q_SLOTS:
         QVERIFY(DesktopUser::activateWindow("letter.txt"));
         DesktopUser::xdotool({ "mousemove", "0", "0" });
         UserRequest::note();
+        DesktopUser::xdotool(
+            { "search", "--name", "letter.txt", "mousemove", "--window", "%1", "20", "100" });
         Alert { .message = "Result" }.ask(nullptr);
         auto* alert = UserActs::openAlert("Result");
         QTRY_VERIFY(alert->isActiveWindow());
-        DesktopUser::xdotool({ "search", "--name", "letter.txt", "mousemove", "--window", "%1",
-            "20", "100", "click", "1" });
+        DesktopUser::xdotool({ "click", "1" });
         QTRY_VERIFY(!alert->isActiveWindow());
         QTest::qWait(2 * int(Alert::unreadTime.count()));
         QVERIFY(!alert->isActiveWindow());
