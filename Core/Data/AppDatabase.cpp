@@ -13,6 +13,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 
+#include <QFileInfo>
 #include <sqlite3.h>
 #include <unistd.h>
 
@@ -227,6 +228,7 @@ void AppDatabase::openOrThrow()
     Turn turn(*this);
     if (m_connection)
         return;
+    Files::makeFolder(QFileInfo(m_file).path(), 0700);
     const FileLock lock(lockFile());
     putFileInPlace();
     m_connection = connect();

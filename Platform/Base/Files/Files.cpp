@@ -285,7 +285,7 @@ void Files::makeFolder(const QString& path, int mode)
     // Somebody else may have made it just now.
     const int systemError = errno;
     if (!isFolder(folder))
-        fail(Access::Writing, path, systemError);
+        fail(Access::Writing, systemError == EACCES ? parentOf(folder) : path, systemError);
 }
 
 void Files::copy(const QString& source, const QString& destination)
