@@ -166,6 +166,13 @@ bool CloudStorage::hasChanges() const
         && last.configuration != configurationDigest(BackupContents::localFolders());
 }
 
+bool CloudStorage::isPresent(const QString& identity) const
+{
+    const auto last = LastBackup::stored();
+    return !identity.isEmpty() && last.identity == identity && !last.configuration.isEmpty()
+        && !hasChanges();
+}
+
 bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const
 {
     if (Preferences::hasNoBackup.value())
@@ -353,6 +360,9 @@ void CloudStorage::restore(const Progress& progress, const Completion& completio
 void CloudStorage::restoreFrom(
     const QString& folder, const CloudTransfer& transfer, Missing missing, const QString& identity)
 {
+    // What it has replaced would be lost: users who want that back may forget to choose it.
+    if (isPresent(identity))
+        return;
     // With a part of a backup this computer must not replace the whole.
     if (missing == Missing::LeftOut)
         setLastBackupAt(std::nullopt);

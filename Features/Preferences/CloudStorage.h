@@ -44,6 +44,8 @@ public:
     std::optional<QDateTime> lastCheckAt() const;
     /// Whether anything has changed since this computer has made or restored a backup.
     bool hasChanges() const;
+    /// Does this computer have just what is in the backup of this identity?
+    bool isPresent(const QString& identity) const;
 
     /// Those in the cloud folder that this computer hasn't made or restored last. They may be all
     /// that is left of the menus of another computer, or of a lost database.

@@ -262,7 +262,9 @@ void PreferencesDataViewController::restoreClicked()
         this,
         [] {
             const auto& storage = CloudStorage::shared();
-            return Choice { storage.restorableBackups(), storage.replacedConfiguration() };
+            const auto backups = storage.restorableBackups();
+            return Choice { backups, storage.replacedConfiguration(),
+                !backups.isEmpty() && storage.isPresent(backups.first().identity) };
         },
         [this](const Outcome<Choice>& choice) {
             setTransferring(false);
@@ -292,6 +294,7 @@ void PreferencesDataViewController::askBeforeRestoring(const Choice& choice)
     if (choice.backups.isEmpty() && choice.replaced)
         question.detail += "\n\n" + localized("云端没有可用的备份，请先在原来那台 Mac 上备份一次");
     const auto identity = std::make_shared<QString>();
+    const bool isUndo = choice.replaced && choice.isNewestPresent;
     if (choices.size() == 1) {
         *identity = choices.first().first;
         question.detail += "\n\n" + localized("要恢复的是：%@。", choices.first().second);
@@ -304,6 +307,8 @@ void PreferencesDataViewController::askBeforeRestoring(const Choice& choice)
             const auto choose = [=](int index) { *identity = choices.at(index).first; };
             connect(list, &QComboBox::currentIndexChanged, list, choose);
             choose(0);
+            if (isUndo)
+                list->setCurrentIndex(list->count() - 1);
             return list;
         };
     }

@@ -35,6 +35,8 @@ private:
     struct Choice {
         QList<CloudBackups::Backup> backups;
         std::optional<CloudBackups::Backup> replaced;
+        /// Restoring the newest backup would change nothing.
+        bool isNewestPresent;
     };
     /// Also asks for one of several.
     void askBeforeRestoring(const Choice& choice);

@@ -515,6 +515,10 @@ return Tool
         mark("mine");
         QCOMPARE(restore(), "");
         QCOMPARE(marks(), all("theirs"));
+        // Those who want the others back may choose the wrong ones first.
+        const auto theirs = m_storage.restorableBackups().first().identity;
+        QVERIFY(m_storage.isPresent(theirs));
+        QCOMPARE(restore(Missing::Refused, theirs), "");
         const auto mine = m_storage.replacedConfiguration();
         QVERIFY(mine);
         QCOMPARE(restore(Missing::Refused, mine->identity), "");
