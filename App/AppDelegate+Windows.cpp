@@ -6,6 +6,7 @@
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Panel/StatusIcon.h"
+#include "Platform/Desktop/Windows/EscapeKey.h"
 
 #include <QLayout>
 #include <QMenuBar>
@@ -105,7 +106,7 @@ void AppDelegate::showAboutPanel()
         auto* contents = new AboutView;
         contents->setMinimumWidth(320);
         layout->addWidget(contents);
-        new QShortcut(QKeySequence::Cancel, m_aboutPanel.get(), [this] { m_aboutPanel->close(); });
+        closeWithEscape(*m_aboutPanel);
     }
     activate(*m_aboutPanel);
 }

@@ -29,14 +29,11 @@ public:
     {
         if (!watched->isWidgetType() || !isVisible())
             return false;
-        const auto isEscape
-            = [&] { return static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape; };
         switch (event->type()) {
-        case QEvent::ShortcutOverride:
-            // Or it would close the window instead.
-            event->setAccepted(isEscape());
-            return isEscape();
-        case QEvent::KeyPress: close(); return isEscape();
+        case QEvent::KeyPress:
+            close();
+            // Or it would close the window, too.
+            return static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape;
         // On the button it only closes this.
         case QEvent::MouseButtonPress: close(); return watched == parent();
         case QEvent::InputMethod:

@@ -3,11 +3,11 @@
 #include "Common/Views/Label.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Look/ReadableText.h"
+#include "Platform/Desktop/Windows/EscapeKey.h"
 #include "Platform/Images/Pictures.h"
 
 #include <QCloseEvent>
 #include <QHBoxLayout>
-#include <QKeyEvent>
 #include <QPlainTextEdit>
 #include <QProgressBar>
 #include <QPushButton>
@@ -66,6 +66,7 @@ UpdateWindow::UpdateWindow()
     layout->addLayout(contents);
     layout->setSizeConstraint(QLayout::SetFixedSize);
 
+    closeWithEscape(*this);
     connect(m_dismissButton, &QPushButton::clicked, this, &UpdateWindow::close);
     connect(m_installButton, &QPushButton::clicked, this, &UpdateWindow::installChosen);
 }
@@ -129,12 +130,4 @@ void UpdateWindow::closeEvent(QCloseEvent* event)
         return;
     }
     Q_EMIT dismissed();
-}
-
-void UpdateWindow::keyPressEvent(QKeyEvent* event)
-{
-    if (event->key() == Qt::Key_Escape)
-        close();
-    else
-        QWidget::keyPressEvent(event);
 }

@@ -31,7 +31,6 @@ Q_SIGNALS:
 
 protected:
     void closeEvent(QCloseEvent* event) override;
-    void keyPressEvent(QKeyEvent* event) override;
 
 private:
     void showParts(const QString& title, const QString& detail, const QString& dismissTitle);

@@ -18,6 +18,8 @@
 #include "Tests/Support/TestContainer.h"
 #include "Tests/Support/UserActs.h"
 
+#include <QAbstractItemView>
+#include <QComboBox>
 #include <QDialog>
 #include <QFileDialog>
 #include <QLineEdit>
@@ -255,8 +257,14 @@ private Q_SLOTS:
     {
         PreferencesWindowController settings;
         auto& window = settings.window();
+        settings.showAdvancedPane();
         window.show();
         QVERIFY(QTest::qWaitForWindowActive(&window, patience));
+        auto* list = window.findChild<QComboBox*>();
+        list->showPopup();
+        QTest::keyClick(list->view(), Qt::Key_Escape);
+        QVERIFY(!list->view()->isVisible());
+        QVERIFY(window.isVisible());
         QTest::keyClick(&window, Qt::Key_Escape);
         QVERIFY(!window.isVisible());
     }

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/EscapeKey.h"
 
 AcknowledgmentsWindowController::AcknowledgmentsWindowController()
 {
@@ -11,6 +12,7 @@ AcknowledgmentsWindowController::AcknowledgmentsWindowController()
     auto* layout = new QVBoxLayout(&m_window);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(m_viewController.view());
+    closeWithEscape(m_window);
 }
 
 void AcknowledgmentsWindowController::showWindow() { DesktopWindows::activateCentered(m_window); }

@@ -1,8 +1,7 @@
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 
 #include "Platform/Base/Localized.h"
-
-#include <QShortcut>
+#include "Platform/Desktop/Windows/EscapeKey.h"
 
 PreferencesWindowController::PreferencesWindowController()
 {
@@ -10,7 +9,7 @@ PreferencesWindowController::PreferencesWindowController()
     m_window.setContextMenuPolicy(Qt::NoContextMenu);
     m_window.setCentralWidget(m_viewController.view());
     // There is nothing to confirm, as in the settings of other programs.
-    new QShortcut(Qt::Key_Escape, &m_window, &m_window, &QWidget::close);
+    closeWithEscape(m_window);
     showGeneralPane();
 }
 
