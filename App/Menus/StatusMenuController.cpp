@@ -119,6 +119,9 @@ void StatusMenuController::setupMenu()
         separator(),
         shellEntry(localized("关于"), [](ApplicationShell& shell) { shell.showAboutWindow(); }),
     };
+    auto updates
+        = entry(localized("检查更新..."), [] { UpdaterService::shared().checkForUpdates(); });
+    updates.enabled = UpdaterService::shared().isConfigured();
     // Between the user's items and these.
     auto first = separator();
     first.isHidden = true;
@@ -130,7 +133,7 @@ void StatusMenuController::setupMenu()
         shellEntry(localized("插件管理..."),
             [](ApplicationShell& shell) { shell.showPluginManagerWindow(); }),
         separator(),
-        entry(localized("检查更新..."), [] { UpdaterService::shared().checkForUpdates(); }),
+        updates,
         help,
         separator(),
         entry(localized("重启 Finder"), [this] { onRestartFinder(); }),
