@@ -13,6 +13,7 @@
 #include <QEvent>
 #include <QScreen>
 #include <QScrollArea>
+#include <QScrollBar>
 #include <QWindow>
 
 namespace {
@@ -20,11 +21,11 @@ namespace {
 constexpr QSize normalSize(1000, 600);
 const auto frameKey = QStringLiteral("MainWindow");
 
-/// What a window's contents can take of the screen, its title bar left aside.
+/// What a window's contents can take of the screen, its title bar and borders left aside.
 QSize roomOn(const QScreen& screen)
 {
-    constexpr auto titleBar = 40;
-    return screen.availableSize() - QSize(0, titleBar);
+    constexpr QSize frame(12, 40);
+    return screen.availableSize() - frame;
 }
 
 /// Back onto the screen with what lies beyond its right or lower edge.
@@ -63,12 +64,12 @@ MainWindowController::~MainWindowController()
 QWidget* MainWindowController::makeContents()
 {
     // On a screen that is too small for the panes, they can be scrolled.
-    auto* contents = new QScrollArea;
-    contents->setFrameShape(QFrame::NoFrame);
-    contents->setWidgetResizable(true);
-    contents->setFocusPolicy(Qt::NoFocus);
-    contents->setWidget(m_tabViewController.view());
-    return contents;
+    m_contents = new QScrollArea;
+    m_contents->setFrameShape(QFrame::NoFrame);
+    m_contents->setWidgetResizable(true);
+    m_contents->setFocusPolicy(Qt::NoFocus);
+    m_contents->setWidget(m_tabViewController.view());
+    return m_contents;
 }
 
 void MainWindowController::setupToolBar()
@@ -77,7 +78,7 @@ void MainWindowController::setupToolBar()
     m_toolBar->addTab(Pictures::icon(Images::TabOther()), localized("状态栏菜单"));
     m_toolBar->addTab(Pictures::icon(Images::TabPlugin()), localized("插件管理"));
     connect(m_toolBar, &TabToolBar::tabChosen, this,
-        [this](int index) { m_tabViewController.selectTab(MainTabViewController::Tab(index)); });
+        [this](int index) { switchTab(MainTabViewController::Tab(index)); });
 
     auto* preferences
         = m_toolBar->addFarEntry(Pictures::icon(Images::TabSetting()), localized("设置"));
@@ -107,6 +108,8 @@ void MainWindowController::switchTab(MainTabViewController::Tab tab)
 {
     m_tabViewController.selectTab(tab);
     m_toolBar->selectTab(tab);
+    // The keys have left the old tab, and the view has followed them.
+    m_contents->horizontalScrollBar()->setValue(0);
 }
 
 void MainWindowController::showPluginManager(const std::optional<QString>& pluginId)

@@ -5,6 +5,7 @@
 #include <QMainWindow>
 #include <QTimer>
 
+class QScrollArea;
 class TabToolBar;
 
 /// The main window with its toolbar. Closing only hides it: it comes back as it was left.
@@ -38,6 +39,7 @@ private:
     MainTabViewController m_tabViewController;
     QMainWindow m_window;
     TabToolBar* m_toolBar;
+    QScrollArea* m_contents = nullptr;
     QTimer m_frameSaving;
     QMetaObject::Connection m_screenWatch;
     bool m_hasFrame = false;

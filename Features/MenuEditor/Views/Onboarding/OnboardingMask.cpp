@@ -7,6 +7,7 @@
 #include <QPainter>
 #include <QPainterPath>
 #include <QPushButton>
+#include <QScrollArea>
 
 OnboardingMask::OnboardingMask(QWidget* editor)
     : QWidget(editor)
@@ -28,6 +29,11 @@ void OnboardingMask::showStep(QWidget* pane, OnboardingBubble* bubble)
     follow();
     m_bubble->show();
     m_bubble->buttons().last()->setFocus();
+    // On a small screen the editor is scrolled.
+    for (auto* around = parentWidget(); around; around = around->parentWidget()) {
+        if (auto* area = qobject_cast<QScrollArea*>(around))
+            area->ensureWidgetVisible(m_bubble);
+    }
 }
 
 void OnboardingMask::closeBubble()
