@@ -154,9 +154,11 @@ void SelectionRules::addPatternRows()
         connect(button, &QPushButton::clicked, this, press);
         layout->addWidget(button);
         m_patternControls << button;
+        return button;
     };
     addButton("plus", localized("添加"), [this] { askForPattern(); });
-    addButton("minus", localized("移除"), [this] { removeSelectedPattern(); });
+    m_removeButton = addButton("minus", localized("移除"), [this] { removeSelectedPattern(); });
+    connect(m_patterns, &QListWidget::currentRowChanged, this, [this] { updateControls(); });
     m_page.addNarrow(row, InspectorPage::captionGap);
 }
 
@@ -240,6 +242,7 @@ void SelectionRules::updateControls()
     const auto isUsable = isShown && usesPatterns();
     for (auto* control : m_patternControls)
         control->setEnabled(isUsable);
+    m_removeButton->setEnabled(isUsable && m_patterns->currentRow() >= 0);
     m_patternCaption->setEnabled(isUsable);
     m_patternCaption->setToolTip(patternHint());
 }

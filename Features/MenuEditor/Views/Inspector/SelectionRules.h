@@ -42,4 +42,5 @@ private:
     Label* m_patternCaption = nullptr;
     QListWidget* m_patterns = nullptr;
     QList<QWidget*> m_patternControls;
+    QPushButton* m_removeButton = nullptr;
 };
