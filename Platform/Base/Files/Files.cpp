@@ -152,15 +152,23 @@ bool takeSpace(const FileDescriptor& file, off_t start, off_t size)
 
 void writeInPlace(const QString& path, const QByteArray& contents, int mode)
 {
-    FileDescriptor file(
-        open(pathBytes(path).constData(), O_WRONLY | O_CREAT | O_CLOEXEC | mode, 0666));
+    const auto name = pathBytes(path);
+    const int flags = O_WRONLY | O_CREAT | O_CLOEXEC | mode;
+    FileDescriptor file(open(name.constData(), flags | O_EXCL, 0666));
+    const bool isNew(file);
+    if (!isNew)
+        file = FileDescriptor(open(name.constData(), flags, 0666));
     const bool appends = mode == O_APPEND;
     const auto size = contents.size();
     if (!file || !takeSpace(file, appends ? sizeOf(file) : 0, size)
         || !file.write(contents.constData(), size_t(size))
         || (!appends && sizeOf(file) > size && ftruncate(file.number(), size) != 0)
-        || !file.close())
-        fail(Access::Writing, path);
+        || !file.close()) {
+        const int systemError = errno;
+        if (isNew)
+            unlink(name.constData());
+        fail(Access::Writing, path, systemError);
+    }
 }
 
 bool isPrivateFolder(const QByteArray& path)

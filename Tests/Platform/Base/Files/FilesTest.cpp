@@ -589,6 +589,9 @@ private Q_SLOTS:
         for (auto* write : { Files::writeContents, Files::appendContents }) {
             QCOMPARE(codeOf([&] { write(file, large); }), FileError::WriteOutOfSpace);
             QCOMPARE(Files::contents(file), "old");
+            QCOMPARE(
+                codeOf([&] { write(disk.filePath("new"), large); }), FileError::WriteOutOfSpace);
+            QCOMPARE(Files::list(disk.path()), QStringList("file"));
         }
         Files::appendContents(file, "er");
         QCOMPARE(Files::contents(file), "older");
