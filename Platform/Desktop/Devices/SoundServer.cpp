@@ -54,8 +54,12 @@ template <class Info> void takeEndpoint(pa_context*, const Info* info, int isLas
 void takeDefaults(pa_context*, const pa_server_info* info, void* data)
 {
     auto& reply = *static_cast<Reply<SoundServer::Defaults>*>(data);
-    if (info)
+    if (info) {
         reply.result = { info->default_sink_name, info->default_source_name };
+        // Without a microphone the server names what the loudspeaker plays.
+        if (reply.result.input.endsWith(".monitor"))
+            reply.result.input.clear();
+    }
     reply.isDone.give(info != nullptr);
 }
 
