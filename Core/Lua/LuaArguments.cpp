@@ -33,10 +33,16 @@ void LuaCall::noteWholeRead(const Value& table) const
     readsOf(table).isWhole = true;
 }
 
+void LuaCall::noteMisplaced(const QString& text) const
+{
+    std::scoped_lock lock(m_mutex);
+    m_misplaced.append(text);
+}
+
 QStringList LuaCall::unreadOptions() const
 {
     std::scoped_lock lock(m_mutex);
-    QStringList unread;
+    auto unread = m_misplaced;
     for (const auto& reads : m_reads) {
         const auto keys = reads.table.dictionary().value_or(Value::Dictionary()).keys();
         if (reads.isWhole || std::ranges::any_of(keys, isHandleKey))
@@ -73,7 +79,10 @@ std::optional<QMap<QString, QString>> LuaValueReader<Key>::textTable(const Key& 
 
 template <class Key> LuaOptions LuaValueReader<Key>::options(const Key& key) const
 {
-    return LuaOptions(value(key), m_call);
+    const auto& given = value(key);
+    if (const auto text = given.text(); text && m_call)
+        m_call->noteMisplaced(*text);
+    return LuaOptions(given, m_call);
 }
 
 template <class Key>
@@ -118,6 +127,16 @@ LuaArguments::LuaArguments(
 const Value& LuaArguments::value(const qsizetype& index) const
 {
     return index >= 0 && index < m_values.size() ? m_values[index] : null;
+}
+
+const Value& LuaArguments::valueUnlessFailed(qsizetype index) const
+{
+    const auto& next = value(index + 1);
+    // In a task some failures are only their text.
+    const auto failure = next.text() ? next.text() : next["message"].text();
+    if (failure && value(index).isNull())
+        throw AppError("LuaPluginAPI", 3, *failure);
+    return value(index);
 }
 
 LuaOptions::LuaOptions(const Value& table, std::shared_ptr<const LuaCall> call)

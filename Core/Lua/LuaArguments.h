@@ -26,7 +26,10 @@ public:
 
     void noteRead(const Value& table, const QString& key) const;
     void noteWholeRead(const Value& table) const;
-    /// Of the tables that the handler has looked into. Handles are none of them.
+    /// A text where a table with options belongs.
+    void noteMisplaced(const QString& text) const;
+    /// Of the tables that the handler has looked into, and texts in their place. Handles are none
+    /// of them.
     QStringList unreadOptions() const;
 
 private:
@@ -39,6 +42,7 @@ private:
 
     mutable std::mutex m_mutex;
     mutable std::vector<Reads> m_reads;
+    mutable QStringList m_misplaced;
     /// Where each table stands among them. A menu or a list to choose from can have thousands.
     mutable QHash<const void*, size_t> m_places;
 };
@@ -91,6 +95,9 @@ public:
     /// An explicit nil counts.
     qsizetype count() const { return m_values.size(); }
     const Value& value(const qsizetype& index) const override;
+    /// For a function to which nil means something, too. `set(key, read())` passes nil and a
+    /// failure when `read` fails: then it is thrown.
+    const Value& valueUnlessFailed(qsizetype index) const;
     const Value::List& values() const { return m_values; }
     /// Why a value among them, or inside them, is missing that Lua has passed; null when all is
     /// there. No function works on the rest.

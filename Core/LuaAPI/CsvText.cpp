@@ -9,6 +9,8 @@ public:
     Reader(const QString& text, const QString& delimiter)
         : m_text(text)
         , m_delimiter(delimiter)
+        // Spreadsheets begin their files with it. It belongs to no name.
+        , m_position(text.startsWith(QChar(QChar::ByteOrderMark)))
     {
     }
 
@@ -85,7 +87,7 @@ private:
 
     const QStringView m_text;
     const QStringView m_delimiter;
-    qsizetype m_position = 0;
+    qsizetype m_position;
     bool m_isQuoted = false;
     /// The cell may be empty all the same.
     bool m_hasQuotes = false;

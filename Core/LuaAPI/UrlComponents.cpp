@@ -103,7 +103,10 @@ std::optional<QString> UrlComponents::text() const
         if (user || password)
             text += encoded(user.value_or(QString()), inHost)
                 + (password ? ':' + encoded(*password, inHost) : QString()) + '@';
-        const auto name = host.value_or(QString());
+        auto name = host.value_or(QString());
+        // An IPv6 address as the network module and others answer it.
+        if (name.count(':') > 1 && !name.startsWith('['))
+            name = '[' + name + ']';
         text += name.startsWith('[') ? encoded(name, "[]:") : encoded(name, inHost);
         if (port)
             text += ':' + QString::number(*port);

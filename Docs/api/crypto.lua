@@ -170,7 +170,7 @@ function app.crypto.hexEncode(data) end
 ---```lua
 ---app.crypto.hexDecode("74657874") --> "text"
 ---```
----@param hex string without blanks
+---@param hex string without blanks; an odd digit at the end is left out
 ---@return string? text
 ---@return Failure? failure
 function app.crypto.hexDecode(hex) end
@@ -232,7 +232,7 @@ function app.crypto.aesDecrypt(encrypted, key, options) end
 ---app.file.write(folder .. "/public.pem", keys.publicKey) --> true
 ---```
 ---@param bits? integer from 1024 to 8192, 2048 unless given. Large ones take many seconds
----@return { publicKey: string, privateKey: string }? keys in PEM
+---@return { publicKey: string, privateKey: string }? keys in PEM. **Many other programs read the public one only after** `openssl pkey -pubin -in public.pem -out theirs.pem`
 ---@return Failure? failure
 function app.crypto.rsaGenerateKeyPair(bits) end
 

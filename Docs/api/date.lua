@@ -2,7 +2,7 @@
 
 ---Dates and times. No permission needed.
 ---
----A `timestamp` is in seconds since 1970, as `app.file.modificationDate` answers it; where it may be left out, it is now. All else goes by the person's calendar and time zone.
+---A `timestamp` is in seconds since 1970, as `app.file.modificationDate` answers it; where it may be left out, it is now, **also for a `nil` from elsewhere**. All else goes by the person's calendar and time zone.
 ---
 ---Patterns: `yyyy` year, `MM` month, `dd` day, `HH` hour, `mm` minute, `ss` second, `EEEE` weekday, `MMMM` name of the month, `h a` hour with AM or PM, `X` time zone, which also reads `Z` and `+02:00`. Letters that mean themselves stand in `'`.
 ---@class app.date

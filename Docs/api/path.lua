@@ -44,9 +44,9 @@ function app.path.dirname(path) end
 ---```lua
 ---app.path.join("/photos", "2026", "a.jpg") --> "/photos/2026/a.jpg"
 ---```
----@param ... string|number
+---@param ... string|number `nil` between others is left out
 ---@return string? path
----@return Failure? failure without a part
+---@return Failure? failure also when the last part is `nil`
 function app.path.join(...) end
 
 ---Takes `.` and `..` away. Links aren't looked at.

@@ -27,7 +27,7 @@ function app.pdf.info(path) end
 ---app.pdf.getText(document, 1) --> ""
 ---```
 ---@param path string
----@param page? integer all pages unless given
+---@param page? integer|string all pages unless given
 ---@return string? text
 ---@return Failure? failure
 function app.pdf.getText(path, page) end

@@ -19,7 +19,7 @@ function app.settings.get(key, defaultValue) end
 ---@param key string
 ---@param value any a text, number, boolean or table, without functions in it; `nil` removes the key
 ---@return boolean isSet
----@return Failure? failure
+---@return Failure? failure also that of a function which should have given the value, as in `set("list", app.json.readFile(path))`
 function app.settings.set(key, value) end
 
 ---@param key string

@@ -38,7 +38,7 @@ function app.string.split(str, separator) end
 ---```lua
 ---app.string.join({ "a", "b", 3 }, ", ") --> "a, b, 3"
 ---```
----@param array any[]
+---@param array any[] one at least
 ---@param separator string
 ---@return string? joined
 ---@return Failure? failure

@@ -67,9 +67,11 @@ std::optional<Unit> enclosingUnit(const QString& name)
 template <class Work> LuaHandler ofTime(Work work)
 {
     return [work](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
-        const auto time = arguments.number(0);
+        const bool hasPattern = arguments.text(1).has_value();
+        const auto& given = hasPattern ? arguments.value(0) : arguments.valueUnlessFailed(0);
+        const auto time = given.number();
         // A text such as "2026-12-25" would silently become today.
-        if (!time && !arguments.value(0).isNull())
+        if (!time && !given.isNull())
             throw AppError("Date", 1, "The timestamp must be a number");
         return work(inCalendar(time.value_or(UserCalendar::now())), arguments);
     };

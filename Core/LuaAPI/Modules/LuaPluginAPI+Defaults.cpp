@@ -40,7 +40,7 @@ LuaResult write(LuaPluginAPI&, const LuaArguments& arguments)
     const auto key = arguments.text(1);
     if (!domain || !key || arguments.count() < 3)
         return LuaResult::failure("Missing domain, key, or value argument");
-    opened(*domain).store(*key, arguments.value(2));
+    opened(*domain).store(*key, arguments.valueUnlessFailed(2));
     return true;
 }
 

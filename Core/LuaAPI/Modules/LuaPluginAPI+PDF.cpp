@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/JoinedPath.h"
 #include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Values/Digits.h"
 #include "Platform/Images/PdfBuilder.h"
 #include "Platform/Images/PdfPictures.h"
 #include "Platform/Images/PictureEncoder.h"
@@ -91,7 +92,9 @@ LuaResult getText(LuaPluginAPI&, const LuaArguments& arguments)
     const auto [path] = arguments.all<QString>("Missing path argument");
     const auto document = load(path);
     const int count = document.pageCount();
-    const auto page = arguments.integer(1);
+    // Also from a text field.
+    const auto digits = arguments.text(1);
+    const auto page = digits ? numberOfDigits(*digits) : arguments.integer(1);
     if (!page) {
         auto texts = document.texts(1, count);
         texts.removeAll(QString());

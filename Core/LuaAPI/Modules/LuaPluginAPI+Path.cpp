@@ -53,14 +53,18 @@ bool isOfType(const QString& path, Type type)
 LuaResult join(LuaPluginAPI&, const LuaArguments& arguments)
 {
     std::optional<PathText> path;
+    std::optional<QString> part;
     for (qsizetype index = 0; index < arguments.count(); ++index) {
         const auto& value = arguments.value(index);
-        // Without its number the path would be that of the folder, which somebody then deletes.
-        const auto part = value.number() ? std::optional(textForm(value)) : value.text();
+        part = value.number() ? std::optional(textForm(value)) : value.text();
         if (part)
             path = path ? path->appended(*part) : PathText(*part);
     }
-    return path ? LuaResult(path->text()) : LuaResult::failure("Missing path arguments");
+    if (!path)
+        return LuaResult::failure("Missing path arguments");
+    // Without it the path would be that of the folder, which somebody then deletes.
+    return part ? LuaResult(path->text())
+                : LuaResult::failure("The last part of the path is missing");
 }
 
 LuaResult hasExtension(LuaPluginAPI&, const LuaArguments& arguments)

@@ -62,7 +62,7 @@ LuaResult change(
 
 LuaResult setValue(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto& value = arguments.value(2);
+    const auto& value = arguments.valueUnlessFailed(2);
     return change(arguments, 3, value.isNull() ? std::nullopt : std::optional(value));
 }
 

@@ -43,9 +43,10 @@ LuaResult set(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto key = arguments.text(0);
     if (!key || arguments.count() < 2)
         return missingKey();
+    const auto& value = arguments.valueUnlessFailed(1);
     return withSettings(
         api, "set setting", "Failed to set setting: ", [&](PluginSettings& settings) {
-            settings.setValue(arguments.value(1), *key);
+            settings.setValue(value.isNull() ? std::nullopt : std::optional(value), *key);
             return LuaResult(true);
         });
 }

@@ -45,7 +45,9 @@ LuaResult env(LuaPluginAPI&, const LuaArguments& arguments)
 LuaResult setEnv(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [name, value] = arguments.all<QString, QString>("Missing name or value argument");
-    return ProcessEnvironment::setValue(name, value);
+    if (!ProcessEnvironment::setValue(name, value))
+        return LuaResult::failure("A variable can't be called “" + name + "”");
+    return true;
 }
 
 Value describe(const SystemInformation::Space& space)

@@ -207,7 +207,7 @@ local u = app.url
 return { u.build({ scheme = "https", host = "例子.cn", path = "/a b", queryParams = { z = true, A = "x=&y", m = 1.5 }, query = "no" }),
     u.build({ path = "a:b/c:d" }), u.build({ scheme = "http", host = "::1", port = "80" }),
     (select(2, u.build({ host = "a", path = "b" })).message), (u.build({ path = "//a" })), (u.build({ scheme = "1" })) }
---> ["https://%E4%BE%8B%E5%AD%90.cn/a%20b?A=x%3D%26y&m=1.5&z=true","a%3Ab/c:d","http://%3A%3A1:80","Cannot build URL from components"]
+--> ["https://%E4%BE%8B%E5%AD%90.cn/a%20b?A=x%3D%26y&m=1.5&z=true","a%3Ab/c:d","http://[::1]:80","Cannot build URL from components"]
 
 ---- colours
 local c = app.color
@@ -304,3 +304,19 @@ return { select(2, app.date.format("2026-12-25")).message, type(app.date.format(
 ---- a number in an address
 return { app.url.encode(5), app.url.encode(2.5), app.url.encode() }
 --> ["5","2.5",""]
+
+---- a failure is no value
+local function read() return app.json.parse("{") end
+local path = folder .. "failed.plist"
+app.settings.set("key", 1)
+app.defaults.write("org.example", "key", 1)
+app.plist.write(path, { key = 1 })
+return { { (app.settings.set("key", read())), (app.defaults.write("org.example", "key", read())),
+    (app.plist.setValue(path, "key", read())) }, app.settings.get("key"), app.defaults.read("org.example", "key"),
+    app.plist.getValue(path, "key"), app.date.year(app.date.parse("never")) == nil,
+    (app.path.join(folder, app.path.basename())) == nil, app.path.join("/a", nil, "b") }
+--> [[false,false,false],1,1,1,true,true,"/a/b"]
+
+---- what spreadsheets begin with
+return app.csv.parse("\239\187\191name\na", { header = true })
+--> [{"name":"a"}]

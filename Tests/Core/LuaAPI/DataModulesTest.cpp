@@ -150,8 +150,8 @@ private Q_SLOTS:
         QCOMPARE(m_sandbox->result("return { app.settings.get('a'), app.settings.has('b') }"),
             "[\"changed\",false]");
         QCOMPARE(m_sandbox->result("return { app.settings.set('n', nil), app.settings.has('n'), "
-                                   "app.settings.get('n', 1) == nil, app.settings.remove('n') }"),
-            "[true,true,true,true]");
+                                   "app.settings.get('n', 1), app.settings.remove('n') }"),
+            "[true,false,1,true]");
 
         const auto file = m_container->path("PluginData/" + id + "/settings.json");
         Files::replaceContents(file, "{ damaged");

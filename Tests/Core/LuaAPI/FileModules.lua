@@ -330,7 +330,7 @@ local p = app.pdf
 local path = pdf("a.pdf", { "one", "", "three" }, "<< /Title (Titel) /Author <FEFF4E2D> /Keywords [(a) (b)] >>")
 local plain, none = p.info(pdf("b.pdf", {}, "<< /Keywords (a b) >>")), p.getText(folder .. "b.pdf")
 app.file.write(folder .. "c.pdf", "no PDF")
-return { p.info(path), plain, none, p.getText(path), p.getText(path, 3), p.getText(path, 2.5) == p.getText(path),
+return { p.info(path), plain, none, p.getText(path), p.getText(path, "3"), p.getText(path, 2.5) == p.getText(path),
     (select(2, p.getText(path, 4)).message), short(select(2, p.info(folder .. "c.pdf")).message),
     (select(2, p.info(folder .. "none")).message:sub(1, 21)) }
 --> [{"author":"中","keywords":["a","b"],"pageCount":3,"title":"Titel"},{"pageCount":0},"","one\nthree","three",true,"Page 4 out of range (1-3)","Failed to parse PDF: c.pdf","Failed to read file: "]

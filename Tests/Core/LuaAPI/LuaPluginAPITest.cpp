@@ -124,6 +124,8 @@ private Q_SLOTS:
         QTest::newRow("misspelt, told once")
             << "for _ = 1, 2 do app.file.find('/tmp', { nam = '*.jpg', limit = 1 }) end"
             << QStringList { "app.file.find doesn't use the option “nam”" };
+        QTest::newRow("no table") << "app.file.find('/tmp', '*.jpg')"
+                                  << QStringList { "app.file.find doesn't use the option “*.jpg”" };
         QTest::newRow("ended before it looked")
             << "app.file.find('relative', { name = '*.jpg' }) app.dialog.alert { message = 'a' }"
             << QStringList();
