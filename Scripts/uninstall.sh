@@ -19,7 +19,9 @@ data=${XDG_DATA_HOME:-$HOME/.local/share}
 
 # programs_in FOLDER [sudo]: the processes whose program lies there.
 programs_in() {
-    local folder=$1
+    local folder
+    # `find` takes it for a pattern.
+    folder=$(sed 's/[][\\*?]/\\&/g' <<<"$1")
     shift
     "$@" find /proc -mindepth 2 -maxdepth 2 -name exe -lname "$folder/*" 2>/dev/null | cut -d/ -f3
 }
