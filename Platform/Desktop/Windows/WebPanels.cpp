@@ -6,6 +6,7 @@
 #include "Platform/Base/Processes/MessageSocket.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Queues/SerialQueue.h"
 #include "Platform/Base/SystemError.h"
 #include "Platform/Base/Values/Cbor.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
@@ -88,8 +89,11 @@ public:
         more.insert(WebPanelMessage::kind, kind);
         more.insert(WebPanelMessage::panel, panel);
         more.insert(WebPanelMessage::text, text);
-        // The receiving thread notices when the program has gone.
-        Outcome<void>::of([&] { m_socket->send(Cbor::bytes(more)); });
+        // A program that is starting or hangs takes no long page, and all our windows would wait.
+        m_sending.post([socket = m_socket, message = Cbor::bytes(more)] {
+            // The receiving thread notices when the program has gone.
+            Outcome<void>::of([&] { socket->send(message); });
+        });
     }
 
 private:
@@ -170,6 +174,7 @@ private:
     }
 
     const std::shared_ptr<MessageSocket> m_socket;
+    SerialQueue m_sending { "WebPanels" };
     std::map<qint64, Waiting> m_panels;
     qint64 m_lastNumber = 0;
     bool m_hasEnded = false;

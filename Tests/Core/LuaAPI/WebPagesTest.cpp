@@ -6,10 +6,12 @@
 #include "Tests/Support/TestContainer.h"
 
 #include <csignal>
+#include <QElapsedTimer>
 #include <QFile>
 #include <QProcess>
 #include <QTest>
 #include <QTimer>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -28,12 +30,14 @@ QStringList processes(const QString& name)
         .filter(name);
 }
 
-/// All windows close with it.
-void killWebPanels()
+void signalWebPanels(int signal)
 {
     for (const auto& process : processes(Bundle::main().helperPrograms() + "/web-panels"))
-        kill(pid_t(process.trimmed().section(' ', 0, 0).toInt()), SIGKILL);
+        kill(pid_t(process.trimmed().section(' ', 0, 0).toInt()), signal);
 }
+
+/// All windows close with it.
+void killWebPanels() { signalWebPanels(SIGKILL); }
 
 }
 
@@ -96,6 +100,23 @@ private Q_SLOTS:
         m_sandbox->run("for _ = 1, 4 do app.webview.open {} end");
         killWebPanels();
         QTRY_COMPARE(m_sandbox->result("return (app.webview.open {} or {}).__type"), "\"WebView\"");
+    }
+
+    void aHangingPageHoldsNoWindowUp()
+    {
+        constexpr auto hangingTime = std::chrono::seconds(5);
+        signalWebPanels(SIGSTOP);
+        std::thread end([&] {
+            std::this_thread::sleep_for(hangingTime);
+            signalWebPanels(SIGCONT);
+        });
+        QElapsedTimer time;
+        time.start();
+        m_sandbox->run("page:loadHTML(('long '):rep(100000))");
+        QVERIFY(std::chrono::milliseconds(time.elapsed()) < hangingTime);
+        end.join();
+        QCOMPARE(
+            m_sandbox->result("return page:eval('document.body.innerText.length')"), "\"499999\"");
     }
 
     void noPageBelongsToRoot()
