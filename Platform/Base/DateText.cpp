@@ -1,19 +1,22 @@
 #include "Platform/Base/DateText.h"
 
-#include <array>
+#include "Platform/Base/Values/IcuText.h"
+
 #include <QLocale>
+#include <QTimeZone>
 #include <unicode/udat.h>
 
 QString dateText(const QDateTime& date)
 {
     const auto locale = QLocale().name().toLatin1();
+    // ICU by itself would keep to the zone in which the program was started.
+    const auto zone = QString::fromLatin1(QTimeZone::systemTimeZoneId());
     UErrorCode status = U_ZERO_ERROR;
-    auto* format
-        = udat_open(UDAT_SHORT, UDAT_MEDIUM, locale.constData(), nullptr, -1, nullptr, 0, &status);
-    std::array<char16_t, 128> text;
-    const auto length = udat_format(format, UDate(date.toMSecsSinceEpoch()), text.data(),
-        int32_t(text.size()), nullptr, &status);
+    auto* format = udat_open(UDAT_SHORT, UDAT_MEDIUM, locale.constData(), icuCharacters(zone),
+        icuLength(zone), nullptr, 0, &status);
+    const auto text = icuText([&](UChar* buffer, int32_t size, UErrorCode* status) {
+        return udat_format(format, UDate(date.toMSecsSinceEpoch()), buffer, size, nullptr, status);
+    });
     udat_close(format);
-    return U_SUCCESS(status) ? QString::fromUtf16(text.data(), length)
-                             : QLocale().toString(date, QLocale::ShortFormat);
+    return text.isNull() ? QLocale().toString(date, QLocale::ShortFormat) : text;
 }

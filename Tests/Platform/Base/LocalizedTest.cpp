@@ -1,5 +1,5 @@
-#include "Platform/Base/DateText.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/DateText.h"
 
 #include <QTest>
 
@@ -33,6 +33,10 @@ private Q_SLOTS:
         QCOMPARE(dateText(date), "2026年3月4日 17:05");
         QLocale::setDefault(QLocale("en_US"));
         QVERIFY2(dateText(date).startsWith("Mar 4, 2026, 5:05"), qUtf8Printable(dateText(date)));
+        // Travellers don't start the program anew.
+        qputenv("TZ", "Asia/Tokyo");
+        const auto inTokyo = dateText(QDateTime(date.date(), date.time(), Qt::UTC));
+        QVERIFY2(inTokyo.startsWith("Mar 5, 2026, 2:05"), qUtf8Printable(inTokyo));
     }
 };
 
