@@ -146,12 +146,6 @@ LuaOptions::LuaOptions(const Value& table, std::shared_ptr<const LuaCall> call)
 {
 }
 
-bool LuaOptions::contains(const QString& key) const
-{
-    value(key);
-    return m_table.find(key);
-}
-
 const Value& LuaOptions::value(const QString& key) const
 {
     if (m_isPresent && m_call)

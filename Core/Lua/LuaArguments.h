@@ -160,7 +160,6 @@ public:
     LuaOptions(const Value& table, std::shared_ptr<const LuaCall> call);
 
     explicit operator bool() const { return m_isPresent; }
-    bool contains(const QString& key) const;
     const Value& value(const QString& key) const override;
     /// The whole table.
     const Value& asValue() const;
