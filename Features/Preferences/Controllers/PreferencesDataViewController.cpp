@@ -41,16 +41,6 @@ QStringList refusedPlugins()
     return names;
 }
 
-bool isIncomplete(const Outcome<void>& outcome)
-{
-    try {
-        outcome.value();
-    } catch (const CloudStorageError& error) {
-        return error.reason == CloudStorageError::Incomplete;
-    }
-    return false;
-}
-
 }
 
 void PreferencesDataViewController::setupUI()
@@ -244,11 +234,16 @@ void PreferencesDataViewController::backup(const QStringList& replaceable)
                 self->setTransferStatus(status);
         },
         [self = QPointer(this)](const Outcome<void>& outcome) {
-            if (self)
-                self->finish(outcome,
-                    { localized("备份成功"), localized("已成功备份到 iCloud"),
-                        localized("备份成功") },
-                    { localized("备份失败"), {}, localized("iCloud 备份失败") });
+            if (!self)
+                return;
+            // Another one has arrived since the user was asked.
+            if (self->canAskAbout(outcome, CloudStorageError::OthersBackup)) {
+                self->setTransferring(false);
+                return self->backupClicked();
+            }
+            self->finish(outcome,
+                { localized("备份成功"), localized("已成功备份到 iCloud"), localized("备份成功") },
+                { localized("备份失败"), {}, localized("iCloud 备份失败") });
         },
         replaceable);
 }
@@ -329,7 +324,7 @@ void PreferencesDataViewController::restore(const QString& identity, CloudStorag
         [self = QPointer(this), identity](const Outcome<void>& outcome) {
             if (!self)
                 return;
-            if (isIncomplete(outcome) && self->view()->window()->isVisible())
+            if (self->canAskAbout(outcome, CloudStorageError::Incomplete))
                 return self->askForPartOfBackup(identity, outcome.errorText());
             // Reads all files of the plugins.
             inBackground(
@@ -389,6 +384,17 @@ void PreferencesDataViewController::setAutoBackup(bool isOn, const QStringList& 
         GlobalQueue::post([replaceable] {
             CloudStorage::shared().autoBackupIfNeeded(CloudStorage::AutoBackup::Now, replaceable);
         });
+}
+
+bool PreferencesDataViewController::canAskAbout(
+    const Outcome<void>& outcome, CloudStorageError::Reason reason)
+{
+    try {
+        outcome.value();
+    } catch (const CloudStorageError& error) {
+        return error.reason == reason && view()->window()->isVisible();
+    }
+    return false;
 }
 
 void PreferencesDataViewController::setTransferring(bool isTransferring)

@@ -46,6 +46,8 @@ private:
     void autoBackupClicked(bool isOn);
     void setAutoBackup(bool isOn, const QStringList& replaceable = {});
 
+    /// Has it failed for a reason that a question in the open window can settle?
+    bool canAskAbout(const Outcome<void>& outcome, CloudStorageError::Reason reason);
     void setTransferring(bool isTransferring);
     void setTransferStatus(const QString& status);
     struct Texts {
