@@ -155,19 +155,10 @@ void showAndTakeKeys(QWidget& window, UserRequest::Clock::duration longestWait)
 /// that in front of the answer before anybody has seen it.
 void bringBackFromBehind(QWidget& window, UserRequest::Clock::time_point request)
 {
-    const auto display = XDisplay::ofApplication();
-    const auto pointer = display ? display->pointer() : nullptr;
-    if (!pointer)
-        return;
-    const auto isBelowMenu = [display, below = pointer->child] {
-        const auto active = display->activeWindow();
-        return active != XCB_NONE && display->frame(active) == below;
-    };
-    MainQueue::postAfter(&window, StrayClicks::unreadTime, [&window, isBelowMenu, request] {
+    MainQueue::postAfter(&window, StrayClicks::unreadTime, [&window, request] {
         const bool isBehind = window.isVisible() && !window.isActiveWindow();
-        const bool isInOtherProgram = !QGuiApplication::focusWindow();
-        if (isBehind && (isBelowMenu() || (isInOtherProgram && UserRequest::isWindowInUse()))
-            && UserRequest::isFollowedByDoubleClick(request))
+        const bool isNextAnswerThere = qobject_cast<QDialog*>(QApplication::activeWindow());
+        if (isBehind && !isNextAnswerThere && UserRequest::isFollowedByDoubleClick(request))
             DesktopWindows::activate(window);
     });
 }

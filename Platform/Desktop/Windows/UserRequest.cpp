@@ -165,6 +165,15 @@ std::optional<UserRequest::Clock::duration> timeSinceOtherInput()
     return timeSinceInput(*display, window);
 }
 
+/// Could a click at the place of the request fall on it?
+bool isBelowRequest(const XDisplay& display, quint32 window)
+{
+    const OwnedReply<xcb_get_geometry_reply_t> frame(xcb_get_geometry_reply(display.connection(),
+        xcb_get_geometry(display.connection(), display.frame(window)), nullptr));
+    return frame
+        && QRect(frame->x, frame->y, frame->width, frame->height).contains(placeOfRequest.load());
+}
+
 /// For windows that don't tell, such as those of some terminals: input that moves no pointer is
 /// typed.
 bool isSomethingTyped()
@@ -213,12 +222,6 @@ bool UserRequest::isAwaited(Clock::duration longestWait)
                   : waited <= longestWait / partWithoutTyping && !isSomethingTyped();
 }
 
-bool UserRequest::isWindowInUse()
-{
-    const auto display = XDisplay::ofApplication();
-    return display && windowOfRequest != 0 && display->activeWindow() == windowOfRequest;
-}
-
 bool UserRequest::isFollowedByDoubleClick(Clock::time_point request)
 {
     const auto display = XDisplay::open();
@@ -228,5 +231,6 @@ bool UserRequest::isFollowedByDoubleClick(Clock::time_point request)
     const auto unused = timeSinceInput(*display, window).value_or(display->timeSinceAnyInput());
     const std::chrono::milliseconds interval(
         QGuiApplication::styleHints()->mouseDoubleClickInterval());
-    return hasPointerStayed && Clock::now() - unused <= request + interval;
+    return hasPointerStayed && isBelowRequest(*display, window)
+        && Clock::now() - unused <= request + interval;
 }

@@ -23,8 +23,6 @@ constexpr std::chrono::seconds usualWait(2);
 /// longer than this?
 bool isAwaited(Clock::duration longestWait = usualWait);
 
-/// Is the window in use still the one that it came from?
-bool isWindowInUse();
 /// Has the user done nothing in the window in use since then, but for the second click of a double
 /// click?
 bool isFollowedByDoubleClick(Clock::time_point request);

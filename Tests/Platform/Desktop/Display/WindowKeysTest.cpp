@@ -182,9 +182,9 @@ private Q_SLOTS:
         inUse.setGeometry(QRect(corner - QPoint(100, 100), corner));
         const auto comesBack = [&] {
             DesktopUser::activateWindow("letter.txt");
+            DesktopUser::xdotool(
+                { "search", "--name", "letter.txt", "mousemove", "--window", "%1", "9", "9" });
             if (isMenuOfPanel) {
-                DesktopUser::xdotool(
-                    { "search", "--name", "letter.txt", "mousemove", "--window", "%1", "9", "9" });
                 DesktopWindows::activate(inUse);
                 comesTrue([&] { return DesktopWindows::shared().activeWindow() == inUse.winId(); });
             }
