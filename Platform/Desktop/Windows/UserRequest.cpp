@@ -174,16 +174,19 @@ bool isBelowRequest(const XDisplay& display, quint32 window)
         && QRect(frame->x, frame->y, frame->width, frame->height).contains(placeOfRequest.load());
 }
 
-/// For windows that don't tell, such as those of some terminals: input that moves no pointer is
-/// typed.
-bool isSomethingTyped()
+/// In a window that doesn't tell of typing, such as that of some terminals.
+UserRequest::Clock::duration longestWaitInSilence(UserRequest::Clock::duration longestWait)
 {
-    const auto display = XDisplay::open();
     // The keys of a shortcut are still let go.
     constexpr auto endOfRequest = 200ms;
-    return display && isPointerStillThere()
+    const auto display = XDisplay::open();
+    if (display
         && UserRequest::Clock::now() - display->timeSinceAnyInput()
-        > UserRequest::latest() + endOfRequest;
+            <= UserRequest::latest() + endOfRequest)
+        return longestWait;
+    // What moves no pointer is typing. With one that moves, it hardly comes that soon.
+    constexpr int partWithoutTyping = 4;
+    return isPointerStillThere() ? 0ms : longestWait / partWithoutTyping;
 }
 
 }
@@ -217,9 +220,8 @@ bool UserRequest::isAwaited(Clock::duration longestWait)
 {
     const auto waited = Clock::now() - latest();
     const auto unused = timeSinceOtherInput();
-    constexpr int partWithoutTyping = 4;
     return unused ? waited <= longestWait && waited <= *unused
-                  : waited <= longestWait / partWithoutTyping && !isSomethingTyped();
+                  : waited <= longestWaitInSilence(longestWait);
 }
 
 bool UserRequest::isFollowedByDoubleClick(Clock::time_point request)
