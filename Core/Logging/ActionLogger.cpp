@@ -1,5 +1,7 @@
 #include "Core/Logging/ActionLogger.h"
 
+#include <new>
+
 namespace {
 
 const QString key = QStringLiteral("actions");
@@ -20,8 +22,14 @@ void ActionLogger::log(const QString& message)
 void ActionLogger::logSuccess(
     const QString& title, const QString& detail, const QStringList& selectedItems)
 {
-    const auto selection = selectedItems.join(", ");
-    log(title + " → " + detail + (selection.isEmpty() ? QString() : " [" + selection + ']'));
+    const auto outcome = title + " → " + detail;
+    try {
+        const auto selection = selectedItems.join(", ");
+        log(outcome + (selection.isEmpty() ? QString() : " [" + selection + ']'));
+    } catch (const std::bad_alloc&) {
+        // With a hundred thousand items it takes much memory, and the action has succeeded.
+        log(outcome);
+    }
 }
 
 QString ActionLogger::logFilePath() const { return m_fileLogger.filePath(key); }
