@@ -133,7 +133,7 @@ const Value& LuaArguments::valueUnlessFailed(qsizetype index) const
 {
     const auto& next = value(index + 1);
     // In a task some failures are only their text.
-    const auto failure = next.text() ? next.text() : next["message"].text();
+    const auto failure = next["code"].text() ? next["message"].text() : next.text();
     if (failure && value(index).isNull())
         throw AppError("LuaPluginAPI", 3, *failure);
     return value(index);

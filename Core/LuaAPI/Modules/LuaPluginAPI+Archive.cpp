@@ -30,10 +30,10 @@ template <class Work> auto logged(const char* complaint, Work work)
 }
 
 /// Empty for none, which nil and false stand for. Anything else that is no text, such as 1234 from
-/// a number field, must not leave the archive open to everybody.
+/// a number field or a keyring that stays locked, must not leave the archive open to everybody.
 QString passwordIn(const LuaArguments& arguments, qsizetype index)
 {
-    const auto& value = arguments.value(index);
+    const auto& value = arguments.valueUnlessFailed(index);
     const auto text = value.text();
     if (!text && !value.isNull() && value.boolean() != false)
         throw AppError("Archive", 1, "The password must be a string");

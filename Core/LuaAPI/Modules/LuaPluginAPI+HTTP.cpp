@@ -29,7 +29,7 @@ LuaResult post(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto url = arguments.text(0);
     if (!url || arguments.count() < 2)
         return LuaResult::failure("Missing URL argument");
-    const auto& data = arguments.value(1);
+    const auto& data = arguments.valueUnlessFailed(1);
     const auto& headers = arguments.value(2);
     return requestOrPerform(api, "http.post",
         { { "url", *url }, { "data", data }, { "headers", headers } },

@@ -82,7 +82,7 @@ LuaResult post(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [name] = arguments.all<QString>("Missing notification name");
     const auto information = arguments.options(1);
-    if (!information && !arguments.value(1).isNull())
+    if (!information && !arguments.valueUnlessFailed(1).isNull())
         return LuaResult::failure("The second argument must be a table with text keys");
     DistributedNotificationCenter::shared().post(name, information.asValue());
     Log::debug("[Notification] Posted: ", name);

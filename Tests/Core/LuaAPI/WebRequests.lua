@@ -16,8 +16,9 @@ return app.http.post(url .. "echo", "text").body
 ---- nothing of a request gets lost
 local function why(_, failure) return failure.message end
 return { app.http.post(url .. "echo", { 1, "a" }, { ["X-Test"] = 5 }).body, why(app.http.post(url .. "echo", 5)),
-    why(app.http.get(url, "X-Test: a")), why(app.http.get(url, { ["X-Test"] = { 1 } })), app.http.get(url .. "none", false).status }
---> ["POST type: application/json x-test: 5 [1,\"a\"]","The body must be a string or a table","headers must be a table of texts","headers must be a table of texts",404]
+    why(app.http.get(url, "X-Test: a")), why(app.http.get(url, { ["X-Test"] = { 1 } })), app.http.get(url .. "none", false).status,
+    why(app.http.post(url .. "echo", app.json.parse(""))):sub(1, 20) }
+--> ["POST type: application/json x-test: 5 [1,\"a\"]","The body must be a string or a table","headers must be a table of texts","headers must be a table of texts",404,"Failed to parse JSON"]
 
 ---- redirects can be refused
 return app.http.request { url = url .. "moved", method = "get", followRedirects = false }.status
