@@ -125,10 +125,12 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
 
 void throwFailure(const std::exception_ptr& earlier, const std::exception_ptr& later)
 {
-    if (later && !(earlier && isHelperMissing(later)))
-        std::rethrow_exception(later);
-    if (earlier)
-        std::rethrow_exception(earlier);
+    if (earlier && later && !isHelperMissing(later)) {
+        throw MenuActionError(
+            MenuActionError::OperationFailed, errorText(later) + "\n\n" + errorText(earlier));
+    }
+    if (const auto failure = earlier ? earlier : later)
+        std::rethrow_exception(failure);
 }
 
 void forEachAsRoot(const QStringList& paths, const std::function<void(const QString&)>& step)

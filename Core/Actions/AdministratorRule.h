@@ -20,8 +20,8 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
     const std::function<void(const QStringList& paths)>& asRoot,
     const std::function<void()>& beforeQuestion = {});
 
-/// Throws one of two failures, if there are any: the later one, unless it only tells that the
-/// helper couldn't be asked.
+/// Throws what there is of two failures, both as one. The later one doesn't count beside the other
+/// when it only tells that the helper couldn't be asked.
 void throwFailure(const std::exception_ptr& earlier, const std::exception_ptr& later);
 
 /// Does a helper step for each path and throws the last failure, as above. Without a helper it

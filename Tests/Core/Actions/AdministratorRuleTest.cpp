@@ -130,17 +130,21 @@ private Q_SLOTS:
         QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
 
-    void otherFailuresWeighMoreThanARefusal_data()
+    void otherFailuresAreTold_data()
     {
         QTest::addColumn<QString>("answer");
-        QTest::newRow("no retry") << "取消";
-        QTest::newRow("no password") << "以管理员身份重试";
+        QTest::addColumn<Behaviour>("behaviour");
+        const QString retry = "以管理员身份重试";
+        QTest::newRow("no retry") << "取消" << Behaviour::Works;
+        QTest::newRow("no password") << retry << Behaviour::AuthorizationRefused;
+        QTest::newRow("the retry fails, too") << retry << Behaviour::OperationFails;
     }
 
-    void otherFailuresWeighMoreThanARefusal()
+    void otherFailuresAreTold()
     {
         QFETCH(QString, answer);
-        const ScriptedHelper helper(Behaviour::AuthorizationRefused);
+        QFETCH(Behaviour, behaviour);
+        const ScriptedHelper helper(behaviour);
         ActionRunner actions;
         const auto closed = actions.folder("closed");
         const auto file = actions.file("closed/a");
@@ -150,6 +154,7 @@ private Q_SLOTS:
         actions.alerts.answerNext(answer);
         actions.alerts.answerNext("好");
         QVERIFY(!actions.run(item, { file, actions.path("missing"), actions.file("b") }));
+        QTRY_VERIFY(actions.alerts.asked().last().detail.contains("1 个项目没有完成：\nmissing\n"));
         QCOMPARE(actions.names(*item.targetPath), "b");
         QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
