@@ -47,6 +47,7 @@ DockedIcon::DockedIcon(PanelDrawing drawing, StatusIcon::ClickHandler clicked)
     m_comparison.setSingleShot(true);
     m_comparison.setInterval(untilThePanelIsDrawn);
     connect(&m_comparison, &QTimer::timeout, this, &DockedIcon::compareColors);
+    connect(&m_comparison, &QTimer::timeout, this, &DockedIcon::fitIntoPanel);
     connect(&PanelWatcher::shared(), &PanelWatcher::colorsChanged, this, [this] {
         update();
         m_comparison.start();
@@ -176,6 +177,27 @@ void DockedIcon::askForWidth()
     xcb_change_property(display->connection(), XCB_PROP_MODE_REPLACE, quint32(internalWinId()),
         XCB_ATOM_WM_NORMAL_HINTS, XCB_ATOM_WM_SIZE_HINTS, 32, hints.size(), hints.data());
     xcb_flush(display->connection());
+}
+
+void DockedIcon::fitIntoPanel()
+{
+    const auto display = XDisplay::ofApplication();
+    if (!display || !isVisible())
+        return;
+    auto* connection = display->connection();
+    const auto window = quint32(internalWinId());
+    const OwnedReply<xcb_query_tree_reply_t> tree(
+        xcb_query_tree_reply(connection, xcb_query_tree(connection, window), nullptr));
+    if (!tree || tree->parent == display->root())
+        return;
+    const OwnedReply<xcb_get_geometry_reply_t> room(
+        xcb_get_geometry_reply(connection, xcb_get_geometry(connection, tree->parent), nullptr));
+    if (!room)
+        return;
+    const std::array<quint32, 2> size { room->width, room->height };
+    xcb_configure_window(connection, window, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT,
+        size.data());
+    xcb_flush(connection);
 }
 
 void DockedIcon::showEvent(QShowEvent*)

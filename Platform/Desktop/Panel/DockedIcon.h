@@ -38,6 +38,8 @@ private:
     /// The panel decides. A least width of the widget would count as its size also where the panel
     /// gives it less.
     void askForWidth();
+    /// With larger texts Qt enlarges all windows, but the panel gives this one no more room.
+    void fitIntoPanel();
 
     PanelDrawing m_drawing;
     QString m_description;
