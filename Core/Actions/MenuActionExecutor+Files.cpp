@@ -245,10 +245,18 @@ void transferItems(const MenuItem& item, const MenuContext& context, Transfer tr
         });
         throwFailure(checked.error(), transferred.error());
     };
-    performWithRights(item, sources, asUser, asRoot, [&] {
-        progress.reset();
-        inTransfer.reset();
-    });
+    try {
+        performWithRights(item, sources, asUser, asRoot, [&] {
+            progress.reset();
+            inTransfer.reset();
+        });
+    } catch (const MenuActionError& error) {
+        // Who only wants the window out of the way may not know that closing it ends the work.
+        if (error.reason != MenuActionError::Cancelled || !progress || !progress->isCancelled())
+            throw;
+        throw MenuActionError(MenuActionError::Cancelled,
+            localized("已停止，完成了 %d / %d 项。", created.size(), sources.size()));
+    }
 
     Log::debug("[MenuActionExecutor] ", transfer == Transfer::Copy ? "Copied " : "Moved ",
         sources.size(), " items to ", folder);

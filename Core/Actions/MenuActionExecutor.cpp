@@ -167,6 +167,8 @@ void MenuActionExecutor::finishExecution(
     if ((actionError && actionError->reason == MenuActionError::Cancelled)
         || errorAs<PluginActionDropped>(outcome.error())) {
         Log::debug("[MenuActionExecutor] Cancelled by user: ", item.title);
+        if (actionError && !actionError->detail.isEmpty())
+            sendNotification(displayTitle(item), actionError->detail);
         return report({});
     }
 

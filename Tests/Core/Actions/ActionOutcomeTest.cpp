@@ -44,6 +44,14 @@ private Q_SLOTS:
         QCOMPARE(int(actions.sounds.played.size()), playsSound ? 1 : 0);
     }
 
+    void whatWasStoppedHalfwayIsTold()
+    {
+        ActionRunner actions;
+        MenuActionExecutor::shared().finishExecution(MenuItem("Item", ActionType::copyTo),
+            Outcome<void>::failure(MenuActionError(MenuActionError::Cancelled, "1 of 3")), {});
+        QCOMPARE(actions.notifications.posted().value(0).body, "1 of 3");
+    }
+
     void failuresFindTheirDialog_data()
     {
         QTest::addColumn<QString>("actionType");
@@ -57,7 +65,7 @@ private Q_SLOTS:
         };
         using InstallError = HelperInstaller::InstallError;
         // clang-format off
-        QTest::newRow("cancelled") << "builtin" << action(MenuActionError::Cancelled) << "" << "" << true;
+        QTest::newRow("cancelled") << "builtin" << std::make_exception_ptr(MenuActionError(MenuActionError::Cancelled)) << "" << "" << true;
         QTest::newRow("application missing") << "open_with" << action(MenuActionError::ApplicationNotFound) << "未找到应用：Editor" << "保留" << false;
         QTest::newRow("the same elsewhere") << "builtin" << action(MenuActionError::ApplicationNotFound) << "「Item」执行失败" << "好" << false;
         QTest::newRow("shown by the installer") << "builtin" << std::make_exception_ptr(InstallError(InstallError::Failed, "No")) << "" << "" << false;
