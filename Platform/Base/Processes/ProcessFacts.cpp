@@ -91,6 +91,16 @@ QByteArray ProcessFacts::variable(qint64 process, const QByteArray& name)
     return {};
 }
 
+bool ProcessFacts::isInOtherSession(qint64 process)
+{
+    constexpr auto busVariable = "DBUS_SESSION_BUS_ADDRESS";
+    // The bus itself adds its number to the address.
+    const auto place = [](const QByteArray& address) { return address.split(',').first(); };
+    const auto other = place(variable(process, busVariable));
+    const auto own = place(qgetenv(busVariable));
+    return !other.isEmpty() && !own.isEmpty() && other != own;
+}
+
 std::optional<double> ProcessFacts::startTime(qint64 process)
 {
     const auto text = readFile(process, "stat");

@@ -20,6 +20,8 @@ QStringList libraries(qint64 process);
 bool isWritingFile(qint64 process);
 /// The value of a variable that the process was started with; empty when it is secret.
 QByteArray variable(qint64 process, const QByteArray& name);
+/// Does it belong to another session of its user?
+bool isInOtherSession(qint64 process);
 /// In seconds since the machine was started; nothing when there is no such process.
 std::optional<double> startTime(qint64 process);
 /// The date of a moment that is given in seconds since the machine was started.

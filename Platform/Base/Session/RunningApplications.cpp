@@ -11,16 +11,6 @@
 namespace {
 
 constexpr auto containerVariable = "TEVOLTA_CONTAINER";
-constexpr auto busVariable = "DBUS_SESSION_BUS_ADDRESS";
-
-bool isOnOtherBus(qint64 process)
-{
-    // The bus itself adds its number to the address.
-    const auto place = [](const QByteArray& address) { return address.split(',').first(); };
-    const auto other = place(ProcessFacts::variable(process, busVariable));
-    const auto own = place(qgetenv(busVariable));
-    return !other.isEmpty() && !own.isEmpty() && other != own;
-}
 
 class SystemApplications : public RunningApplications {
 public:
@@ -41,7 +31,7 @@ public:
     {
         auto found = processes(bundleIdentifier);
         found.removeOne(QCoreApplication::applicationPid());
-        return !found.isEmpty() && std::ranges::all_of(found, isOnOtherBus);
+        return !found.isEmpty() && std::ranges::all_of(found, ProcessFacts::isInOtherSession);
     }
 
     void openInBackground(const QString& bundleFolder) override

@@ -24,7 +24,7 @@ void SessionProcesses::bringBack() const
     auto missing = m_commands;
     const auto areBack = [&] {
         for (const auto process : ProcessFacts::ofThisUser()) {
-            if (!m_before.contains(process))
+            if (!m_before.contains(process) && !ProcessFacts::isInOtherSession(process))
                 missing.removeOne(ProcessFacts::commandLine(process));
         }
         return missing.isEmpty();

@@ -113,8 +113,9 @@ private Q_SLOTS:
         QElapsedTimer time;
         time.start();
         m_sandbox->run("page:loadHTML(('long '):rep(100000))");
-        QVERIFY(std::chrono::milliseconds(time.elapsed()) < hangingTime);
+        const std::chrono::milliseconds needed(time.elapsed());
         end.join();
+        QVERIFY(needed < hangingTime);
         QCOMPARE(
             m_sandbox->result("return page:eval('document.body.innerText.length')"), "\"499999\"");
     }
