@@ -203,6 +203,10 @@ bool ChooserPanel::eventFilter(QObject* object, QEvent* event)
             m_list->setCurrentIndex(m_items->index(0));
         return true;
     }
+    // Whoever mistypes has not chosen nothing.
+    const bool isReturn = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
+    if (isReturn && !m_list->selectionModel()->hasSelection())
+        return true;
     if (object == m_list && isForSearchField(key)) {
         m_searchField->setFocus(Qt::OtherFocusReason);
         m_searchField->event(event);

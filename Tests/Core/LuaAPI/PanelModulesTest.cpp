@@ -194,6 +194,8 @@ private Q_SLOTS:
                 QTest::keyClick(&search, Qt::Key_Backspace);
                 QVERIFY(!message->isVisible());
                 QTest::keyClicks(&search, "s");
+                QTest::keyClick(&search, Qt::Key_Return);
+                QVERIFY(search.isVisible());
             },
             "好", "null");
         row(
