@@ -46,12 +46,20 @@ void MenuInspector::addTemplateRows(InspectorPage& page)
     auto* show
         = button(localized("在 Finder 中显示"), [this] { m_viewModel->showTemplatesFolder(); });
     show->setToolTip(localized("打开您自己的模板所在的文件夹。内置模板不在其中。"));
+    auto* remove = button(localized("删除模板"),
+        [this, templates] { m_viewModel->deleteTemplate(templates->currentIndex(), this); });
     page.add(new FlowStackView({
         button(localized("导入模板..."), [this] { m_viewModel->importTemplate(this); }),
         show,
-        button(localized("删除模板"),
-            [this, templates] { m_viewModel->deleteTemplate(templates->currentIndex(), this); }),
+        remove,
     }));
+    const auto offerRemoval = [this, templates, remove] {
+        // One that is missing comes after the others.
+        remove->setEnabled(
+            templates->currentIndex() < m_viewModel->availableTemplates.value().size());
+    };
+    connect(templates, &QComboBox::currentIndexChanged, this, offerRemoval);
+    offerRemoval();
 }
 
 ChoiceBox* MenuInspector::makeTemplateBox()
