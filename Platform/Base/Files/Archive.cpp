@@ -80,7 +80,8 @@ public:
         if (!password.isEmpty())
             archive_read_add_passphrase(archive, password.toUtf8().constData());
         constexpr size_t blockSize = 64 * 1024;
-        check(archive_read_open_filename(archive, pathBytes(path).constData(), blockSize), archive);
+        m_file = openRegularFile(path);
+        check(archive_read_open_fd(archive, m_file.number(), blockSize), archive);
     }
 
     /// The next entry; null at the end.
@@ -120,6 +121,7 @@ public:
 private:
     const TimeLimit m_time;
     const bool m_hasUnicodeNames;
+    FileDescriptor m_file;
     std::unique_ptr<archive, int (*)(archive*)> m_archive;
     bool m_isEmpty = false;
 };

@@ -247,7 +247,8 @@ os.execute("mkfifo '" .. folder .. "pipe'; mkdir '" .. folder .. "names'; cd '" 
 local names = table.concat(f.list(folder .. "names"))
 local function why(...) return short(select(2, a.compress(...)).message) end
 local result = { why(text, zip, 1234), why(text, zip, app.path.name()), why(text, zip, "\255"),
-    a.compress(text, zip, false), why(zip, zip), why(folder .. "pipe", folder .. "b.zip") }
+    a.compress(text, zip, false), why(zip, zip), why(folder .. "pipe", folder .. "b.zip"),
+    a.list(folder .. "pipe") == nil }
 f.link("a.zip", folder .. "b.zip")
 result[#result + 1] = { a.compress(zip, folder .. "b.zip"), a.list(folder .. "b.zip"), a.list(zip) }
 a.compress(folder .. "link", zip)
@@ -259,7 +260,7 @@ for _, suffix in ipairs { "zip", "7z", "tar" } do
     result[#result + 1] = table.concat(f.list(folder .. suffix .. (suffix == "zip" and "" or "/names"))) == names
 end
 return result
---> ["The password must be a string","Missing path argument","Text must be UTF-8 without null characters",true,"An archive can't hold itself: a.zip","Neither a file nor a folder: pipe",[true,["a.zip"],["a.txt"]],[true,"text"],true,true,true]
+--> ["The password must be a string","Missing path argument","Text must be UTF-8 without null characters",true,"An archive can't hold itself: a.zip","Neither a file nor a folder: pipe",true,[true,["a.zip"],["a.txt"]],[true,"text"],true,true,true]
 
 ---- archives that fail
 local f, a = app.file, app.archive
