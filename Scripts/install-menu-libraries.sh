@@ -13,9 +13,10 @@ while read -r program package variable; do
         continue
     fi
     echo "Adding the menu to $program"
-    # File managers load whatever ends in .so, and a running one still uses the old file.
-    "${administrator[@]}" install -D -m 644 "$library" "$target.new"
-    "${administrator[@]}" mv "$target.new" "$target"
+    # File managers load whatever ends in .so, and a running one still uses the old file. Another copy
+    # of this script may be at work.
+    "${administrator[@]}" install -D -m 644 "$library" "$target.$$"
+    "${administrator[@]}" mv "$target.$$" "$target"
 done <<END
 Thunar thunarx-3 extensionsdir
 Nautilus libnautilus-extension-4 extensiondir

@@ -41,7 +41,7 @@ end_programs_in() {
 
 remove_for_everybody() {
     local installation=/opt/$name service=/etc/systemd/system/$name.Helper.service file
-    local files=(/usr/lib/*/{thunarx-3,{nautilus,nemo,caja}/extensions-*}/tevolta-menu.so{,.new}
+    local files=(/usr/lib/*/{thunarx-3,{nautilus,nemo,caja}/extensions-*}/tevolta-menu.so{,.*}
         {/var/log,/run}/"$name".Helper.*)
     for file in "$installation" "$service" "/usr/local/share/applications/$name.desktop"; do
         [ ! -e "$file" ] || files+=("$file")
