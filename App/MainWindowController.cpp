@@ -7,6 +7,7 @@
 #include "Features/PluginManager/Controllers/PluginManagerSplitViewController.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Session/UserDefaults.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Platform/Images/Pictures.h"
 #include "Platform/Images/WindowsImages.h"
 
@@ -20,13 +21,6 @@ namespace {
 
 constexpr QSize normalSize(1000, 600);
 const auto frameKey = QStringLiteral("MainWindow");
-
-/// What a window's contents can take of the screen, its title bar and borders left aside.
-QSize roomOn(const QScreen& screen)
-{
-    constexpr QSize frame(12, 40);
-    return screen.availableSize() - frame;
-}
 
 /// Back onto the screen with what lies beyond its right or lower edge.
 void moveOnto(const QScreen& screen, QWidget& window)
@@ -153,7 +147,7 @@ void MainWindowController::restoreFrame()
     }
     const auto& screen = *m_window.screen();
     DynamicWindowSizeManager::resize(m_window, normalSize, false);
-    m_window.resize(m_window.size().boundedTo(roomOn(screen)));
+    m_window.resize(m_window.size().boundedTo(DesktopWindows::roomOn(screen)));
     auto geometry = m_window.geometry();
     geometry.moveCenter(screen.availableGeometry().center());
     m_window.setGeometry(geometry);
@@ -166,13 +160,13 @@ void MainWindowController::saveFrame()
 
 void MainWindowController::limitToScreen()
 {
-    m_window.setMinimumSize(normalSize.boundedTo(roomOn(*m_window.screen())));
+    m_window.setMinimumSize(normalSize.boundedTo(DesktopWindows::roomOn(*m_window.screen())));
 }
 
 void MainWindowController::fitOntoScreen()
 {
     const auto& screen = *m_window.screen();
-    m_window.resize(m_window.size().boundedTo(roomOn(screen)));
+    m_window.resize(m_window.size().boundedTo(DesktopWindows::roomOn(screen)));
     if (!m_window.isMaximized())
         moveOnto(screen, m_window);
 }

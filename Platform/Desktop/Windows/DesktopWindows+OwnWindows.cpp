@@ -242,9 +242,7 @@ std::atomic<Clock::time_point> latestClosing;
 /// Its buttons would lie below the edge of a small screen.
 void fitOnScreen(QWidget& window)
 {
-    constexpr int titleBar = 40;
-    const auto fitting
-        = window.size().boundedTo(window.screen()->availableSize() - QSize(0, titleBar));
+    const auto fitting = window.size().boundedTo(DesktopWindows::roomOn(*window.screen()));
     // One without a size of its own gets that of its contents.
     if (window.testAttribute(Qt::WA_Resized) && fitting != window.size())
         window.resize(fitting);
@@ -296,6 +294,12 @@ void preparePanel(QDialog& dialog, QWidget* owner)
     std::call_once(areKeysKept, keepKeysInDialogs);
 }
 
+}
+
+QSize DesktopWindows::roomOn(const QScreen& screen)
+{
+    constexpr QSize frame(12, 40);
+    return screen.availableSize() - frame;
 }
 
 void DesktopWindows::activate(QWidget& window)

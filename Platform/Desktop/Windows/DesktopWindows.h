@@ -11,6 +11,7 @@
 #include <QString>
 
 class QDialog;
+class QScreen;
 class QWidget;
 
 /// The windows on the desktop as the window manager keeps them, ours and those of other programs.
@@ -48,6 +49,9 @@ public:
     static DesktopWindows& real();
 
     // Our own windows: DesktopWindows+OwnWindows.cpp
+
+    /// What a window's contents can take of the screen, its title bar and borders left aside.
+    static QSize roomOn(const QScreen& screen);
 
     /// Shows the window in front of all others and gives it the keys, also while another program is
     /// in use. For windows that the user has asked for.

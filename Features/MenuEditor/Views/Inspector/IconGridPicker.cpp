@@ -52,7 +52,7 @@ IconGridPicker::IconGridPicker(const QString& title, const QList<IconPickerCateg
     , m_nothingFound(makeNothingFound(*m_grid))
 {
     setWindowTitle(PlainText::windowTitle(title));
-    setMinimumSize(420, 400);
+    setMinimumSize(420, 300);
     resize(520, 600);
     sendArrowKeys(*m_searchField, *m_grid);
     m_searchField->installEventFilter(this);
