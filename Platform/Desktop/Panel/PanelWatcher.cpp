@@ -1,6 +1,7 @@
 #include "Platform/Desktop/Panel/PanelWatcher.h"
 
 #include "Platform/Desktop/Windows/XDisplay.h"
+#include "Platform/Desktop/Windows/XSettings.h"
 
 #include <QCoreApplication>
 #include <QDBusConnection>
@@ -36,6 +37,8 @@ PanelWatcher::PanelWatcher()
     // Xfce's panel itself is silent when the user chooses another background for it.
     bus.connect({}, "/org/xfce/Xfconf", "org.xfce.Xfconf", "PropertyChanged", { "xfce4-panel" },
         "ssv", this, SIGNAL(colorsChanged()));
+    // Neither does it tell another colour for texts with each theme that has another background.
+    XSettings::follow([this] { Q_EMIT colorsChanged(); });
     askForHost();
 }
 

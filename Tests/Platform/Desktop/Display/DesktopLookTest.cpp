@@ -2,6 +2,7 @@
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/DesktopScale.h"
 #include "Platform/Desktop/Look/ScaleChanges.h"
+#include "Platform/Desktop/Panel/PanelWatcher.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/SessionBus.h"
@@ -179,8 +180,10 @@ private Q_SLOTS:
         portal.setColorScheme(0);
         QTRY_COMPARE(appearance.scheme(), ColorScheme::Light);
         SettingsProgram settings;
+        const QSignalSpy panelColors(&PanelWatcher::shared(), &PanelWatcher::colorsChanged);
         settings.tell("Greyish-dark", 1);
         QTRY_COMPARE(appearance.scheme(), ColorScheme::Dark);
+        QTRY_VERIFY(!panelColors.isEmpty());
         settings.tell("Greyish", 1);
         QTRY_COMPARE(appearance.scheme(), ColorScheme::Light);
         const auto theme = data.filePath("themes/Cellar/gtk-3.0");
