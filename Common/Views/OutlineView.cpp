@@ -168,7 +168,9 @@ void OutlineView::focusInEvent(QFocusEvent* event)
 
 void OutlineView::mousePressEvent(QMouseEvent* event)
 {
-    m_isUsedByKeys = false;
+    // The frame of the row that the keys had reached is wider than what Qt draws anew.
+    if (std::exchange(m_isUsedByKeys, false))
+        viewport()->update();
     m_isDoubleClick = false;
     m_pressedRow = QModelIndex();
     m_clickedRow = indexAt(event->position().toPoint());
