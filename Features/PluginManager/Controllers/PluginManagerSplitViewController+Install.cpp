@@ -50,7 +50,6 @@ Alert reviewOf(const PackageManifest& manifest, bool isDangerous)
                 + localized("请确保你信任此插件的来源。"),
             .style = Alert::Style::Critical,
             .buttons = buttons,
-            .warnsOfLoss = true,
         };
     return {
         .message = localized("权限确认"),
