@@ -81,6 +81,25 @@ QString& lastFolder()
     return folder;
 }
 
+/// Where the panel may begin, the best place first.
+QStringList beginnings(const FilePanel& panel, const QWidget* owner, const QStringList& disks)
+{
+    // Those without an owner are asked for by plugins, which may rely on the home folder.
+    if (!owner)
+        return { panel.directory };
+    if (panel.directory.isEmpty())
+        return { lastFolder() };
+    // Most folders that are missing have got another name, in the one around them.
+    QStringList folders { panel.directory };
+    while (folders.last() != QDir::homePath() && !disks.contains(folders.last())) {
+        const auto around = QFileInfo(folders.last()).path();
+        if (around == folders.last())
+            return { panel.directory };
+        folders.append(around);
+    }
+    return folders;
+}
+
 class Window : public QFileDialog {
 public:
     Window(const FilePanel& panel, QWidget* owner, const QStringList& inReach,
@@ -103,9 +122,9 @@ public:
         addPlaces(standardPlaces(), inReach);
         m_disks = addPlaces(disks, inReach);
         leaveFilesAlone();
-        // Those without an owner are asked for by plugins, which may rely on the home folder.
-        const auto folder = panel.directory.isEmpty() && owner ? lastFolder() : panel.directory;
-        setDirectory(inReach.contains(folder) ? folder : QDir::homePath());
+        auto folders = beginnings(panel, owner, disks);
+        folders.removeIf([&](const QString& folder) { return !inReach.contains(folder); });
+        setDirectory(folders.value(0, QDir::homePath()));
 
         if (panel.kind != FilePanel::Kind::ChooseFolder)
             m_patterns = namePatterns(panel.allowedTypes);
@@ -319,7 +338,7 @@ public:
     {
         const auto disks = userDisks();
         const auto inReach = foldersInReach(
-            QStringList { panel.directory, lastFolder(), QFileInfo(panel.selectedPath).path() }
+            beginnings(panel, owner, disks) + QStringList { QFileInfo(panel.selectedPath).path() }
             + standardPlaces() + disks + RememberedFolders::paths());
         const RememberedFolders remembered(inReach);
         auto* window = new Window(panel, owner, inReach, disks);

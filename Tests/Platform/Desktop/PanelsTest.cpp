@@ -258,8 +258,9 @@ private Q_SLOTS:
 
         QWidget owner;
         owner.show();
-        FilePanel().choose(&owner, [](const QStringList&) {});
+        FilePanel { .directory = disk + "/renamed/meanwhile" }.choose(&owner, [](const auto&) {});
         auto* panel = openWindow<QFileDialog>();
+        QCOMPARE(panel->directory().path(), disk);
         QVERIFY(panel->sidebarUrls().contains(QUrl::fromLocalFile(disk)));
         QVERIFY(!panel->sidebarUrls().contains(QUrl::fromLocalFile("/usr")));
         panel->reject();
