@@ -1,6 +1,7 @@
 #include "Core/PluginHost/FolderReplacement.h"
 
 #include "Core/Plugins/PluginFolder.h"
+#include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 
@@ -24,6 +25,7 @@ FolderReplacement::FolderReplacement(const QString& newFolder, Paths paths)
         return;
     try {
         Files::move(newFolder, m_paths.incoming);
+        waitForDisk(m_paths.incoming);
     } catch (...) {
         Log::error("[PluginManager] Update failed, restoring backup");
         PluginFolder::discard(m_paths.incoming);

@@ -11,6 +11,7 @@
 #include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/TemporaryItem.h"
 #include "Features/Preferences/BackupRecord.h"
+#include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -234,6 +235,7 @@ void ConfigurationReplacement::run()
             saveOld();
             putNewInPlace();
             database.openOrThrow();
+            waitForDisk(AppPaths::container());
             // With this one step the new configuration holds.
             Files::move(oldFolder(), newlyReplacedFolder());
         } catch (...) {

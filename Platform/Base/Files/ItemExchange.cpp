@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/ItemExchange.h"
 
+#include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
 
@@ -19,6 +20,7 @@ void rename(const QByteArray& from, const QByteArray& to)
 
 void exchangeItems(const QString& newItem, const QString& oldItem)
 {
+    waitForDisk(newItem);
     const auto newPath = pathBytes(newItem);
     const auto oldPath = pathBytes(oldItem);
     if (renameat2(AT_FDCWD, newPath.constData(), AT_FDCWD, oldPath.constData(), RENAME_EXCHANGE)

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/TreeCopy.h"
 
+#include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/ExclusiveRename.h"
 #include "Platform/Base/Files/ExtendedAttributesCopy.h"
 #include "Platform/Base/Files/FolderReader.h"
@@ -229,30 +230,6 @@ private:
     CopiedItems m_copied;
 };
 
-/// Is this answer of a disk that was waited for bad news? Some can't tell, and some servers tell
-/// only those who have opened the file to write.
-bool isLoss(int result)
-{
-    constexpr std::array untold { EINVAL, EOPNOTSUPP, EACCES, EPERM, EBADF };
-    return result != 0 && std::ranges::find(untold, errno) == untold.end();
-}
-
-/// Waits until the disk has it: a file, or a folder with all it holds.
-void bringToDisk(const Place& place)
-{
-    struct stat info;
-    if (fstatat(place.folder, place.name.constData(), &info, AT_SYMLINK_NOFOLLOW) != 0)
-        place.fail(Access::Writing);
-    if (!S_ISREG(info.st_mode) && !S_ISDIR(info.st_mode))
-        return;
-    constexpr int flags = O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC;
-    const FileDescriptor item(openat(place.folder, place.name.constData(), flags));
-    auto* const sync = S_ISDIR(info.st_mode) ? syncfs : fsync;
-    // Nobody may have the right to read it.
-    if (item && isLoss(sync(item.number())))
-        place.fail(Access::Writing);
-}
-
 QByteArray nameOf(const QByteArray& path) { return path.mid(path.lastIndexOf('/') + 1); }
 
 FileDescriptor openParent(const QByteArray& path)
@@ -306,7 +283,7 @@ CopiedItems TreeCopy::run(
         copier.copy(original, temporary);
         if (owner == Owner::Kept) {
             // It may take minutes, in which people go on working.
-            bringToDisk(temporary);
+            waitForDisk(temporary.folder, temporary.name, temporary.path);
             if (!isMissing(original))
                 copier.copied().requireUnchanged(original.folder, original.name, original.path);
         }

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <QByteArray>
+#include <QString>
+
+/// Waits until the disk has this item: a file, or a folder with all it holds. After a power failure
+/// what was written last may be empty, so what it replaces must stay until then. Throws a FileError
+/// when something got lost.
+void waitForDisk(const QString& path);
+/// The same for an item in an open folder. The path is for the message.
+void waitForDisk(int folder, const QByteArray& name, const QString& path);
+
+/// Is this answer of a disk that was waited for bad news?
+bool isLoss(int result);
