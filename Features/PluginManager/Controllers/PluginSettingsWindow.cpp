@@ -14,6 +14,8 @@ namespace {
 
 struct OpenForm {
     std::shared_ptr<FormDialogController> dialog;
+    /// As the manifest declares them.
+    Value::List declared;
     /// With the values that it showed first.
     Value::List fields;
 };
@@ -67,12 +69,27 @@ Value::List fieldsWithValues(const Value& config, const QString& pluginId)
     return fields;
 }
 
+template <class Fits> void closeFormsUnless(Fits fits)
+{
+    openForms().removeIf([&](const auto& open) {
+        const auto config = PluginConfigCache::shared().localizedSettingsConfig(open.key());
+        return !config || !fits(*config, open);
+    });
+}
+
 /// They would put the old values over those of a restored backup.
 void closeOutdatedForms(const Notification&)
 {
-    openForms().removeIf([](const auto& open) {
-        const auto config = PluginConfigCache::shared().localizedSettingsConfig(open.key());
-        return !config || fieldsWithValues(*config, open.key()) != open->fields;
+    closeFormsUnless([](const Value& config, const auto& open) {
+        return fieldsWithValues(config, open.key()) == open->fields;
+    });
+}
+
+/// The plugin may have gone, or its new version may have other settings.
+void closeStrayForms(const Notification&)
+{
+    closeFormsUnless([](const Value& config, const auto& open) {
+        return declaredFields(config) == open->declared;
     });
 }
 
@@ -117,11 +134,13 @@ void PluginSettingsWindow::show(const Plugin& plugin, QWidget* owner)
     }
     static const auto restores
         = notificationStream(Notifications::settingDidRestore).bind(closeOutdatedForms);
+    static const auto changes
+        = notificationStream(Notifications::pluginDidChanged).bind(closeStrayForms);
     const auto fields = fieldsWithValues(*config, plugin.id);
     const auto title
         = (*config)["title"].text().value_or(localized("%@ - 设置", plugin.localizedName()));
     const auto form = std::make_shared<FormDialogController>(title, fields);
-    openForms().insert(plugin.id, { form, fields });
+    openForms().insert(plugin.id, { form, declaredFields(*config), fields });
     form->showNonBlocking(
         {},
         [plugin, fields, shown = form->collectValues(), owner = QPointer(owner)](

@@ -670,6 +670,22 @@ private Q_SLOTS:
         QTRY_VERIFY(!UserActs::openDialog("Form"));
     }
 
+    void settingsFormGoesWithItsPlugin()
+    {
+        const InstalledPlugin installed("com.example.settings", {},
+            R"(, "settings": {"title": "Form", "fields": [{"type": "text", "label": "A",
+                "key": "a"}]})");
+        const auto& id = installed.plugin.id;
+        PluginConfigCache::shared().invalidateAll();
+        PluginSettingsWindow::show(installed.plugin, nullptr);
+        installed.plugin.settings().setValue("by the plugin", "a");
+        PluginManager::shared().disablePlugin(id);
+        QTest::qWait(0);
+        QVERIFY(UserActs::openDialog("Form"));
+        PluginManager::shared().uninstallPlugin(id);
+        QTRY_VERIFY(!UserActs::openDialog("Form"));
+    }
+
     void consents()
     {
         const InstalledPlugin installed(
