@@ -43,8 +43,9 @@ void writeFiles(QDataStream& stream, const QString& folder)
         return;
     const auto items = BackupRecord::itemsIn(place.path(), { place.fileName() });
     for (auto item = items.cbegin(); item != items.cend(); ++item) {
-        // Beside a plugin's database, which every reader changes, the backup too.
-        if (!item.key().endsWith("-shm"))
+        // The program makes a plugin's folder when it looks into it. "-shm" lies beside a plugin's
+        // database, and every reader changes it, the backup too.
+        if (!item->isFolder() && !item.key().endsWith("-shm"))
             stream << item.key() << item->digest;
     }
 }

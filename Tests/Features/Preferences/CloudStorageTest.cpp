@@ -740,6 +740,8 @@ return Tool
         QCOMPARE(backUpAutomatically(), first);
         switchTo("B");
         QCOMPARE(restore(), "");
+        // Loading a plugin makes its folder.
+        AppPaths::pluginDataDirectory("com.example.new");
         QCOMPARE(backUpAutomatically(), first);
 
         // Under another name the folder is the same.
