@@ -313,6 +313,8 @@ void CloudStorage::autoBackupIfNeeded(AutoBackup when, const QStringList& replac
         [=, this](const QString& folder, const CloudTransfer& transfer) {
             if (replaceable.isEmpty() && isBackedUp(folder))
                 keepBackup(folder);
+            else if (replaceable.isEmpty() && isOutdatedCopy())
+                noteCheck();
             else
                 makeBackup(folder, Upload::LeftToItself, progress, transfer, replaceable);
         });
@@ -326,6 +328,12 @@ bool CloudStorage::isBackedUp(const QString& folder) const
         && std::ranges::all_of(backups.all(), std::bind_front(&CloudStorage::isOwn, this));
 }
 
+/// Does this computer have only what it got from another one, of which there is a new backup now?
+bool CloudStorage::isOutdatedCopy() const
+{
+    return isPresent(LastBackup::stored().restored) && othersBackups();
+}
+
 /// Older ones of this computer go, as they would with a new one.
 void CloudStorage::keepBackup(const QString& folder)
 {
@@ -335,6 +343,12 @@ void CloudStorage::keepBackup(const QString& folder)
         CloudBackups(folder).keep(last.identity, last.identities);
     }
     remember(last);
+    noteCheck();
+}
+
+void CloudStorage::noteCheck()
+{
+    UserDefaults::standard().setValue(obstacleKey, {});
     UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());
     Log::info("[CloudStorage] Nothing has changed since the last backup");
 }
@@ -367,12 +381,17 @@ void CloudStorage::restoreFrom(
     if (missing == Missing::LeftOut)
         setLastBackupAt(std::nullopt);
     const auto last = LastBackup::stored();
-    auto own = ownAmong(CloudBackups(folder).all());
+    const auto place = placeOf(identity);
+    const bool isFromHere = place == ConfigurationReplacement::replacedFolder();
+    auto backups = CloudBackups(folder).all();
+    // Later ones may hold what was restored in between, and the others stay this computer's.
+    if (isFromHere)
+        backups.removeIf([date = BackupContents(place).date()](
+                             const CloudBackups::Backup& backup) { return backup.date > date; });
+    auto own = ownAmong(backups);
     own.removeAll(last.restored);
     const TemporaryItem collected(AppPaths::tmpDirectory() + '/' + uniqueId());
     Files::makeSingleFolder(collected.path);
-    const auto place = placeOf(identity);
-    const bool isFromHere = place == ConfigurationReplacement::replacedFolder();
     collectBackup(place, transfer, collected.path);
     transfer.leaveCloud();
     // After a kill in the middle nobody knows whether the menus still come from that one.
@@ -385,9 +404,10 @@ void CloudStorage::restoreFrom(
         last.store();
         throw;
     }
-    // No backup holds it, and those in the cloud may hold what was restored in between.
+    // No backup holds it.
     if (isFromHere) {
         setLastBackupAt(std::nullopt);
+        LastBackup { own, last.computer }.store();
         return autoBackupIfNeeded(AutoBackup::WhenDue);
     }
     if (!backup)

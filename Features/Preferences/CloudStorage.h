@@ -38,9 +38,9 @@ public:
     std::optional<QDateTime> lastBackupAt() const;
     /// Without a date, this computer also forgets which one that was.
     void setLastBackupAt(const std::optional<QDateTime>& date);
-    /// When the cloud folder last had all that this computer has. That may be long after the last
-    /// backup, since the automatic one makes none as long as nothing changes: the other computers
-    /// would have to ask about it.
+    /// When this computer last had nothing to back up. That may be long after the last backup, since
+    /// the automatic one makes none as long as nothing changes: the other computers would have to
+    /// ask about it.
     std::optional<QDateTime> lastCheckAt() const;
     /// Whether anything has changed since this computer has made or restored a backup.
     bool hasChanges() const;
@@ -92,6 +92,8 @@ private:
     /// Does the folder hold what this computer has, and nothing of others?
     bool isBackedUp(const QString& folder) const;
     void keepBackup(const QString& folder);
+    bool isOutdatedCopy() const;
+    void noteCheck();
     bool isOwn(const CloudBackups::Backup& backup) const;
     QStringList ownAmong(const QList<CloudBackups::Backup>& backups) const;
     QString placeOf(const QString& identity) const;

@@ -525,7 +525,13 @@ return Tool
         QCOMPARE(marks(), all("mine"));
         // The backup is that of the other computer again.
         QCOMPARE(others(), Files::list(separate()));
+
         switchTo("A");
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("theirs"));
+        QCOMPARE(restore(Missing::Refused, m_storage.replacedConfiguration()->identity), "");
+        QCOMPARE(marks(), all("mine"));
+        QCOMPARE(others(), QStringList());
     }
 
     void waitsForTheSyncProgram()
@@ -668,7 +674,7 @@ return Tool
         row("A backs up, B continues", false);
         row("A backs up, B restores, B continues", true);
         row("A backs up, B restores, B backs up, A continues", false);
-        row("A backs up, B restores, A backs up, B continues", false);
+        row("A backs up, B restores, A backs up, B changes, B continues", false);
         row("A backs up, B restores, A backs up, B restores, B continues", true);
         row("A backs up, A loses, A continues", false);
         // One of another computer is on its way.
@@ -692,6 +698,8 @@ return Tool
                 QCOMPARE(backup(Upload::LeftToItself, others()), "");
             } else if (act == "restores") {
                 QCOMPARE(restore(), "");
+            } else if (act == "changes") {
+                mark("changed");
             } else if (act == "loses") {
                 AppDatabase::shared().close();
                 Files::remove(AppDatabase::defaultDatabaseURL());
@@ -760,6 +768,16 @@ return Tool
         QCOMPARE(notifications.posted().size(), 0);
         switchTo("A");
         QCOMPARE(others(), second);
+
+        // Whoever has only a copy needs no backup when the other computer has made a new one.
+        QCOMPARE(restore(), "");
+        switchTo("B");
+        QCOMPARE(backup(), "");
+        const auto third = Files::list(separate());
+        QVERIFY(third != second);
+        switchTo("A");
+        QCOMPARE(backUpAutomatically(), third);
+        QCOMPARE(notifications.posted().size(), 0);
     }
 
     void databasesInUseAreWhole_data()
