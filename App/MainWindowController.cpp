@@ -7,7 +7,7 @@
 #include "Features/PluginManager/Controllers/PluginManagerSplitViewController.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Session/UserDefaults.h"
-#include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/WindowPlaces.h"
 #include "Platform/Images/Pictures.h"
 #include "Platform/Images/WindowsImages.h"
 
@@ -147,7 +147,7 @@ void MainWindowController::restoreFrame()
     }
     const auto& screen = *m_window.screen();
     DynamicWindowSizeManager::resize(m_window, normalSize, false);
-    m_window.resize(m_window.size().boundedTo(DesktopWindows::roomOn(screen)));
+    m_window.resize(m_window.size().boundedTo(WindowPlaces::roomOn(screen)));
     auto geometry = m_window.geometry();
     geometry.moveCenter(screen.availableGeometry().center());
     m_window.setGeometry(geometry);
@@ -160,13 +160,13 @@ void MainWindowController::saveFrame()
 
 void MainWindowController::limitToScreen()
 {
-    m_window.setMinimumSize(normalSize.boundedTo(DesktopWindows::roomOn(*m_window.screen())));
+    m_window.setMinimumSize(normalSize.boundedTo(WindowPlaces::roomOn(*m_window.screen())));
 }
 
 void MainWindowController::fitOntoScreen()
 {
     const auto& screen = *m_window.screen();
-    m_window.resize(m_window.size().boundedTo(DesktopWindows::roomOn(screen)));
+    m_window.resize(m_window.size().boundedTo(WindowPlaces::roomOn(screen)));
     if (!m_window.isMaximized())
         moveOnto(screen, m_window);
 }

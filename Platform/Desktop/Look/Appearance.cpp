@@ -5,9 +5,9 @@
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/ApplicationStyle.h"
 #include "Platform/Desktop/Look/DesktopColorScheme.h"
-#include "Platform/Desktop/Look/ReturnKey.h"
 #include "Platform/Desktop/Look/ScaleChanges.h"
 #include "Platform/Desktop/Look/ScreenReader.h"
+#include "Platform/Desktop/Windows/ReturnKey.h"
 
 #include <QApplication>
 #include <QFontDatabase>

@@ -1,18 +1,16 @@
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/StrayClicks.h"
+#include "Platform/Desktop/Windows/WindowPlaces.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <algorithm>
-#include <atomic>
-#include <mutex>
 #include <QApplication>
-#include <QCursor>
 #include <QDialog>
-#include <QScreen>
 #include <QWindow>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -84,21 +82,8 @@ void stayInFrontOnGnome(QWidget& window)
     window.windowHandle()->installEventFilter(new GnomeFront(&window));
 }
 
-void showWithoutKeys(QWidget& window)
-{
-    setTakesKeys(window, false);
-    blockOwnerOnReturn(window);
-    stayInFrontOnGnome(window);
-    // New windows are in front by themselves. Some window managers answer the wish to be there with
-    // the keys.
-    window.show();
-}
-
-/// Nobody goes on to another window sooner after a click.
-constexpr std::chrono::milliseconds timeToGoOn(150);
-
 /// The window manager needs no longer than this for what it is told, even when it is busy.
-constexpr std::chrono::milliseconds busyWindowManager(150);
+constexpr auto busyWindowManager = 150ms;
 
 void askForAttention(QWidget& window)
 {
@@ -112,43 +97,52 @@ void askForAttention(QWidget& window)
 /// waits for the answer notices that moment.
 bool isPerhapsTyping(const XDisplay& display, xcb_timestamp_t timeOfAnswer)
 {
-    constexpr std::chrono::milliseconds busyProgram(100);
+    constexpr auto busyProgram = 100ms;
     return display.timeSinceAnyInput() < busyProgram
         && std::chrono::milliseconds(display.time() - timeOfAnswer) < busyProgram;
 }
 
-/// The user may go to another window in the very moment in which this one opens. So it asks for the
-/// keys only when the window manager has done all that came before that time.
-void takeKeysAsOf(xcb_timestamp_t time, QWidget& window, UserRequest::Clock::duration longestWait,
-    std::chrono::milliseconds pause, int tries)
+/// How an open window comes to the keys.
+struct KeysWish {
+    UserRequest::Clock::duration longestWait;
+    /// The window manager refuses them when the user has gone to another window since.
+    xcb_timestamp_t time;
+    std::chrono::milliseconds pause = 20ms;
+    int tries = 100;
+};
+
+void takeKeys(QWidget& window, const KeysWish& wish)
 {
-    MainQueue::postAfter(&window, pause, [=, &window] {
+    MainQueue::postAfter(&window, wish.pause, [&window, wish] {
         const auto display = XDisplay::open();
         if (!display || !window.isVisible() || window.isActiveWindow())
             return;
-        if (tries == 0 || !UserRequest::isAwaited(longestWait))
+        if (wish.tries == 0 || !UserRequest::isAwaited(wish.longestWait))
             return askForAttention(window);
-        if (!window.windowHandle()->isExposed() || isPerhapsTyping(*display, time))
-            return takeKeysAsOf(time, window, longestWait, pause, tries - 1);
-        const auto timeOfNextTry = display->time();
-        display->activateAsOf(time, xcb_window_t(window.winId()));
-        // A window that has closed since may have left the keys to another one.
-        constexpr int triesInSight = 3;
-        takeKeysAsOf(timeOfNextTry, window, longestWait, busyWindowManager,
-            std::min(tries - 1, triesInSight));
+        auto next = wish;
+        --next.tries;
+        if (window.windowHandle()->isExposed() && !isPerhapsTyping(*display, wish.time)) {
+            next.time = display->time();
+            display->activateAsOf(wish.time, xcb_window_t(window.winId()));
+            // A window that has closed since may have left the keys to another one.
+            constexpr int triesInSight = 3;
+            next.tries = std::min(next.tries, triesInSight);
+            next.pause = busyWindowManager;
+        }
+        takeKeys(window, next);
     });
 }
 
-void showAndTakeKeys(QWidget& window, UserRequest::Clock::duration longestWait)
+/// The user may go to another window in the very moment in which this one opens. So it opens
+/// without the keys, and asks for them as of the time before.
+void openAndTakeKeys(QWidget& window, UserRequest::Clock::duration longestWait)
 {
     const auto display = XDisplay::open();
     if (!display || !XDisplay::ofApplication())
         return DesktopWindows::activate(window);
     const auto time = display->time();
-    showWithoutKeys(window);
-    constexpr std::chrono::milliseconds pause(20);
-    constexpr int tries = 100;
-    takeKeysAsOf(time, window, longestWait, pause, tries);
+    DesktopWindows::openWithoutKeys(window);
+    takeKeys(window, { longestWait, time });
 }
 
 /// The second one of a double click on a menu entry falls on the window below the menu, and brings
@@ -171,135 +165,6 @@ bool blocksActiveWindow(const QWidget& window)
         && window.windowHandle()->transientParent() == active;
 }
 
-/// Where the user is at work.
-const QScreen& currentScreen()
-{
-    const auto* active = QGuiApplication::focusWindow();
-    const auto* screen = active ? active->screen() : QGuiApplication::screenAt(QCursor::pos());
-    return screen ? *screen : *QGuiApplication::primaryScreen();
-}
-
-void moveToCenter(QWidget& window)
-{
-    QRect geometry({}, window.frameGeometry().size());
-    geometry.moveCenter(currentScreen().availableGeometry().center());
-    window.move(geometry.topLeft());
-}
-
-void center(QWidget& window)
-{
-    if (window.testAttribute(Qt::WA_Moved))
-        return;
-    window.adjustSize();
-    moveToCenter(window);
-}
-
-/// Of a window that was on a screen which has been unplugged, window managers leave an edge in
-/// sight.
-void bringBack(QWidget& window)
-{
-    constexpr QSize handle(100, 10);
-    const QRect title(window.pos(), QSize(window.width(), handle.height()));
-    const auto canBeTaken = [&](const QScreen* screen) {
-        return screen->geometry().intersected(title).width()
-            >= std::min(handle.width(), title.width());
-    };
-    if (!window.isMaximized() && std::ranges::none_of(QGuiApplication::screens(), canBeTaken))
-        moveToCenter(window);
-}
-
-/// The window itself, or the last of the dialogs that block it.
-QWindow* frontDialog(QWindow* window)
-{
-    for (auto* dialog : QGuiApplication::topLevelWindows()) {
-        if (dialog->isVisible() && dialog->isModal() && dialog->transientParent() == window)
-            return frontDialog(dialog);
-    }
-    return window;
-}
-
-/// After a click on a blocked window Xfce's window manager leaves the keys there, or gives them
-/// back to the dialog without Qt's notice. Either way nobody would hear them.
-void keepKeysInDialogs()
-{
-    const auto takeKeys = [] {
-        const auto display = XDisplay::ofApplication();
-        auto* active = QGuiApplication::focusWindow();
-        auto* front = active ? frontDialog(active) : nullptr;
-        if (!display || front == active)
-            return;
-        display->activate(xcb_window_t(front->winId()));
-        display->tellFocus(xcb_window_t(front->winId()));
-    };
-    QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, qGuiApp,
-        [takeKeys] { MainQueue::post(takeKeys); });
-}
-
-using Clock = std::chrono::steady_clock;
-/// When a dialog has last gone from the screen.
-std::atomic<Clock::time_point> latestClosing;
-
-/// Its buttons would lie below the edge of a small screen.
-void fitOnScreen(QWidget& window)
-{
-    const auto fitting = window.size().boundedTo(DesktopWindows::roomOn(*window.screen()));
-    // One without a size of its own gets that of its contents.
-    if (window.testAttribute(Qt::WA_Resized) && fitting != window.size())
-        window.resize(fitting);
-}
-
-/// Window managers put every small window in the middle of the screen, and one would hide another
-/// of its size: two copies that are under way, or two failures.
-void stepAside(QDialog& dialog)
-{
-    if (!dialog.testAttribute(Qt::WA_Resized))
-        dialog.adjustSize();
-    const auto& screen = currentScreen();
-    const QDialog* last = nullptr;
-    for (const auto* widget : QApplication::topLevelWidgets()) {
-        const auto* other = qobject_cast<const QDialog*>(widget);
-        if (other && other != &dialog && other->isVisible() && other->screen() == &screen
-            && other->size() == dialog.size() && (!last || last->y() < other->y()))
-            last = other;
-    }
-    if (!last)
-        return;
-    constexpr QPoint step(30, 30);
-    const QRect place(last->pos() + step, last->frameGeometry().size());
-    if (screen.availableGeometry().contains(place))
-        dialog.move(place.topLeft());
-}
-
-void preparePanel(QDialog& dialog, QWidget* owner)
-{
-    fitOnScreen(dialog);
-    if (!owner)
-        stepAside(dialog);
-    dialog.setWindowModality(owner ? Qt::WindowModal : Qt::NonModal);
-    // One that blocks the whole application lets only those through that belong to it.
-    const auto* modal = QApplication::activeModalWidget();
-    const bool isAllBlocked = modal && modal->windowModality() == Qt::ApplicationModal;
-    const auto* base = owner || !isAllBlocked ? owner : modal;
-    // Otherwise the window's widgets would become windows of their own, too, and an overlay that
-    // lets clicks through would catch them.
-    QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
-    dialog.winId();
-    dialog.windowHandle()->setTransientParent(base ? base->window()->windowHandle() : nullptr);
-    StrayClicks::ignore(*dialog.windowHandle());
-    QObject::connect(dialog.windowHandle(), &QWindow::visibleChanged, [](bool isVisible) {
-        if (!isVisible)
-            latestClosing = Clock::now();
-    });
-    static std::once_flag areKeysKept;
-    std::call_once(areKeysKept, keepKeysInDialogs);
-}
-
-}
-
-QSize DesktopWindows::roomOn(const QScreen& screen)
-{
-    constexpr QSize frame(12, 40);
-    return screen.availableSize() - frame;
 }
 
 void DesktopWindows::activate(QWidget& window)
@@ -307,7 +172,7 @@ void DesktopWindows::activate(QWidget& window)
     setTakesKeys(window, true);
     if (window.isMinimized())
         window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
-    bringBack(window);
+    WindowPlaces::bringBack(window);
     window.show();
     window.raise();
     // Qt would ask again once the window is there. By then the user may have gone to another one.
@@ -319,7 +184,7 @@ void DesktopWindows::activate(QWidget& window)
 
 void DesktopWindows::activateCentered(QWidget& window)
 {
-    center(window);
+    WindowPlaces::center(window);
     bringBackFromBehind(window, UserRequest::latest());
     activate(window);
 }
@@ -331,43 +196,34 @@ void DesktopWindows::open(QWidget& window, UserRequest::Clock::duration longestW
         longestWait = UserRequest::Clock::duration::max();
     const bool isAwaited = UserRequest::isAwaited(longestWait);
     const auto request = UserRequest::latest();
+    // Nobody goes on to another window sooner after a click.
+    constexpr auto timeToGoOn = 150ms;
     const bool isAtOnce = UserRequest::Clock::now() - request < timeToGoOn;
-    // What follows at once belongs to the same request.
     if (isAwaited && isAnyWaitFine)
-        UserRequest::note(std::max(request, UserRequest::Clock::now()));
-    if (isAwaited && isAtOnce)
-        activate(window);
-    else if (isAwaited)
-        showAndTakeKeys(window, longestWait);
-    else {
-        showWithoutKeys(window);
+        UserRequest::renew();
+    if (!isAwaited) {
+        openWithoutKeys(window);
         askForAttention(window);
+    } else if (isAtOnce) {
+        activate(window);
+    } else {
+        openAndTakeKeys(window, longestWait);
     }
     bringBackFromBehind(window, request);
 }
 
 void DesktopWindows::openCentered(QWidget& window)
 {
-    center(window);
+    WindowPlaces::center(window);
     open(window);
 }
 
-void DesktopWindows::openPanel(QDialog& dialog, QWidget* owner)
+void DesktopWindows::openWithoutKeys(QWidget& window)
 {
-    preparePanel(dialog, owner);
-    AwaitedDialogs::didOpen(dialog);
-    open(dialog);
-}
-
-void DesktopWindows::openPanelWithoutKeys(QDialog& dialog)
-{
-    preparePanel(dialog, nullptr);
-    showWithoutKeys(dialog);
-}
-
-std::chrono::milliseconds DesktopWindows::longestReturnOfKeys()
-{
-    constexpr auto longest = std::chrono::seconds(1);
-    return std::chrono::duration_cast<std::chrono::milliseconds>(
-        latestClosing.load() + longest - Clock::now());
+    setTakesKeys(window, false);
+    blockOwnerOnReturn(window);
+    stayInFrontOnGnome(window);
+    // New windows are in front by themselves. Some window managers answer the wish to be there with
+    // the keys.
+    window.show();
 }

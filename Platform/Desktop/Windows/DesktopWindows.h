@@ -11,7 +11,6 @@
 #include <QString>
 
 class QDialog;
-class QScreen;
 class QWidget;
 
 /// The windows on the desktop as the window manager keeps them, ours and those of other programs.
@@ -50,9 +49,6 @@ public:
 
     // Our own windows: DesktopWindows+OwnWindows.cpp
 
-    /// What a window's contents can take of the screen, its title bar and borders left aside.
-    static QSize roomOn(const QScreen& screen);
-
     /// Shows the window in front of all others and gives it the keys, also while another program is
     /// in use. For windows that the user has asked for.
     static void activate(QWidget& window);
@@ -65,11 +61,16 @@ public:
     static void open(
         QWidget& window, UserRequest::Clock::duration longestWait = UserRequest::usualWait);
     static void openCentered(QWidget& window);
+    /// The window in use keeps the keys, and the taskbar is quiet. For what wants nothing of the
+    /// user.
+    static void openWithoutKeys(QWidget& window);
+
+    // Our dialogs: DesktopWindows+Dialogs.cpp
+
     /// Opens a dialog that blocks only its owner. One without an owner blocks nothing, and can be
     /// used also while a modal window is open.
     static void openPanel(QDialog& dialog, QWidget* owner = nullptr);
-    /// For a dialog that wants nothing of the user. The window in use keeps the keys, and the
-    /// taskbar is quiet. It blocks nothing.
+    /// The same for one that wants nothing of the user. It blocks nothing.
     static void openPanelWithoutKeys(QDialog& dialog);
 
     /// Minimises the windows of all other programs and answers which ones.

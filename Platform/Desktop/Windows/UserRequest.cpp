@@ -20,9 +20,9 @@ std::atomic<UserRequest::Clock::time_point> latestRequest;
 std::atomic<quint32> windowOfRequest;
 /// Where the pointer was then.
 std::atomic<QPoint> placeOfRequest;
-/// The second one of a double click would fall on the same place.
+/// Until the second click of a double click would have come.
 std::atomic<bool> hasPointerStayed;
-/// In our own windows.
+/// The latest in our own windows.
 std::atomic<UserRequest::Clock::time_point> latestTyping;
 
 QPoint pointerPlace()
@@ -129,27 +129,28 @@ void followOwnWindows()
 }
 Q_COREAPP_STARTUP_FUNCTION(followOwnWindows)
 
+bool isOwn(const XDisplay& display, quint32 window)
+{
+    return display.property(window, "_NET_WM_PID").value(0) == quint32(getpid());
+}
+
 /// How long ago the user has clicked or typed in the window; nothing when it doesn't tell.
 std::optional<UserRequest::Clock::duration> timeSinceInput(const XDisplay& display, quint32 window)
 {
     // A window that has only just opened would tell the time of that.
-    if (display.property(window, "_NET_WM_PID").value(0) == quint32(getpid()))
+    if (isOwn(display, window))
         return UserRequest::Clock::now() - latestTyping.load();
-    // Where the window manager supports it, a window of its own keeps the time, so that its changes
-    // wake nobody up.
-    const auto keeper = display.property(window, "_NET_WM_USER_TIME_WINDOW").value(0, window);
-    auto times = display.property(keeper, "_NET_WM_USER_TIME");
-    if (times.isEmpty())
-        times = display.property(window, "_NET_WM_USER_TIME");
-    if (times.isEmpty())
+    const auto time = display.timeSinceInput(window);
+    if (!time)
         return std::nullopt;
     // The server's clock is up to this much late. Otherwise the key that has asked for something
     // would seem to have come after the request.
     constexpr auto precision = 2ms;
-    return precision + std::chrono::milliseconds(display.time() - times.first());
+    return *time + precision;
 }
 
-/// How long ago the user has turned to something else than the request.
+/// How long ago the user has turned to something else than the request; nothing when the window in
+/// use doesn't tell.
 std::optional<UserRequest::Clock::duration> timeSinceOtherInput()
 {
     const auto display = XDisplay::open();
@@ -158,9 +159,8 @@ std::optional<UserRequest::Clock::duration> timeSinceOtherInput()
     const auto window = windowWithKeys(*display);
     if (!window)
         return UserRequest::Clock::duration::max();
-    // To write something, be it in a moment.
-    const bool isOwn = display->property(window, "_NET_WM_PID").value(0) == quint32(getpid());
-    if (!isOwn && hasComeFromRequest(*display, window))
+    // Whoever goes to another program is about to write there.
+    if (!isOwn(*display, window) && hasComeFromRequest(*display, window))
         return UserRequest::Clock::duration::min();
     return timeSinceInput(*display, window);
 }
@@ -174,7 +174,7 @@ bool isBelowRequest(const XDisplay& display, quint32 window)
         && QRect(frame->x, frame->y, frame->width, frame->height).contains(placeOfRequest.load());
 }
 
-/// In a window that doesn't tell of typing, such as that of some terminals.
+/// How much of it is left when the window in use doesn't tell of typing, like some terminals.
 UserRequest::Clock::duration longestWaitInSilence(UserRequest::Clock::duration longestWait)
 {
     // The keys of a shortcut are still let go.
@@ -214,14 +214,16 @@ void UserRequest::note(Clock::time_point time, quint32 window)
     });
 }
 
+void UserRequest::renew() { note(std::max(latest(), Clock::now())); }
+
 UserRequest::Clock::time_point UserRequest::latest() { return latestRequest; }
 
 bool UserRequest::isAwaited(Clock::duration longestWait)
 {
     const auto waited = Clock::now() - latest();
-    const auto unused = timeSinceOtherInput();
-    return unused ? waited <= longestWait && waited <= *unused
-                  : waited <= longestWaitInSilence(longestWait);
+    if (const auto timeSinceOther = timeSinceOtherInput())
+        return waited <= std::min(longestWait, *timeSinceOther);
+    return waited <= longestWaitInSilence(longestWait);
 }
 
 bool UserRequest::isFollowedByDoubleClick(Clock::time_point request)

@@ -15,6 +15,8 @@ using Clock = std::chrono::steady_clock;
 void note(Clock::time_point time = Clock::now());
 /// The same when the user may have gone to another window since.
 void note(Clock::time_point time, quint32 window);
+/// What opens now belongs to it, and so does what follows at once.
+void renew();
 Clock::time_point latest();
 
 /// Long enough for a plugin that has to start first.

@@ -141,6 +141,19 @@ std::chrono::milliseconds XDisplay::timeSinceAnyInput() const
     return std::chrono::milliseconds(info ? info->ms_since_user_input : 0);
 }
 
+std::optional<std::chrono::milliseconds> XDisplay::timeSinceInput(xcb_window_t window) const
+{
+    // Where the window manager supports it, a window of its own keeps the time, so that its changes
+    // wake nobody up.
+    const auto keeper = property(window, "_NET_WM_USER_TIME_WINDOW").value(0, window);
+    auto times = property(keeper, "_NET_WM_USER_TIME");
+    if (times.isEmpty())
+        times = property(window, "_NET_WM_USER_TIME");
+    if (times.isEmpty())
+        return std::nullopt;
+    return std::chrono::milliseconds(time() - times.first());
+}
+
 OwnedReply<xcb_query_pointer_reply_t> XDisplay::pointer() const
 {
     return OwnedReply<xcb_query_pointer_reply_t>(

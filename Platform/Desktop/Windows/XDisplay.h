@@ -52,6 +52,9 @@ public:
     /// For how long the user has neither typed nor clicked nor moved the pointer; 0 when the server
     /// doesn't tell.
     std::chrono::milliseconds timeSinceAnyInput() const;
+    /// For how long the user has neither typed nor clicked in the window; nothing when its program
+    /// doesn't tell. Only for a connection of its own.
+    std::optional<std::chrono::milliseconds> timeSinceInput(xcb_window_t window) const;
     /// Where the pointer is, and what is held meanwhile; null when the server has gone.
     OwnedReply<xcb_query_pointer_reply_t> pointer() const;
 

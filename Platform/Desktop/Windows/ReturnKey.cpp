@@ -1,4 +1,4 @@
-#include "Platform/Desktop/Look/ReturnKey.h"
+#include "Platform/Desktop/Windows/ReturnKey.h"
 
 #include <algorithm>
 #include <QApplication>

@@ -1,0 +1,93 @@
+#include "Platform/Desktop/Windows/DesktopWindows.h"
+
+#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
+#include "Platform/Desktop/Windows/StrayClicks.h"
+#include "Platform/Desktop/Windows/WindowPlaces.h"
+#include "Platform/Desktop/Windows/XDisplay.h"
+
+#include <atomic>
+#include <mutex>
+#include <QApplication>
+#include <QDialog>
+#include <QWindow>
+
+namespace {
+
+/// The window itself, or the last of the dialogs that block it.
+QWindow* frontDialog(QWindow* window)
+{
+    for (auto* dialog : QGuiApplication::topLevelWindows()) {
+        if (dialog->isVisible() && dialog->isModal() && dialog->transientParent() == window)
+            return frontDialog(dialog);
+    }
+    return window;
+}
+
+/// After a click on a blocked window Xfce's window manager leaves the keys there, or gives them
+/// back to the dialog without Qt's notice. Either way nobody would hear them.
+void keepKeysInDialogs()
+{
+    const auto takeKeys = [] {
+        const auto display = XDisplay::ofApplication();
+        auto* active = QGuiApplication::focusWindow();
+        auto* front = active ? frontDialog(active) : nullptr;
+        if (!display || front == active)
+            return;
+        display->activate(xcb_window_t(front->winId()));
+        display->tellFocus(xcb_window_t(front->winId()));
+    };
+    QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, qGuiApp,
+        [takeKeys] { MainQueue::post(takeKeys); });
+}
+
+using Clock = std::chrono::steady_clock;
+
+/// When a dialog has last gone from the screen.
+std::atomic<Clock::time_point> latestClosing;
+
+void preparePanel(QDialog& dialog, QWidget* owner)
+{
+    WindowPlaces::fitOntoScreen(dialog);
+    if (!owner)
+        WindowPlaces::stepAside(dialog);
+    dialog.setWindowModality(owner ? Qt::WindowModal : Qt::NonModal);
+    // A window that blocks the whole application lets only those through that belong to it.
+    const auto* modal = QApplication::activeModalWidget();
+    const bool isAllBlocked = modal && modal->windowModality() == Qt::ApplicationModal;
+    const auto* parent = !owner && isAllBlocked ? modal : owner;
+    // Otherwise the window's widgets would become windows of their own, too, and an overlay that
+    // lets clicks through would catch them.
+    QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
+    dialog.winId();
+    dialog.windowHandle()->setTransientParent(parent ? parent->window()->windowHandle() : nullptr);
+    StrayClicks::ignore(*dialog.windowHandle());
+    QObject::connect(dialog.windowHandle(), &QWindow::visibleChanged, [](bool isVisible) {
+        if (!isVisible)
+            latestClosing = Clock::now();
+    });
+    static std::once_flag areKeysKept;
+    std::call_once(areKeysKept, keepKeysInDialogs);
+}
+
+}
+
+void DesktopWindows::openPanel(QDialog& dialog, QWidget* owner)
+{
+    preparePanel(dialog, owner);
+    AwaitedDialogs::didOpen(dialog);
+    open(dialog);
+}
+
+void DesktopWindows::openPanelWithoutKeys(QDialog& dialog)
+{
+    preparePanel(dialog, nullptr);
+    openWithoutKeys(dialog);
+}
+
+std::chrono::milliseconds DesktopWindows::longestReturnOfKeys()
+{
+    constexpr auto longest = std::chrono::seconds(1);
+    return std::chrono::duration_cast<std::chrono::milliseconds>(
+        latestClosing.load() + longest - Clock::now());
+}

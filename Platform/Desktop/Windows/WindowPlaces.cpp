@@ -1,0 +1,84 @@
+#include "Platform/Desktop/Windows/WindowPlaces.h"
+
+#include <algorithm>
+#include <QApplication>
+#include <QCursor>
+#include <QDialog>
+#include <QScreen>
+#include <QWindow>
+
+namespace {
+
+/// Where the user is at work.
+const QScreen& currentScreen()
+{
+    const auto* active = QGuiApplication::focusWindow();
+    const auto* screen = active ? active->screen() : QGuiApplication::screenAt(QCursor::pos());
+    return screen ? *screen : *QGuiApplication::primaryScreen();
+}
+
+void moveToCenter(QWidget& window)
+{
+    QRect geometry({}, window.frameGeometry().size());
+    geometry.moveCenter(currentScreen().availableGeometry().center());
+    window.move(geometry.topLeft());
+}
+
+}
+
+QSize WindowPlaces::roomOn(const QScreen& screen)
+{
+    constexpr QSize frame(12, 40);
+    return screen.availableSize() - frame;
+}
+
+void WindowPlaces::center(QWidget& window)
+{
+    if (window.testAttribute(Qt::WA_Moved))
+        return;
+    window.adjustSize();
+    moveToCenter(window);
+}
+
+void WindowPlaces::fitOntoScreen(QWidget& window)
+{
+    const auto fitting = window.size().boundedTo(roomOn(*window.screen()));
+    // One without a size of its own gets that of its contents.
+    if (window.testAttribute(Qt::WA_Resized) && fitting != window.size())
+        window.resize(fitting);
+}
+
+void WindowPlaces::bringBack(QWidget& window)
+{
+    // Window managers leave an edge of it in sight, by which nobody can take it.
+    constexpr QSize handle(100, 10);
+    const QRect title(window.pos(), QSize(window.width(), handle.height()));
+    const auto canBeTaken = [&](const QScreen* screen) {
+        return screen->geometry().intersected(title).width()
+            >= std::min(handle.width(), title.width());
+    };
+    if (!window.isMaximized() && std::ranges::none_of(QGuiApplication::screens(), canBeTaken))
+        moveToCenter(window);
+}
+
+void WindowPlaces::stepAside(QDialog& dialog)
+{
+    if (!dialog.testAttribute(Qt::WA_Resized))
+        dialog.adjustSize();
+    // Window managers put every small window in the middle of the screen, and one hides another of
+    // its size: two copies that are under way, or two failures.
+    const auto& screen = currentScreen();
+    const QDialog* last = nullptr;
+    for (const auto* widget : QApplication::topLevelWidgets()) {
+        const auto* other = qobject_cast<const QDialog*>(widget);
+        if (other && other != &dialog && other->isVisible() && other->screen() == &screen
+            && other->size() == dialog.size() && (!last || last->y() < other->y()))
+            last = other;
+    }
+    if (!last)
+        return;
+    constexpr QPoint step(30, 30);
+    const QRect place(last->pos() + step, last->frameGeometry().size());
+    if (screen.availableGeometry().contains(place))
+        dialog.move(place.topLeft());
+}
