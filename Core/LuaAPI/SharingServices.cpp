@@ -9,8 +9,8 @@
 #include "Platform/Base/Processes/ChildProcess.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Platform/Base/Session/DesktopEntries.h"
-#include "Platform/Desktop/Input/PointerPlace.h"
 #include "Platform/Desktop/Programs/Workspace.h"
+#include "Platform/Desktop/Windows/PointerPlace.h"
 
 #include <algorithm>
 #include <QDir>

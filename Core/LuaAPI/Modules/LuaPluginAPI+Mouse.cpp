@@ -2,7 +2,7 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/UI/InputSimulation.h"
-#include "Platform/Desktop/Input/PointerPlace.h"
+#include "Platform/Desktop/Windows/PointerPlace.h"
 #include "Platform/Desktop/Windows/ScreenPlaces.h"
 
 namespace {

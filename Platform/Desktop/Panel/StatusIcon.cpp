@@ -1,9 +1,9 @@
 #include "Platform/Desktop/Panel/StatusIcon.h"
 
-#include "Platform/Desktop/Input/PointerPlace.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Panel/DockedIcon.h"
 #include "Platform/Desktop/Panel/PanelWatcher.h"
+#include "Platform/Desktop/Windows/PointerPlace.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <QSystemTrayIcon>

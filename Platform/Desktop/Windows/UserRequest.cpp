@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Queues/WaitUntil.h"
+#include "Platform/Desktop/Windows/PointerPlace.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <atomic>
@@ -24,13 +25,6 @@ std::atomic<QPoint> placeOfRequest;
 std::atomic<bool> hasPointerStayed;
 /// The latest in our own windows.
 std::atomic<UserRequest::Clock::time_point> latestTyping;
-
-QPoint pointerPlace()
-{
-    const auto display = XDisplay::ofApplication();
-    const auto pointer = display ? display->pointer() : nullptr;
-    return pointer ? QPoint(pointer->root_x, pointer->root_y) : QPoint();
-}
 
 bool isPointerStillThere()
 {

@@ -1,4 +1,4 @@
-#include "Platform/Desktop/Input/PointerPlace.h"
+#include "Platform/Desktop/Windows/PointerPlace.h"
 
 #include "Platform/Desktop/Windows/XDisplay.h"
 
