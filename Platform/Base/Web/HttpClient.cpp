@@ -233,10 +233,13 @@ private:
             set(CURLOPT_POSTFIELDS, size > 0 ? m_request.body->constData() : "");
         }
         // POST needs no name: with one it would also be used for the page that a form leads to.
-        if (method == "HEAD")
+        if (method == "HEAD") {
             set(CURLOPT_NOBODY, 1L);
-        else if (method != (sendsBody ? "POST" : "GET"))
+        } else if (method != (sendsBody ? "POST" : "GET")) {
             set(CURLOPT_CUSTOMREQUEST, method.constData());
+            // A PUT that went on without its contents would empty the file.
+            set(CURLOPT_POSTREDIR, long(CURL_REDIR_POST_301 | CURL_REDIR_POST_302));
+        }
         setHeaders();
     }
 
@@ -284,6 +287,9 @@ private:
         // Each answer begins so; those before the last were redirects.
         if (line.startsWith("HTTP/")) {
             transfer->m_response.headers.clear();
+            // The address tells of the result. The library would delete that, too.
+            if (line.split(' ').value(1) == "303")
+                transfer->set(CURLOPT_CUSTOMREQUEST, static_cast<const char*>(nullptr));
             return size;
         }
         const auto colon = line.indexOf(':');

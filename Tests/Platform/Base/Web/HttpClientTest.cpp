@@ -17,6 +17,8 @@ class HttpClientTest : public QObject {
             return { .body = request.method + '\n' + request.headers + request.body };
         if (request.path == "/moved")
             return { .status = 302, .body = "moved", .headers = "Location: /page\r\n" };
+        if (request.path.startsWith("/echo/"))
+            return { .status = request.path.mid(6).toInt(), .headers = "Location: /echo\r\n" };
         if (request.path == "/to-a-file")
             return { .status = 302, .headers = "Location: file:///etc/hostname\r\n" };
         if (request.path == "/nowhere")
@@ -91,6 +93,32 @@ private Q_SLOTS:
         QCOMPARE(answer.status, 302);
         QCOMPARE(answer.body, "moved");
         QCOMPARE(answer.headers.value("Location"), "/page");
+    }
+
+    void redirectsKeepOrDropTheRequest_data()
+    {
+        QTest::addColumn<QString>("method");
+        QTest::addColumn<int>("status");
+        QTest::addColumn<QByteArray>("next");
+        QTest::addColumn<bool>("keepsBody");
+
+        QTest::newRow("form") << "POST" << 302 << QByteArray("GET") << false;
+        QTest::newRow("moved form") << "POST" << 308 << QByteArray("POST") << true;
+        QTest::newRow("moved file") << "PUT" << 301 << QByteArray("PUT") << true;
+        QTest::newRow("file elsewhere") << "PUT" << 302 << QByteArray("PUT") << true;
+        QTest::newRow("page about a file") << "PUT" << 303 << QByteArray("GET") << false;
+        QTest::newRow("page about a deletion") << "DELETE" << 303 << QByteArray("GET") << false;
+    }
+    void redirectsKeepOrDropTheRequest()
+    {
+        QFETCH(QString, method);
+        QFETCH(int, status);
+        QFETCH(bool, keepsBody);
+        const auto path = "/echo/" + QString::number(status);
+        const auto answer = HttpClient::perform(
+            { .url = m_server.url(path), .method = method, .body = "contents" });
+        QTEST(answer.body.left(answer.body.indexOf('\n')), "next");
+        QCOMPARE(answer.body.endsWith("contents"), keepsBody);
     }
 
     void failures()
