@@ -28,35 +28,16 @@
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Processes/InstanceLock.h"
-#include "Platform/Base/Processes/Successor.h"
 #include "Platform/Base/Processes/TerminationSignals.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
-#include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
 #include "Platform/Desktop/Windows/StrayClicks.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <QApplication>
-#include <QEventLoop>
 #include <QSessionManager>
 #include <QSysInfo>
-
-namespace {
-
-/// For a process that ends right after it.
-void tellWithoutWindow(const QString& text)
-{
-    QEventLoop loop;
-    QTimer::singleShot(std::chrono::seconds(2), &loop, &QEventLoop::quit);
-    UserNotificationCenter::shared().post({ .title = Bundle::main().name(), .body = text },
-        [&loop](const Outcome<void>&) { loop.quit(); });
-    loop.exec();
-}
-
-}
 
 AppDelegate::AppDelegate(QStringList arguments, std::optional<LaunchEvent> launchEvent)
     : m_arguments(std::move(arguments))
@@ -78,41 +59,6 @@ AppDelegate::~AppDelegate()
 {
     m_activation.dispose();
     delete m_quitQuestion;
-}
-
-void AppDelegate::activateRunningInstance(const QString& lockFile)
-{
-    if (RunningApplications::shared().isInOtherSession(Bundle::main().identifier())) {
-        tellWithoutWindow(
-            localized("Tevolta Pro 正在您的另一个会话中运行。要在这里使用，请先在那里退出它。"));
-        return;
-    }
-    enum { NoAnswer, Answered, Ended };
-    QEventLoop loop;
-    DisposeBag observation;
-    auto& center = DistributedNotificationCenter::shared();
-    center
-        .observe(
-            Notifications::instanceActivated, [&loop](const Notification&) { loop.exit(Answered); })
-        .disposedBy(observation);
-    // One that is still starting doesn't hear the first calls, and one that is ending none.
-    QTimer calls;
-    calls.callOnTimeout([&] {
-        if (InstanceLock::take(lockFile))
-            loop.exit(Ended);
-        else
-            center.post(Notifications::activateInstance);
-    });
-    calls.start(std::chrono::milliseconds(500));
-    center.post(Notifications::activateInstance);
-    QTimer::singleShot(std::chrono::seconds(10), &loop, [&loop] { loop.exit(NoAnswer); });
-    const int outcome = loop.exec();
-    if (outcome == Ended)
-        startAfterThisProcess(Bundle::main().program());
-    if (outcome == NoAnswer) {
-        tellWithoutWindow(localized(
-            "Tevolta Pro 正在运行，但没有响应。请稍等，或在任务管理器中结束它，然后重新打开。"));
-    }
 }
 
 void AppDelegate::applicationDidFinishLaunching()
@@ -192,10 +138,10 @@ void AppDelegate::applicationDidFinishLaunching()
 
 void AppDelegate::quit()
 {
-    const auto isPluginAtWork = [] { return RemoteProgress::shared().isPluginAtWork(); };
     if (m_quitQuestion)
         return Alert::bringOpenToFront();
     commitPendingEdits();
+    const auto isPluginAtWork = [] { return RemoteProgress::shared().isPluginAtWork(); };
     if (m_mainWindowController && m_mainWindowController->tabViewController().hasUnsavedEdits()) {
         askToQuit(localized("菜单没能保存，要退出吗？"), localized("没有保存的改动会丢失。"));
     } else if (RunningCopies::exist()) {

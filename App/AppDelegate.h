@@ -36,9 +36,6 @@ public:
 
     /// Somebody wants the program, but not its window: the login, or a click in the file manager.
     static bool isBackgroundStart(const QStringList& arguments);
-    /// Asks the running copy to show its main window; returns when it has. One that ends instead
-    /// gets a successor.
-    static void activateRunningInstance(const QString& lockFile);
 
     void applicationDidFinishLaunching();
     void quit() override;

@@ -1,4 +1,5 @@
 #include "App/AppDelegate.h"
+#include "App/SecondStart.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/ContainerFolder.h"
 #include "Platform/Base/Files/PathBytes.h"
@@ -30,7 +31,7 @@ int runApplication(int argc, char** argv)
     if (!lock) {
         QCoreApplication application(argc, argv);
         if (!AppDelegate::isBackgroundStart(application.arguments()))
-            AppDelegate::activateRunningInstance(lockFile);
+            activateRunningInstance(lockFile);
         return 0;
     }
 

@@ -176,20 +176,19 @@ void LuaPluginManager::applyChange(const QString& action, const QString& pluginI
         const auto plugin = Plugin::installed(pluginId);
         return plugin && plugin->enabled ? plugin : std::nullopt;
     };
-    const auto before = environment(pluginId);
-    // For what another process has installed: its call waits in the host there, which runs nothing.
-    const auto isOtherThanBefore = [&] {
-        const auto now = environment(pluginId);
-        return now && !(before && before->plugin() == now->plugin());
-    };
     if (action == PluginNotification::install || action == PluginNotification::enable) {
         const auto plugin = enabledPlugin();
         if (!plugin)
             return;
+        const auto before = environment(pluginId);
         loadChanged(*plugin);
-        if (action == PluginNotification::install && !deliverPendingLifecycle(pluginId)
-            && isOtherThanBefore())
-            callLifecycle(pluginId, "onInstall");
+        if (action == PluginNotification::install && !deliverPendingLifecycle(pluginId)) {
+            // Another process has installed it: its call waits in the host there, which runs
+            // nothing.
+            const auto now = environment(pluginId);
+            if (now && !(before && before->plugin() == now->plugin()))
+                callLifecycle(pluginId, "onInstall");
+        }
     } else if (action == PluginNotification::update) {
         unloadPluginEnvironment(pluginId);
         forget(pluginId);
