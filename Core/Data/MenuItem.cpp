@@ -23,13 +23,18 @@ bool MenuItem::supportsExecPrivilege(
         || (actionType == ActionType::builtin && actionTarget == BuiltinOperation::newFolder);
 }
 
-QString MenuItem::normalizeExtension(const QString& text)
+QString MenuItem::typedExtension(const QString& text)
 {
     // Chinese input methods write the dot so.
     auto extension = text.trimmed().replace(u'。', u'.');
-    // As people write them for other programs: *.txt
     if (extension.startsWith("*."))
         extension.remove(0, 1);
+    return extension;
+}
+
+QString MenuItem::normalizeExtension(const QString& text)
+{
+    auto extension = typedExtension(text);
     while (extension.startsWith('.'))
         extension.remove(0, 1);
     return extension.toLower();

@@ -35,6 +35,8 @@ public:
     /// The user may choose to run this action as root.
     static bool supportsExecPrivilege(
         const QString& actionType, const std::optional<QString>& actionTarget);
+    /// ".txt" for "*.txt", as people write it for other programs, and "txt" for "txt".
+    static QString typedExtension(const QString& text);
     /// "txt" for " .TXT".
     static QString normalizeExtension(const QString& text);
 

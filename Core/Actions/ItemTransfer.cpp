@@ -1,0 +1,217 @@
+#include "Core/Actions/ItemTransfer.h"
+
+#include "Core/Actions/ActionFolder.h"
+#include "Core/Actions/AdministratorRule.h"
+#include "Core/Actions/DisplayTitle.h"
+#include "Core/Actions/HelperCall.h"
+#include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/PathClaim.h"
+#include "Core/Actions/ResultFolder.h"
+#include "Core/Data/MenuContext.h"
+#include "Core/Data/MenuItem.h"
+#include "Core/Logging/ActionLogger.h"
+#include "Platform/Base/Files/DiskPlaces.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FreeName.h"
+#include "Platform/Base/Files/InsideFolder.h"
+#include "Platform/Base/Files/Places.h"
+#include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+
+#include <cerrno>
+#include <memory>
+#include <QDir>
+#include <QFileInfo>
+#include <unistd.h>
+
+namespace {
+
+QString messageFor(ItemTransfer::Kind kind, const MenuItem& item)
+{
+    const auto folderName = item.targetPath->section('/', -1, -1, QString::SectionSkipEmpty);
+    return kind == ItemTransfer::Kind::Copy ? localized("正在复制到「%@」…", folderName)
+                                            : localized("正在移动到「%@」…", folderName);
+}
+
+/// It is never created: its disk may just not be connected.
+QString targetFolder(const MenuItem& item)
+{
+    const auto folder = QDir::cleanPath(expandingTilde(*item.targetPath));
+    try {
+        Files::requireFolder(folder);
+    } catch (const FileError& error) {
+        if (!isPermissionError(std::make_exception_ptr(error)))
+            throw MenuActionError(MenuActionError::FolderNotFound, *item.targetPath);
+    }
+    if (DiskPlaces::isDiskMissing(folder))
+        throw MenuActionError(MenuActionError::FolderNotFound, *item.targetPath);
+    return folder;
+}
+
+/// A link contains nothing.
+bool contains(const QString& item, const QString& folder)
+{
+    const auto attributes = Files::attributes(item);
+    const bool isLink = attributes && attributes->type == FileAttributes::Type::Link;
+    return !isLink && isInside(folder, item);
+}
+
+bool isSameFolder(const QString& first, const QString& second)
+{
+    return isInside(first, second) && isInside(second, first);
+}
+
+/// Other copies that are still running get the names they have chosen.
+std::unique_ptr<PathClaim> claimFreeName(const QString& wanted)
+{
+    while (true) {
+        const auto others = PathClaim::all();
+        auto claim = std::make_unique<PathClaim>(uniqueDestinationPath(wanted, others));
+        // When all numbers are taken, the copy fails.
+        if (claim->isGranted() || others.contains(claim->path()))
+            return claim;
+    }
+}
+
+}
+
+ItemTransfer::ItemTransfer(Kind kind, const MenuItem& item, const MenuContext& context)
+    : m_kind(kind)
+    , m_item(item)
+    , m_context(context)
+    , m_message(messageFor(kind, item))
+    , m_progress(std::in_place, displayTitle(item), m_message, context.selectedItems)
+    , m_inTransfer(std::in_place, context.selectedItems)
+{
+}
+
+void ItemTransfer::run()
+{
+    const auto& sources = m_context.selectedItems;
+    if (m_kind == Kind::Move) {
+        const Places places;
+        for (const auto& source : sources)
+            places.refuseMove(source);
+    }
+    m_folder = targetFolder(m_item);
+    m_disk.emplace(m_folder);
+    const auto beforeQuestion = [this] {
+        m_progress.reset();
+        m_inTransfer.reset();
+    };
+    try {
+        performWithRights(
+            m_item, sources, [this](const QString& source) { transfer(source); },
+            [this](const QStringList& paths) { transferAsRoot(paths); }, beforeQuestion);
+    } catch (const MenuActionError& error) {
+        // Who only wants the window out of the way may not know that closing it ends the work.
+        if (error.reason != MenuActionError::Cancelled || !m_progress || !m_progress->isCancelled())
+            throw;
+        throw MenuActionError(MenuActionError::Cancelled,
+            localized("已停止，完成了 %d / %d 项。", m_created.size(), sources.size()));
+    }
+    Log::debug("[MenuActionExecutor] ", m_kind == Kind::Copy ? "Copied " : "Moved ", sources.size(),
+        " items to ", m_folder);
+    ActionLogger::shared().logSuccess(m_item.title, m_folder, sources);
+    if (m_item.revealAfterAction)
+        showResult();
+}
+
+void ItemTransfer::requireDisk() const
+{
+    if (!m_disk->isStillThere())
+        throw MenuActionError(MenuActionError::FolderNotFound, *m_item.targetPath);
+}
+
+bool ItemTransfer::isThereAlready(const QString& source)
+{
+    if (m_kind == Kind::Move && isSameFolder(QFileInfo(source).path(), m_folder)) {
+        m_created.append(source);
+        return true;
+    }
+    if (contains(source, m_folder)) {
+        throw MenuActionError(MenuActionError::OperationFailed,
+            localized("不能把「%@」放进它自己里面。", QFileInfo(source).fileName()));
+    }
+    return false;
+}
+
+void ItemTransfer::transfer(const QString& source)
+{
+    if (m_progress->isCancelled())
+        throw MenuActionError(MenuActionError::Cancelled);
+    requireDisk();
+    if (isThereAlready(source))
+        return;
+    const auto destination = claimFreeName(m_folder + '/' + QFileInfo(source).fileName());
+    transferTo(source, destination->path());
+    m_created.append(destination->path());
+}
+
+void ItemTransfer::transferTo(const QString& source, const QString& destination)
+{
+    std::optional<PathClaim> original;
+    if (m_kind == Kind::Move && !original.emplace(source).isGranted()) {
+        throw MenuActionError(MenuActionError::OperationFailed,
+            localized("「%@」已经在移动了。", QFileInfo(source).fileName()));
+    }
+    const auto step = [this](qint64 bytes) { return m_progress->add(bytes); };
+    try {
+        if (m_kind == Kind::Copy)
+            Files::copy(source, destination, step);
+        else
+            Files::move(source, destination, step);
+    } catch (const FileError& error) {
+        // By the user, or by the end of the program.
+        if (error.systemError == ECANCELED)
+            throw MenuActionError(MenuActionError::Cancelled);
+        throw;
+    }
+}
+
+void ItemTransfer::transferAsRoot(const QStringList& paths)
+{
+    // The question about the rights may have been open for long.
+    requireDisk();
+    // It can't call the helper off.
+    m_progress.reset();
+    const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
+        ProgressPanel::Cancelling::Impossible);
+    m_inTransfer.emplace(paths);
+    QStringList others;
+    const auto checked = Outcome<void>::of([&] {
+        forEachAsRoot(paths, [&](const QString& path) {
+            if (!isThereAlready(path))
+                others.append(path);
+        });
+    });
+    const auto transferred = Outcome<void>::of([&] {
+        if (!others.isEmpty())
+            askHelperToTransfer(others);
+    });
+    throwFailure(checked.error(), transferred.error());
+}
+
+void ItemTransfer::askHelperToTransfer(const QStringList& paths)
+{
+    const auto planned = plannedDestinations(paths, m_folder);
+    if (m_kind == Kind::Copy)
+        askHelper<&RootHelperProtocol::copyItemsAtPaths>(paths, m_folder, getuid(), getgid());
+    else
+        askHelper<&RootHelperProtocol::moveItemsAtPaths>(paths, m_folder, getuid(), getgid());
+    for (const auto& path : planned) {
+        if (Files::isTaken(path))
+            m_created.append(path);
+    }
+}
+
+void ItemTransfer::showResult() const
+{
+    const bool isShown = m_context.isDirectoryShown && m_context.currentDirectory
+        && isSameFolder(*m_context.currentDirectory, m_folder);
+    if (isShown)
+        selectInClickedWindow(m_created, m_context);
+    else
+        showInFolder(m_item, m_created, m_folder);
+}

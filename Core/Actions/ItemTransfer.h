@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Core/Actions/ItemsInTransfer.h"
+#include "Core/Actions/TransferProgress.h"
+#include "Platform/Base/Files/TargetDisk.h"
+
+#include <optional>
+
+class MenuContext;
+class MenuItem;
+
+/// Copies or moves the selection into the folder of a menu item. Never on the main thread.
+class ItemTransfer {
+public:
+    enum class Kind { Copy, Move };
+
+    ItemTransfer(Kind kind, const MenuItem& item, const MenuContext& context);
+    void run();
+
+private:
+    void requireDisk() const;
+    /// A moved item may lie in the folder already. Throws when it would end up inside itself.
+    bool isThereAlready(const QString& source);
+    void transfer(const QString& source);
+    void transferTo(const QString& source, const QString& destination);
+    void transferAsRoot(const QStringList& paths);
+    void askHelperToTransfer(const QStringList& paths);
+    void showResult() const;
+
+    const Kind m_kind;
+    const MenuItem& m_item;
+    const MenuContext& m_context;
+    const QString m_message;
+    // Both begin before the first look at any folder: one on a network may never answer.
+    std::optional<TransferProgress> m_progress;
+    std::optional<ItemsInTransfer> m_inTransfer;
+    QString m_folder;
+    std::optional<TargetDisk> m_disk;
+    /// What lies in the folder by now.
+    QStringList m_created;
+};
