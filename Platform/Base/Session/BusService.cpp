@@ -60,11 +60,14 @@ BusService::BusService(QDBusConnection bus, QString name)
 
 bool BusService::isOffered() const
 {
-    if (!m_bus.isConnected())
-        return false;
-    const auto* names = m_bus.interface();
-    return names->isServiceRegistered(m_name)
-        || names->activatableServiceNames().value().contains(m_name);
+    return isRunning()
+        || (m_bus.isConnected()
+            && m_bus.interface()->activatableServiceNames().value().contains(m_name));
+}
+
+bool BusService::isRunning() const
+{
+    return m_bus.isConnected() && m_bus.interface()->isServiceRegistered(m_name);
 }
 
 QDBusMessage BusService::message(const QString& path, const QString& interface,

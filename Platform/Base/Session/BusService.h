@@ -22,6 +22,8 @@ public:
 
     /// Runs, or would be started by a question.
     bool isOffered() const;
+    /// A question needn't wait for its start.
+    bool isRunning() const;
 
     /// Throws what the service answers instead of values.
     QVariantList call(const QString& path, const QString& interface, const QString& method,

@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Web/DesktopProxy.h"
 
 #include <algorithm>
 #include <array>
@@ -206,6 +207,8 @@ private:
         set(CURLOPT_NOSIGNAL, 1L);
         set(CURLOPT_PROTOCOLS_STR, "http,https");
         set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
+        if (const auto proxy = desktopProxy(m_request.url))
+            set(CURLOPT_PROXY, proxy->constData());
         set(CURLOPT_FOLLOWLOCATION, m_request.followsRedirects ? 1L : 0L);
         set(CURLOPT_MAXREDIRS, 20L);
         set(CURLOPT_CONNECTTIMEOUT, wholeSeconds(m_request.idleLimit));

@@ -2,7 +2,9 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/EventLoopQueue.h"
+#include "Platform/Base/Web/DesktopProxy.h"
 
+#include <QNetworkProxy>
 #include <QNetworkRequest>
 #include <QSslSocket>
 #include <QThread>
@@ -35,6 +37,14 @@ HttpError::Reason reasonOf(QAbstractSocket::SocketError error, bool wasOpen)
     }
 }
 
+QNetworkProxy proxyAt(const QUrl& address)
+{
+    const auto type = address.scheme().startsWith("socks") ? QNetworkProxy::Socks5Proxy
+                                                           : QNetworkProxy::HttpProxy;
+    return { type, address.host(), quint16(address.port(80)), address.userName(),
+        address.password() };
+}
+
 bool maySend(int code)
 {
     return (code >= 1000 && code <= 1003) || (code >= 1007 && code <= 1014)
@@ -61,6 +71,8 @@ public:
         constexpr quint64 largestMessage = 64 << 20;
         m_socket = new QWebSocket(QString(), QWebSocketProtocol::VersionLatest, this);
         m_socket->setMaxAllowedIncomingMessageSize(largestMessage);
+        if (const auto proxy = desktopProxy(m_request.url().toString()))
+            m_socket->setProxy(proxyAt(QUrl::fromEncoded(*proxy)));
         connect(m_socket, &QWebSocket::connected, this, &WebSocketConnection::sendWaiting);
         connect(m_socket, &QWebSocket::bytesWritten, this, &WebSocketConnection::answerSent);
         connect(m_socket, &QWebSocket::textMessageReceived, this,

@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <array>
 #include <QDBusConnection>
-#include <QDBusConnectionInterface>
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
 #include <QDBusVariant>
@@ -116,19 +115,14 @@ ProcessResult settings(const QString& command, const QStringList& value = {})
         limit);
 }
 
-bool portalRuns()
-{
-    const auto bus = QDBusConnection::sessionBus();
-    return bus.isConnected() && bus.interface()->isServiceRegistered(service);
-}
-
 }
 
 std::optional<ColorScheme> DesktopColorScheme::current()
 {
     // The first window waits for this answer, so only a portal that runs already is asked.
     constexpr auto limit = 200;
-    const auto preference = portalRuns()
+    const BusService portal(QDBusConnection::sessionBus(), service);
+    const auto preference = portal.isRunning()
         ? preferenceIn(QDBusConnection::sessionBus().call(question(), QDBus::Block, limit))
         : std::nullopt;
     return schemeFor(preference, XDisplay::ofApplication());

@@ -2,11 +2,43 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Tests/Support/HttpServer.h"
+#include "Tests/Support/SessionBus.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <QDBusConnection>
+#include <QTemporaryDir>
 #include <QTest>
 
 using namespace std::chrono_literals;
+
+/// Plays the desktop's service that knows the network settings.
+class NetworkSettings : public QObject {
+    Q_OBJECT
+    Q_CLASSINFO("D-Bus Interface", "org.freedesktop.portal.ProxyResolver")
+
+public:
+    explicit NetworkSettings(QString proxy)
+        : m_proxy(std::move(proxy))
+    {
+        m_bus.registerObject(
+            "/org/freedesktop/portal/desktop", this, QDBusConnection::ExportScriptableSlots);
+        m_bus.registerService("org.freedesktop.portal.Desktop");
+    }
+    ~NetworkSettings() override { QDBusConnection::disconnectFromBus("portal"); }
+
+    QStringList asked;
+
+public Q_SLOTS:
+    Q_SCRIPTABLE QStringList Lookup(const QString& url)
+    {
+        asked << url;
+        return { m_proxy, "direct://" };
+    }
+
+private:
+    const QString m_proxy;
+    QDBusConnection m_bus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "portal");
+};
 
 class HttpClientTest : public QObject {
     Q_OBJECT
@@ -39,6 +71,8 @@ class HttpClientTest : public QObject {
             .headers = "x-several: a\r\nX-Several: b\r\nset-cookie: seen=1\r\n" };
     } };
     Answer<bool> m_release;
+    const QTemporaryDir m_data;
+    const SessionBus m_bus { m_data.path() };
 
     static HttpError::Reason reasonOf(const HttpRequest& request)
     {
@@ -119,6 +153,18 @@ private Q_SLOTS:
             { .url = m_server.url(path), .method = method, .body = "contents" });
         QTEST(answer.body.left(answer.body.indexOf('\n')), "next");
         QCOMPARE(answer.body.endsWith("contents"), keepsBody);
+    }
+
+    void goesThroughTheProxyOfTheDesktop()
+    {
+        NetworkSettings settings(m_server.url(""));
+        const Answer<Outcome<HttpResponse>> answer;
+        HttpClient::send({ .url = "http://name:word@example.test/page?secret" },
+            [answer](const auto& outcome) { answer.give(outcome); });
+        std::optional<Outcome<HttpResponse>> outcome;
+        QTRY_VERIFY((outcome = answer.wait(0ms)));
+        QCOMPARE(outcome->value().body, "page");
+        QCOMPARE(settings.asked, QStringList("http://example.test"));
     }
 
     void failures()
