@@ -201,7 +201,9 @@ void BackupContents::removeForeignItems() const
     for (auto item = items.cbegin(); item != items.cend(); ++item) {
         const auto path = m_folder + '/' + item.key();
         const auto listed = m_record->items.constFind(item.key());
-        const bool isForeign = listed == m_record->items.cend() || listed->digest != item->digest;
+        // While a new backup replaces it, a file may have changed already: better that than none.
+        const bool isForeign
+            = listed == m_record->items.cend() || listed->isFolder() != item->isFolder();
         // It may have gone with its folder.
         if (!isForeign || !Files::isTaken(path))
             continue;

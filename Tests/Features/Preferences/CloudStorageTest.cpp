@@ -859,6 +859,20 @@ return Tool
         inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
     }
 
+    /// The computer was lost before its next backup had reached the cloud.
+    void changedFilesComeInsteadOfNone()
+    {
+        startAnew();
+        mark("old");
+        QCOMPARE(backup(), "");
+        PluginFolder::discard(separate());
+        Files::replaceContents(documents() + "/PluginData/data", "next@");
+        mark("new");
+        QVERIFY(restore().contains("缺少：PluginData/data"));
+        QCOMPARE(restore(Missing::LeftOut), "");
+        QCOMPARE(marks(), all("old").first(4) + QStringList("next"));
+    }
+
     void twoAtTheSameTimeStay_data()
     {
         QTest::addColumn<QStringList>("fromB");
