@@ -2,6 +2,8 @@
 
 #include "Core/Data/DatabaseCopy.h"
 #include "Core/Data/DatabaseFailure.h"
+#include "Core/Data/DatabaseFiles.h"
+#include "Core/Data/DatabaseJournal.h"
 #include "Core/Data/FactoryMenus.h"
 #include "Core/Data/OpenWithAppLocator.h"
 #include "Core/Data/Sql.h"
@@ -15,11 +17,9 @@
 
 #include <QFileInfo>
 #include <sqlite3.h>
-#include <unistd.h>
 
 namespace {
 
-constexpr int busyTimeoutMilliseconds = 5000;
 constexpr auto errorDomain = "AppDatabase";
 
 /// Callers know SQLite's failures as errors of the application.
@@ -37,59 +37,12 @@ template <class Work> void translatingErrors(Work&& work)
     }
 }
 
-/// SQLite takes only ENOSPC for a full disk. Its user has no room either when the quota is used up.
-ssize_t writeToDisk(int file, const void* bytes, size_t size, off64_t position)
-{
-    const auto written = ::pwrite64(file, bytes, size, position);
-    if (written < 0 && errno == EDQUOT)
-        errno = ENOSPC;
-    return written;
-}
-
-void reportFullQuota()
-{
-    auto* disk = sqlite3_vfs_find(nullptr);
-    const auto function = reinterpret_cast<sqlite3_syscall_ptr>(writeToDisk);
-    for (const auto* name : { "pwrite", "pwrite64" })
-        disk->xSetSystemCall(disk, name, function);
-}
-
 std::string pathForSqlite(const QString& path) { return path.toStdString(); }
 
 SQLite::Database openForWriting(const QString& path)
 {
-    return SQLite::Database(
-        pathForSqlite(path), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE, busyTimeoutMilliseconds);
-}
-
-void removeIfPresent(const QString& path)
-{
-    if (Files::isTaken(path))
-        Files::remove(path);
-}
-
-/// The database file comes first: it decides whether there is a database at all.
-const QStringList companions { "", "-wal", "-shm", "-journal" };
-
-void removeWithCompanions(const QString& file)
-{
-    for (const auto& companion : companions)
-        removeIfPresent(file + companion);
-}
-
-/// The files that make room for a new database, and come back when that fails.
-QString setAside(const QString& file) { return file + ".old"; }
-
-void bringBack(const QString& file)
-{
-    // The database itself comes last, so that an interruption is noticed the next time.
-    for (auto companion = companions.crbegin(); companion != companions.crend(); ++companion) {
-        const auto old = setAside(file) + *companion;
-        if (Files::isTaken(old)) {
-            removeIfPresent(file + *companion);
-            Files::move(old, file + *companion);
-        }
-    }
+    return SQLite::Database(pathForSqlite(path), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE,
+        DatabaseJournal::busyTimeout);
 }
 
 /// The program has neither. Those that came with a copy could change what is written here, or keep
@@ -116,36 +69,6 @@ bool hasNumbersLeft(SQLite::Database& database)
         "UNION SELECT max(id) FROM menu_templates UNION SELECT seq FROM sqlite_sequence) "
         "WHERE number > ?",
         half));
-}
-
-/// With a log, readers needn't wait for those who write. But it comes with memory that all share.
-void setJournal(SQLite::Database& database, bool canHaveLog)
-{
-    if (!canHaveLog) {
-        // An earlier log can be read without that memory, by one who is alone.
-        database.setBusyTimeout(0);
-        for (const auto* setting :
-            { "locking_mode = EXCLUSIVE", "journal_mode = TRUNCATE", "locking_mode = NORMAL" })
-            database.tryExec(std::string("PRAGMA ") + setting);
-        database.setBusyTimeout(busyTimeoutMilliseconds);
-        return;
-    }
-    database.exec("PRAGMA journal_mode = WAL");
-    // A full disk has no room for the files beside the database, without which it doesn't open. So
-    // they stay when the program ends, and the empty log with them.
-    int isOn = 1;
-    sqlite3_file_control(database.getHandle(), "main", SQLITE_FCNTL_PERSIST_WAL, &isOn);
-    constexpr auto largestLog = "1000000";
-    database.exec(std::string("PRAGMA journal_size_limit = ") + largestLog);
-}
-
-/// Ends a replacement that was cut short: before the new file was there, the old ones come back.
-void settleReplacement(const QString& file)
-{
-    if (Files::exists(file))
-        removeWithCompanions(setAside(file));
-    else if (Files::exists(setAside(file)))
-        bringBack(file);
 }
 
 }
@@ -200,7 +123,7 @@ AppDatabase::AppDatabase(
     , m_seedFile(seedFile)
     , m_openWithAvailable(std::move(openWithAvailable))
 {
-    reportFullQuota();
+    DatabaseJournal::reportFullQuota();
     open();
 }
 
@@ -257,17 +180,17 @@ QString AppDatabase::lockFile() const { return m_file + ".lock"; }
 /// Sees to it that there is a file to open, unless SQLite has to make an empty one.
 void AppDatabase::putFileInPlace() const
 {
-    settleReplacement(m_file);
+    DatabaseFiles::settleReplacement(m_file);
     if (Files::exists(m_file))
         return;
     // SQLite would write the pages of a left-over log into the new file.
-    removeWithCompanions(m_file);
+    DatabaseFiles::remove(m_file);
     if (m_seedFile.isEmpty() || !Files::exists(m_seedFile)) {
         Log::warning("[AppDatabase] Seed database missing, starting with an empty one");
         return;
     }
     const auto copy = m_file + ".new";
-    removeWithCompanions(copy);
+    DatabaseFiles::remove(copy);
     translatingErrors([&] { copyDatabase(m_seedFile, copy); });
     Files::move(copy, m_file);
 }
@@ -278,7 +201,7 @@ std::unique_ptr<AppDatabase::Connection> AppDatabase::connect() const
     translatingErrors([&] {
         connection.reset(new Connection { openForWriting(m_file) });
         auto& database = connection->database;
-        setJournal(database, canShareMemory(lockFile()));
+        DatabaseJournal::set(database, canShareMemory(lockFile()));
         migrate(database);
         try {
             FactoryMenus::buildOnFirstUse(database, m_openWithAvailable);
@@ -370,23 +293,10 @@ void AppDatabase::replaceFile(const QString& newFile)
 
     const auto copy = m_file + ".new";
     const FileLock lock(lockFile());
-    removeWithCompanions(copy);
+    DatabaseFiles::remove(copy);
     translatingErrors([&] { copyDatabase(newFile, copy); });
 
-    settleReplacement(m_file);
-    try {
-        // They belong together: the log may hold pages that are nowhere else.
-        for (const auto& companion : companions) {
-            if (Files::isTaken(m_file + companion))
-                Files::move(m_file + companion, setAside(m_file) + companion);
-        }
-        Files::move(copy, m_file);
-    } catch (...) {
-        removeIfPresent(copy);
-        bringBack(m_file);
-        throw;
-    }
-    removeWithCompanions(setAside(m_file));
+    DatabaseFiles::replace(m_file, copy);
 }
 
 void AppDatabase::initializeDefaultMenuItems(const OpenWithAvailable& openWithAvailable)
@@ -404,7 +314,7 @@ bool AppDatabase::isApplicationInstalled(const MenuTemplate& openWithTemplate)
 
 void AppDatabase::createSeed(const QString& path)
 {
-    removeWithCompanions(path);
+    DatabaseFiles::remove(path);
     translatingErrors([&] {
         auto database = openForWriting(path);
         migrate(database);

@@ -2,6 +2,7 @@
 
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/DatabaseCopy.h"
+#include "Core/Data/DatabaseFiles.h"
 #include "Core/Plugins/TemporaryItem.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
@@ -12,10 +13,6 @@
 
 namespace {
 
-const QString log = QStringLiteral("-wal");
-/// What lies beside a database while somebody works with it.
-const QStringList companions { log, "-shm", "-journal" };
-
 bool mayBeInUse(const QString& path)
 {
     constexpr qsizetype modePlace = 18;
@@ -25,7 +22,7 @@ bool mayBeInUse(const QString& path)
     if (header.size() <= modePlace || !header.startsWith("SQLite format 3"))
         return false;
     // Whoever reads a database with a log leaves an empty one behind.
-    return header[modePlace] != hasLog || Files::exists(path + log);
+    return header[modePlace] != hasLog || Files::exists(path + "-wal");
 }
 
 QStringList databasesIn(const QString& folder)
@@ -57,7 +54,7 @@ void copyDatabasesInUse(const QString& folder, const QString& copy)
         Files::setPermissions(whole.path, Files::requiredAttributes(database).permissions);
         Files::remove(database);
         Files::copy(whole.path, database);
-        for (const auto& companion : companions) {
+        for (const auto& companion : DatabaseFiles::companions) {
             if (Files::exists(database + companion))
                 Files::remove(database + companion);
         }
