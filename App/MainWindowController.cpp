@@ -176,21 +176,23 @@ void MainWindowController::followScreen()
     disconnect(m_screenWatch);
     // The user may be dragging the window there, so it keeps its size and place.
     limitToScreen();
-    m_screenWatch = connect(m_window.screen(), &QScreen::availableGeometryChanged, this, [this] {
-        const auto size = m_window.size();
-        const auto states = m_window.windowState();
-        limitToScreen();
-        const auto fitting
-            = size.boundedTo(m_window.screen()->availableSize()).expandedTo(m_window.minimumSize());
-        // Panels come and go, too, and what still fits stays where the user has put it.
-        if (size == fitting)
-            return;
-        if (!(states & Qt::WindowMaximized)) {
-            fitOntoScreen();
-            return;
-        }
-        // Some window managers leave it as it was, because of the limits that it had until now.
-        m_window.setWindowState(states & ~Qt::WindowMaximized);
-        m_window.setWindowState(states);
-    });
+    m_screenWatch = connect(m_window.screen(), &QScreen::availableGeometryChanged, this,
+        &MainWindowController::followRoom);
+}
+
+void MainWindowController::followRoom()
+{
+    const auto size = m_window.size();
+    const auto states = m_window.windowState();
+    limitToScreen();
+    const auto fitting
+        = size.boundedTo(m_window.screen()->availableSize()).expandedTo(m_window.minimumSize());
+    // What still fits stays where the user has put it.
+    if (size == fitting)
+        return;
+    if (!(states & Qt::WindowMaximized))
+        return fitOntoScreen();
+    // Some window managers leave it as it was, because of the limits that it had until now.
+    m_window.setWindowState(states & ~Qt::WindowMaximized);
+    m_window.setWindowState(states);
 }

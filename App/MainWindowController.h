@@ -33,8 +33,10 @@ private:
     /// A small screen at double scale has less room than the window would like.
     void limitToScreen();
     void fitOntoScreen();
-    /// The resolution can change, and the window can come to another screen.
+    /// The window can come to another screen.
     void followScreen();
+    /// The resolution can change, and panels come and go.
+    void followRoom();
 
     MainTabViewController m_tabViewController;
     QMainWindow m_window;

@@ -41,6 +41,25 @@ QStringList refusedPlugins()
     return names;
 }
 
+struct Restorable {
+    QString identity;
+    QString text;
+};
+
+/// Keeps the identity of the chosen one.
+QComboBox* makeList(
+    const QList<Restorable>& items, int first, const std::shared_ptr<QString>& identity)
+{
+    auto* list = new QComboBox;
+    for (const auto& item : items)
+        list->addItem(item.text);
+    const auto choose = [=](int index) { *identity = items.at(index).identity; };
+    QObject::connect(list, &QComboBox::currentIndexChanged, list, choose);
+    list->setCurrentIndex(first);
+    choose(first);
+    return list;
+}
+
 }
 
 void PreferencesDataViewController::setupUI()
@@ -163,7 +182,7 @@ void PreferencesDataViewController::updateLastBackup()
     const bool isAutomatic = CloudStorage::shared().autoBackupEnabled();
     if (const auto obstacle = CloudStorage::shared().autoBackupObstacle();
         obstacle && isAutomatic) {
-        m_lastBackup->setText(localized("自动备份正在等你决定") + '\n' + *obstacle);
+        m_lastBackup->setText(localized("自动备份正在等您决定") + '\n' + *obstacle);
         m_lastBackup->setTextColor(SystemColor::Orange);
         return;
     }
@@ -272,12 +291,12 @@ void PreferencesDataViewController::restoreClicked()
 
 void PreferencesDataViewController::askBeforeRestoring(const Choice& choice)
 {
-    QList<std::pair<QString, QString>> choices;
+    QList<Restorable> items;
     for (const auto& backup : choice.backups)
-        choices.emplaceBack(backup.identity, LastBackup::describe(backup.computer, backup.date));
+        items.append({ backup.identity, LastBackup::describe(backup.computer, backup.date) });
     if (choice.replaced)
-        choices.emplaceBack(choice.replaced->identity,
-            localized("这台电脑上次恢复之前的配置，%@", dateText(choice.replaced->date)));
+        items.append({ choice.replaced->identity,
+            localized("这台电脑上次恢复之前的配置，%@", dateText(choice.replaced->date)) });
     Alert question {
         .message = localized("确认恢复"),
         .detail = localized("从 iCloud 恢复将覆盖当前的菜单配置。确定要继续吗？") + "\n\n"
@@ -289,23 +308,14 @@ void PreferencesDataViewController::askBeforeRestoring(const Choice& choice)
     if (choice.backups.isEmpty() && choice.replaced)
         question.detail += "\n\n" + localized("云端没有可用的备份，请先在原来那台 Mac 上备份一次");
     const auto identity = std::make_shared<QString>();
-    const bool isUndo = choice.replaced && choice.isNewestPresent;
-    if (choices.size() == 1) {
-        *identity = choices.first().first;
-        question.detail += "\n\n" + localized("要恢复的是：%@。", choices.first().second);
-    } else if (choices.size() > 1) {
+    if (items.size() == 1) {
+        *identity = items.first().identity;
+        question.detail += "\n\n" + localized("要恢复的是：%@。", items.first().text);
+    } else if (items.size() > 1) {
+        const bool isUndo = choice.replaced && choice.isNewestPresent;
+        const auto first = isUndo ? int(items.size()) - 1 : 0;
         question.detail += "\n\n" + localized("请选择要恢复的一份：");
-        question.accessory = [=] {
-            auto* list = new QComboBox;
-            for (const auto& choice : choices)
-                list->addItem(choice.second);
-            const auto choose = [=](int index) { *identity = choices.at(index).first; };
-            connect(list, &QComboBox::currentIndexChanged, list, choose);
-            choose(0);
-            if (isUndo)
-                list->setCurrentIndex(list->count() - 1);
-            return list;
-        };
+        question.accessory = [=] { return makeList(items, first, identity); };
     }
     question.ask(view(), [this, identity](int button) {
         if (button == 0 && !m_isTransferring)
