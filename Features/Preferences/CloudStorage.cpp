@@ -275,7 +275,7 @@ void CloudStorage::waitForUser(const QString& obstacle)
         return;
     // The desktop's notification service may take its time.
     GlobalQueue::post([obstacle] {
-        NotificationReplies::shared().show(localized("自动备份正在等你决定"),
+        NotificationReplies::shared().show(localized("自动备份正在等您决定"),
             obstacle + '\n' + localized("请在「设置 → 数据」中备份或恢复。"));
     });
 }

@@ -40,7 +40,7 @@ struct FilePanel {
     void choose(QWidget* owner, Completion completion) const;
 };
 
-/// Extensions of texts such as "jpg" and ".jpg".
+/// Extensions for a panel: people also write ".jpg".
 QStringList withoutDots(QStringList extensions);
 
 /// Shows file panels. A test chooses in its place.

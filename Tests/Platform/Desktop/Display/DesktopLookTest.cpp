@@ -196,7 +196,6 @@ private Q_SLOTS:
         QTRY_COMPARE(appearance.scheme(), ColorScheme::Light);
     }
 
-    /// Somebody switches on large text while windows are open.
     void returnPressesTheDefaultButton()
     {
         QDialog dialog;
@@ -215,6 +214,7 @@ private Q_SLOTS:
         QVERIFY(!box.isChecked());
     }
 
+    /// Somebody switches on large text while windows are open.
     void growsWithTheTexts_data()
     {
         QTest::addColumn<QSize>("smallest");
