@@ -1,6 +1,7 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/ContainerFolder.h"
 #include "Platform/Base/Processes/OrdinaryUser.h"
+#include "Platform/Base/Web/DesktopProxy.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/DesktopScale.h"
 #include "Platform/Images/Pictures.h"
@@ -27,6 +28,13 @@ void translateEngine()
     static auto* texts = new QTranslator;
     if (texts->load("qtwebengine_zh_CN", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
         QCoreApplication::installTranslator(texts);
+}
+
+/// The engine knows a proxy only from the environment. It goes around it for this machine.
+void followNetworkSettings()
+{
+    if (const auto proxy = desktopProxy("https://example.com"))
+        qputenv(proxy->startsWith("socks") ? "SOCKS_SERVER" : "all_proxy", *proxy);
 }
 
 /// Cookies and stored data are kept for all panels together, but nothing for root, whose folder
@@ -65,6 +73,7 @@ int main(int argc, char** argv)
     application.setWindowIcon(QPixmap::fromImage(icon));
     Appearance::shared().install();
     translateEngine();
+    followNetworkSettings();
     if (Appearance::shared().scheme() == ColorScheme::Dark)
         qputenv("QTWEBENGINE_CHROMIUM_FLAGS", "--blink-settings=preferredColorScheme=0");
 
