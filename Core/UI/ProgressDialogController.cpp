@@ -121,7 +121,14 @@ void ProgressDialogController::showWithoutKeys(OnCancel onCancel)
     DesktopWindows::openPanelWithoutKeys(*m_panel);
 }
 
-void ProgressDialogController::letUserClose() { m_panel->setClosable(true); }
+void ProgressDialogController::leaveToUser()
+{
+    // A bar that moves by itself would go on.
+    if (m_progressIndicator->maximum() == 0)
+        m_progressIndicator->setRange(0, 1);
+    setMessage(localized("插件已停止。"));
+    m_panel->setClosable(true);
+}
 
 void ProgressDialogController::update(double value, const std::optional<QString>& message)
 {

@@ -32,7 +32,7 @@ public:
     /// Did the user cancel, by button, Escape or title bar?
     bool isCancelled() const { return m_isCancelled; }
     /// For a panel whose work has gone: from now on the user can close it without a button too.
-    void letUserClose();
+    void leaveToUser();
 
     // From any thread.
 

@@ -112,7 +112,7 @@ void RemoteProgress::leaveToUser(const QString& progressId)
             m_panels.remove(progressId);
             return;
         }
-        progress->letUserClose();
+        progress->leaveToUser();
         m_cancelHandlers.insert(
             progressId, [this, progressId](bool) { m_panels.remove(progressId); });
     });

@@ -8,6 +8,7 @@
 
 #include <QComboBox>
 #include <QDir>
+#include <QLabel>
 #include <QListWidget>
 #include <QProgressBar>
 #include <QPushButton>
@@ -177,6 +178,7 @@ private Q_SLOTS:
         panel->close();
         QVERIFY(panel->isVisible());
         third.unload();
+        QTRY_COMPARE(panel->findChild<QLabel*>()->text(), "插件已停止。");
         QTRY_VERIFY(panel->close() && !panel->isVisible());
     }
 
