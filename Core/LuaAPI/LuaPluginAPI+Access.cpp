@@ -50,7 +50,9 @@ std::optional<QString> LuaPluginAPI::checkPluginConsent(const QString& permissio
     auto& consents = PluginConsentManager::shared();
     if (consents.consent(m_currentPlugin->id, permission) == true)
         return std::nullopt;
-    if (m_sessionDeniedPermissions.contains(permission)
+    if (!m_mayAsk)
+        return permission;
+    if (m_refusedInRun.contains(permission)
         || consents.isWithdrawn(m_currentPlugin->id, permission)) {
         rememberRefusal(permission);
         return permission;
@@ -59,7 +61,7 @@ std::optional<QString> LuaPluginAPI::checkPluginConsent(const QString& permissio
     const auto isGone = [this] { return m_isGoing || m_engine->isAskedToEnd(); };
     if (askForPluginConsent(*m_currentPlugin, permission, isGone) == true)
         return std::nullopt;
-    m_sessionDeniedPermissions.insert(permission);
+    m_refusedInRun.insert(permission);
     rememberRefusal(permission);
     return permission;
 }

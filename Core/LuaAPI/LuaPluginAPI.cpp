@@ -107,12 +107,11 @@ void LuaPluginAPI::setContext(QStringList selectedFiles, QString currentDirector
 {
     m_selectedFiles = std::move(selectedFiles);
     m_currentDirectory = std::move(currentDirectory);
-    m_sessionDeniedPermissions.clear();
 }
 
-void LuaPluginAPI::addSessionDeniedPermissions(const QSet<QString>& permissions)
+void LuaPluginAPI::setRefusedPermissions(QSet<QString> permissions)
 {
-    m_sessionDeniedPermissions.unite(permissions);
+    m_refusedInRun = std::move(permissions);
 }
 
 void LuaPluginAPI::addCleanupHandler(std::function<void()> handler)

@@ -77,14 +77,14 @@ public:
     const QStringList& selectedFiles() const { return m_selectedFiles; }
     /// Empty when the run names no folder.
     const QString& currentDirectory() const { return m_currentDirectory; }
-    /// Also forgets what the user refused in the run before.
     void setContext(QStringList selectedFiles, QString currentDirectory);
     /// "root" sends shell commands through the privileged helper; any other text means nothing.
     const QString& currentPrivilege() const { return m_currentPrivilege; }
     void setPrivilege(QString privilege) { m_currentPrivilege = std::move(privilege); }
-    /// The permissions that the user has refused in this run.
-    const QSet<QString>& sessionDeniedPermissions() const { return m_sessionDeniedPermissions; }
-    void addSessionDeniedPermissions(const QSet<QString>& permissions);
+    /// Those that the user isn't asked for in this run. More come with each refusal.
+    void setRefusedPermissions(QSet<QString> permissions);
+    /// While it may not, all that the user hasn't allowed counts as refused.
+    void setMayAsk(bool mayAsk) { m_mayAsk = mayAsk; }
 
     // For modules.
 
@@ -177,7 +177,8 @@ private:
     QStringList m_selectedFiles;
     QString m_currentDirectory;
     QString m_currentPrivilege = QStringLiteral("normal");
-    QSet<QString> m_sessionDeniedPermissions;
+    QSet<QString> m_refusedInRun;
+    bool m_mayAsk = true;
     std::set<SystemCapability> m_toldCapabilities;
     QSet<QString> m_notes;
     std::atomic<bool> m_isGoing = false;

@@ -6,6 +6,7 @@
 #include "Core/Lua/LuaError.h"
 #include "Core/PluginHost/PluginBootstrap.h"
 #include "Core/PluginHost/PluginHostLimits.h"
+#include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Core/UI/NotificationReplies.h"
@@ -14,6 +15,7 @@
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
 #include <QDirIterator>
+#include <QScopeGuard>
 
 namespace {
 
@@ -64,6 +66,8 @@ std::shared_ptr<PluginEnvironment> PluginEnvironment::load(
     // First of all: what changes meanwhile is loaded anew later.
     auto files = codeFiles(plugin.installPath);
     api->setCurrentPlugin(plugin);
+    // Only an action asks again for what the user has refused.
+    api->setRefusedPermissions(PluginConsentManager::shared().refused(plugin.id));
     if (PluginLocalization::exists(plugin.installPath)) {
         api->setLocalization(
             std::make_shared<PluginLocalization>(plugin.installPath, metadata.locale));
@@ -246,6 +250,9 @@ QString PluginEnvironment::dynamicTitleAndWait(
     post([title, menuId, defaultTitle, selection](PluginEnvironment& environment) {
         const auto& id = environment.m_plugin.id;
         environment.m_api->setContext(selection.files, selection.currentDirectory);
+        // A question would close the menu, which waits for the title.
+        environment.m_api->setMayAsk(false);
+        const auto end = qScopeGuard([&] { environment.m_api->setMayAsk(true); });
         auto shown = defaultTitle;
         try {
             const auto answer
@@ -277,9 +284,8 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
     const Answer<Outcome<Value>> outcome;
     post([=](PluginEnvironment& environment) {
         auto& api = *environment.m_api;
-        // Forgets earlier refusals, so the present ones come after it.
         api.setContext(selection.files, selection.currentDirectory);
-        api.addSessionDeniedPermissions(refusedPermissions);
+        api.setRefusedPermissions(refusedPermissions);
         api.setPrivilege(privilege);
         api.beginRun();
         const auto result = Outcome<Value>::of([&] {

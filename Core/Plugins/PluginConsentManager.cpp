@@ -133,6 +133,16 @@ QList<PluginConsent> PluginConsentManager::consents(const QString& pluginId)
     return consents;
 }
 
+QSet<QString> PluginConsentManager::refused(const QString& pluginId)
+{
+    QSet<QString> permissions;
+    for (const auto& consent : consents(pluginId)) {
+        if (!consent.allowed)
+            permissions.insert(consent.permission);
+    }
+    return permissions;
+}
+
 void PluginConsentManager::clearCache(const QString& pluginId)
 {
     m_answers.removeIf([&](const Question& question) { return question.first == pluginId; });

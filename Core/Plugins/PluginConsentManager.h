@@ -5,6 +5,7 @@
 #include <mutex>
 #include <optional>
 #include <QList>
+#include <QSet>
 #include <QString>
 #include <set>
 
@@ -32,6 +33,8 @@ public:
     /// Nothing when the user hasn't been asked.
     std::optional<bool> consent(const QString& pluginId, const QString& permission);
     void setConsent(const QString& pluginId, const QString& permission, bool allowed);
+    /// The permissions for which the user has said no.
+    QSet<QString> refused(const QString& pluginId);
     /// False when it couldn't be stored and holds only until the program ends.
     bool revoke(const QString& pluginId, const QString& permission);
     bool revokeAll(const QString& pluginId);

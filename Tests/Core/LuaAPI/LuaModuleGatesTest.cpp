@@ -66,7 +66,8 @@ private Q_SLOTS:
                 return refusal ? refusal->results()[1]["code"].text().value() : "allowed";
             });
         };
-        const auto newRun = [&] { sandbox.onQueue([&] { sandbox.api().setContext({}, {}); }); };
+        const auto newRun
+            = [&] { sandbox.onQueue([&] { sandbox.api().setRefusedPermissions({}); }); };
 
         QCOMPARE(isAllowed("file"), "allowed");
         QCOMPARE(isAllowed("unknown"), "allowed");
