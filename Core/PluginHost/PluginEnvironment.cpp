@@ -1,5 +1,6 @@
 #include "Core/PluginHost/PluginEnvironment.h"
 
+#include "Core/Data/AppPaths.h"
 #include "Core/Data/MenuTemplate.h"
 #include "Core/Data/MenuTemplateManager.h"
 #include "Core/Logging/PluginLogger.h"
@@ -15,7 +16,10 @@
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
 #include <QDirIterator>
+#include <QLockFile>
 #include <QScopeGuard>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -151,31 +155,44 @@ void PluginEnvironment::postTellingOfOnLoad()
 
 void PluginEnvironment::postNotedUpdate()
 {
-    post([](PluginEnvironment& environment) {
-        // Then the next one hears of it.
-        if (environment.m_api->engine().isAskedToEnd())
-            return;
-        if (const auto oldVersion = Plugin::takeNotedUpdate(environment.m_plugin.id))
-            environment.callLifecycle("onUpdate", { *oldVersion });
-    });
+    post([](PluginEnvironment& environment) { environment.finishNotedUpdate(); });
 }
 
-void PluginEnvironment::callLifecycle(const QString& method, const QStringList& arguments)
+void PluginEnvironment::finishNotedUpdate()
+{
+    const auto& id = m_plugin.id;
+    // Then the next one hears of it.
+    if (m_api->engine().isAskedToEnd() || !Plugin::notedUpdate(id))
+        return;
+    // Two processes at once would spoil what it has stored.
+    QLockFile turn(AppPaths::container() + "/update-" + id + ".lock");
+    turn.setStaleLockTime(0ms);
+    if (!turn.tryLock(0ms))
+        return;
+    // The other may be done by now.
+    const auto oldVersion = Plugin::notedUpdate(id);
+    if (oldVersion && callLifecycle("onUpdate", { *oldVersion }))
+        Plugin::forgetUpdate(id, m_plugin.version);
+}
+
+bool PluginEnvironment::callLifecycle(const QString& method, const QStringList& arguments)
 {
     const auto& id = m_plugin.id;
     // For a last question.
     m_api->dialogs()->welcome();
     if (!hasMethod(method.toUtf8().constData()))
-        return;
+        return true;
     try {
         Value::List values { method };
         for (const auto& argument : arguments)
             values.append(argument);
         runScript(*m_api, [&] { m_api->engine().call("__callLifecycle", values); });
         Log::info("[LuaPluginManager] Plugin ", id, " ", method, "() called");
+        return true;
     } catch (const AppError& error) {
         Log::error("[LuaPluginManager] Plugin ", id, " ", method, "() failed: ", error);
         PluginLogger::shared().problem(id, method + "() failed: " + error.text());
+        return false;
     }
 }
 
@@ -286,6 +303,8 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
         auto& api = *environment.m_api;
         api.setContext(selection.files, selection.currentDirectory);
         api.setRefusedPermissions(refusedPermissions);
+        // It may have lacked a permission, for which it can ask now.
+        environment.finishNotedUpdate();
         api.setPrivilege(privilege);
         api.beginRun();
         const auto result = Outcome<Value>::of([&] {

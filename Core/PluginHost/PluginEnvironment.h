@@ -31,7 +31,8 @@ public:
     bool hasCurrentFiles() const { return m_files == codeFiles(m_plugin.installPath); }
 
     void postOnLoad();
-    /// Calls `onUpdate` when the plugin hasn't heard of its last update.
+    /// Calls `onUpdate` when the plugin hasn't heard of its last update. When that fails, it is
+    /// called again before the next action and after the next loading.
     void postNotedUpdate();
     /// Calls a life-cycle method when the plugin has it; at most 5 s are waited for.
     void callLifecycleAndWait(const QString& method, const QStringList& arguments);
@@ -64,7 +65,9 @@ private:
     PluginEnvironment(Plugin plugin, std::shared_ptr<LuaPluginAPI> api, CodeFiles files);
 
     bool hasMethod(const char* name);
-    void callLifecycle(const QString& method, const QStringList& arguments);
+    /// False when the method fails.
+    bool callLifecycle(const QString& method, const QStringList& arguments);
+    void finishNotedUpdate();
     void post(std::function<void(PluginEnvironment&)> work);
     /// False when the work hasn't ended in time; it goes on then.
     bool postAndWait(std::chrono::milliseconds limit, std::function<void(PluginEnvironment&)> work);

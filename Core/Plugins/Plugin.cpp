@@ -4,6 +4,7 @@
 #include "Core/Data/Sql.h"
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSettings.h"
+#include "Platform/Base/Log.h"
 
 #include <QDateTime>
 
@@ -104,22 +105,29 @@ void Plugin::noteUpdate(SQLite::Database& database, const QString& id, const QSt
         noteOfUpdate(id), oldVersion);
 }
 
-std::optional<QString> Plugin::takeNotedUpdate(const QString& id)
+std::optional<QString> Plugin::notedUpdate(const QString& id)
 {
-    const auto key = noteOfUpdate(id);
     try {
-        const auto oldVersion = AppDatabase::shared().read([&](SQLite::Database& database) {
-            return Sql::firstValue<QString>(
-                Sql::statement(database, "SELECT value FROM preferences WHERE key = ?", key));
+        return AppDatabase::shared().read([&](SQLite::Database& database) {
+            return Sql::firstValue<QString>(Sql::statement(
+                database, "SELECT value FROM preferences WHERE key = ?", noteOfUpdate(id)));
         });
-        // Another process may have been quicker.
-        const bool isTaken
-            = oldVersion && AppDatabase::shared().write([&](SQLite::Database& database) {
-                  return Sql::execute(database, "DELETE FROM preferences WHERE key = ?", key) > 0;
-              });
-        return isTaken ? oldVersion : std::nullopt;
     } catch (const AppError&) {
         return std::nullopt;
+    }
+}
+
+void Plugin::forgetUpdate(const QString& id, const QString& version)
+{
+    try {
+        AppDatabase::shared().write([&](SQLite::Database& database) {
+            Sql::execute(database, "DELETE FROM preferences WHERE key = ?", noteOfUpdate(id));
+            const auto installed = find(database, id);
+            if (installed && installed->version != version)
+                noteUpdate(database, id, version);
+        });
+    } catch (const AppError& error) {
+        Log::error("[PluginManager] ", id, " will hear of its update again: ", error);
     }
 }
 

@@ -47,12 +47,14 @@ public:
     static void setEnabled(SQLite::Database& database, const QString& id, bool enabled);
     static void remove(SQLite::Database& database, const QString& id);
 
-    // An update that the plugin hasn't heard of: it is switched off, or the application isn't
-    // running. What it has stored is still that of the old version.
+    // An update that the plugin hasn't heard of, say while it is switched off, or that it couldn't
+    // finish. What it has stored is still that of the old version.
     static void noteUpdate(
         SQLite::Database& database, const QString& id, const QString& oldVersion);
-    /// The old version, once.
-    static std::optional<QString> takeNotedUpdate(const QString& id);
+    /// The old version.
+    static std::optional<QString> notedUpdate(const QString& id);
+    /// This version has heard of it. One that has been installed meanwhile hasn't.
+    static void forgetUpdate(const QString& id, const QString& version);
 
     static Plugin fromRow(SQLite::Statement& statement);
 };

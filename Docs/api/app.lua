@@ -46,7 +46,7 @@ function Plugin:init() end
 ---@param handler fun(self: Plugin, context: Plugin.Context): any what it returns is for `trial-plugin run` alone
 function Plugin:registerHandler(menuId, handler) end
 
----The title of an entry with `"dynamic": true`, asked each time the panel's menu opens. It has half a second.
+---The title of an entry with `"dynamic": true`, asked each time the panel's menu opens. It has half a second, and what the person hasn't allowed yet counts as refused.
 ---@param menuId string
 ---@param context Plugin.Context
 ---@return string title
@@ -64,6 +64,8 @@ function Plugin:onUnload() end
 function Plugin:onInstall() end
 
 ---Runs once after an update, following `onLoad`: the place to bring stored data into a new form. A plugin that is switched off meanwhile hears of it when it is loaded again.
+---
+---**When it fails it runs again,** before the next entry that is chosen and after the next start. So let it fail when a permission is refused, and delete the old data last.
 ---@param oldVersion string the one that ran last, also after several updates. The same one when it was installed again
 function Plugin:onUpdate(oldVersion) end
 

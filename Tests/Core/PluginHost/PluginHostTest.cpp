@@ -305,6 +305,41 @@ private Q_SLOTS:
         QCOMPARE(PluginConsentManager::shared().consent("test.consent", "shell"), false);
     }
 
+    void onlyActionsAskAgain()
+    {
+        const InstalledPlugin plugin("test.careful", R"(
+            local function allowed() return app.shell.execute("true") ~= nil end
+            function self:onUpdate(version)
+                note("update:" .. version)
+                assert(allowed())
+            end
+            function self:getMenuTitle() return allowed() and "own" or "without" end
+            self:registerHandler("go", function() note("go") end))",
+            R"(, "permissions": ["shell"])");
+        AppDatabase::shared().write([](SQLite::Database& database) {
+            Plugin::noteUpdate(database, "test.careful", "0.9");
+        });
+        LuaPluginManager host;
+        const auto title
+            = [&] { return host.getDynamicMenuTitle("test.careful", "go", "stored", {}, {}); };
+        OperationTimeout::dynamicTitle = 1min;
+        const auto questions = m_alerts.asked().size();
+        m_alerts.answerNext("拒绝");
+        QVERIFY(inBackground([&] { return host.ensurePluginLoaded("test.careful"); }));
+        QCOMPARE(title(), "without");
+        inBackground([&] { host.restartPluginAsync("test.careful").wait(); });
+        QCOMPARE(title(), "without");
+        QCOMPARE(m_alerts.asked().size(), questions + 1);
+
+        // What it has stored gets its new form before anybody uses it.
+        m_alerts.answerNext("允许");
+        run(host, "test.careful");
+        QCOMPARE(title(), "own");
+        run(host, "test.careful");
+        QCOMPARE(plugin.notes().join(' '),
+            "run load update:0.9 unload run load update:0.9 update:0.9 go unload run load go");
+    }
+
     void aQuestionIsOpenOnceAndGoesWithItsPlugin()
     {
         // Both the click and the plugin itself want to know.
