@@ -71,6 +71,7 @@ void AppDelegate::applicationDidFinishLaunching()
         Notifications::activateInstance, [this](const Notification&) {
             UserRequest::note();
             showMainWindow();
+            Alert::bringOpenToFront();
             DistributedNotificationCenter::shared().post(Notifications::instanceActivated);
         });
     setupMainMenu();
