@@ -78,23 +78,8 @@ void AppDelegate::applicationDidFinishLaunching()
     RestartOffer::follow().disposedBy(m_disposeBag);
 
     // Before the log's first look at the preferences, which opens the database.
-    AppDatabase::setOpenFailureHandler([this](const QString& reason) {
-        // It may have been that of a half restored configuration, which is undone below.
-        if (AppDatabase::shared().isOpen())
-            return;
-        const Alert message {
-            .message = localized("数据库错误"),
-            .detail = reason + "\n\n"
-                + localized(
-                    "菜单和设置保存在「%@」。如果该文件已损坏，请先把它移到别处，再重新打开程序。"
-                    "程序会从默认菜单开始，之后可以在「设置 → 数据」恢复备份。",
-                    AppDatabase::defaultDatabaseURL()),
-            .style = Alert::Style::Critical,
-            .buttons = { localized("退出") },
-        };
-        message.ask();
-        terminate();
-    });
+    AppDatabase::setOpenFailureHandler(
+        [this](const QString& reason) { databaseDidNotOpen(reason); });
     LogManager::shared().setup();
     logLaunchDiagnostics();
     // Before anybody reads the plugins of a half restored configuration.
@@ -135,6 +120,25 @@ void AppDelegate::applicationDidFinishLaunching()
                 this, delay, [this, click = click] { handleMenuExecuteRequest(click); });
     });
     enterMainWindowController();
+}
+
+void AppDelegate::databaseDidNotOpen(const QString& reason)
+{
+    // It may have been that of a half restored configuration, which the start has undone since.
+    if (AppDatabase::shared().isOpen())
+        return;
+    const Alert message {
+        .message = localized("数据库错误"),
+        .detail = reason + "\n\n"
+            + localized(
+                "菜单和设置保存在「%@」。如果该文件已损坏，请先把它移到别处，再重新打开程序。"
+                "程序会从默认菜单开始，之后可以在「设置 → 数据」恢复备份。",
+                AppDatabase::defaultDatabaseURL()),
+        .style = Alert::Style::Critical,
+        .buttons = { localized("退出") },
+    };
+    message.ask();
+    terminate();
 }
 
 void AppDelegate::quit()

@@ -82,6 +82,7 @@ private:
     /// After a backup has been restored; the same as at the start.
     void applyPreferences();
     void handleMenuExecuteRequest(const Value& message);
+    void databaseDidNotOpen(const QString& reason);
     void commitPendingEdits();
     void askToQuit(const QString& question, const QString& loss);
     void takeQuestionBackAfter(const std::function<bool()>& isGoingOn);
