@@ -29,6 +29,16 @@ CloudBackups::CloudBackups(QString folder)
 {
 }
 
+std::optional<FileLock> CloudBackups::takeTurn(std::chrono::milliseconds limit) const
+{
+    try {
+        return FileLock(m_folder + "/.lock", limit);
+    } catch (const FileError& error) {
+        Log::warning("[CloudStorage] Working without a lock: ", error);
+        return std::nullopt;
+    }
+}
+
 QStringList CloudBackups::separateNames() const
 {
     const auto folder = separateFolders();

@@ -1,5 +1,9 @@
 #pragma once
 
+#include "Platform/Base/Files/FileLock.h"
+
+#include <chrono>
+#include <optional>
 #include <QDateTime>
 #include <QList>
 #include <QStringList>
@@ -31,6 +35,10 @@ public:
     QList<Backup> all() const;
     /// Where all of it is, if it has arrived.
     QString wholeFolder(const Backup& backup) const;
+
+    /// Keeps the other computers from exchanging the backup, unless the share knows no locks or one
+    /// of them has stopped in the middle.
+    std::optional<FileLock> takeTurn(std::chrono::milliseconds limit) const;
 
     /// Where a new backup is collected.
     QString incomingFolder() const { return workingFolder(".new"); }

@@ -5,20 +5,15 @@
 #include "Core/Data/Preferences.h"
 #include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/TemporaryItem.h"
-#include "Core/UI/NotificationReplies.h"
 #include "Features/Preferences/BackupContents.h"
-#include "Features/Preferences/BackupRestore.h"
 #include "Features/Preferences/ConfigurationDigest.h"
-#include "Features/Preferences/ConfigurationReplacement.h"
 #include "Features/Preferences/DatabasesInUse.h"
 #include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/Files/CloudFolder.h"
-#include "Platform/Base/Files/FileLock.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/LeavableWork.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/SystemInformation.h"
@@ -27,25 +22,7 @@
 
 namespace {
 
-constexpr qint64 secondsBetweenAutoBackups = 86400;
-const QString autoBackupKey = QStringLiteral("TVLCloudAutoBackupEnabled");
-const QString lastBackupKey = QStringLiteral("TVLCloudLastBackupAt");
-const QString lastCheckKey = QStringLiteral("TVLCloudLastCheckAt");
-const QString obstacleKey = QStringLiteral("TVLCloudAutoBackupObstacle");
-
 QString nameOf(const QString& path) { return path.section('/', -1); }
-
-/// Keeps the other computers from exchanging the backup, unless the share knows no locks or one of
-/// them has stopped in the middle.
-std::optional<FileLock> takeTurn(const QString& folder, std::chrono::milliseconds limit)
-{
-    try {
-        return FileLock(folder + "/.lock", limit);
-    } catch (const FileError& error) {
-        Log::warning("[CloudStorage] Working without a lock: ", error);
-        return std::nullopt;
-    }
-}
 
 /// The part of the cloud folder that belongs to this program.
 QString containerIn(const QString& root) { return root + "/iCloud.net.brenlow.Tevolta.pro"; }
@@ -57,7 +34,7 @@ QString rootOf(const QString& picked)
     return container < 0 ? picked : picked.left(container);
 }
 
-/// The same, ready for use.
+/// The program's part of the cloud folder, ready for use.
 QString containerFolderInCloud()
 {
     const auto& cloud = CloudFolder::shared();
@@ -75,17 +52,6 @@ QString containerFolderInCloud()
             isReadOnly ? CloudStorageError::ReadOnly : CloudStorageError::ContainerNotFound);
     }
     return folder;
-}
-
-CloudBackups backupsInCloud() { return CloudBackups(containerIn(CloudFolder::shared().path())); }
-
-/// What the work finds in the cloud folder. Throws when that doesn't answer.
-template <class Work> auto found(std::chrono::milliseconds limit, Work work)
-{
-    const auto outcome = std::make_shared<LeavableWork>()->outcome(limit, std::move(work));
-    if (!outcome)
-        throw CloudStorageError(CloudStorageError::NotAnswering);
-    return outcome->value();
 }
 
 }
@@ -107,17 +73,6 @@ bool CloudStorage::isAvailable() const
     return MainQueue::isCurrent() ? cloud.isAvailable().value() : cloud.isThere();
 }
 
-bool CloudStorage::autoBackupEnabled() const
-{
-    const auto value = UserDefaults::standard().value(autoBackupKey);
-    return value && value->boolean().value_or(false);
-}
-
-void CloudStorage::setAutoBackupEnabled(bool enabled)
-{
-    UserDefaults::standard().setValue(autoBackupKey, enabled);
-}
-
 void CloudStorage::changeFolder(const QString& path)
 {
     for (const auto& key : { lastBackupKey, lastCheckKey, obstacleKey })
@@ -125,7 +80,7 @@ void CloudStorage::changeFolder(const QString& path)
     CloudFolder::shared().pick(rootOf(path));
     m_queue.post([this] {
         try {
-            const auto backups = found(m_times.limit, [] { return backupsInCloud().all(); });
+            const auto backups = allBackups();
             const auto own
                 = std::ranges::find_if(backups, std::bind_front(&CloudStorage::isOwn, this));
             if (own != backups.end())
@@ -184,6 +139,20 @@ bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const
         : last.identities.contains(backup.identity);
 }
 
+CloudBackups CloudStorage::backupsInCloud()
+{
+    return CloudBackups(containerIn(CloudFolder::shared().path()));
+}
+
+QList<CloudBackups::Backup> CloudStorage::allBackups() const
+{
+    const auto look = [] { return backupsInCloud().all(); };
+    const auto backups = std::make_shared<LeavableWork>()->outcome(m_times.limit, look);
+    if (!backups)
+        throw CloudStorageError(CloudStorageError::NotAnswering);
+    return backups->value();
+}
+
 QStringList CloudStorage::ownAmong(const QList<CloudBackups::Backup>& backups) const
 {
     QStringList own;
@@ -197,7 +166,7 @@ QStringList CloudStorage::ownAmong(const QList<CloudBackups::Backup>& backups) c
 std::optional<CloudStorage::OthersBackups> CloudStorage::othersBackups() const
 {
     OthersBackups others;
-    for (const auto& backup : found(m_times.limit, [] { return backupsInCloud().all(); })) {
+    for (const auto& backup : allBackups()) {
         if (isOwn(backup))
             continue;
         others.identities.append(backup.identity);
@@ -205,35 +174,6 @@ std::optional<CloudStorage::OthersBackups> CloudStorage::othersBackups() const
             "云端文件夹里是另一份备份：%@。", LastBackup::describe(backup.computer, backup.date)));
     }
     return others.identities.isEmpty() ? std::nullopt : std::optional(others);
-}
-
-QList<CloudBackups::Backup> CloudStorage::restorableBackups() const
-{
-    auto backups = found(m_times.limit, [] { return backupsInCloud().all(); });
-    backups.removeIf([](const CloudBackups::Backup& backup) { return !backup.hasDatabase; });
-    return backups;
-}
-
-std::optional<CloudBackups::Backup> CloudStorage::replacedConfiguration() const
-{
-    const auto folder = ConfigurationReplacement::replacedFolder();
-    const BackupContents contents(folder);
-    if (contents.identity().isEmpty())
-        return std::nullopt;
-    return CloudBackups::Backup { contents.identity(), folder, {}, contents.date(), true };
-}
-
-QString CloudStorage::placeOf(const QString& identity) const
-{
-    if (const auto replaced = replacedConfiguration(); replaced && replaced->identity == identity)
-        return replaced->folder;
-    for (const auto& backup : restorableBackups()) {
-        if (identity.isEmpty() || backup.identity == identity)
-            return backupsInCloud().wholeFolder(backup);
-    }
-    if (!identity.isEmpty())
-        throw CloudStorageError(CloudStorageError::Replaced);
-    return backupsInCloud().documents();
 }
 
 std::optional<QString> CloudStorage::lastBackupText() const
@@ -244,12 +184,6 @@ std::optional<QString> CloudStorage::lastBackupText() const
         return std::nullopt;
     return localized(
         "这台电脑上次备份或恢复的是：%@。", LastBackup::describe(last.computer, *date));
-}
-
-std::optional<QString> CloudStorage::autoBackupObstacle() const
-{
-    const auto obstacle = UserDefaults::standard().value(obstacleKey);
-    return obstacle ? obstacle->text() : std::nullopt;
 }
 
 void CloudStorage::remember(const LastBackup& last)
@@ -267,92 +201,6 @@ void CloudStorage::refuseOthersBackups(const QStringList& replaceable) const
         throw CloudStorageError(CloudStorageError::OthersBackup, others->texts.join('\n'));
 }
 
-void CloudStorage::waitForUser(const QString& obstacle)
-{
-    const bool isKnown = autoBackupObstacle().has_value();
-    UserDefaults::standard().setValue(obstacleKey, obstacle);
-    if (isKnown)
-        return;
-    // The desktop's notification service may take its time.
-    GlobalQueue::post([obstacle] {
-        NotificationReplies::shared().show(localized("自动备份正在等您决定"),
-            obstacle + '\n' + localized("请在「设置 → 数据」中备份或恢复。"));
-    });
-}
-
-bool CloudStorage::isAutoBackupDue() const
-{
-    const auto last = lastCheckAt();
-    // One from the future was made before the clock was set back, perhaps by years.
-    return !last
-        || std::abs(last->secsTo(QDateTime::currentDateTime())) >= secondsBetweenAutoBackups;
-}
-
-void CloudStorage::autoBackupIfNeeded(AutoBackup when, const QStringList& replaceable)
-{
-    if (!autoBackupEnabled() || !isAvailable())
-        return;
-    if (when == AutoBackup::WhenDue && !isAutoBackupDue())
-        return;
-    if (m_autoBackupInFlight.exchange(true))
-        return;
-    const Progress progress = [](const QString&) {};
-    run(
-        CloudStorageError::BackupFailed, progress,
-        [this](const Outcome<void>& outcome) {
-            m_autoBackupInFlight = false;
-            try {
-                outcome.value();
-                Log::info("[CloudStorage] Auto backup staged");
-            } catch (const CloudStorageError& error) {
-                Log::error("[CloudStorage] Auto backup failed: ", error);
-                if (error.reason == CloudStorageError::OthersBackup)
-                    waitForUser(error.text());
-            }
-        },
-        [=, this](const QString& folder, const CloudTransfer& transfer) {
-            if (replaceable.isEmpty() && isBackedUp(folder))
-                keepBackup(folder);
-            else if (replaceable.isEmpty() && isOutdatedCopy())
-                noteCheck();
-            else
-                makeBackup(folder, Upload::LeftToItself, progress, transfer, replaceable);
-        });
-}
-
-bool CloudStorage::isBackedUp(const QString& folder) const
-{
-    const CloudBackups backups(folder);
-    const auto last = LastBackup::stored();
-    return !last.configuration.isEmpty() && !hasChanges() && backups.isWhole(last.identity)
-        && std::ranges::all_of(backups.all(), std::bind_front(&CloudStorage::isOwn, this));
-}
-
-/// Does this computer have only what it got from another one, of which there is a new backup now?
-bool CloudStorage::isOutdatedCopy() const
-{
-    return isPresent(LastBackup::stored().restored) && othersBackups();
-}
-
-/// Older ones of this computer go, as they would with a new one.
-void CloudStorage::keepBackup(const QString& folder)
-{
-    const auto last = LastBackup::stored();
-    {
-        const auto turn = takeTurn(folder, m_times.limit);
-        CloudBackups(folder).keep(last.identity, last.identities);
-    }
-    remember(last);
-    noteCheck();
-}
-
-void CloudStorage::noteCheck()
-{
-    UserDefaults::standard().setValue(obstacleKey, {});
-    UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());
-    Log::info("[CloudStorage] Nothing has changed since the last backup");
-}
-
 void CloudStorage::backup(Upload upload, const Progress& progress, const Completion& completion,
     const QStringList& replaceable)
 {
@@ -360,64 +208,6 @@ void CloudStorage::backup(Upload upload, const Progress& progress, const Complet
         [=, this](const QString& folder, const CloudTransfer& transfer) {
             makeBackup(folder, upload, progress, transfer, replaceable);
         });
-}
-
-void CloudStorage::restore(const Progress& progress, const Completion& completion, Missing missing,
-    const QString& identity)
-{
-    run(CloudStorageError::RestoreFailed, progress, completion,
-        [=, this](const QString& folder, const CloudTransfer& transfer) {
-            restoreFrom(folder, transfer, missing, identity);
-        });
-}
-
-void CloudStorage::restoreFrom(
-    const QString& folder, const CloudTransfer& transfer, Missing missing, const QString& identity)
-{
-    // What it has replaced would be lost: users who want that back may forget to choose it.
-    if (isPresent(identity))
-        return;
-    // With a part of a backup this computer must not replace the whole.
-    if (missing == Missing::LeftOut)
-        setLastBackupAt(std::nullopt);
-    const auto last = LastBackup::stored();
-    const auto place = placeOf(identity);
-    const bool isFromHere = place == ConfigurationReplacement::replacedFolder();
-    auto backups = CloudBackups(folder).all();
-    // Later ones may hold what was restored in between, and the others stay this computer's.
-    if (isFromHere)
-        backups.removeIf([date = BackupContents(place).date()](
-                             const CloudBackups::Backup& backup) { return backup.date > date; });
-    auto own = ownAmong(backups);
-    own.removeAll(last.restored);
-    const TemporaryItem collected(AppPaths::tmpDirectory() + '/' + uniqueId());
-    Files::makeSingleFolder(collected.path);
-    collectBackup(place, transfer, collected.path);
-    transfer.leaveCloud();
-    // After a kill in the middle nobody knows whether the menus still come from that one.
-    LastBackup { own, last.computer, last.identity, last.configuration }.store();
-    std::optional<RestoredBackup> backup;
-    try {
-        // What the replaced configuration lacks was missing before, too.
-        backup = restoreBackup(collected.path, identity, isFromHere ? Missing::LeftOut : missing);
-    } catch (...) {
-        last.store();
-        throw;
-    }
-    // No backup holds it.
-    if (isFromHere) {
-        setLastBackupAt(std::nullopt);
-        LastBackup { own, last.computer }.store();
-        return autoBackupIfNeeded(AutoBackup::WhenDue);
-    }
-    if (!backup)
-        return;
-    // The backup is now one of these menus, and the next may replace it.
-    remember({ own + QStringList { backup->identity }, backup->computer, backup->identity,
-        configurationDigest(BackupContents::localFolders()),
-        own.contains(backup->identity) ? QString() : backup->identity });
-    setLastBackupAt(backup->date);
-    UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());
 }
 
 void CloudStorage::run(CloudStorageError::Reason failure, const Progress& progress,
@@ -514,7 +304,7 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
 
     const auto identity = BackupContents::identityOf(Files::contents(snapshot));
     {
-        const auto turn = takeTurn(folder, m_times.limit);
+        const auto turn = backups.takeTurn(m_times.limit);
         // Another one may have arrived meanwhile.
         refuseOthersBackups(replaceable);
         const auto own = ownAmong(backups.all());

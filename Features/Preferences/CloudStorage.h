@@ -38,9 +38,9 @@ public:
     std::optional<QDateTime> lastBackupAt() const;
     /// Without a date, this computer also forgets which one that was.
     void setLastBackupAt(const std::optional<QDateTime>& date);
-    /// When this computer last had nothing to back up. That may be long after the last backup, since
-    /// the automatic one makes none as long as nothing changes: the other computers would have to
-    /// ask about it.
+    /// When this computer last had nothing to back up. That may be long after the last backup,
+    /// since the automatic one makes none as long as nothing changes: the other computers would
+    /// have to ask about it.
     std::optional<QDateTime> lastCheckAt() const;
     /// Whether anything has changed since this computer has made or restored a backup.
     bool hasChanges() const;
@@ -79,7 +79,11 @@ public:
         Missing missing = Missing::Refused, const QString& identity = {});
 
 private:
-    bool isAutoBackupDue() const;
+    // Keys of what is remembered between two runs of the program.
+    static inline const QString lastBackupKey = QStringLiteral("TVLCloudLastBackupAt");
+    static inline const QString lastCheckKey = QStringLiteral("TVLCloudLastCheckAt");
+    static inline const QString obstacleKey = QStringLiteral("TVLCloudAutoBackupObstacle");
+
     void run(CloudStorageError::Reason failure, const Progress& progress,
         const Completion& completion,
         const std::function<void(const QString& folder, const CloudTransfer& transfer)>& work);
@@ -87,19 +91,30 @@ private:
     Outcome<void> outcomeOf(const std::function<void(LeavableWork& attempt)>& work);
     void makeBackup(const QString& folder, Upload upload, const Progress& progress,
         const CloudTransfer& transfer, const QStringList& replaceable);
-    void restoreFrom(const QString& folder, const CloudTransfer& transfer, Missing missing,
-        const QString& identity);
-    /// Does the folder hold what this computer has, and nothing of others?
-    bool isBackedUp(const QString& folder) const;
-    void keepBackup(const QString& folder);
-    bool isOutdatedCopy() const;
-    void noteCheck();
-    bool isOwn(const CloudBackups::Backup& backup) const;
-    QStringList ownAmong(const QList<CloudBackups::Backup>& backups) const;
-    QString placeOf(const QString& identity) const;
     void remember(const LastBackup& last);
     void refuseOthersBackups(const QStringList& replaceable) const;
+    static CloudBackups backupsInCloud();
+    /// Throws when the cloud folder doesn't answer.
+    QList<CloudBackups::Backup> allBackups() const;
+    bool isOwn(const CloudBackups::Backup& backup) const;
+    QStringList ownAmong(const QList<CloudBackups::Backup>& backups) const;
+
+    // The automatic backup: CloudStorage+AutoBackup.cpp
+    bool isAutoBackupDue() const;
+    /// Does the folder hold what this computer has, and nothing of others?
+    bool isBackedUp(const QString& folder) const;
+    /// Older ones of this computer go, as they would with a new one.
+    void keepBackup(const QString& folder);
+    /// Does this computer have only what it got from another one, of which there is a new backup
+    /// now?
+    bool isOutdatedCopy() const;
+    void noteCheck();
     void waitForUser(const QString& obstacle);
+
+    // CloudStorage+Restore.cpp
+    QString placeOf(const QString& identity) const;
+    void restoreFrom(const QString& folder, const CloudTransfer& transfer, Missing missing,
+        const QString& identity);
 
     const CloudTransfer::Times m_times;
     SerialQueue m_queue { "net.brenlow.Tevolta.pro.cloudStorage" };

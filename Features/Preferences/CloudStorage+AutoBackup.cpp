@@ -1,0 +1,118 @@
+#include "Features/Preferences/CloudStorage.h"
+
+#include "Core/UI/NotificationReplies.h"
+#include "Features/Preferences/BackupContents.h"
+#include "Features/Preferences/LastBackup.h"
+#include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Session/UserDefaults.h"
+
+namespace {
+
+constexpr qint64 secondsBetweenAutoBackups = 86400;
+const QString autoBackupKey = QStringLiteral("TVLCloudAutoBackupEnabled");
+
+}
+
+bool CloudStorage::autoBackupEnabled() const
+{
+    const auto value = UserDefaults::standard().value(autoBackupKey);
+    return value && value->boolean().value_or(false);
+}
+
+void CloudStorage::setAutoBackupEnabled(bool enabled)
+{
+    UserDefaults::standard().setValue(autoBackupKey, enabled);
+}
+
+std::optional<QString> CloudStorage::autoBackupObstacle() const
+{
+    const auto obstacle = UserDefaults::standard().value(obstacleKey);
+    return obstacle ? obstacle->text() : std::nullopt;
+}
+
+void CloudStorage::waitForUser(const QString& obstacle)
+{
+    const bool isKnown = autoBackupObstacle().has_value();
+    UserDefaults::standard().setValue(obstacleKey, obstacle);
+    if (isKnown)
+        return;
+    // The desktop's notification service may take its time.
+    GlobalQueue::post([obstacle] {
+        NotificationReplies::shared().show(localized("自动备份正在等您决定"),
+            obstacle + '\n' + localized("请在「设置 → 数据」中备份或恢复。"));
+    });
+}
+
+bool CloudStorage::isAutoBackupDue() const
+{
+    const auto last = lastCheckAt();
+    // One from the future was made before the clock was set back, perhaps by years.
+    return !last
+        || std::abs(last->secsTo(QDateTime::currentDateTime())) >= secondsBetweenAutoBackups;
+}
+
+void CloudStorage::autoBackupIfNeeded(AutoBackup when, const QStringList& replaceable)
+{
+    if (!autoBackupEnabled() || !isAvailable())
+        return;
+    if (when == AutoBackup::WhenDue && !isAutoBackupDue())
+        return;
+    if (m_autoBackupInFlight.exchange(true))
+        return;
+    const Progress progress = [](const QString&) {};
+    run(
+        CloudStorageError::BackupFailed, progress,
+        [this](const Outcome<void>& outcome) {
+            m_autoBackupInFlight = false;
+            try {
+                outcome.value();
+                Log::info("[CloudStorage] Auto backup staged");
+            } catch (const CloudStorageError& error) {
+                Log::error("[CloudStorage] Auto backup failed: ", error);
+                if (error.reason == CloudStorageError::OthersBackup)
+                    waitForUser(error.text());
+            }
+        },
+        [=, this](const QString& folder, const CloudTransfer& transfer) {
+            if (replaceable.isEmpty() && isBackedUp(folder))
+                keepBackup(folder);
+            else if (replaceable.isEmpty() && isOutdatedCopy())
+                noteCheck();
+            else
+                makeBackup(folder, Upload::LeftToItself, progress, transfer, replaceable);
+        });
+}
+
+bool CloudStorage::isBackedUp(const QString& folder) const
+{
+    const CloudBackups backups(folder);
+    const auto last = LastBackup::stored();
+    return !last.configuration.isEmpty() && !hasChanges() && backups.isWhole(last.identity)
+        && std::ranges::all_of(backups.all(), std::bind_front(&CloudStorage::isOwn, this));
+}
+
+bool CloudStorage::isOutdatedCopy() const
+{
+    return isPresent(LastBackup::stored().restored) && othersBackups();
+}
+
+void CloudStorage::keepBackup(const QString& folder)
+{
+    const CloudBackups backups(folder);
+    const auto last = LastBackup::stored();
+    {
+        const auto turn = backups.takeTurn(m_times.limit);
+        backups.keep(last.identity, last.identities);
+    }
+    remember(last);
+    noteCheck();
+}
+
+void CloudStorage::noteCheck()
+{
+    UserDefaults::standard().setValue(obstacleKey, {});
+    UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());
+    Log::info("[CloudStorage] Nothing has changed since the last backup");
+}
