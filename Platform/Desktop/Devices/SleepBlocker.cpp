@@ -11,25 +11,45 @@
 
 namespace {
 
-/// A request to a service of the desktop, which takes it back by its number.
+/// Who keeps the machine or its display awake in a kind of desktop.
+struct Keeper {
+    QString name;
+    QString path;
+    QString interface = name;
+    QString end = "UnInhibit";
+    /// Some also ask for a window and for what shall not happen.
+    std::optional<uint> actions = {};
+
+    QVariantList arguments(const QString& reason) const
+    {
+        const auto application = Bundle::main().name();
+        return actions ? QVariantList { application, 0U, reason, *actions }
+                       : QVariantList { application, reason };
+    }
+};
+
+/// A request to one of them, which takes it back by its number.
 class DesktopInhibition {
 public:
-    DesktopInhibition(const QString& name, QString path, const QString& reason)
-        : m_service(QDBusConnection::sessionBus(), name)
-        , m_path(std::move(path))
-        , m_interface(name == "org.freedesktop.PowerManagement" ? name + ".Inhibit" : name)
-        , m_number(m_service.call(m_path, m_interface, "Inhibit", { Bundle::main().name(), reason })
-                       .value(0))
+    DesktopInhibition(Keeper keeper, const QString& reason)
+        : m_keeper(std::move(keeper))
+        , m_service(QDBusConnection::sessionBus(), m_keeper.name)
+        , m_number(
+              m_service
+                  .call(m_keeper.path, m_keeper.interface, "Inhibit", m_keeper.arguments(reason))
+                  .value(0))
     {
     }
-    ~DesktopInhibition() { m_service.send(m_path, m_interface, "UnInhibit", { m_number }); }
+    ~DesktopInhibition()
+    {
+        m_service.send(m_keeper.path, m_keeper.interface, m_keeper.end, { m_number });
+    }
     DesktopInhibition(const DesktopInhibition&) = delete;
     DesktopInhibition& operator=(const DesktopInhibition&) = delete;
 
 private:
+    const Keeper m_keeper;
     const BusService m_service;
-    const QString m_path;
-    const QString m_interface;
     const QVariant m_number;
 };
 
@@ -54,13 +74,25 @@ public:
     {
         Attempts machine;
         machine.add(m_login.isOffered(), [&] { return m_login.inhibit("idle", reason, "block"); });
-        machine.addService(
-            "org.freedesktop.PowerManagement", "/org/freedesktop/PowerManagement/Inhibit", reason);
+        machine.addKeeper({ .name = "org.freedesktop.PowerManagement",
+                              .path = "/org/freedesktop/PowerManagement/Inhibit",
+                              .interface = "org.freedesktop.PowerManagement.Inhibit" },
+            reason);
+        // GNOME, Cinnamon and MATE sleep by their own clock, whatever others were told.
+        constexpr uint sleep = 4;
+        constexpr uint blanking = 8;
+        machine.addKeeper({ .name = "org.gnome.SessionManager",
+                              .path = "/org/gnome/SessionManager",
+                              .end = "Uninhibit",
+                              .actions = target == Target::Display ? sleep | blanking : sleep },
+            reason);
         if (target == Target::Machine)
             return machine.result();
 
         Attempts display;
-        display.addService("org.freedesktop.ScreenSaver", "/org/freedesktop/ScreenSaver", reason);
+        display.addKeeper(
+            { .name = "org.freedesktop.ScreenSaver", .path = "/org/freedesktop/ScreenSaver" },
+            reason);
         if (auto suspension = suspendBlanking())
             display.locks.push_back(std::move(suspension));
         auto lock = display.result();
@@ -84,10 +116,10 @@ private:
                 isRefused = true;
             }
         }
-        void addService(const QString& name, const QString& path, const QString& reason)
+        void addKeeper(const Keeper& keeper, const QString& reason)
         {
-            add(BusService(QDBusConnection::sessionBus(), name).isOffered(),
-                [&] { return std::make_shared<DesktopInhibition>(name, path, reason); });
+            add(BusService(QDBusConnection::sessionBus(), keeper.name).isOffered(),
+                [&] { return std::make_shared<DesktopInhibition>(keeper, reason); });
         }
         std::shared_ptr<void> result() const
         {
