@@ -43,8 +43,10 @@ MenuDesignerOutline::MenuDesignerOutline(MenuDesignerView& designer)
 
 void MenuDesignerOutline::dragEnterEvent(QDragEnterEvent* event)
 {
-    m_scrollTimer.start();
     event->setAccepted(!DragPayload::lines(*event->mimeData()).isEmpty());
+    // Nobody is told when a drag leaves that was refused.
+    if (event->isAccepted())
+        m_scrollTimer.start();
 }
 
 void MenuDesignerOutline::dragMoveEvent(QDragMoveEvent* event)

@@ -5,14 +5,17 @@
 #include "Tests/Support/TestContainer.h"
 
 #include <QApplication>
+#include <QDragEnterEvent>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMimeData>
 #include <QProcess>
 #include <QScrollBar>
 #include <QTest>
 #include <QTimer>
 #include <QTreeView>
+#include <QUrl>
 
 /// Rows of the designer under a real pointer.
 class MenuDesignerDragTest : public QObject {
@@ -116,6 +119,27 @@ private Q_SLOTS:
         drag(outline->viewport()->mapToGlobal(start), outline->viewport()->mapToGlobal(edge),
             { "sleep", "1" });
         QCOMPARE(menu.letters(), QString("abcdefghijklmnop").remove(moved) + moved);
+    }
+
+    void aRefusedDragDoesNotScrollTheList()
+    {
+        const LetteredMenu menu("abcdefghijklmnop", MenuDisplayType::ContextMenu);
+        MenuDesignerView designer(MenuDisplayType::ContextMenu);
+        designer.setDataSource(menu.source);
+        designer.setGeometry(200, 200, 400, 400);
+        designer.show();
+        QVERIFY(QTest::qWaitForWindowActive(&designer, patience));
+
+        auto* outline = designer.findChild<QTreeView*>();
+        const QPoint edge(60, outline->viewport()->height() - 5);
+        QCursor::setPos(outline->viewport()->mapToGlobal(edge));
+        QMimeData file;
+        file.setUrls({ QUrl::fromLocalFile(m_container.path()) });
+        QDragEnterEvent drag(edge, Qt::CopyAction, &file, Qt::LeftButton, Qt::NoModifier);
+        QCoreApplication::sendEvent(outline->viewport(), &drag);
+        QVERIFY(!drag.isAccepted());
+        QTest::qWait(200);
+        QCOMPARE(outline->verticalScrollBar()->value(), 0);
     }
 
 private:
