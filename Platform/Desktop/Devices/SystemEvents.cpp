@@ -12,10 +12,10 @@ public:
     SessionEvents()
     {
         m_login.observeSleep([this](bool fallsAsleep) { fallsAsleep ? sleep() : wake(); });
-        // Some desktops send both.
-        for (const auto* interface : { "org.freedesktop.ScreenSaver", "org.gnome.ScreenSaver" }) {
-            observeBus(QDBusConnection::sessionBus(), interface, "ActiveChanged",
-                [this](const QDBusMessage& signal) {
+        // Some desktops send two of them.
+        for (const auto* desktop : { "freedesktop", "gnome", "cinnamon", "mate" }) {
+            observeBus(QDBusConnection::sessionBus(), QString("org.%1.ScreenSaver").arg(desktop),
+                "ActiveChanged", [this](const QDBusMessage& signal) {
                     const auto isLocked = signal.arguments().value(0).toBool();
                     if (std::exchange(m_isLocked, isLocked) != isLocked)
                         send(isLocked ? Event::ScreenLocked : Event::ScreenUnlocked);
