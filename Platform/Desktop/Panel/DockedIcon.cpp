@@ -52,6 +52,10 @@ DockedIcon::DockedIcon(PanelDrawing drawing, StatusIcon::ClickHandler clicked)
         update();
         m_comparison.start();
     });
+    connect(&PanelWatcher::shared(), &PanelWatcher::moved, this, [this](quint32 window) {
+        if (window == m_hiddenPanel)
+            m_comparison.start();
+    });
 }
 
 void DockedIcon::dock(xcb_window_t panel)
@@ -147,15 +151,29 @@ std::optional<QColor> DockedIcon::panelColor() const
 
 void DockedIcon::compareColors()
 {
+    const auto ground = panelColor();
+    if (!ground) {
+        awaitPanel();
+        return;
+    }
+    m_hiddenPanel = XCB_WINDOW_NONE;
     // Xfce's panel tells the colour that fits its theme, whatever background the user has chosen
     // for it.
     constexpr int leastDifference = 60;
     const auto text = toldTextColor();
-    const auto ground = panelColor();
     const bool isUnreadable
-        = text && ground && std::abs(qGray(text->rgb()) - qGray(ground->rgb())) < leastDifference;
+        = text && std::abs(qGray(text->rgb()) - qGray(ground->rgb())) < leastDifference;
     if (std::exchange(m_isUnreadable, isUnreadable) != isUnreadable)
         update();
+}
+
+void DockedIcon::awaitPanel()
+{
+    const auto display = XDisplay::ofApplication();
+    if (!display || !internalWinId())
+        return;
+    m_hiddenPanel = display->frame(quint32(internalWinId()));
+    display->follow(m_hiddenPanel);
 }
 
 void DockedIcon::paintEvent(QPaintEvent*)
@@ -195,8 +213,8 @@ void DockedIcon::fitIntoPanel()
     if (!room)
         return;
     const std::array<quint32, 2> size { room->width, room->height };
-    xcb_configure_window(connection, window, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT,
-        size.data());
+    xcb_configure_window(
+        connection, window, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, size.data());
     xcb_flush(connection);
 }
 

@@ -34,6 +34,8 @@ private:
     /// As it lies behind the corner of this window.
     std::optional<QColor> panelColor() const;
     void compareColors();
+    /// Compares the colours once a panel that hides has come onto the screen.
+    void awaitPanel();
     void updateToolTip();
     /// The panel decides. A least width of the widget would count as its size also where the panel
     /// gives it less.
@@ -46,6 +48,8 @@ private:
     xcb_window_t m_panel = XCB_WINDOW_NONE;
     /// Would hardly be seen in the colour that the panel tells.
     bool m_isUnreadable = false;
+    /// The window that lies beyond the edge of the screen.
+    xcb_window_t m_hiddenPanel = XCB_WINDOW_NONE;
     QTimer m_comparison;
     StatusIcon::ClickHandler m_clicked;
 };

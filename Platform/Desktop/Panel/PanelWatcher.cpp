@@ -99,6 +99,9 @@ bool PanelWatcher::nativeEventFilter(const QByteArray& type, void* message, qint
             Q_EMIT colorsChanged();
         break;
     }
+    case XCB_CONFIGURE_NOTIFY:
+        Q_EMIT moved(static_cast<const xcb_configure_notify_event_t*>(message)->window);
+        break;
     case XCB_DESTROY_NOTIFY:
         Q_EMIT undocked(static_cast<const xcb_destroy_notify_event_t*>(message)->window);
         break;

@@ -33,6 +33,8 @@ Q_SIGNALS:
     void undocked(quint32 window);
     /// The panel that takes windows in may have other colours now.
     void colorsChanged();
+    /// This window has moved; also that of another program, when it is followed.
+    void moved(quint32 window);
 
 private Q_SLOTS:
     void askForHost();
