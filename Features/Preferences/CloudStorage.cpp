@@ -128,6 +128,13 @@ bool CloudStorage::isPresent(const QString& identity) const
         && !hasChanges();
 }
 
+bool CloudStorage::isRestored(const CloudBackups::Backup& backup) const
+{
+    const auto replaced = replacedConfiguration();
+    return LastBackup::stored().identity == backup.identity && replaced
+        && replaced->date > backup.date;
+}
+
 bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const
 {
     if (Preferences::hasNoBackup.value())

@@ -46,6 +46,8 @@ public:
     bool hasChanges() const;
     /// Does this computer have just what is in the backup of this identity?
     bool isPresent(const QString& identity) const;
+    /// Has the last restore brought this one, whatever has changed here since?
+    bool isRestored(const CloudBackups::Backup& backup) const;
 
     /// Those in the cloud folder that this computer hasn't made or restored last. They may be all
     /// that is left of the menus of another computer, or of a lost database.

@@ -278,7 +278,9 @@ void PreferencesDataViewController::restoreClicked()
             const auto& storage = CloudStorage::shared();
             const auto backups = storage.restorableBackups();
             return Choice { backups, storage.replacedConfiguration(),
-                !backups.isEmpty() && storage.isPresent(backups.first().identity) };
+                !backups.isEmpty()
+                    && (storage.isPresent(backups.first().identity)
+                        || storage.isRestored(backups.first())) };
         },
         [this](const Outcome<Choice>& choice) {
             setTransferring(false);
@@ -312,7 +314,7 @@ void PreferencesDataViewController::askBeforeRestoring(const Choice& choice)
         *identity = items.first().identity;
         question.detail += "\n\n" + localized("要恢复的是：%@。", items.first().text);
     } else if (items.size() > 1) {
-        const bool isUndo = choice.replaced && choice.isNewestPresent;
+        const bool isUndo = choice.replaced && choice.isNewestHere;
         const auto first = isUndo ? int(items.size()) - 1 : 0;
         question.detail += "\n\n" + localized("请选择要恢复的一份：");
         question.accessory = [=] { return makeList(items, first, identity); };

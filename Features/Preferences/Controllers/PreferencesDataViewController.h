@@ -35,8 +35,8 @@ private:
     struct Choice {
         QList<CloudBackups::Backup> backups;
         std::optional<CloudBackups::Backup> replaced;
-        /// Restoring the newest backup would change nothing.
-        bool isNewestPresent;
+        /// Whoever restores again then wants the replaced one, which would be lost otherwise.
+        bool isNewestHere;
     };
     /// Also asks for one of several.
     void askBeforeRestoring(const Choice& choice);

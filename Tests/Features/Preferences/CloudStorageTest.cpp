@@ -516,11 +516,15 @@ return Tool
         QCOMPARE(restore(), "");
         QCOMPARE(marks(), all("theirs"));
         // Those who want the others back may choose the wrong ones first.
-        const auto theirs = m_storage.restorableBackups().first().identity;
-        QVERIFY(m_storage.isPresent(theirs));
-        QCOMPARE(restore(Missing::Refused, theirs), "");
+        const auto theirs = m_storage.restorableBackups().first();
+        QVERIFY(m_storage.isPresent(theirs.identity));
+        QCOMPARE(restore(Missing::Refused, theirs.identity), "");
         const auto mine = m_storage.replacedConfiguration();
         QVERIFY(mine);
+        // Plugins write when they are loaded.
+        Files::createFile(AppPaths::pluginDataDirectory(pluginId) + "/started", "");
+        QVERIFY(!m_storage.isPresent(theirs.identity));
+        QVERIFY(m_storage.isRestored(theirs));
         QCOMPARE(restore(Missing::Refused, mine->identity), "");
         QCOMPARE(marks(), all("mine"));
         // The backup is that of the other computer again.
