@@ -3,6 +3,7 @@
 #include "Core/Data/AppPaths.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/AbsolutePath.h"
+#include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/InsideFolder.h"
@@ -68,6 +69,8 @@ std::optional<QString> FileTemplateManager::addTemplate(
         const auto path = uniqueDestinationPath(folder + name, taken);
         // A link would lose its file when that moves, or at once.
         Files::copy(behindLinks(source), path);
+        // Users may delete the original at once.
+        waitForDisk(path);
         return path;
     } catch (const std::exception& error) {
         Log::error("[FileTemplateManager] Failed to add template: ", error);

@@ -11,6 +11,7 @@
 #include "Core/Data/MenuItem.h"
 #include "Core/Logging/ActionLogger.h"
 #include "Platform/Base/Files/DiskPlaces.h"
+#include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/InsideFolder.h"
@@ -111,6 +112,9 @@ void ItemTransfer::run()
         throw MenuActionError(MenuActionError::Cancelled,
             localized("已停止，完成了 %d / %d 项。", m_created.size(), sources.size()));
     }
+    // Many unplug a disk as soon as they read that the copy is finished.
+    if (m_kind == Kind::Copy && !m_disk->holds(sources.first()))
+        waitForDisk(m_folder);
     Log::debug("[MenuActionExecutor] ", m_kind == Kind::Copy ? "Copied " : "Moved ", sources.size(),
         " items to ", m_folder);
     ActionLogger::shared().logSuccess(m_item.title, m_folder, sources);

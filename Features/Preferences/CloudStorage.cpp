@@ -10,6 +10,7 @@
 #include "Features/Preferences/DatabasesInUse.h"
 #include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/Files/CloudFolder.h"
+#include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Localized.h"
@@ -320,6 +321,8 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         last.identities = own + QStringList { identity };
         last.store();
         const auto identities = backups.replace(own + replaceable, identity);
+        // On a disk that is unplugged now the replaced ones would be back, and nobody's.
+        waitForDisk(folder);
         transfer.requireWaiter();
         remember({ identities, record.computer, identity, configuration });
     }

@@ -20,3 +20,9 @@ TargetDisk::TargetDisk(const QString& folder)
 }
 
 bool TargetDisk::isStillThere() const { return deviceOf(m_folder) == m_device; }
+
+bool TargetDisk::holds(const QString& item) const
+{
+    const auto attributes = Files::attributes(item);
+    return attributes && attributes->device == m_device;
+}

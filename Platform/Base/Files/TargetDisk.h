@@ -4,13 +4,14 @@
 #include <QString>
 
 /// The disk of a folder that several items go to, one after the other. When it is taken off
-/// meanwhile, an empty folder may stay in its place: what is put there is hidden as soon as the disk
-/// is back.
+/// meanwhile, an empty folder may stay in its place: what is put there is hidden as soon as the
+/// disk is back.
 class TargetDisk {
 public:
     explicit TargetDisk(const QString& folder);
 
     bool isStillThere() const;
+    bool holds(const QString& item) const;
 
 private:
     const QString m_folder;
