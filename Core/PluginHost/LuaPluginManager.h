@@ -82,6 +82,9 @@ public:
     Value executePlugin(const QString& pluginId, const QString& menuId,
         const std::optional<QString>& targetedURL, const QStringList& selectedURLs,
         const QString& privilege);
+    /// For a question of the plugin that has got lost behind other windows. False when none is
+    /// open.
+    bool bringQuestionToFront(const QString& pluginId) const;
 
 private:
     /// A load that others may wait for, too.
@@ -125,7 +128,6 @@ private:
 
     /// The permissions refused just now. Throws when the plugin has gone meanwhile.
     QSet<QString> preflightConsent(const PluginEnvironment& environment) const;
-    bool bringQuestionToFront(const QString& pluginId) const;
     bool isOnlyClick(const QString& pluginId) const;
 
     // Guards one look at the tables and the shortcuts that go with an entry, never Lua or a wait.

@@ -2,6 +2,7 @@
 
 #include "Core/Analytics/Analytics.h"
 #include "Core/Data/VersionComparator.h"
+#include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
@@ -98,7 +99,7 @@ void PluginManagerSplitViewController::replacePlugin(
 {
     const auto update = [=, this] {
         reviewUpdate(installed, path, manifest, [this](const Plugin& plugin) {
-            Alert::tell(view(), localized("插件已更新"),
+            tellOfSuccess(plugin, localized("插件已更新"),
                 localized("「%@」现在是版本 %@。", plugin.localizedName(), plugin.version));
         });
     };
@@ -164,9 +165,18 @@ void PluginManagerSplitViewController::doInstallPlugin(
                 return showFailure("Installation failed", localized("安装失败"), plugin.error());
             Log::info("[PluginManagerSplitViewController] Plugin installed: ", plugin.value().id);
             m_list.viewModel().updatePluginInstallationState(plugin.value().id, plugin.value());
-            Alert::tell(view(), localized("插件已安装"),
+            tellOfSuccess(plugin.value(), localized("插件已安装"),
                 localized("「%@」已成功安装。", plugin.value().localizedName()));
         });
+}
+
+void PluginManagerSplitViewController::tellOfSuccess(
+    const Plugin& plugin, const QString& title, const QString& text)
+{
+    const Alert message { .message = title, .detail = text, .buttons = { localized("确定") } };
+    // What the plugin asks when it starts may lie behind the window by now.
+    message.ask(
+        view(), [id = plugin.id](int) { LuaPluginManager::shared().bringQuestionToFront(id); });
 }
 
 void PluginManagerSplitViewController::installFromStore(const Item& item)

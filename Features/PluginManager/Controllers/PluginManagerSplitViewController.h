@@ -60,6 +60,7 @@ private:
     void reviewPermissions(
         const char* logText, const PackageManifest& manifest, const std::function<void()>& install);
     void doInstallPlugin(const QString& path, const PackageManifest& manifest);
+    void tellOfSuccess(const Plugin& plugin, const QString& title, const QString& text);
     /// Updates when the user agrees to the permissions that this version adds.
     void reviewUpdate(const Plugin& installed, const QString& path, const PackageManifest& manifest,
         const std::function<void(const Plugin&)>& completion);
