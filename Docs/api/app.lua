@@ -60,7 +60,7 @@ function Plugin:onLoad() end
 ---Runs before the plugin is switched off, updated or removed. **Not when the program ends**, so keep what matters with `app.settings.set` at once.
 function Plugin:onUnload() end
 
----Runs once after the installation, following `onLoad`. After `trial-plugin add` only a program that runs calls it.
+---Runs once after the installation, following `onLoad`. **It isn't repeated when it fails,** say because a permission was refused, so let entries make what they need themselves. After `trial-plugin add` only a program that runs calls it.
 function Plugin:onInstall() end
 
 ---Runs once after an update, following `onLoad`: the place to bring stored data into a new form. A plugin that is switched off meanwhile hears of it when it is loaded again.
