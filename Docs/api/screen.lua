@@ -34,7 +34,7 @@ function app.screen.isDarkMode() end
 ---```
 ---@param dark boolean
 ---@return boolean isSet
----@return Failure? failure
+---@return Failure? failure also where the desktop's theme has only one of both forms
 function app.screen.setDarkMode(dark) end
 
 ---@return number? brightness from 0 to 1; `nil` unless a display is built in

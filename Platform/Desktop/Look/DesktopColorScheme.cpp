@@ -1,6 +1,7 @@
 #include "Platform/Desktop/Look/DesktopColorScheme.h"
 
 #include "Platform/Base/Processes/ProcessRunner.h"
+#include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Base/Session/BusService.h"
 #include "Platform/Desktop/Look/DesktopTheme.h"
 #include "Platform/Desktop/Windows/XSettings.h"
@@ -106,6 +107,36 @@ private:
     std::function<void(ColorScheme)> m_handler;
 };
 
+std::optional<QString> themeName()
+{
+    const auto display = XDisplay::open();
+    return display ? XSettings::read(*display).text("Net/ThemeName") : std::nullopt;
+}
+
+/// For desktops that know no preference; nothing happens on others.
+void storeTheme(ColorScheme scheme)
+{
+    static const QMap<QString, QStringList> commands {
+        { "XFCE", { "xfconf-query", "-c", "xsettings", "-p", "/Net/ThemeName", "-s" } },
+        { "X-Cinnamon", { "gsettings", "set", "org.cinnamon.desktop.interface", "gtk-theme" } },
+        { "MATE", { "gsettings", "set", "org.mate.interface", "gtk-theme" } },
+    };
+    const auto desktop = qEnvironmentVariable("XDG_CURRENT_DESKTOP");
+    auto command = commands.value(desktop);
+    const auto name = themeName();
+    if (command.isEmpty() || !name)
+        return;
+    const auto theme = themeInScheme(*name, scheme);
+    if (!theme)
+        throw AppError(
+            "DesktopColorScheme", 1, "The theme “" + *name + "” has only one of both forms");
+    command << *theme;
+    constexpr auto limit = 5.0;
+    runProcessSync("/usr/bin/" + command.takeFirst(), command, {}, {}, limit);
+    // Another program tells it to all others.
+    waitUntil(std::chrono::seconds(2), [&] { return themeName() == theme; });
+}
+
 /// The program of the desktop's settings.
 ProcessResult settings(const QString& command, const QStringList& value = {})
 {
@@ -156,6 +187,9 @@ std::optional<ColorScheme> DesktopColorScheme::stored()
 
 void DesktopColorScheme::store(ColorScheme scheme)
 {
+    storeTheme(scheme);
+    if (stored() == scheme)
+        return;
     const auto result
         = settings("set", { scheme == ColorScheme::Dark ? "prefer-dark" : "default" });
     // The program reports success also when nothing was stored.

@@ -47,3 +47,14 @@ ColorScheme schemeOfTheme(const QString& name)
         = background.isValid() ? qGray(background.rgb()) < middle : name.contains(darkName);
     return isDark ? ColorScheme::Dark : ColorScheme::Light;
 }
+
+std::optional<QString> themeInScheme(const QString& name, ColorScheme scheme)
+{
+    static const QRegularExpression suffix("-dark\\b", QRegularExpression::CaseInsensitiveOption);
+    for (const auto& form :
+        { name, name + "-dark", name + "-Dark", QString(name).remove(suffix) }) {
+        if (schemeOfTheme(form) == scheme && (form == name || !styleSheet(form).isEmpty()))
+            return form;
+    }
+    return std::nullopt;
+}

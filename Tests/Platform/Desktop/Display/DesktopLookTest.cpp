@@ -1,6 +1,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/DesktopScale.h"
+#include "Platform/Desktop/Look/DesktopTheme.h"
 #include "Platform/Desktop/Look/ScaleChanges.h"
 #include "Platform/Desktop/Panel/PanelWatcher.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
@@ -194,6 +195,13 @@ private Q_SLOTS:
         QTRY_COMPARE(appearance.scheme(), ColorScheme::Dark);
         portal.setColorScheme(2);
         QTRY_COMPARE(appearance.scheme(), ColorScheme::Light);
+
+        const auto darkForm = data.filePath("themes/Hall-dark/gtk-3.0");
+        Files::makeFolder(darkForm);
+        Files::createFile(darkForm + "/gtk.css", "@define-color theme_bg_color black;");
+        QCOMPARE(themeInScheme("Hall", ColorScheme::Dark), "Hall-dark");
+        QCOMPARE(themeInScheme("Hall", ColorScheme::Light), "Hall");
+        QCOMPARE(themeInScheme("Cellar", ColorScheme::Light), std::nullopt);
     }
 
     void returnPressesTheDefaultButton()
