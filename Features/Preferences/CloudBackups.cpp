@@ -60,6 +60,19 @@ void CloudBackups::prepare() const
     Files::makeFolder(m_folder, 0700);
     Files::makeFolder(documents(), 0700);
     finishExchange();
+    removeAbandoned();
+}
+
+/// What a computer has left that stopped in the middle of a backup, perhaps for good.
+void CloudBackups::removeAbandoned() const
+{
+    const QStringList unfinished { ".new", ".copy", ".old" };
+    QStringList kept;
+    for (const auto& name : Files::list(m_folder)) {
+        if (!unfinished.contains(name.section('-', 0, 0)))
+            kept.append(m_folder + '/' + name);
+    }
+    removeLeftovers(m_folder, kept);
 }
 
 QList<CloudBackups::Backup> CloudBackups::all() const

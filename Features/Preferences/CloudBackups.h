@@ -64,6 +64,7 @@ private:
     bool remove(const QString& identity) const;
     void putInDocuments(const QString& newBackup) const;
     void finishExchange() const;
+    void removeAbandoned() const;
 
     const QString m_folder;
 };
