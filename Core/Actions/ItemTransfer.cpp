@@ -112,9 +112,8 @@ void ItemTransfer::run()
         throw MenuActionError(MenuActionError::Cancelled,
             localized("已停止，完成了 %d / %d 项。", m_created.size(), sources.size()));
     }
-    // Many unplug a disk as soon as they read that the copy is finished.
     if (m_kind == Kind::Copy && !m_disk->holds(sources.first()))
-        waitForDisk(m_folder);
+        finishOnDisk();
     Log::debug("[MenuActionExecutor] ", m_kind == Kind::Copy ? "Copied " : "Moved ", sources.size(),
         " items to ", m_folder);
     ActionLogger::shared().logSuccess(m_item.title, m_folder, sources);
@@ -208,6 +207,13 @@ void ItemTransfer::askHelperToTransfer(const QStringList& paths)
         if (Files::isTaken(path))
             m_created.append(path);
     }
+}
+
+void ItemTransfer::finishOnDisk() const
+{
+    const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
+        ProgressPanel::Cancelling::Impossible);
+    waitForDisk(m_folder);
 }
 
 void ItemTransfer::showResult() const

@@ -25,6 +25,8 @@ private:
     void transferTo(const QString& source, const QString& destination);
     void transferAsRoot(const QStringList& paths);
     void askHelperToTransfer(const QStringList& paths);
+    /// Many unplug a disk as soon as they read that the copy is finished.
+    void finishOnDisk() const;
     void showResult() const;
 
     const Kind m_kind;
