@@ -1,11 +1,13 @@
 #include "Core/Actions/TransferProgress.h"
 
 #include "Core/Actions/AllocatedSize.h"
+#include "Platform/Base/Session/LogoutWarning.h"
 
 using namespace std::chrono_literals;
 
 TransferProgress::TransferProgress(const QString& title, const QString& message, QStringList items)
     : m_panel(title, message, 1s)
+    , m_message(message)
     , m_items(std::move(items))
 {
 }
@@ -13,8 +15,10 @@ TransferProgress::TransferProgress(const QString& title, const QString& message,
 bool TransferProgress::add(qint64 bytes)
 {
     // Only now, since a move within one disk copies nothing.
-    if (!m_total)
+    if (!m_total) {
+        m_logoutWarning = warnBeforeLogout(m_message);
         m_total = contentsSize(m_items, m_panel);
+    }
     m_done += bytes;
     if (*m_total > 0)
         m_panel.setPart(std::min(1.0, double(m_done) / double(*m_total)));

@@ -3,6 +3,7 @@
 #include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/RunningCopies.h"
 
+#include <memory>
 #include <QStringList>
 
 /// Tells how much of these items is copied, once that takes longer than a moment.
@@ -18,7 +19,9 @@ private:
     /// Between two items, too.
     const RunningCopies::Entry m_running;
     ProgressPanel m_panel;
+    const QString m_message;
     const QStringList m_items;
+    std::shared_ptr<void> m_logoutWarning;
     std::optional<qint64> m_total;
     qint64 m_done = 0;
 };

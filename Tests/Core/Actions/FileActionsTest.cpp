@@ -11,6 +11,7 @@
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Tests/Support/ActionRunner.h"
+#include "Tests/Support/GnomeSession.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedHelper.h"
 #include "Tests/Support/ScriptedVolumes.h"
@@ -179,6 +180,18 @@ private Q_SLOTS:
         QTRY_COMPARE(actions.panels.openPanels(), 1);
         actions.panels.cancel();
         QVERIFY(!progress.add(1));
+    }
+
+    void nobodyLogsOutUnaskedDuringACopy()
+    {
+        const GnomeSession session;
+        const ActionRunner actions;
+        std::optional<TransferProgress> progress(std::in_place, "Copy", "", QStringList());
+        progress->add(1);
+        constexpr uint logout = 1;
+        QCOMPARE(session.prevented, logout);
+        progress.reset();
+        QTRY_COMPARE(session.prevented, 0U);
     }
 
     void theProgramEndsBetweenCopiesAndNotBetweenTheirItems()

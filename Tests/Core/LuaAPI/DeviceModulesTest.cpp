@@ -9,6 +9,7 @@
 #include "Platform/Base/Web/Ping.h"
 #include "Platform/Desktop/Devices/Backlight.h"
 #include "Tests/Support/DeviceServices.h"
+#include "Tests/Support/GnomeSession.h"
 #include "Tests/Support/HttpServer.h"
 #include "Tests/Support/LuaCases.h"
 #include "Tests/Support/Patience.h"
@@ -21,49 +22,8 @@
 #include <csignal>
 #include <QDBusConnection>
 #include <QDBusMessage>
-#include <QThread>
 #include <QTimer>
 #include <thread>
-
-/// Plays GNOME's session, which sleeps by its own clock.
-class GnomeSession : public QObject {
-    Q_OBJECT
-    Q_CLASSINFO("D-Bus Interface", "org.gnome.SessionManager")
-
-public:
-    GnomeSession()
-    {
-        m_thread.start();
-        moveToThread(&m_thread);
-        m_bus.registerObject(
-            "/org/gnome/SessionManager", this, QDBusConnection::ExportScriptableSlots);
-        m_bus.registerService("org.gnome.SessionManager");
-    }
-    ~GnomeSession() override
-    {
-        QDBusConnection::disconnectFromBus("session");
-        m_thread.quit();
-        m_thread.wait();
-    }
-
-    std::atomic<uint> prevented = 0;
-
-public Q_SLOTS:
-    Q_SCRIPTABLE uint Inhibit(const QString&, uint, const QString&, uint actions)
-    {
-        prevented = actions;
-        return 7;
-    }
-    Q_SCRIPTABLE void Uninhibit(uint number)
-    {
-        if (number == 7)
-            prevented = 0;
-    }
-
-private:
-    QThread m_thread;
-    QDBusConnection m_bus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "session");
-};
 
 /// What plugins read of the machine, hear of it and control on it. Most cases stand in
 /// DeviceModules.lua.

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <atomic>
+#include <QDBusConnection>
+#include <QThread>
+
+/// Plays GNOME's session, which programs ask to stay awake or not to end.
+class GnomeSession : public QObject {
+    Q_OBJECT
+    Q_CLASSINFO("D-Bus Interface", "org.gnome.SessionManager")
+
+public:
+    GnomeSession()
+    {
+        m_thread.start();
+        moveToThread(&m_thread);
+        m_bus.registerObject(
+            "/org/gnome/SessionManager", this, QDBusConnection::ExportScriptableSlots);
+        m_bus.registerService("org.gnome.SessionManager");
+    }
+    ~GnomeSession() override
+    {
+        QDBusConnection::disconnectFromBus("session");
+        m_thread.quit();
+        m_thread.wait();
+    }
+
+    std::atomic<uint> prevented = 0;
+
+public Q_SLOTS:
+    Q_SCRIPTABLE uint Inhibit(const QString&, uint, const QString&, uint actions)
+    {
+        prevented = actions;
+        return 7;
+    }
+    Q_SCRIPTABLE void Uninhibit(uint number)
+    {
+        if (number == 7)
+            prevented = 0;
+    }
+
+private:
+    QThread m_thread;
+    QDBusConnection m_bus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "session");
+};
