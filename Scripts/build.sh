@@ -9,5 +9,14 @@ tests=
 [ "$preset" = release ] || tests=$(cat Scripts/test-packages.txt)
 Scripts/install-packages.sh $tests
 mkdir -p build
-cmake --preset "$preset" >build/configure.log 2>&1 || { cat build/configure.log; exit 1; }
+# CMake refuses to go on in a folder that was moved or copied, so it begins anew there with the same
+# settings.
+options=()
+cache=build/$preset/CMakeCache.txt
+if [ -e "$cache" ] && ! [ "$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$cache")" -ef . ]; then
+    mapfile -t options < <(sed -n 's/^TEVOLTA_/-D&/p' "$cache")
+    options+=(--fresh)
+fi
+cmake --preset "$preset" "${options[@]}" >build/configure.log 2>&1 ||
+    { cat build/configure.log; exit 1; }
 cmake --build "build/$preset" --target "${@:-all}"
