@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Session/CurrentDesktop.h"
 
 #include <QDirIterator>
 #include <QLocale>
@@ -127,8 +128,7 @@ QMap<QString, QString> filesById()
 /// Such as the settings of another desktop that is installed, too.
 bool isForOtherDesktops(const Lines& lines)
 {
-    const auto desktops
-        = qEnvironmentVariable("XDG_CURRENT_DESKTOP").split(':', Qt::SkipEmptyParts);
+    const auto desktops = currentDesktop();
     const auto namesThisOne = [&](const char* key) {
         return std::ranges::any_of(lines.value(key).split(';', Qt::SkipEmptyParts),
             [&](const QString& name) { return desktops.contains(name); });

@@ -3,6 +3,7 @@
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Base/Session/BusService.h"
+#include "Platform/Base/Session/CurrentDesktop.h"
 #include "Platform/Desktop/Look/DesktopTheme.h"
 #include "Platform/Desktop/Windows/XSettings.h"
 
@@ -121,8 +122,9 @@ void storeTheme(ColorScheme scheme)
         { "X-Cinnamon", { "gsettings", "set", "org.cinnamon.desktop.interface", "gtk-theme" } },
         { "MATE", { "gsettings", "set", "org.mate.interface", "gtk-theme" } },
     };
-    const auto desktop = qEnvironmentVariable("XDG_CURRENT_DESKTOP");
-    auto command = commands.value(desktop);
+    QStringList command;
+    for (const auto& desktop : currentDesktop())
+        command = commands.value(desktop, command);
     const auto name = themeName();
     if (command.isEmpty() || !name)
         return;

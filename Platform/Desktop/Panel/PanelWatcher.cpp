@@ -1,5 +1,6 @@
 #include "Platform/Desktop/Panel/PanelWatcher.h"
 
+#include "Platform/Base/Session/CurrentDesktop.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 #include "Platform/Desktop/Windows/XSettings.h"
 
@@ -61,7 +62,7 @@ void PanelWatcher::askForHost()
 xcb_window_t PanelWatcher::dockingWindow() const
 {
     // Plasma takes windows in too, but tells right clicks on an icon of its own.
-    const bool isPlasma = qEnvironmentVariable("XDG_CURRENT_DESKTOP").contains("KDE");
+    const bool isPlasma = currentDesktop().contains("KDE");
     const auto display = XDisplay::ofApplication();
     if (!display || (isPlasma && m_asksForIcons))
         return XCB_WINDOW_NONE;

@@ -1,6 +1,7 @@
 #include "Platform/Desktop/Programs/DesktopSettings.h"
 
 #include "Platform/Base/Processes/ChildProcess.h"
+#include "Platform/Base/Session/CurrentDesktop.h"
 
 #include <algorithm>
 #include <QStandardPaths>
@@ -20,7 +21,7 @@ bool openDesktopSettings(const QString& page)
         { "MATE", "mate-control-center" },
     };
     // Several desktops may be installed, and those of another one change nothing here.
-    const auto desktops = qEnvironmentVariable("XDG_CURRENT_DESKTOP").split(':');
+    const auto desktops = currentDesktop();
     std::ranges::stable_partition(
         known, [&](const Settings& settings) { return desktops.contains(settings.desktop); });
     for (const auto& settings : known) {
