@@ -4,6 +4,7 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/IconImage.h"
 #include "Core/Data/Sql.h"
+#include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/InsideFolder.h"
@@ -128,6 +129,7 @@ QString store(const QImage& image, const QString& source)
             // A picture of this name may belong to another item.
             const auto path = uniqueDestinationPath(AppPaths::iconsDirectory() + '/' + name);
             Files::createFile(path, bytes);
+            waitForDisk(path);
             name = QFileInfo(path).fileName();
         }
     } catch (const std::exception& error) {
