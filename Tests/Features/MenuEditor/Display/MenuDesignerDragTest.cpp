@@ -17,6 +17,28 @@
 #include <QTreeView>
 #include <QUrl>
 
+namespace {
+
+/// One that doesn't fit into its view.
+struct LongMenu {
+    LongMenu()
+    {
+        designer.setDataSource(items.source);
+        designer.setGeometry(200, 200, 400, 400);
+        designer.show();
+    }
+
+    /// Where a drag scrolls it.
+    QPoint edge() const { return { 60, outline->viewport()->height() - 5 }; }
+
+    static constexpr auto letters = "abcdefghijklmnop";
+    const LetteredMenu items { letters, MenuDisplayType::ContextMenu };
+    MenuDesignerView designer { MenuDisplayType::ContextMenu };
+    QTreeView* const outline = designer.findChild<QTreeView*>();
+};
+
+}
+
 /// Rows of the designer under a real pointer.
 class MenuDesignerDragTest : public QObject {
     Q_OBJECT
@@ -100,16 +122,12 @@ private Q_SLOTS:
 
     void rowsAreReleasedWhereTheListHasScrolledTo()
     {
-        const LetteredMenu menu("abcdefghijklmnop", MenuDisplayType::ContextMenu);
-        MenuDesignerView designer(MenuDisplayType::ContextMenu);
-        designer.setDataSource(menu.source);
-        designer.setGeometry(200, 200, 400, 400);
-        designer.show();
-        QVERIFY(QTest::qWaitForWindowActive(&designer, patience));
+        LongMenu menu;
+        QVERIFY(QTest::qWaitForWindowActive(&menu.designer, patience));
 
         // The pointer comes to rest on the middle of a row, where nothing can be put.
-        auto* outline = designer.findChild<QTreeView*>();
-        const QPoint edge(60, outline->viewport()->height() - 5);
+        auto* outline = menu.outline;
+        const auto edge = menu.edge();
         const auto middle = outline->visualRect(outline->indexAt(edge)).center().y();
         auto* bar = outline->verticalScrollBar();
         bar->setValue(middle - edge.y() + outline->visualRect(outline->indexAt(edge)).height());
@@ -118,20 +136,16 @@ private Q_SLOTS:
         const auto moved = outline->indexAt(start).data().toString();
         drag(outline->viewport()->mapToGlobal(start), outline->viewport()->mapToGlobal(edge),
             { "sleep", "1" });
-        QCOMPARE(menu.letters(), QString("abcdefghijklmnop").remove(moved) + moved);
+        QCOMPARE(menu.items.letters(), QString(LongMenu::letters).remove(moved) + moved);
     }
 
     void aRefusedDragDoesNotScrollTheList()
     {
-        const LetteredMenu menu("abcdefghijklmnop", MenuDisplayType::ContextMenu);
-        MenuDesignerView designer(MenuDisplayType::ContextMenu);
-        designer.setDataSource(menu.source);
-        designer.setGeometry(200, 200, 400, 400);
-        designer.show();
-        QVERIFY(QTest::qWaitForWindowActive(&designer, patience));
+        LongMenu menu;
+        QVERIFY(QTest::qWaitForWindowActive(&menu.designer, patience));
 
-        auto* outline = designer.findChild<QTreeView*>();
-        const QPoint edge(60, outline->viewport()->height() - 5);
+        auto* outline = menu.outline;
+        const auto edge = menu.edge();
         QCursor::setPos(outline->viewport()->mapToGlobal(edge));
         QMimeData file;
         file.setUrls({ QUrl::fromLocalFile(m_container.path()) });
