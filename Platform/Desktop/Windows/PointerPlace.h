@@ -2,5 +2,5 @@
 
 #include <QPoint>
 
-/// Where the pointer is, in the server's pixels. On the main thread.
+/// Where the pointer is, in the server's pixels. From any thread in an X11 session.
 QPoint pointerPlace();

@@ -171,13 +171,13 @@ bool isBelowRequest(const XDisplay& display, quint32 window)
 /// How much of it is left when the window in use doesn't tell of typing, like some terminals.
 UserRequest::Clock::duration longestWaitInSilence(UserRequest::Clock::duration longestWait)
 {
-    // The keys of a shortcut are still let go.
-    constexpr auto endOfRequest = 200ms;
-    const auto display = XDisplay::open();
-    if (display
-        && UserRequest::Clock::now() - display->timeSinceAnyInput()
-            <= UserRequest::latest() + endOfRequest)
-        return longestWait;
+    if (const auto display = XDisplay::open()) {
+        const auto latestInput = UserRequest::Clock::now() - display->timeSinceAnyInput();
+        // The keys of a shortcut are still let go.
+        constexpr auto endOfRequest = 200ms;
+        if (latestInput <= UserRequest::latest() + endOfRequest)
+            return longestWait;
+    }
     // What moves no pointer is typing. With one that moves, it hardly comes that soon.
     constexpr int partWithoutTyping = 4;
     return isPointerStillThere() ? 0ms : longestWait / partWithoutTyping;
@@ -226,9 +226,10 @@ bool UserRequest::isFollowedByDoubleClick(Clock::time_point request)
     const auto window = display ? windowWithKeys(*display) : 0;
     if (!window)
         return true;
-    const auto unused = timeSinceInput(*display, window).value_or(display->timeSinceAnyInput());
+    const auto latestInput
+        = Clock::now() - timeSinceInput(*display, window).value_or(display->timeSinceAnyInput());
     const std::chrono::milliseconds interval(
         QGuiApplication::styleHints()->mouseDoubleClickInterval());
     return hasPointerStayed && isBelowRequest(*display, window)
-        && Clock::now() - unused <= request + interval;
+        && latestInput <= request + interval;
 }
