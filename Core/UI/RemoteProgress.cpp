@@ -4,6 +4,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Session/LogoutWarning.h"
 
 RemoteProgressPanels& RemoteProgressPanels::real() { return RemoteProgress::shared(); }
 
@@ -18,11 +19,12 @@ void RemoteProgress::show(const QString& progressId, const QString& title, const
     bool indeterminate, bool cancellable)
 {
     Log::info("[MainAppService] showRemoteProgress: id=", progressId, ", title=", title);
+    const auto warning = warnBeforeLogout(title);
     MainQueue::sync([&] {
         const auto progress = std::make_shared<ProgressDialogController>(
             title, message, indeterminate, cancellable);
         m_panels.insert(progressId, progress);
-        m_pluginsWork.insert(progressId);
+        m_pluginsWork.insert(progressId, warning);
         progress->show([this, progressId] { userDidCancel(progressId); });
     });
 }

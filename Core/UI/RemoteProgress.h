@@ -4,7 +4,6 @@
 
 #include <memory>
 #include <QHash>
-#include <QSet>
 
 class ProgressDialogController;
 
@@ -41,5 +40,6 @@ private:
     // Used on the main thread only.
     QHash<QString, std::shared_ptr<ProgressDialogController>> m_panels;
     QHash<QString, CancelHandler> m_cancelHandlers;
-    QSet<QString> m_pluginsWork;
+    /// With the warnings for those who log out.
+    QHash<QString, std::shared_ptr<void>> m_pluginsWork;
 };
