@@ -55,6 +55,45 @@ QString containerFolderInCloud()
     return folder;
 }
 
+struct NewBackup {
+    QStringList names;
+    BackupRecord record;
+    QString identity;
+};
+
+/// Copies all that belongs to a backup into the folder, the database by way of this computer.
+NewBackup collect(const QString& staging, const QString& folder,
+    const CloudStorage::Progress& progress, const CloudTransfer& transfer)
+{
+    const auto databaseName = nameOf(AppDatabase::defaultDatabaseURL());
+    const auto snapshot = staging + '/' + databaseName;
+    AppDatabase::shared().writeSnapshot(snapshot);
+
+    QStringList names;
+    const auto stage = [&](const QString& item) {
+        transfer.requireWaiter();
+        const auto name = nameOf(item);
+        if (!Files::exists(item)) {
+            Log::info("[CloudStorage] Skip absent local item: ", name);
+            return;
+        }
+        MainQueue::post([progress, text = localized("正在准备 %@", name)] { progress(text); });
+        BackupContents::copyItem(item, folder + '/' + name);
+        names.append(name);
+        Log::info("Staged ", name, " to iCloud container");
+    };
+    for (const auto& item : BackupContents::localFolders()) {
+        stage(item);
+        copyDatabasesInUse(item, folder + '/' + nameOf(item));
+    }
+    const BackupRecord record { SystemInformation::hostName(), QDateTime::currentDateTime(),
+        BackupRecord::itemsIn(folder, names) };
+    record.store(snapshot);
+    stage(snapshot);
+
+    return { names, record, BackupContents::identityOf(Files::contents(snapshot)) };
+}
+
 }
 
 CloudStorage& CloudStorage::shared()
@@ -284,33 +323,7 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
 
     const TemporaryItem staging(AppPaths::tmpDirectory() + '/' + uniqueId());
     Files::makeSingleFolder(staging.path);
-    const auto databaseName = nameOf(AppDatabase::defaultDatabaseURL());
-    const auto snapshot = staging.path + '/' + databaseName;
-    AppDatabase::shared().writeSnapshot(snapshot);
-
-    QStringList names;
-    const auto stage = [&](const QString& item) {
-        transfer.requireWaiter();
-        const auto name = nameOf(item);
-        if (!Files::exists(item)) {
-            Log::info("[CloudStorage] Skip absent local item: ", name);
-            return;
-        }
-        MainQueue::post([progress, text = localized("正在准备 %@", name)] { progress(text); });
-        BackupContents::copyItem(item, incoming.path + '/' + name);
-        names.append(name);
-        Log::info("Staged ", name, " to iCloud container");
-    };
-    for (const auto& item : BackupContents::localFolders()) {
-        stage(item);
-        copyDatabasesInUse(item, incoming.path + '/' + nameOf(item));
-    }
-    const BackupRecord record { SystemInformation::hostName(), QDateTime::currentDateTime(),
-        BackupRecord::itemsIn(incoming.path, names) };
-    record.store(snapshot);
-    stage(snapshot);
-
-    const auto identity = BackupContents::identityOf(Files::contents(snapshot));
+    const auto backup = collect(staging.path, incoming.path, progress, transfer);
     {
         const auto turn = backups.takeTurn(m_times.limit);
         // Another one may have arrived meanwhile.
@@ -318,22 +331,22 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         const auto own = ownAmong(backups.all());
         transfer.requireWaiter();
         auto last = LastBackup::stored();
-        last.identities = own + QStringList { identity };
+        last.identities = own + QStringList { backup.identity };
         last.store();
-        const auto identities = backups.replace(own + replaceable, identity);
+        const auto identities = backups.replace(own + replaceable, backup.identity);
         // On a disk that is unplugged now the replaced ones would be back, and nobody's.
         waitForDisk(folder);
         transfer.requireWaiter();
-        remember({ identities, record.computer, identity, configuration });
+        remember({ identities, backup.record.computer, backup.identity, configuration });
     }
     if (Preferences::hasNoBackup.value())
         Preferences::hasNoBackup.setValue(false);
 
     if (upload == Upload::Awaited) {
-        for (const auto& name : names)
+        for (const auto& name : backup.names)
             transfer.waitForUpload(backups.documents() + '/' + name, name);
     }
     transfer.requireWaiter();
-    setLastBackupAt(record.date);
+    setLastBackupAt(backup.record.date);
     Log::info("Backup to iCloud completed successfully");
 }
