@@ -193,6 +193,12 @@ void XDisplay::activate(xcb_window_t window) const
 
 void XDisplay::activateAsOf(xcb_timestamp_t time, xcb_window_t window) const
 {
+    // This one ignores the time, but leaves it to the server who has come later.
+    if (nameOfWindowManager() == "Openbox") {
+        xcb_set_input_focus(connection(), XCB_INPUT_FOCUS_PARENT, window, time);
+        xcb_flush(connection());
+        return;
+    }
     // Of the user's wishes window managers ignore the time.
     request(window, "_NET_ACTIVE_WINDOW", { fromProgram, time });
 }
