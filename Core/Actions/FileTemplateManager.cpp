@@ -70,7 +70,7 @@ std::optional<QString> FileTemplateManager::addTemplate(
         // A link would lose its file when that moves, or at once.
         Files::copy(behindLinks(source), path);
         // Users may delete the original at once.
-        waitForDisk(path);
+        hurryToDisk(path);
         return path;
     } catch (const std::exception& error) {
         Log::error("[FileTemplateManager] Failed to add template: ", error);

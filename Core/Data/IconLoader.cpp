@@ -129,7 +129,7 @@ QString store(const QImage& image, const QString& source)
             // A picture of this name may belong to another item.
             const auto path = uniqueDestinationPath(AppPaths::iconsDirectory() + '/' + name);
             Files::createFile(path, bytes);
-            waitForDisk(path);
+            hurryToDisk(path);
             name = QFileInfo(path).fileName();
         }
     } catch (const std::exception& error) {

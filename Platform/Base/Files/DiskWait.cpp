@@ -3,6 +3,9 @@
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/Outcome.h"
 
 #include <algorithm>
 #include <array>
@@ -34,4 +37,12 @@ void waitForDisk(int folder, const QByteArray& name, const QString& path)
     // Nobody may have the right to read it.
     if (item && isLoss(sync(item.number())))
         fail();
+}
+
+void hurryToDisk(const QString& path)
+{
+    GlobalQueue::post([path] {
+        if (const auto outcome = Outcome<void>::of([&] { waitForDisk(path); }); !outcome)
+            Log::warning("Not on the disk: ", outcome.errorText());
+    });
 }

@@ -9,6 +9,8 @@
 void waitForDisk(const QString& path);
 /// The same for an item in an open folder. The path is for the message.
 void waitForDisk(int folder, const QByteArray& name, const QString& path);
+/// Sees to the same in the background, for a window that shows the item already.
+void hurryToDisk(const QString& path);
 
 /// Is this answer of a disk that was waited for bad news?
 bool isLoss(int result);
