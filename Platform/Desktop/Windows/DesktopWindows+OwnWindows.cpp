@@ -45,9 +45,10 @@ void blockOwnerOnReturn(QWidget& window)
         });
 }
 
-/// GNOME puts a window that comes without the keys behind the one in use, and tells the user that
-/// it "is ready". There may be a failure in it, or work that has only begun.
-class GnomeFront : public QObject {
+/// GNOME, Cinnamon and MATE put a window that comes without the keys behind the one in use, and
+/// GNOME tells the user that it "is ready". There may be a failure in it, or work that has only
+/// begun.
+class WayToFront : public QObject {
 public:
     using QObject::QObject;
 
@@ -68,18 +69,24 @@ public:
     }
 };
 
-bool isOnGnome()
+QByteArray windowManager()
 {
     const auto display = XDisplay::ofApplication();
-    return display && display->nameOfWindowManager() == "GNOME Shell";
+    return display ? display->nameOfWindowManager() : QByteArray();
 }
 
-void stayInFrontOnGnome(QWidget& window)
+bool isOnGnome() { return windowManager() == "GNOME Shell"; }
+
+void comeToFront(QWidget& window)
 {
-    if (window.isVisible() || !isOnGnome())
+    const auto manager = windowManager();
+    // MATE's is one of the Metacities.
+    const bool opensBehind = manager == "GNOME Shell" || manager.startsWith("Metacity")
+        || manager.contains("Muffin");
+    if (window.isVisible() || !opensBehind)
         return;
     window.winId();
-    window.windowHandle()->installEventFilter(new GnomeFront(&window));
+    window.windowHandle()->installEventFilter(new WayToFront(&window));
 }
 
 /// The window manager needs no longer than this for what it is told, even when it is busy.
@@ -222,7 +229,7 @@ void DesktopWindows::openWithoutKeys(QWidget& window)
 {
     setTakesKeys(window, false);
     blockOwnerOnReturn(window);
-    stayInFrontOnGnome(window);
+    comeToFront(window);
     // New windows are in front by themselves. Some window managers answer the wish to be there with
     // the keys.
     window.show();
