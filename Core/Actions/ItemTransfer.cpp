@@ -45,8 +45,12 @@ QString targetFolder(const MenuItem& item)
         if (!isPermissionError(std::make_exception_ptr(error)))
             throw MenuActionError(MenuActionError::FolderNotFound, *item.targetPath);
     }
-    if (DiskPlaces::isDiskMissing(folder))
-        throw MenuActionError(MenuActionError::FolderNotFound, *item.targetPath);
+    if (DiskPlaces::isDiskMissing(folder)) {
+        throw MenuActionError(MenuActionError::OperationFailed,
+            localized("「%@」是空的，平时在那里的磁盘没有连接。如果它现在是普通文件夹，请先在里面"
+                      "放一个文件。",
+                *item.targetPath));
+    }
     return folder;
 }
 

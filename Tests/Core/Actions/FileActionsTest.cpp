@@ -261,8 +261,8 @@ private Q_SLOTS:
         cloud.pick(share);
 
         actions.alerts.answerAll("好");
-        QCOMPARE(reason(actions.run(transfer(ActionType::moveTo, share), { file })),
-            Reason::FolderNotFound);
+        QVERIFY(!actions.run(transfer(ActionType::moveTo, share), { file }));
+        QTRY_VERIFY(actions.alerts.asked().last().detail.contains("平时在那里的磁盘没有连接"));
         QVERIFY(!cloud.isThere());
         // Somebody uses it as an ordinary folder now.
         Files::createFile(share + "/own", {});
