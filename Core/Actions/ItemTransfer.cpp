@@ -116,7 +116,8 @@ void ItemTransfer::run()
         throw MenuActionError(MenuActionError::Cancelled,
             localized("已停止，完成了 %d / %d 项。", m_created.size(), sources.size()));
     }
-    if (m_kind == Kind::Copy && !m_disk->holds(sources.first()))
+    // That of the home folder stays where it is, and may be busy with the work of others.
+    if (m_kind == Kind::Copy && !m_disk->holds(QDir::homePath()))
         finishOnDisk();
     Log::debug("[MenuActionExecutor] ", m_kind == Kind::Copy ? "Copied " : "Moved ", sources.size(),
         " items to ", m_folder);
