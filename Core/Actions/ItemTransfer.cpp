@@ -25,6 +25,7 @@
 #include <QDir>
 #include <QFileInfo>
 #include <unistd.h>
+#include <utility>
 
 namespace {
 
@@ -132,9 +133,17 @@ void ItemTransfer::requireDisk() const
         throw MenuActionError(MenuActionError::FolderNotFound, *m_item.targetPath);
 }
 
+bool ItemTransfer::isInTarget(const QString& source)
+{
+    const auto folder = QFileInfo(source).path();
+    if (std::exchange(m_latestSourceFolder, folder) != folder)
+        m_isLatestTarget = isSameFolder(folder, m_folder);
+    return m_isLatestTarget;
+}
+
 bool ItemTransfer::isThereAlready(const QString& source)
 {
-    if (m_kind == Kind::Move && isSameFolder(QFileInfo(source).path(), m_folder)) {
+    if (m_kind == Kind::Move && isInTarget(source)) {
         m_created.append(source);
         return true;
     }

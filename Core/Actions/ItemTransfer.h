@@ -19,6 +19,7 @@ public:
 
 private:
     void requireDisk() const;
+    bool isInTarget(const QString& source);
     /// A moved item may lie in the folder already. Throws when it would end up inside itself.
     bool isThereAlready(const QString& source);
     void transfer(const QString& source);
@@ -37,6 +38,9 @@ private:
     std::optional<TransferProgress> m_progress;
     std::optional<ItemsInTransfer> m_inTransfer;
     QString m_folder;
+    /// Thousands of items usually come from one folder, and the comparison takes longer than a move.
+    QString m_latestSourceFolder;
+    bool m_isLatestTarget = false;
     std::optional<TargetDisk> m_disk;
     /// What lies in the folder by now.
     QStringList m_created;
