@@ -57,7 +57,10 @@ void MenuDesignerView::showPlaced(const QList<MenuItem>& items)
 {
     uncover(items);
     reload(Groups::AsBefore, items);
-    m_outline->scrollTo(m_outline->currentIndex());
+    // The next thing may be dragged onto it. At the edge the list would scroll away under that.
+    const auto row = m_outline->currentIndex();
+    for (const auto& shown : { m_outline->indexAbove(row), m_outline->indexBelow(row), row })
+        m_outline->scrollTo(shown);
 }
 
 void MenuDesignerView::uncover(const QList<MenuItem>& items)

@@ -139,6 +139,27 @@ private Q_SLOTS:
         QCOMPARE(menu.items.letters(), QString(LongMenu::letters).remove(moved) + moved);
     }
 
+    void aNewGroupAtTheEdgeCanBeFilled()
+    {
+        const LetteredMenu menu("abcdefghijklmnop", MenuDisplayType::ContextMenu);
+        MenuDesignerView designer(MenuDisplayType::ContextMenu);
+        designer.setDataSource(menu.source);
+        designer.setGeometry(200, 200, 400, 400);
+        designer.show();
+        QVERIFY(QTest::qWaitForWindowActive(&designer, patience));
+
+        auto* outline = designer.findChild<QTreeView*>();
+        const auto lastRow = outline->indexAt({ 60, outline->viewport()->height() - 1 });
+        designer.selectAndReveal(*menu.item(lastRow.data().toString()));
+        designer.createMenuItem(ActionType::submenu);
+        const auto group = outline->visualRect(outline->currentIndex());
+        const QPoint start(60, outline->viewport()->height() / 2);
+        const auto moved = outline->indexAt(start).data().toString();
+        drag(outline->viewport()->mapToGlobal(start),
+            outline->viewport()->mapToGlobal(QPoint(60, group.center().y())), { "sleep", "0.5" });
+        QCOMPARE(menu.letters(menu.item("菜单分组")->id), moved);
+    }
+
     void aRefusedDragDoesNotScrollTheList()
     {
         LongMenu menu;
