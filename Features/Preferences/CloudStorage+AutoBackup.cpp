@@ -95,7 +95,8 @@ bool CloudStorage::isBackedUp(const QString& folder) const
 
 bool CloudStorage::isOutdatedCopy() const
 {
-    return isPresent(LastBackup::stored().restored) && othersBackups();
+    const auto restored = LastBackup::stored().restored;
+    return !isMadeHere(restored) && isPresent(restored) && othersBackups();
 }
 
 void CloudStorage::keepBackup(const QString& folder)

@@ -172,7 +172,12 @@ bool CloudStorage::isRestored(const CloudBackups::Backup& backup) const
 {
     const auto replaced = replacedConfiguration();
     return LastBackup::stored().identity == backup.identity && replaced
-        && replaced->date > backup.date;
+        && (replaced->date > backup.date || !isMadeHere(backup.identity));
+}
+
+bool CloudStorage::isMadeHere(const QString& identity)
+{
+    return UserDefaults::standard().value(madeHereKey) == Value(identity);
 }
 
 bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const
@@ -338,6 +343,7 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         waitForDisk(folder);
         transfer.requireWaiter();
         remember({ identities, backup.record.computer, backup.identity, configuration });
+        UserDefaults::standard().setValue(madeHereKey, backup.identity);
     }
     if (Preferences::hasNoBackup.value())
         Preferences::hasNoBackup.setValue(false);
