@@ -8,6 +8,7 @@
 
 #include <QDataStream>
 #include <QFileInfo>
+#include <QHash>
 
 namespace {
 
@@ -23,15 +24,37 @@ QStringList tablesIn(SQLite::Database& database)
     return names;
 }
 
+/// By their numbers. A restore gives all items new ones, in the same order.
+QHash<QString, QString> placesOfItems(SQLite::Database& database)
+{
+    QHash<QString, QString> places;
+    SQLite::Statement numbers(database, "SELECT id FROM menu_items ORDER BY id");
+    while (numbers.executeStep())
+        places.insert(Sql::value<QString>(numbers, 0), QString::number(places.size()));
+    return places;
+}
+
 void writeRows(QDataStream& stream, SQLite::Database& database, const QString& table)
 {
-    SQLite::Statement rows(database, "SELECT * FROM \"" + table.toStdString() + '"');
+    const auto places = table == "menu_items" ? placesOfItems(database) : QHash<QString, QString>();
+    SQLite::Statement rows(database, "SELECT * FROM \"" + table.toStdString() + "\" ORDER BY 1");
     while (rows.executeStep()) {
         // The first backup changes it.
         if (Sql::value<QString>(rows, 0) == Preferences::hasNoBackup.key)
             continue;
-        for (int column = 0; column < rows.getColumnCount(); ++column)
-            stream << Sql::value<std::optional<QString>>(rows, column).value_or(QString());
+        for (int column = 0; column < rows.getColumnCount(); ++column) {
+            const auto text = Sql::value<std::optional<QString>>(rows, column).value_or(QString());
+            const std::string_view name = rows.getColumnName(column);
+            stream << (name == "id" || name == "parent_menu_id" ? places.value(text, text) : text);
+        }
+    }
+}
+
+void writeTables(QDataStream& stream, SQLite::Database& database)
+{
+    for (const auto& table : tablesIn(database)) {
+        stream << table;
+        writeRows(stream, database, table);
     }
 }
 
@@ -50,19 +73,27 @@ void writeFiles(QDataStream& stream, const QString& folder)
     }
 }
 
+QString digestOf(const QStringList& folders, const std::function<void(QDataStream&)>& writeDatabase)
+{
+    QByteArray contents;
+    QDataStream stream(&contents, QIODevice::WriteOnly);
+    writeDatabase(stream);
+    for (const auto& folder : folders)
+        writeFiles(stream, folder);
+    return QString::fromLatin1(Digest::of(contents).toHex());
+}
+
 }
 
 QString configurationDigest(const QStringList& folders)
 {
-    QByteArray contents;
-    QDataStream stream(&contents, QIODevice::WriteOnly);
-    AppDatabase::shared().read([&](SQLite::Database& database) {
-        for (const auto& table : tablesIn(database)) {
-            stream << table;
-            writeRows(stream, database, table);
-        }
+    return digestOf(folders, [](QDataStream& stream) {
+        AppDatabase::shared().read(
+            [&](SQLite::Database& database) { writeTables(stream, database); });
     });
-    for (const auto& folder : folders)
-        writeFiles(stream, folder);
-    return QString::fromLatin1(Digest::of(contents).toHex());
+}
+
+QString configurationDigest(SQLite::Database& database, const QStringList& folders)
+{
+    return digestOf(folders, [&](QDataStream& stream) { writeTables(stream, database); });
 }

@@ -11,6 +11,7 @@
 #include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/TemporaryItem.h"
 #include "Features/Preferences/BackupRecord.h"
+#include "Features/Preferences/ConfigurationDigest.h"
 #include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
@@ -120,17 +121,38 @@ void moveIntoPlace(const QString& folder, const QString& place)
     }
 }
 
+/// Has the restore brought just what was there?
+bool hasChangedNothing()
+{
+    const auto replaced = newlyReplacedFolder();
+    QStringList before;
+    QStringList now;
+    for (const auto& name : foldersIn(replaced)) {
+        before.append(replaced + '/' + name);
+        now.append(place(name));
+    }
+    try {
+        auto database = openCopy(replaced + '/' + databaseName());
+        return configurationDigest(database, before) == configurationDigest(now);
+    } catch (const std::exception& error) {
+        Log::warning("[CloudStorage] The replaced configuration can't be compared: ", error);
+        return false;
+    }
+}
+
 /// The restore has succeeded, whatever fails here.
 void keepReplaced()
 {
     if (!Files::isTaken(newlyReplacedFolder()))
         return;
-    const TemporaryItem earlier(AppPaths::tmpDirectory() + '/' + uniqueId());
+    const TemporaryItem unneeded(AppPaths::tmpDirectory() + '/' + uniqueId());
     try {
         const auto folder = ConfigurationReplacement::replacedFolder();
+        // Whoever restores the same menus once more still wants those of before back.
         if (Files::isTaken(folder))
-            Files::move(folder, earlier.path);
-        Files::move(newlyReplacedFolder(), folder);
+            Files::move(hasChangedNothing() ? newlyReplacedFolder() : folder, unneeded.path);
+        if (Files::isTaken(newlyReplacedFolder()))
+            Files::move(newlyReplacedFolder(), folder);
     } catch (const FileError& error) {
         Log::warning("[CloudStorage] The replaced configuration isn't kept: ", error);
     }

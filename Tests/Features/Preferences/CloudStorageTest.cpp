@@ -516,9 +516,15 @@ return Tool
         QCOMPARE(restore(), "");
         QCOMPARE(marks(), all("theirs"));
         // Those who want the others back may choose the wrong ones first.
-        const auto theirs = m_storage.restorableBackups().first();
+        auto theirs = m_storage.restorableBackups().first();
         QVERIFY(m_storage.isPresent(theirs.identity));
         QCOMPARE(restore(Missing::Refused, theirs.identity), "");
+        // A new backup of the same menus brings nothing else, either.
+        switchTo("A");
+        QCOMPARE(backup(), "");
+        switchTo("new one");
+        QCOMPARE(restore(), "");
+        theirs = m_storage.restorableBackups().first();
         const auto mine = m_storage.replacedConfiguration();
         QVERIFY(mine);
         // Plugins write when they are loaded.
@@ -782,6 +788,21 @@ return Tool
         switchTo("A");
         QCOMPARE(backUpAutomatically(), third);
         QCOMPARE(notifications.posted().size(), 0);
+
+        // Menus that were backed up here are no copy, even when they have gone and come back.
+        m_storage.setAutoBackupEnabled(false);
+        mark("replaced");
+        QCOMPARE(restore(), "");
+        mark("mine");
+        QCOMPARE(backup(), "");
+        const auto mine = Files::list(separate()).first();
+        QCOMPARE(restore(Missing::Refused, m_storage.replacedConfiguration()->identity), "");
+        QCOMPARE(restore(Missing::Refused, mine), "");
+        switchTo("B");
+        QCOMPARE(backup(Upload::LeftToItself, others()), "");
+        switchTo("A");
+        backUpAutomatically();
+        QVERIFY(m_storage.autoBackupObstacle());
     }
 
     void databasesInUseAreWhole_data()
