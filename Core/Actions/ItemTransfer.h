@@ -38,7 +38,7 @@ private:
     std::optional<TransferProgress> m_progress;
     std::optional<ItemsInTransfer> m_inTransfer;
     QString m_folder;
-    /// Thousands of items usually come from one folder, and the comparison takes longer than a move.
+    /// Thousands of items usually come from one folder, and a comparison takes longer than a move.
     QString m_latestSourceFolder;
     bool m_isLatestTarget = false;
     std::optional<TargetDisk> m_disk;

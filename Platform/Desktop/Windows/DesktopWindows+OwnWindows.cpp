@@ -81,8 +81,8 @@ void comeToFront(QWidget& window)
 {
     const auto manager = windowManager();
     // MATE's is one of the Metacities.
-    const bool opensBehind = manager == "GNOME Shell" || manager.startsWith("Metacity")
-        || manager.contains("Muffin");
+    const bool opensBehind
+        = manager == "GNOME Shell" || manager.startsWith("Metacity") || manager.contains("Muffin");
     if (window.isVisible() || !opensBehind)
         return;
     window.winId();
