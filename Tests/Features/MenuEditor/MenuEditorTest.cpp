@@ -250,7 +250,8 @@ private Q_SLOTS:
             QTest::keyClick(window->windowHandle(), key);
         QTRY_COMPARE(window->focusWidget(), editor.field("Excel 表格"));
         QTest::keyClicks(window->focusWidget(), "Budget");
-        editor.controller.commitPendingEdits();
+        QTest::keyClick(window->focusWidget(), Qt::Key_Return);
+        QTRY_COMPARE(window->focusWidget(), &editor.outline());
         QVERIFY(editor.row(editor.outline(), "Budget").isValid());
         editor.repeat(EditCommand::Undo);
     }

@@ -165,6 +165,11 @@ void BaseInspectorView::editTitle()
         m_tabs->setCurrentIndex(0);
     }
     m_pages->setCurrentIndex(0);
+    // Return leads back to the list, as after a new name in a file manager.
+    if (auto* list = window()->focusWidget(); list && list != m_title) {
+        connect(m_title, &QLineEdit::returnPressed, list, qOverload<>(&QWidget::setFocus),
+            Qt::ConnectionType(Qt::QueuedConnection | Qt::SingleShotConnection));
+    }
     m_title->setFocus();
     m_title->selectAll();
 }
