@@ -312,6 +312,7 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
         });
         // Timers and other callbacks that come later have no part in it.
         api.setPrivilege("normal");
+        api.setRefusedPermissions(PluginConsentManager::shared().refused(environment.m_plugin.id));
         if (result) {
             Log::info("[LuaPluginManager] Plugin ", environment.m_plugin.id, " menu '", menuId,
                 "' executed successfully");

@@ -340,6 +340,24 @@ private Q_SLOTS:
             "run load update:0.9 unload run load update:0.9 update:0.9 go unload run load go");
     }
 
+    void whatGoesOnAfterAnActionDoesNotAskAgain()
+    {
+        const InstalledPlugin plugin("test.later", R"(
+            self:registerHandler("go", function()
+                app.timer.after(0.1, function()
+                    note(app.shell.execute("true") and "allowed" or "refused")
+                end)
+            end))",
+            R"(, "permissions": ["shell", "timer"])");
+        LuaPluginManager host;
+        const auto questions = m_alerts.asked().size();
+        m_alerts.answerNext("拒绝");
+        run(host, "test.later");
+        run(host, "test.later");
+        QTRY_COMPARE(plugin.notes().join(' '), "run load refused refused");
+        QCOMPARE(m_alerts.asked().size(), questions + 1);
+    }
+
     void aQuestionIsOpenOnceAndGoesWithItsPlugin()
     {
         // Both the click and the plugin itself want to know.
