@@ -209,14 +209,18 @@ bool isAnyWindowOpening()
 }
 
 /// A window that is only opening takes the keys as soon as it stands there, so that is waited for.
-void bringToFront(int waits)
+/// One on another workspace seems to be opening, too. Whoever has gone on meanwhile keeps the keys.
+void bringToFront(const QList<QPointer<QWidget>>& windows, int waits)
 {
     if (waits > 0 && isAnyWindowOpening()) {
-        MainQueue::postAfter(50ms, [waits] { bringToFront(waits - 1); });
+        MainQueue::postAfter(50ms, [windows, waits] {
+            if (UserRequest::isAwaited())
+                bringToFront(windows, waits - 1);
+        });
         return;
     }
-    for (auto* window : QApplication::topLevelWidgets()) {
-        if (window->isVisible() && window->objectName() == QLatin1String(Alert::windowName))
+    for (const auto& window : windows) {
+        if (window && window->isVisible())
             DesktopWindows::activate(*window);
     }
 }
@@ -271,7 +275,16 @@ void Alert::tell(QWidget* owner, const QString& title, const QString& text, Styl
     message.ask(owner);
 }
 
-void Alert::bringOpenToFront() { bringToFront(20); }
+void Alert::bringOpenToFront()
+{
+    QList<QPointer<QWidget>> open;
+    for (auto* window : QApplication::topLevelWidgets()) {
+        if (window->isVisible() && window->objectName() == QLatin1String(windowName))
+            open.append(window);
+    }
+    if (!open.isEmpty())
+        bringToFront(open, 20);
+}
 
 void AlertPresenter::present(const Alert& alert, QWidget* owner, Alert::Completion completion)
 {

@@ -363,6 +363,25 @@ private Q_SLOTS:
     }
 
     /// Xfce's window manager gives the keys to whatever opens as modal.
+    void onlyQuestionsFromBeforeAreBroughtToTheFront()
+    {
+        QWidget elsewhere;
+        DesktopWindows::activate(elsewhere);
+        QVERIFY(QTest::qWaitForWindowActive(&elsewhere, patience));
+        constexpr quint32 nextWorkspace = 1;
+        XDisplay::ofApplication()->request(
+            xcb_window_t(elsewhere.winId()), "_NET_WM_DESKTOP", { nextWorkspace });
+        QTRY_VERIFY(!elsewhere.windowHandle()->isExposed());
+        Alert::bringOpenToFront();
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        UserRequest::note({});
+        Alert { .message = "Answer" }.ask(nullptr);
+        auto* alert = UserActs::openAlert("Answer");
+        constexpr int longestWait = 1500;
+        QVERIFY(!QTest::qWaitFor([&] { return alert->isActiveWindow(); }, longestWait));
+        UserActs::press(*alert, "好");
+    }
+
     void aMessageBlocksItsOwnerOnlyWhenThatIsInUse()
     {
         QWidget owner;
