@@ -96,7 +96,7 @@ bool CloudStorage::isBackedUp(const QString& folder) const
 bool CloudStorage::isOutdatedCopy() const
 {
     const auto restored = LastBackup::stored().restored;
-    return !isMadeHere(restored) && isPresent(restored) && othersBackups();
+    return !madeHere().contains(restored) && isPresent(restored) && othersBackups();
 }
 
 void CloudStorage::keepBackup(const QString& folder)

@@ -23,6 +23,9 @@
 
 namespace {
 
+/// Each folder that the user has picked may hold another one.
+constexpr int mostMadeHere = 20;
+
 QString nameOf(const QString& path) { return path.section('/', -1); }
 
 /// The part of the cloud folder that belongs to this program.
@@ -172,12 +175,13 @@ bool CloudStorage::isRestored(const CloudBackups::Backup& backup) const
 {
     const auto replaced = replacedConfiguration();
     return LastBackup::stored().identity == backup.identity && replaced
-        && (replaced->date > backup.date || !isMadeHere(backup.identity));
+        && (replaced->date > backup.date || !madeHere().contains(backup.identity));
 }
 
-bool CloudStorage::isMadeHere(const QString& identity)
+QStringList CloudStorage::madeHere()
 {
-    return UserDefaults::standard().value(madeHereKey) == Value(identity);
+    const auto value = UserDefaults::standard().value(madeHereKey);
+    return value ? value->textList().value_or(QStringList()) : QStringList();
 }
 
 bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const
@@ -343,7 +347,8 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         waitForDisk(folder);
         transfer.requireWaiter();
         remember({ identities, backup.record.computer, backup.identity, configuration });
-        UserDefaults::standard().setValue(madeHereKey, backup.identity);
+        UserDefaults::standard().setValue(
+            madeHereKey, (QStringList { backup.identity } + madeHere()).mid(0, mostMadeHere));
     }
     if (Preferences::hasNoBackup.value())
         Preferences::hasNoBackup.setValue(false);

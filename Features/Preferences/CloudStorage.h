@@ -84,7 +84,7 @@ private:
     // Keys of what is remembered between two runs of the program.
     static inline const QString lastBackupKey = QStringLiteral("TVLCloudLastBackupAt");
     static inline const QString lastCheckKey = QStringLiteral("TVLCloudLastCheckAt");
-    static inline const QString madeHereKey = QStringLiteral("TVLCloudLastMadeHere");
+    static inline const QString madeHereKey = QStringLiteral("TVLCloudMadeHere");
     static inline const QString obstacleKey = QStringLiteral("TVLCloudAutoBackupObstacle");
 
     void run(CloudStorageError::Reason failure, const Progress& progress,
@@ -100,8 +100,8 @@ private:
     /// Throws when the cloud folder doesn't answer.
     QList<CloudBackups::Backup> allBackups() const;
     bool isOwn(const CloudBackups::Backup& backup) const;
-    /// Is it the last one that this computer has made itself?
-    static bool isMadeHere(const QString& identity);
+    /// The last ones that this computer has made itself, by their identities.
+    static QStringList madeHere();
     QStringList ownAmong(const QList<CloudBackups::Backup>& backups) const;
 
     // The automatic backup: CloudStorage+AutoBackup.cpp
