@@ -20,6 +20,7 @@ public:
     }
     ~GnomeSession() override
     {
+        m_bus.unregisterObject("/org/gnome/SessionManager");
         QDBusConnection::disconnectFromBus("session");
         m_thread.quit();
         m_thread.wait();
