@@ -13,6 +13,7 @@
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/Notifications.h"
+#include "Core/IPC/LostClick.h"
 #include "Core/IPC/RestartOffer.h"
 #include "Core/IPC/Wormhole.h"
 #include "Core/Logging/LogManager.h"
@@ -244,7 +245,7 @@ void AppDelegate::handleMenuExecuteRequest(const Value& message)
     const auto item = MenuManager::shared().fetch(*itemId);
     if (!item) {
         Log::error("[AppDelegate] Menu item not found: ", *itemId);
-        WaitingClicks::tellDropped(localized("菜单已经改变，请重新打开它。"));
+        tellLostClick(localized("菜单已经改变，请重新打开它。"));
         return;
     }
     Log::info("[AppDelegate] Executing menu from FinderSync: ", item->title,

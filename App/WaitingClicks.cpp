@@ -1,8 +1,8 @@
 #include "App/WaitingClicks.h"
 
+#include "Core/IPC/LostClick.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
 
 #include <algorithm>
 
@@ -51,18 +51,6 @@ QList<WaitingClicks::Turn> WaitingClicks::turnsOf(const Value::List& clicks)
         turns.append({ click, std::chrono::ceil<std::chrono::milliseconds>(m_lastTurn - now) });
     }
     if (dropped)
-        tellDropped(localized("Tevolta Pro 很久没有响应。如果仍然需要，请再选一次。"));
+        tellLostClick(localized("Tevolta Pro 很久没有响应。如果仍然需要，请再选一次。"));
     return turns;
-}
-
-void WaitingClicks::tellDropped(const QString& reason)
-{
-    const UserNotification notification {
-        .title = localized("所选的菜单项没有执行"),
-        .body = reason,
-    };
-    UserNotificationCenter::shared().post(notification, [](const Outcome<void>& outcome) {
-        if (!outcome)
-            Log::error("[WaitingClicks] ", outcome.error());
-    });
 }

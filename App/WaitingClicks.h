@@ -17,8 +17,6 @@ public:
     };
     /// In their order. Clicks that come too late get no turn, and the user hears of it.
     QList<Turn> turnsOf(const Value::List& clicks);
-    /// Tells the user why one doesn't run.
-    static void tellDropped(const QString& reason);
 
 private:
     Clock::time_point m_lastClick;

@@ -1,11 +1,11 @@
 #include "Tevolta_Plugin/FinderSync.h"
 
+#include "Core/IPC/LostClick.h"
 #include "Core/IPC/Wormhole.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/RunningApplications.h"
-#include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <QDir>
@@ -13,18 +13,6 @@
 namespace {
 
 const QString mainApp = "net.brenlow.Tevolta.pro";
-
-void tellLostClick(const QString& reason)
-{
-    const UserNotification notification {
-        .title = localized("所选的菜单项没有执行"),
-        .body = reason,
-    };
-    UserNotificationCenter::shared().post(notification, [](const Outcome<void>& outcome) {
-        if (!outcome)
-            Log::error("[FinderSync] ", outcome.error());
-    });
-}
 
 }
 

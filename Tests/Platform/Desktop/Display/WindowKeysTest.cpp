@@ -362,7 +362,6 @@ private Q_SLOTS:
         UserActs::press(*second, "好");
     }
 
-    /// Xfce's window manager gives the keys to whatever opens as modal.
     void onlyQuestionsFromBeforeAreBroughtToTheFront()
     {
         QWidget elsewhere;
@@ -382,6 +381,7 @@ private Q_SLOTS:
         UserActs::press(*alert, "好");
     }
 
+    /// Xfce's window manager gives the keys to whatever opens as modal.
     void aMessageBlocksItsOwnerOnlyWhenThatIsInUse()
     {
         QWidget owner;
