@@ -15,7 +15,6 @@
 #include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
 
@@ -50,12 +49,12 @@ public:
 private:
     void startScript()
     {
-        const auto process = ScriptExecutor::runCustomScript(m_script, m_context.currentDirectory,
+        const auto run = ScriptExecutor::runCustomScript(m_script, m_context.currentDirectory,
             m_context.selectedItems, executeBlock(),
             [self = shared_from_this()](qint64 status, const std::optional<QString>& output) {
                 MainQueue::post([self, status, output] { self->ended(status, output); });
             });
-        MainQueue::post([self = shared_from_this(), process] { self->started(process); });
+        MainQueue::post([self = shared_from_this(), run] { self->started(run); });
     }
 
     /// Starts the script with the privilege of its item, unless that was called off meanwhile.
@@ -64,7 +63,7 @@ private:
         return
             [self = shared_from_this()](const QString& launchPath,
                 const std::optional<QString>& workingDirectory, const QStringList& arguments, bool,
-                ScriptExecutionService::Completion completion) -> std::shared_ptr<Process> {
+                ScriptExecutionService::Completion completion) -> std::shared_ptr<ScriptRun> {
                 if (self->m_isDecided) {
                     completion(SIGTERM, std::nullopt);
                     return nullptr;
@@ -75,17 +74,17 @@ private:
             };
     }
 
-    void started(const std::shared_ptr<Process>& process)
+    void started(const std::shared_ptr<ScriptRun>& run)
     {
-        m_process = process;
-        if (m_isDecided && m_process)
-            m_process->terminateGroup();
+        m_run = run;
+        if (m_isDecided && m_run)
+            m_run->terminate();
     }
 
     void showPanel()
     {
         // The script may have ended, and only its last words are waited for.
-        if (m_isDecided || (m_process && m_process->hasEnded()))
+        if (m_isDecided || (m_run && m_run->hasEnded()))
             return;
         m_panel.emplace(displayTitle(m_item), localized("正在执行…"), 0ms,
             [self = shared_from_this()] { self->cancelled(); });
@@ -95,8 +94,8 @@ private:
     {
         if (m_isDecided.exchange(true))
             return;
-        if (m_process)
-            m_process->terminateGroup();
+        if (m_run)
+            m_run->terminate();
         m_panel.reset();
         m_completion(Outcome<void>::failure(MenuActionError(MenuActionError::Cancelled)));
     }
@@ -148,7 +147,7 @@ private:
     const MenuContext m_context;
     const ActionCompletion m_completion;
     std::optional<ProgressPanel> m_panel;
-    std::shared_ptr<Process> m_process;
+    std::shared_ptr<ScriptRun> m_run;
     std::atomic<bool> m_isDecided = false;
 };
 

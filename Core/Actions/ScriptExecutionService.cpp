@@ -9,9 +9,11 @@
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Values/UniqueId.h"
 #include "TevoltaHelper/Protocol/RootHelperProtocol.h"
 
 #include <atomic>
+#include <csignal>
 
 namespace {
 
@@ -47,6 +49,40 @@ std::optional<QString> helperOutput(
     return parts.isEmpty() ? std::nullopt : std::optional(parts.join('\n'));
 }
 
+class OwnScript : public ScriptRun {
+public:
+    explicit OwnScript(std::shared_ptr<Process> process)
+        : m_process(std::move(process))
+    {
+    }
+
+    bool hasEnded() const override { return m_process->hasEnded(); }
+    void terminate() override { m_process->terminateGroup(); }
+
+private:
+    const std::shared_ptr<Process> m_process;
+};
+
+/// The helper knows it by the name of its task.
+class RootScript : public ScriptRun {
+public:
+    const QString taskId = uniqueId();
+    std::atomic<bool> isCalledOff = false;
+
+    /// Its end comes together with its last words.
+    bool hasEnded() const override { return false; }
+
+    void terminate() override
+    {
+        isCalledOff = true;
+        XPCConnectionManager::shared().getHelperProxy(
+            {}, [taskId = taskId](const Outcome<std::shared_ptr<RootHelperProtocol>>& proxy) {
+                if (proxy && proxy.value())
+                    proxy.value()->cancelTaskWithTaskId(taskId, [] {});
+            });
+    }
+};
+
 /// Reply, broken link and missing proxy may all report; only the first counts.
 ScriptExecutionService::Completion once(ScriptExecutionService::Completion completion)
 {
@@ -60,7 +96,7 @@ ScriptExecutionService::Completion once(ScriptExecutionService::Completion compl
 
 }
 
-std::shared_ptr<Process> ScriptExecutionService::execute(const QString& launchPath,
+std::shared_ptr<ScriptRun> ScriptExecutionService::execute(const QString& launchPath,
     const std::optional<QString>& workingDirectory, const std::optional<QStringList>& arguments,
     Completion completion)
 {
@@ -74,7 +110,7 @@ DirectScriptExecutor& DirectScriptExecutor::shared()
     return *executor;
 }
 
-std::shared_ptr<Process> DirectScriptExecutor::execute(const QString& launchPath,
+std::shared_ptr<ScriptRun> DirectScriptExecutor::execute(const QString& launchPath,
     const std::optional<QString>& workingDirectory, const std::optional<QStringList>& arguments,
     const std::optional<Environment>& environment, const QString& privilege, Completion completion)
 {
@@ -109,7 +145,7 @@ std::shared_ptr<Process> DirectScriptExecutor::execute(const QString& launchPath
             report(-1, "Execution error: " + errorText(error));
         }
     });
-    return process;
+    return std::make_shared<OwnScript>(process);
 }
 
 XPCScriptExecutor& XPCScriptExecutor::shared()
@@ -118,7 +154,7 @@ XPCScriptExecutor& XPCScriptExecutor::shared()
     return *executor;
 }
 
-std::shared_ptr<Process> XPCScriptExecutor::execute(const QString& launchPath,
+std::shared_ptr<ScriptRun> XPCScriptExecutor::execute(const QString& launchPath,
     const std::optional<QString>& workingDirectory, const std::optional<QStringList>& arguments,
     const std::optional<Environment>&, const QString&, Completion completion)
 {
@@ -134,6 +170,7 @@ std::shared_ptr<Process> XPCScriptExecutor::execute(const QString& launchPath,
         Log::info("[XPCScriptExecutor] Helper execution completed: status=", status);
         report(status, helperOutput(output, errors));
     };
+    const auto script = std::make_shared<RootScript>();
     XPCConnectionManager::shared().getHelperProxy(
         linkBroke, [=](const Outcome<std::shared_ptr<RootHelperProtocol>>& proxy) {
             if (!proxy) {
@@ -142,10 +179,12 @@ std::shared_ptr<Process> XPCScriptExecutor::execute(const QString& launchPath,
             } else if (!proxy.value()) {
                 Log::error("[XPCScriptExecutor] Helper proxy is nil");
                 report(-1, QStringLiteral("XPC Helper proxy is nil"));
+            } else if (script->isCalledOff) {
+                report(SIGTERM, std::nullopt);
             } else {
-                proxy.value()->launchAtPath(launchPath, workingDirectory, arguments,
-                    ShellEnvironment::buildEnvironment(), true, reply);
+                proxy.value()->launchTaskWithTaskId(script->taskId, launchPath, workingDirectory,
+                    arguments, ShellEnvironment::buildEnvironment(), true, reply);
             }
         });
-    return nullptr;
+    return script;
 }

@@ -6,7 +6,15 @@
 #include <QMap>
 #include <QStringList>
 
-class Process;
+/// A script on its way. It may be dropped.
+class ScriptRun {
+public:
+    virtual ~ScriptRun() = default;
+    /// Only its last words may still come.
+    virtual bool hasEnded() const = 0;
+    /// Ends it with everything that it has started, or keeps it from starting.
+    virtual void terminate() = 0;
+};
 
 /// Starts an executable and reports how it ended. Status -1 with a text means that it never ran.
 class ScriptExecutionService {
@@ -16,16 +24,15 @@ public:
 
     virtual ~ScriptExecutionService() = default;
 
-    /// Returns at once; the completion runs exactly once. The process may be dropped. There is none
-    /// for a script that runs as root: it can't be ended from here.
-    virtual std::shared_ptr<Process> execute(const QString& launchPath,
+    /// Returns at once; the completion runs exactly once.
+    virtual std::shared_ptr<ScriptRun> execute(const QString& launchPath,
         const std::optional<QString>& workingDirectory, const std::optional<QStringList>& arguments,
         const std::optional<Environment>& environment, const QString& privilege,
         Completion completion)
         = 0;
 
     /// As the user, in the environment that scripts get.
-    std::shared_ptr<Process> execute(const QString& launchPath,
+    std::shared_ptr<ScriptRun> execute(const QString& launchPath,
         const std::optional<QString>& workingDirectory, const std::optional<QStringList>& arguments,
         Completion completion);
 };
@@ -37,7 +44,7 @@ public:
     static DirectScriptExecutor& shared();
 
     using ScriptExecutionService::execute;
-    std::shared_ptr<Process> execute(const QString& launchPath,
+    std::shared_ptr<ScriptRun> execute(const QString& launchPath,
         const std::optional<QString>& workingDirectory, const std::optional<QStringList>& arguments,
         const std::optional<Environment>& environment, const QString& privilege,
         Completion completion) override;
@@ -50,7 +57,7 @@ public:
     static XPCScriptExecutor& shared();
 
     using ScriptExecutionService::execute;
-    std::shared_ptr<Process> execute(const QString& launchPath,
+    std::shared_ptr<ScriptRun> execute(const QString& launchPath,
         const std::optional<QString>& workingDirectory, const std::optional<QStringList>& arguments,
         const std::optional<Environment>& environment, const QString& privilege,
         Completion completion) override;

@@ -124,7 +124,7 @@ void removeFolder(const QString& folder)
 
 }
 
-std::shared_ptr<Process> ScriptExecutor::runCustomScript(const ScriptInfo& info,
+std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& info,
     const std::optional<QString>& targetedURL, const QStringList& selectedItemURLs,
     const ExecuteBlock& executeBlock, ScriptExecutionService::Completion completion)
 {

@@ -16,13 +16,13 @@ struct ScriptInfo {
 class ScriptExecutor {
 public:
     /// Starts what it is given; the Boolean says that the output is wanted.
-    using ExecuteBlock = std::function<std::shared_ptr<Process>(const QString& launchPath,
+    using ExecuteBlock = std::function<std::shared_ptr<ScriptRun>(const QString& launchPath,
         const std::optional<QString>& workingDirectory, const QStringList& arguments,
         bool echoOutput, ScriptExecutionService::Completion completion)>;
 
-    /// The selected paths become the script's arguments. Answers the process where it can be ended.
-    /// When nothing can be started, the completion has been called with the reason.
-    static std::shared_ptr<Process> runCustomScript(const ScriptInfo& info,
+    /// The selected paths become the script's arguments. When nothing can be started, there is no
+    /// run, and the completion has been called with the reason.
+    static std::shared_ptr<ScriptRun> runCustomScript(const ScriptInfo& info,
         const std::optional<QString>& targetedURL, const QStringList& selectedItemURLs,
         const ExecuteBlock& executeBlock, ScriptExecutionService::Completion completion);
     /// What is going to run the script, in a word.

@@ -44,6 +44,20 @@ public:
         if (proceeds("moveItems " + paths.join(", ") + " → " + folder, reply))
             RootHelper::moveItemsAtPaths(paths, folder, owner, group, reply);
     }
+    void launchTaskWithTaskId(const QString& taskId, const QString& path,
+        std::optional<QString> workingDirectory, std::optional<QStringList> arguments,
+        std::optional<TextDictionary> environment, bool echoOutput, LaunchReply reply) override
+    {
+        const auto refuse
+            = [reply](const Outcome<void>& outcome) { reply(1, {}, outcome.errorText()); };
+        if (proceeds("launchTask " + path.section('/', -1), refuse))
+            m_script.m_tasks->launchTaskWithTaskId(
+                taskId, path, workingDirectory, arguments, environment, echoOutput, reply);
+    }
+    void cancelTaskWithTaskId(const QString& taskId, Reply<> reply) override
+    {
+        m_script.m_tasks->cancelTaskWithTaskId(taskId, reply);
+    }
     void launchAtPath(const QString& path, std::optional<QString> workingDirectory,
         std::optional<QStringList> arguments, std::optional<TextDictionary> environment,
         bool echoOutput, LaunchReply reply) override
@@ -85,6 +99,7 @@ private:
 
 ScriptedHelper::ScriptedHelper(Behaviour behaviour)
     : behaviour(behaviour)
+    , m_tasks(std::make_shared<RootHelper>())
 {
 }
 ScriptedHelper::~ScriptedHelper() = default;

@@ -39,5 +39,7 @@ private:
 
     mutable std::mutex m_mutex;
     QStringList m_operations;
+    /// Each proxy is another one, but any of them can cancel a task.
+    const std::shared_ptr<RootHelperProtocol> m_tasks;
     Substitute<XPCConnectionManager> m_substitute { *this };
 };

@@ -34,6 +34,8 @@ void RootHelper::launchTaskWithTaskId(const QString& taskId, const QString& path
         .workingDirectory = workingDirectory,
         .environment = environment,
         .capturesOutput = echoOutput,
+        // What a script leaves in the background runs on.
+        .endsWith = ChildProcess::Options::EndsWith::Process,
     });
     {
         std::scoped_lock lock(m_tasks->taskLock);
@@ -58,6 +60,6 @@ void RootHelper::cancelTaskWithTaskId(const QString& taskId, Reply<> reply)
         process = m_tasks->runningTasks.take(taskId);
     }
     if (process)
-        process->terminate();
+        process->terminateGroup();
     reply();
 }

@@ -239,11 +239,21 @@ private Q_SLOTS:
         QTRY_VERIFY(Files::exists(actions.path("after")));
     }
 
+    void cancelEndsTheScriptWithItsChildren_data()
+    {
+        QTest::addColumn<QString>("privilege");
+        QTest::newRow("of the user") << ExecPrivilege::user;
+        QTest::newRow("of root") << ExecPrivilege::root;
+    }
+
     void cancelEndsTheScriptWithItsChildren()
     {
+        QFETCH(QString, privilege);
         ActionRunner actions;
+        ScriptedHelper helper;
         auto item = script("sleep 1000 & echo $! $$ > ids.part; mv ids.part ids; wait");
         item.title = "Cancelled";
+        item.execPrivilege = privilege;
         actions.start(item);
         QTRY_VERIFY(Files::exists(actions.path("ids")));
         const auto ids = Files::contents(actions.path("ids")).trimmed().split(' ');
