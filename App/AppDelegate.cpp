@@ -76,7 +76,9 @@ void AppDelegate::applicationDidFinishLaunching()
             DistributedNotificationCenter::shared().post(Notifications::instanceActivated);
         });
     setupMainMenu();
-    RestartOffer::follow().disposedBy(m_disposeBag);
+    RestartOffer::follow([] {
+        return RemoteProgress::shared().isPluginAtWork();
+    }).disposedBy(m_disposeBag);
 
     // Before the log's first look at the preferences, which opens the database.
     AppDatabase::setOpenFailureHandler(

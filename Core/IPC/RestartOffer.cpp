@@ -18,6 +18,8 @@ namespace {
 
 /// Of the main thread, as the question.
 bool isOpen = false;
+/// Of the main thread, too.
+std::function<bool()> isAtWork = [] { return false; };
 
 void ask()
 {
@@ -39,8 +41,9 @@ void ask()
 
 }
 
-Disposable RestartOffer::follow()
+Disposable RestartOffer::follow(std::function<bool()> isAtWork)
 {
+    ::isAtWork = std::move(isAtWork);
     // One question for each installation, which replaces its files one after the other.
     const auto announced = std::make_shared<std::optional<FileIdentity>>();
     const auto fileChanged = [announced](const QString&, const FileWatcher::Changes&) {
@@ -67,6 +70,11 @@ void RestartOffer::restart()
 {
     RunningCopies::whenDone([] {
         MainQueue::post([] {
+            // Its end would leave half of that work undone.
+            if (isAtWork()) {
+                MainQueue::postAfter(std::chrono::seconds(1), restart);
+                return;
+            }
             startAfterThisProcess(Bundle::main().program());
             QCoreApplication::quit();
         });

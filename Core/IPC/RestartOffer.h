@@ -2,15 +2,17 @@
 
 #include "Platform/Base/Queues/Disposable.h"
 
+#include <functional>
+
 /// For a program over which another version was installed: its other parts no longer fit it, and
 /// the root helper serves the new one alone.
 namespace RestartOffer {
 
-/// Asks as soon as that happens.
-Disposable follow();
+/// Asks as soon as that happens. What is at work besides copies is to be told on the main thread.
+Disposable follow(std::function<bool()> isAtWork);
 /// Asks whether to start again, unless the question is open already. From any thread.
 void show();
-/// Ends the program when its copies are done, and starts what is installed now.
+/// Ends the program when nothing is at work any more, and starts what is installed now.
 void restart();
 
 }
