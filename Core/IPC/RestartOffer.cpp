@@ -16,9 +16,9 @@
 
 namespace {
 
-/// Of the main thread, as the question.
+// Of the main thread, as the question.
 bool isOpen = false;
-/// Of the main thread, too.
+bool isRestarting = false;
 std::function<bool()> isAtWork = [] { return false; };
 
 void ask()
@@ -39,6 +39,21 @@ void ask()
     });
 }
 
+/// Ending what is at work would leave half of it undone.
+void startAgainWhenIdle()
+{
+    RunningCopies::whenDone([] {
+        MainQueue::post([] {
+            if (isAtWork()) {
+                MainQueue::postAfter(std::chrono::seconds(1), startAgainWhenIdle);
+                return;
+            }
+            startAfterThisProcess(Bundle::main().program());
+            QCoreApplication::quit();
+        });
+    });
+}
+
 }
 
 Disposable RestartOffer::follow(std::function<bool()> isAtWork)
@@ -54,7 +69,10 @@ Disposable RestartOffer::follow(std::function<bool()> isAtWork)
             return;
         Log::info("[RestartOffer] Another version was installed");
         constexpr auto untilAllIsInPlace = std::chrono::seconds(5);
-        MainQueue::postAfter(untilAllIsInPlace, ask);
+        MainQueue::postAfter(untilAllIsInPlace, [] {
+            if (!isRestarting)
+                ask();
+        });
     };
     try {
         return FileWatcher::shared().watch(QFileInfo(Bundle::main().program()).path(), fileChanged);
@@ -68,15 +86,6 @@ void RestartOffer::show() { MainQueue::post(ask); }
 
 void RestartOffer::restart()
 {
-    RunningCopies::whenDone([] {
-        MainQueue::post([] {
-            // Its end would leave half of that work undone.
-            if (isAtWork()) {
-                MainQueue::postAfter(std::chrono::seconds(1), restart);
-                return;
-            }
-            startAfterThisProcess(Bundle::main().program());
-            QCoreApplication::quit();
-        });
-    });
+    if (!std::exchange(isRestarting, true))
+        startAgainWhenIdle();
 }

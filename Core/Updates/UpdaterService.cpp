@@ -234,7 +234,8 @@ void UpdaterService::install(const std::shared_ptr<const UpdateArchive>& archive
 void UpdaterService::finishInstallation(const Outcome<bool>& isInstalled)
 {
     if (isInstalled && isInstalled.value()) {
-        // What runs now is no longer the installed program, so it makes room at once.
+        // What runs now is no longer the installed program, so it makes room as soon as it can.
+        window().hide();
         RestartOffer::restart();
         return;
     }
