@@ -3,7 +3,6 @@
 #include "Core/Data/ShellEnvironment.h"
 #include "Core/Data/StoredTexts.h"
 #include "Core/IPC/XPCConnectionManager.h"
-#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
@@ -32,12 +31,8 @@ QString directOutput(const ChildProcess::Result& result)
     auto output = QString::fromUtf8(result.output);
     if (!result.errors.isEmpty())
         output += "\n[stderr]\n" + QString::fromUtf8(result.errors);
-    if (result.isOutputCut) {
-        constexpr auto bytesInMegabyte = 1024 * 1024;
-        output.prepend(localized("输出超过了 %d MB 的上限，其余部分没有接收。",
-                           ChildProcess::largestOutput / bytesInMegabyte)
-            + "\n\n");
-    }
+    if (result.isOutputCut)
+        output.prepend(ChildProcess::cutOutputText() + "\n\n");
     return output;
 }
 

@@ -9,7 +9,7 @@ inline LuaResult shellAnswer(
 {
     const auto table = Value::dictionary({ { "code", code },
         { "stdout", output.value_or(QString()) }, { "stderr", errors.value_or(QString()) } });
-    // -1 is a command that didn't run to its end, and has no output.
+    // -1 is a command that didn't run to its end; its output may be missing.
     if (code == -1 || (output && errors))
         return table;
     return LuaResult::failure("The output isn't text in UTF-8. The command can write it to a file",

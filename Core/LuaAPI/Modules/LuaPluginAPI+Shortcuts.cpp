@@ -66,6 +66,8 @@ LuaResult run(LuaPluginAPI&, const LuaArguments& arguments)
         return LuaResult::failure("Failed to launch shortcuts: " + errorText(error));
     }
     const auto result = answer.wait();
+    if (result.isOutputCut)
+        return LuaResult::failure(ChildProcess::cutOutputText());
     if (result.exitCode == 0)
         return textIfUtf8(result.output).value_or(QString()).trimmed();
     const auto errors = textIfUtf8(result.errors);

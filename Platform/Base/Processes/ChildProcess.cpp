@@ -1,6 +1,7 @@
 #include "Platform/Base/Processes/ChildProcess.h"
 
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Processes/ChildOutput.h"
 #include "Platform/Base/Processes/ProcessHandle.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
@@ -179,6 +180,13 @@ std::shared_ptr<ChildProcess> ChildProcess::start(Options options, Completion co
 ChildProcess::ChildProcess(std::shared_ptr<State> state)
     : m_state(std::move(state))
 {
+}
+
+QString ChildProcess::cutOutputText()
+{
+    constexpr auto bytesInMegabyte = 1024 * 1024;
+    return localized(
+        "输出超过了 %d MB 的上限，其余部分没有接收。", largestOutput / bytesInMegabyte);
 }
 
 qint64 ChildProcess::processId() const { return m_state->processId; }

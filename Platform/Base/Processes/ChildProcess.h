@@ -38,6 +38,8 @@ public:
         bool isOutputCut = false;
     };
     static constexpr qint64 largestOutput = 128 * 1024 * 1024;
+    /// What the user reads of an output that was cut.
+    static QString cutOutputText();
     /// Runs on a background thread, once, when the child has ended and its output is complete; what
     /// comes half a second after the end of a run that ends with the process is lost.
     using Completion = std::function<void(const Result&)>;

@@ -14,6 +14,14 @@ std::optional<QString> decoded(const QByteArray& bytes)
     return bytes.isValidUtf8() ? std::optional(QString::fromUtf8(bytes)) : std::nullopt;
 }
 
+ProcessResult resultOf(const ChildProcess::Result& result)
+{
+    // Otherwise a part of the output would pass for all of it: a child may end well nevertheless.
+    if (result.isOutputCut)
+        return { -1, decoded(result.output), ChildProcess::cutOutputText() };
+    return { result.exitCode, decoded(result.output), decoded(result.errors) };
+}
+
 }
 
 ProcessResult::ProcessResult(
@@ -82,7 +90,7 @@ void startProcess(const std::shared_ptr<Process>& process, ProcessCompletion com
     try {
         process->start([completion](const ChildProcess::Result& result) {
             if (completion)
-                completion({ result.exitCode, decoded(result.output), decoded(result.errors) });
+                completion(resultOf(result));
         });
     } catch (const AppError& error) {
         const auto result = ProcessResult::failure("Failed to launch: " + error.text());

@@ -57,6 +57,14 @@ private Q_SLOTS:
         QTEST(result.stderr, "stderr");
     }
 
+    void aPartOfTheOutputIsNoSuccess()
+    {
+        const auto more = QString::number(ChildProcess::largestOutput + 1'000'000);
+        const auto result = runScript("head -c " + more + " /dev/zero; exit 0");
+        QCOMPARE(result.exitCode, -1);
+        QCOMPARE(result.stderr, Text(ChildProcess::cutOutputText()));
+    }
+
     void anEmptyEnvironmentIsNotAnAbsentOne()
     {
         qputenv("TEVOLTA_TEST", "inherited");
