@@ -25,10 +25,10 @@ QByteArray quoted(QString name)
     return '"' + name.toUtf8() + '"';
 }
 
-/// The body of a form with a file, by the rules of multipart/form-data.
-QByteArray formBody(const QByteArray& boundary, const LuaOptions& options, const QString& path,
-    const QByteArray& contents)
+/// Makes the request a form with this file, by the rules of multipart/form-data.
+void setForm(HttpRequest& request, const LuaOptions& options, const QString& path)
 {
+    const auto boundary = "Boundary-" + uniqueId().toLatin1();
     QByteArray body;
     const auto fields = PluginHttp::textsByName(options.value("fields"), "fields");
     for (auto field = fields.begin(); field != fields.end(); ++field) {
@@ -40,9 +40,10 @@ QByteArray formBody(const QByteArray& boundary, const LuaOptions& options, const
     auto type = options.text("mimeType").value_or(PluginHttp::mimeType(path));
     type.remove('\r').remove('\n');
     body += "--" + boundary + "\r\nContent-Disposition: form-data; name=" + quoted(fieldName)
-        + "; filename=" + quoted(fileName) + "\r\nContent-Type: " + type.toUtf8() + "\r\n\r\n"
-        + contents + "\r\n--" + boundary + "--\r\n";
-    return body;
+        + "; filename=" + quoted(fileName) + "\r\nContent-Type: " + type.toUtf8() + "\r\n\r\n";
+    request.body = body;
+    request.attachment = { .file = path, .ending = "\r\n--" + boundary + "--\r\n" };
+    request.headers.set("Content-Type", "multipart/form-data; boundary=" + QString(boundary));
 }
 
 enum class ContentType { Replaced, KeptWhenSet };
@@ -223,19 +224,16 @@ LuaResult PluginHttp::upload(const QString& url, const Value& options)
     const auto path = given.text("file");
     if (!path)
         return LuaResult::failure("Missing 'file' field in opts");
-    QByteArray contents;
     try {
-        contents = regularFileContents(*path);
+        openRegularFile(*path);
     } catch (const FileError&) {
         return LuaResult::failure("Cannot read file: " + *path);
     }
 
-    const auto boundary = "Boundary-" + uniqueId().toLatin1();
     HttpRequest request { .url = url, .method = given.text("method").value_or("POST").toUpper() };
-    request.body = formBody(boundary, given, *path, contents);
+    setForm(request, given, *path);
     request.idleLimit = timeLimit(given.value("timeout"), OperationTimeout::httpTransfer);
     request.largestBody = mostLuaBytes;
-    request.headers.set("Content-Type", "multipart/form-data; boundary=" + QString(boundary));
     setHeaders(request, given.value("headers"));
     return send(request, "http.upload(" + url + ')', "Upload timed out");
 }

@@ -5,6 +5,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Web/DesktopProxy.h"
+#include "Platform/Base/Web/RequestBody.h"
 
 #include <algorithm>
 #include <array>
@@ -227,13 +228,16 @@ private:
         const auto method = m_request.method.toUtf8();
         if (!isToken(m_request.method))
             throw HttpError(HttpError::InvalidHeader, m_request.method);
-        const bool sendsBody
-            = m_request.body || method == "POST" || method == "PUT" || method == "PATCH";
+        const bool sendsBody = m_request.body || m_request.attachment || method == "POST"
+            || method == "PUT" || method == "PATCH";
         if (sendsBody) {
-            // Not copied: the request outlives the transfer.
-            const auto size = m_request.body ? m_request.body->size() : 0;
-            set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(size));
-            set(CURLOPT_POSTFIELDS, size > 0 ? m_request.body->constData() : "");
+            m_body.emplace(m_request);
+            set(CURLOPT_POST, 1L);
+            set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(m_body->size()));
+            set(CURLOPT_READDATA, this);
+            set(CURLOPT_READFUNCTION, &HttpTransfer::sendBody);
+            set(CURLOPT_SEEKDATA, this);
+            set(CURLOPT_SEEKFUNCTION, &HttpTransfer::repeatBody);
         }
         // POST needs no name: with one it would also be used for the page that a form leads to.
         if (method == "HEAD") {
@@ -284,6 +288,23 @@ private:
         set(CURLOPT_XFERINFOFUNCTION, &HttpTransfer::reportProgress);
     }
 
+    static size_t sendBody(char* buffer, size_t, size_t room, HttpTransfer* transfer)
+    {
+        // Nothing may be thrown through the library.
+        try {
+            return transfer->m_body->read(buffer, room);
+        } catch (...) {
+            transfer->m_failure = std::current_exception();
+            return CURL_READFUNC_ABORT;
+        }
+    }
+
+    static int repeatBody(HttpTransfer* transfer, curl_off_t position, int)
+    {
+        transfer->m_body->goTo(position);
+        return CURL_SEEKFUNC_OK;
+    }
+
     static size_t receiveHeader(const char* bytes, size_t, size_t size, HttpTransfer* transfer)
     {
         const auto line = QByteArray(bytes, static_cast<qsizetype>(size)).trimmed();
@@ -308,7 +329,6 @@ private:
 
     static size_t receiveBody(const char* bytes, size_t, size_t size, HttpTransfer* transfer)
     {
-        // Nothing may be thrown through the library.
         try {
             transfer->takeBody(bytes, static_cast<qsizetype>(size));
             return size;
@@ -364,6 +384,7 @@ private:
     const std::atomic<bool>& m_isCancelled;
     std::unique_ptr<CURL, void (*)(CURL*)> m_handle;
     std::unique_ptr<curl_slist, void (*)(curl_slist*)> m_headers { nullptr, curl_slist_free_all };
+    std::optional<RequestBody> m_body;
     std::optional<FileReplacement> m_file;
     HttpResponse m_response;
     std::exception_ptr m_failure;

@@ -32,6 +32,12 @@ struct HttpRequest {
     QString method = "GET";
     HttpHeaders headers {};
     std::optional<QByteArray> body {};
+    /// A file that is sent behind the body, and what follows it.
+    struct Attachment {
+        QString file;
+        QByteArray ending;
+    };
+    std::optional<Attachment> attachment {};
     /// Longer silence ends the request; it holds for connecting as well.
     std::chrono::milliseconds idleLimit = std::chrono::seconds(30);
     /// Of the whole transfer.
