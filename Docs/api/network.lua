@@ -28,7 +28,7 @@ function app.network.localIP() end
 ---local ip = assert(app.network.externalIP())
 ---```
 ---@return string? ip
----@return Failure? failure in a function that `app.thread.create` runs only its text, without `message`
+---@return Failure? failure
 function app.network.externalIP() end
 
 ---@return boolean isConnected

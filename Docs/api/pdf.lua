@@ -27,7 +27,7 @@ function app.pdf.info(path) end
 ---app.pdf.getText(document, 1) --> ""
 ---```
 ---@param path string
----@param page? integer|string all pages unless given
+---@param page? integer|string **one page**; all unless given, and for several such as `"1-3"`
 ---@return string? text
 ---@return Failure? failure
 function app.pdf.getText(path, page) end

@@ -8,7 +8,7 @@ app.watcher = {}
 ---@field path string
 ---@field flags ("created"|"removed"|"modified"|"renamed"|"metadata")[] all that has happened to it in half a second. **What is moved or renamed has two events**, one for its old path and one for the new: `app.path.exists` tells them apart. `"metadata"` are rights, owner and dates
 
----Calls a function when a file changes, or anything in a folder and those below it.
+---Calls a function when a file changes, or anything in a folder and those below it. **A file that is still being written has events, too**: read it when its size stays the same.
 ---```lua
 ---local watcher = assert(app.watcher.watch(folder, function(event)
 ---    app.log.info(event.path .. ": " .. table.concat(event.flags, ", "))
@@ -27,7 +27,7 @@ function app.watcher.stopAll() end
 ---@return { id: string, path: string }[] watchers those of the plugin
 function app.watcher.list() end
 
----It lasts until `stop`, or until the plugin is unloaded.
+---It lasts until `stop`, or until the plugin is unloaded. What is deleted and made again is watched again, **but not when the folder around it goes, too**, as with a disk that is taken out: start anew at `volumeMount` of `app.system.watch`.
 ---@class app.watcher.Watcher
 local Watcher = {}
 
