@@ -6,7 +6,7 @@ app.qrcode = {}
 
 ---@class app.qrcode.GenerateOptions
 ---@field path string where the picture goes. An existing file is replaced; the ending names the format as in `app.image`
----@field size? integer pixels of each side, border included; 256 unless given. Too few for the text are a failure
+---@field size? number pixels of each side, border included; 256 unless given. Too few for the text are a failure
 ---@field correctionLevel?
 ---| "L" # 7 % of the code may be covered or damaged
 ---| "M" # 15 %; unless given

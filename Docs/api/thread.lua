@@ -35,13 +35,13 @@ function app.thread.wait(tid, timeout) end
 
 ---The same for several. **For one that hasn't ended it blocks the plugin for the whole time limit,** and then drops that task.
 ---@param tids integer[]
----@param timeout? integer milliseconds for all of them, 60000 unless given
+---@param timeout? number milliseconds for all of them, 60000 unless given
 ---@return any[] results in the order of `tids`; `nil` for those that failed
 function app.thread.waitAll(tids, timeout) end
 
 ---Answers the first of several that has ended. **When none has, it blocks the plugin for the whole time limit.**
 ---@param tids integer[]
----@param timeout? integer milliseconds, 60000 unless given
+---@param timeout? number milliseconds, 60000 unless given
 ---@return { tid: integer, result: any }? ended
 ---@return Failure? failure
 function app.thread.waitAny(tids, timeout) end
@@ -70,7 +70,7 @@ function app.thread.cancelAll() end
 function app.thread.status(tid) end
 
 ---Waits. In a task others go on meanwhile; **elsewhere the whole plugin stands still.**
----@param ms integer milliseconds
+---@param ms number milliseconds
 function app.thread.sleep(ms) end
 
 ---@return integer count of the tasks that haven't ended; in a task, itself included

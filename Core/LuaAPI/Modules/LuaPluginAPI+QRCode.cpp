@@ -7,6 +7,7 @@
 #include "Platform/Images/PictureFile.h"
 #include "Platform/Images/QRCode.h"
 
+#include <cmath>
 #include <QFileInfo>
 
 namespace {
@@ -54,9 +55,12 @@ LuaResult generate(LuaPluginAPI&, const LuaArguments& arguments)
     const auto modules = QRCode::modules(*text, levels[level]);
     if (modules.isNull())
         return LuaResult::failure("Failed to generate QR code");
-    constexpr qint64 usualSize = 256;
+    constexpr double usualSize = 256;
+    constexpr double enough = 1 << 30;
     const auto [dark, light] = colors(options);
-    const auto size = options.integer("size").value_or(usualSize);
+    const auto given = options.number("size").value_or(usualSize);
+    // Part of a pixel counts as a whole one. What isn't a number is too small.
+    const auto size = given > 0 ? qint64(std::ceil(std::min(given, enough))) : 0;
     if (size < QRCode::smallestSide(modules)) {
         return LuaResult::failure("Failed to render QR code image: this text needs "
             + QString::number(QRCode::smallestSide(modules)) + " pixels at least");

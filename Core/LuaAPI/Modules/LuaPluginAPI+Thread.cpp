@@ -12,16 +12,25 @@ constexpr int maximumActiveTasks = 16;
 // Longer than any program runs; a clock couldn't count more.
 constexpr milliseconds longestWait = std::chrono::years(1);
 
+/// Part of a millisecond counts as a whole one. 0 without a number.
+milliseconds timeArgument(const LuaArguments& arguments, qsizetype index)
+{
+    using Time = std::chrono::duration<double, std::milli>;
+    const Time given(arguments.number(index).value_or(0));
+    return given > Time(0) ? std::chrono::ceil<milliseconds>(std::min<Time>(given, longestWait))
+                           : milliseconds(0);
+}
+
 milliseconds timeLimit(const LuaArguments& arguments)
 {
-    const auto given = arguments.integer(1).value_or(0);
-    return std::min(milliseconds(given > 0 ? given : 60000), longestWait);
+    const auto given = timeArgument(arguments, 1);
+    return given > milliseconds(0) ? given : milliseconds(60000);
 }
 
 /// Holds the plugin's queue, until the plugin is to be unloaded at the latest.
 void pause(LuaPluginAPI& api, milliseconds time)
 {
-    waitUntil(std::min(time, longestWait), [&] { return api.engine().isAskedToEnd(); });
+    waitUntil(time, [&] { return api.engine().isAskedToEnd(); });
 }
 
 /// The elements that are task ids.
@@ -153,12 +162,12 @@ LuaResult status(LuaPluginAPI& api, const LuaArguments& arguments)
 
 LuaResult sleep(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto time = arguments.integer(0);
-    if (!time)
+    if (!arguments.number(0))
         return LuaResult::nothing();
+    const auto time = timeArgument(arguments, 0);
     if (api.isInCoroutine())
-        return LuaResult::request("sleep", { { "ms", *time } });
-    pause(api, milliseconds(*time));
+        return LuaResult::request("sleep", { { "ms", qint64(time.count()) } });
+    pause(api, time);
     return LuaResult::nothing();
 }
 

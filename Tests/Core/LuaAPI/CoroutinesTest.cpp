@@ -149,6 +149,16 @@ private Q_SLOTS:
         sandbox.unload();
     }
 
+    /// As of `sleep(1000 / 3)`: a loop would spin.
+    void sleepsForAPartOfAMillisecond()
+    {
+        PluginSandbox sandbox;
+        QElapsedTimer time;
+        time.start();
+        sandbox.run("app.thread.sleep(49.5)");
+        QVERIFY(time.elapsed() >= 50);
+    }
+
     /// Or its user would be told that it can't be stopped.
     void pluginGoesWhileItSleeps()
     {
