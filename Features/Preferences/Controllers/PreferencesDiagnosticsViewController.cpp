@@ -152,6 +152,7 @@ void PreferencesDiagnosticsViewController::chooseArchive()
 {
     FilePanel {
         .kind = FilePanel::Kind::SaveFile,
+        .allowedTypes = { "zip" },
         .nameFieldValue = "Tevolta-Pro-Logs-" + timeStamp() + ".zip",
     }
         .choose(view(), [this](const QStringList& paths) {
