@@ -741,8 +741,6 @@ private Q_SLOTS:
                 press(picker, Qt::Key_Right), UserActs::press(picker, "确定");
             },
             { "ai" });
-        row("nothing chosen", [](IconGridPicker& picker) { UserActs::press(picker, "确定"); },
-            { "none" });
         row("cancelled",
             [=](IconGridPicker& picker) { select(picker), UserActs::press(picker, "取消"); },
             { "none" });
@@ -750,9 +748,15 @@ private Q_SLOTS:
             [=](IconGridPicker& picker) { select(picker), press(picker, Qt::Key_Escape); },
             { "none" });
         row("closed", [=](IconGridPicker& picker) { select(picker), picker.close(); }, { "none" });
-        row("searched after choosing",
+        row("nothing chosen any more",
             [=](IconGridPicker& picker) {
-                select(picker), search(picker, "zzz"), UserActs::press(picker, "确定");
+                const auto* accept = find<QPushButton>(picker, "确定");
+                QVERIFY(!accept->isEnabled());
+                select(picker);
+                QVERIFY(accept->isEnabled());
+                search(picker, "zzz");
+                QVERIFY(!accept->isEnabled());
+                picker.reject();
             },
             { "none" });
         row("the first hit",

@@ -11,7 +11,7 @@
 #include "Platform/Images/Pictures.h"
 
 #include <QHBoxLayout>
-#include <QKeyEvent>
+#include <QItemSelectionModel>
 #include <QLabel>
 #include <QPushButton>
 #include <QVBoxLayout>
@@ -50,21 +50,20 @@ IconGridPicker::IconGridPicker(const QString& title, const QList<IconPickerCateg
     , m_searchField(new SearchField(localized("搜索图标…")))
     , m_grid(new IconGrid(std::move(imageProvider)))
     , m_nothingFound(makeNothingFound(*m_grid))
+    , m_acceptButton(new QPushButton(localized("确定")))
 {
     setWindowTitle(PlainText::windowTitle(title));
     setMinimumSize(420, 300);
     resize(520, 600);
     sendArrowKeys(*m_searchField, *m_grid);
-    m_searchField->installEventFilter(this);
     m_grid->setAccessibleName(title);
-    auto* acceptButton = new QPushButton(localized("确定"));
-    acceptButton->setDefault(true);
+    m_acceptButton->setDefault(true);
     auto* cancelButton = new QPushButton(localized("取消"));
 
     auto* buttons = new QHBoxLayout;
     buttons->setSpacing(10);
     buttons->addStretch();
-    for (auto* button : { cancelButton, acceptButton }) {
+    for (auto* button : { cancelButton, m_acceptButton }) {
         button->setFixedWidth(80);
         buttons->addWidget(button);
     }
@@ -77,7 +76,9 @@ IconGridPicker::IconGridPicker(const QString& title, const QList<IconPickerCateg
     layout->addLayout(buttons);
 
     connect(m_searchField, &QLineEdit::textChanged, this, &IconGridPicker::search);
-    connect(acceptButton, &QPushButton::clicked, this, &QDialog::accept);
+    connect(m_grid->selectionModel(), &QItemSelectionModel::selectionChanged, this,
+        &IconGridPicker::updateButton);
+    connect(m_acceptButton, &QPushButton::clicked, this, &QDialog::accept);
     connect(cancelButton, &QPushButton::clicked, this, &QDialog::reject);
     search();
 }
@@ -130,16 +131,10 @@ void IconGridPicker::search()
     m_nothingFound->setVisible(sections.isEmpty());
     if (!wanted.isEmpty())
         m_grid->selectFirst();
+    updateButton();
 }
 
-/// Return takes the first hit. Without one, the default button would close the window with nothing
-/// chosen.
-bool IconGridPicker::eventFilter(QObject* watched, QEvent* event)
+void IconGridPicker::updateButton()
 {
-    if (event->type() == QEvent::KeyPress) {
-        const auto key = static_cast<QKeyEvent*>(event)->key();
-        if ((key == Qt::Key_Return || key == Qt::Key_Enter) && !m_grid->selectedIcon())
-            return true;
-    }
-    return QDialog::eventFilter(watched, event);
+    m_acceptButton->setEnabled(m_grid->selectedIcon().has_value());
 }

@@ -7,6 +7,7 @@
 
 class IconGrid;
 class QLabel;
+class QPushButton;
 class SearchField;
 
 /// The bundle's pictures that users may choose as icons, in the order of the picker.
@@ -37,14 +38,13 @@ public:
     /// when the owner goes before.
     void show(Completion completion);
 
-protected:
-    bool eventFilter(QObject* watched, QEvent* event) override;
-
 private:
     void search();
+    void updateButton();
 
     const QList<IconPickerCategory> m_categories;
     SearchField* m_searchField;
     IconGrid* m_grid;
     QLabel* m_nothingFound;
+    QPushButton* m_acceptButton;
 };
