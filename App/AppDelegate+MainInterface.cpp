@@ -44,6 +44,7 @@ void AppDelegate::enterMainWindowController()
     // Here on the main thread: no plugin is loaded yet that might need it.
     try {
         PluginManager::shared().syncWithFilesystem();
+        PluginManager::shared().disableCrashedPlugin();
     } catch (const std::exception& error) {
         Log::error("[AppDelegate] Plugin sync failed: ", error);
     }

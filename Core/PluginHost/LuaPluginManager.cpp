@@ -12,7 +12,10 @@
 #include "Core/PluginHost/PluginScript.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Processes/CrashNote.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -247,6 +250,7 @@ void LuaPluginManager::runLoad(const std::shared_ptr<Load>& load)
     const auto queue = LuaEngine::makeQueue("net.brenlow.Tevolta.lua." + load->plugin.id);
     queue->post([this, load, queue] {
         const auto& plugin = load->plugin;
+        CrashNote::nameThread(plugin.id, 1min);
         const auto api = PluginEnvironment::makeAPI(queue, load->metadata);
         std::unique_lock stateLock(m_stateLock);
         load->api = api;

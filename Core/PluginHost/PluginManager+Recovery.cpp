@@ -1,8 +1,12 @@
+#include "Core/Data/AppPaths.h"
+#include "Core/PluginHost/PluginEnvironment.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginFolder.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Processes/CrashNote.h"
 
 #include <QFileInfo>
 #include <QRegularExpression>
@@ -103,4 +107,19 @@ void PluginManager::undoReplacement(
         plugin.installPath = pluginsDirectory + '/' + id;
     }
     FolderReplacement::undo({ plugin.installPath, incoming, backupPath(plugin) });
+}
+
+void PluginManager::disableCrashedPlugin()
+{
+    const auto note = AppPaths::container() + "/crashed-plugin";
+    CrashNote::keepIn(note);
+    if (!Files::exists(note))
+        return;
+    const auto plugin = getPlugin(QString::fromUtf8(Files::contents(note)));
+    Files::remove(note);
+    if (!plugin || !plugin->enabled)
+        return;
+    disablePlugin(plugin->id);
+    PluginEnvironment::tellThatItFailed(
+        *plugin, localized("它让 Tevolta Pro 崩溃了，因此已被禁用。您可以在插件管理器中重新启用它。"));
 }

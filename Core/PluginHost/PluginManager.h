@@ -68,6 +68,10 @@ public:
     /// PluginManager+Sync.cpp
     void syncWithFilesystem();
     void fullSyncWithFilesystem();
+    /// A plugin that has crashed the program right after its start would do so at every start, and
+    /// nobody could reach the plugin manager. Before any plugin runs.
+    /// PluginManager+Recovery.cpp
+    void disableCrashedPlugin();
 
     // See PluginUpdateChecker.
     void checkForUpdates(bool force, PluginUpdateChecker::ListCompletion completion);

@@ -157,10 +157,22 @@ private Q_SLOTS:
         QCOMPARE(program.end(SIGTERM), 0);
     }
 
+    void startsWithoutThePluginThatHasCrashedIt()
+    {
+        install(R"(
+            local Faulty = Plugin:extend()
+            function Faulty:onLoad() require("ffi").cast("int*", 0)[0] = 1 end
+            return Faulty)");
+        QCOMPARE(Program(*m_container).exitCode(), std::nullopt);
+        Program program(*m_container);
+        QTRY_VERIFY(program.showsWindow());
+        QVERIFY(m_container->database().read(Plugin::allEnabled).isEmpty());
+        QCOMPARE(program.end(SIGTERM), 0);
+    }
+
     void endsWhileItsPluginsWork()
     {
-        PluginSource source;
-        source.write("main.lua", R"(
+        const auto folder = install(R"(
             local Busy = Plugin:extend()
             function Busy:init()
                 for number = 1, 8 do
@@ -174,15 +186,6 @@ private Q_SLOTS:
                 io.open(_PLUGIN_DIR .. "/busy", "w"):close()
             end
             return Busy)");
-        Files::makeFolder(source.folder() + "/locales");
-        source.write("locales/en.json", R"({ "name": "Busy" })");
-        source.set("name", "{{name}}");
-        const auto folder = m_container->path("Plugins/com.example.tool");
-        Files::makeFolder(m_container->path("Plugins"));
-        Files::copy(source.folder(), folder);
-        const Plugin plugin(PluginMetadata::loadFromDirectory(folder), folder);
-        m_container->database().write([&](SQLite::Database& database) { plugin.insert(database); });
-
         Program program(*m_container);
         QTRY_VERIFY(Files::exists(folder + "/busy"));
         QTRY_VERIFY(program.showsWindow());
@@ -288,6 +291,22 @@ private Q_SLOTS:
     }
 
 private:
+    /// Answers the plugin's folder.
+    QString install(const QByteArray& script)
+    {
+        PluginSource source;
+        source.write("main.lua", script);
+        Files::makeFolder(source.folder() + "/locales");
+        source.write("locales/en.json", R"({ "name": "Tool" })");
+        source.set("name", "{{name}}");
+        const auto folder = m_container->path("Plugins/com.example.tool");
+        Files::makeFolder(m_container->path("Plugins"));
+        Files::copy(source.folder(), folder);
+        const Plugin plugin(PluginMetadata::loadFromDirectory(folder), folder);
+        m_container->database().write([&](SQLite::Database& database) { plugin.insert(database); });
+        return folder;
+    }
+
     /// What the file manager's extension does when the user chooses an item.
     void click(
         const MenuItem& item, const QStringList& selection, UserRequest::Clock::duration age = {})
