@@ -11,8 +11,8 @@
 
 namespace {
 
-/// The document in the form in which Qt draws whole pages: it applies rotation and crop box by
-/// itself, and leaves form fields out.
+/// The document in the form in which Qt draws whole pages: it applies the crop box by itself, and
+/// leaves form fields out.
 QByteArray drawable(const PdfDocument& document)
 {
     const auto contents = readPdf(document.bytes());
@@ -20,7 +20,6 @@ QByteArray drawable(const PdfDocument& document)
     for (auto& page : pages.getAllPages()) {
         auto object = page.getObjectHandle();
         auto paper = page.getMediaBox(true);
-        object.replaceKey("/Rotate", QPDFObjectHandle::newInteger(0));
         if (!paper.isNull())
             object.replaceKey("/CropBox", paper);
     }

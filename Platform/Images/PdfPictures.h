@@ -7,7 +7,7 @@
 
 class QPdfDocument;
 
-/// Draws pages of a document, each as large as its paper and not turned, with what has been written
+/// Draws pages of a document, each upright and as large as its paper, with what has been written
 /// into forms and notes.
 class PdfPictures {
 public:

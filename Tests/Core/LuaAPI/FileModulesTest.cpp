@@ -89,10 +89,10 @@ private Q_SLOTS:
                        "content = '1 0 0 rg 100 100 20 20 re f 0 0 1 rg 280 180 20 20 re f' } })\n"
                        "assert(app.pdf.toImages(folder .. 'a.pdf', folder, { dpi = 72 }))");
         const QImage picture(m_folder + "a_page1.png");
-        QCOMPARE(picture.size(), QSize(200, 100));
-        QCOMPARE(picture.pixelColor(5, 95), QColor(Qt::red));
-        QCOMPARE(picture.pixelColor(195, 5), QColor(Qt::blue));
-        QCOMPARE(picture.pixelColor(100, 50), QColor(Qt::white));
+        QCOMPARE(picture.size(), QSize(100, 200));
+        QCOMPARE(picture.pixelColor(5, 5), QColor(Qt::red));
+        QCOMPARE(picture.pixelColor(95, 195), QColor(Qt::blue));
+        QCOMPARE(picture.pixelColor(50, 100), QColor(Qt::white));
     }
 
     void slowArchivesAreGivenUp()
