@@ -119,6 +119,16 @@ std::optional<QSize> PictureFile::size(const QString& path)
     return size.isEmpty() ? std::nullopt : std::optional(size);
 }
 
+int PictureFile::pageCount(const QString& path)
+{
+    QFile file;
+    if (!open(path, file))
+        return 0;
+    QImageReader reader(&file);
+    prepare(reader);
+    return reader.imageCount();
+}
+
 void PictureFile::replace(const QString& path, const QByteArray& encoded)
 {
     FileReplacement replacement(path);

@@ -23,6 +23,8 @@ public:
     static QImage thumbnail(const QImage& picture, qint64 largestSide);
     /// Reads no more than the head of the file.
     static std::optional<QSize> size(const QString& path);
+    /// Pages or frames; 0 when nobody can tell.
+    static int pageCount(const QString& path);
 
     /// Puts an encoded picture in place of the old file, which keeps its tags and its comment; a
     /// failure leaves the old one. Throws a FileError.

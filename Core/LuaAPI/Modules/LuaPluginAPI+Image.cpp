@@ -44,9 +44,23 @@ LuaResult save(const QImage& picture, const QString& path, const QString& format
     return true;
 }
 
+/// Only the first page or frame is read, and the others would be gone with their file.
+void requireOtherTarget(const QString& source, const QString& target)
+{
+    if (QFileInfo(source) != QFileInfo(target))
+        return;
+    if (const int count = PictureFile::pageCount(source); count > 1) {
+        throw AppError("Image", 2,
+            QStringLiteral("Of its %1 pages or frames only the first would be left in “%2”. Choose "
+                           "another target")
+                .arg(QString::number(count), QFileInfo(source).fileName()));
+    }
+}
+
 /// Loads the first path's picture and saves what is made of it at the second.
 template <class Draw> LuaResult redraw(const QString& source, const QString& target, Draw draw)
 {
+    requireOtherTarget(source, target);
     const auto picture = PictureFile::load(source);
     if (picture.isNull()) {
         Log::error("[LuaPluginAPI] Failed to load image: ", source);
@@ -79,6 +93,7 @@ LuaResult convert(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [source, target]
         = arguments.all<QString, QString>("Missing srcPath or destPath argument");
+    requireOtherTarget(source, target);
     const auto picture = PictureFile::load(source);
     if (picture.isNull()) {
         Log::error("[LuaPluginAPI] Failed to load image: ", source);
@@ -140,6 +155,7 @@ LuaResult thumbnail(LuaPluginAPI&, const LuaArguments& arguments)
     const auto largestSide = arguments.number(2);
     if (!source || !target || !largestSide || !std::isfinite(*largestSide))
         return LuaResult::failure("Missing srcPath, destPath or maxSize argument");
+    requireOtherTarget(*source, *target);
     if (!isReadableFile(*source))
         return LuaResult::failure("Failed to open image: " + *source);
     constexpr double enough = 1 << 30;
@@ -199,6 +215,7 @@ LuaResult flip(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [source, target, direction] = arguments.all<QString, QString, QString>(
         "Missing srcPath, destPath or direction argument");
+    requireOtherTarget(source, target);
     const auto picture = PictureFile::load(source);
     if (picture.isNull())
         return loadFailure(source);
@@ -220,6 +237,7 @@ LuaResult composite(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [basePath, overlayPath, target] = arguments.all<QString, QString, QString>(
         "Missing basePath, overlayPath or destPath argument");
+    requireOtherTarget(basePath, target);
     const auto base = PictureFile::load(basePath);
     if (base.isNull())
         return LuaResult::failure("Failed to load base image: " + basePath);

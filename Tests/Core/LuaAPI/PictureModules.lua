@@ -43,6 +43,18 @@ answers[#answers + 1] = select(2, app.image.convert(a, folder .. "missing/b.png"
 return answers
 --> ["Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create image data for format: jpg","PNG","Failed to create thumbnail","Missing srcPath, destPath or maxSize argument","Invalid direction: 'Up'. Use 'horizontal' or 'vertical'","Failed to load image: none","Failed to load overlay image: none","Failed to load image: ","Failed to load image: pipe","Failed to open image: none","The text lies outside the picture, try a smaller fontSize","true","Failed to save image: "]
 
+---- frames aren't lost
+local frame = ",\0\0\0\0\1\0\1\0\0\2\2\68\1\0"
+local path = folder .. "two.gif"
+local file = io.open(path, "wb")
+file:write("GIF89a\1\0\1\0\128\0\0\255\0\0\0\0\255" .. frame .. frame .. ";")
+file:close()
+local result = { app.image.convert(path, folder .. "one.gif") }
+for _, done in ipairs({ app.image.resize(path, path, 5, 5), app.image.convert(path, path), app.image.thumbnail(path, path, 1),
+    app.image.flip(path, path, "vertical"), (app.image.composite(path, folder .. "a.png", path)) }) do result[#result + 1] = done end
+return result
+--> [true,false,false,false,false,false]
+
 ---- a photo that was taken on its side
 local photo, small, same = folder .. "portrait.jpg", folder .. "small.jpg", folder .. "same.png"
 app.image.thumbnail(photo, small, 60.9)
