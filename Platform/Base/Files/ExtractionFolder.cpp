@@ -1,13 +1,14 @@
 #include "Platform/Base/Files/ExtractionFolder.h"
 
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/PathBytes.h"
 
 #include <array>
-#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <fcntl.h>
+#include <QScopeGuard>
 #include <sys/stat.h>
 
 namespace {
@@ -69,23 +70,13 @@ ExtractionFolder::Place ExtractionFolder::find(const QByteArray& path, bool make
 void ExtractionFolder::replace(const Place& place, const QByteArray& path,
     const std::function<int(int folder, const char* name)>& make) const
 {
-    static std::atomic<int> count = 0;
     const int folder = place.folder.number();
-    QByteArray temporary;
-    do {
-        temporary = ".new-" + QByteArray::number(getpid()) + '-' + QByteArray::number(++count);
-        if (make(folder, temporary.constData()) == 0)
-            break;
-        if (errno != EEXIST)
-            fail(path, errno);
-    } while (true);
-    const bool isInPlace
-        = renameat(folder, temporary.constData(), folder, place.name.constData()) == 0;
-    const int systemError = errno;
+    const HiddenItem incomplete(folder, place.name);
+    const auto* name = incomplete.name().constData();
     // Also after a success: when both are names of one file, the system renames nothing.
-    unlinkat(folder, temporary.constData(), 0);
-    if (!isInPlace)
-        fail(path, systemError);
+    const auto removal = qScopeGuard([&] { unlinkat(folder, name, 0); });
+    if (make(folder, name) != 0 || renameat(folder, name, folder, place.name.constData()) != 0)
+        fail(path, errno);
 }
 
 void ExtractionFolder::addFolder(const Item& item)
@@ -105,8 +96,8 @@ void ExtractionFolder::addFolder(const Item& item)
         fail(item.name, errno);
     // Its owner can always put something in and delete it again.
     const int permissions = m_restoresOwners ? item.permissions : (item.permissions & 0777) | 0700;
-    if (fchmod(folder.number(), permissions) != 0)
-        fail(item.name, errno);
+    // Like the dates, refused on disks whose files all belong to someone else.
+    fchmod(folder.number(), permissions);
     if (item.modified)
         m_folders.push_back(item);
 }
@@ -116,21 +107,11 @@ void ExtractionFolder::addFile(const Item& item, const Read& read)
     const auto place = find(item.name, true);
     if (place.name.isEmpty())
         fail(item.name, EISDIR);
-    struct Unfinished {
-        int folder;
-        QByteArray name {};
-        ~Unfinished()
-        {
-            if (!name.isEmpty())
-                unlinkat(folder, name.constData(), 0);
-        }
-    } unfinished { place.folder.number() };
     replace(place, item.name, [&](int folder, const char* name) {
-        const FileDescriptor file(
+        FileDescriptor file(
             openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
         if (!file)
             return -1;
-        unfinished.name = name;
         std::vector<char> buffer(256 * 1024);
         while (const auto size = read(buffer.data(), buffer.size())) {
             if (!file.write(buffer.data(), size))
@@ -138,13 +119,12 @@ void ExtractionFolder::addFile(const Item& item, const Read& read)
         }
         if (m_restoresOwners && fchown(file.number(), item.owner, item.group) != 0)
             fail(item.name, errno);
-        if (fchmod(file.number(), item.permissions & (m_restoresOwners ? 07777 : 0777)) != 0)
-            fail(item.name, errno);
+        fchmod(file.number(), item.permissions & (m_restoresOwners ? 07777 : 0777));
         if (item.modified)
             futimens(file.number(), times(*item.modified).data());
-        return 0;
+        // Only now some disks on a network tell that they are full.
+        return file.close() ? 0 : -1;
     });
-    unfinished.name.clear();
 }
 
 void ExtractionFolder::addLink(const Item& item, const QByteArray& target)

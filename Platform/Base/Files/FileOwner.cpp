@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <fcntl.h>
+#include <sys/stat.h>
 
 namespace {
 
@@ -38,4 +39,11 @@ int changeOwner(const QString& path, std::optional<uint> user, std::optional<uin
         // Not a folder.
     }
     return ::lchown(pathBytes(path).constData(), uid, gid) == 0 ? 0 : errno;
+}
+
+void setOwnerAndMode(int file, uint user, uint group, int mode)
+{
+    // First the owner, since its change takes away some rights.
+    const bool isKept = ::fchown(file, user, group) == 0;
+    ::fchmod(file, mode & (isKept ? 07777 : 01777));
 }

@@ -1,5 +1,7 @@
 #include "Platform/Base/Files/FileReplacement.h"
 
+#include "Platform/Base/Files/DiskWait.h"
+#include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
 
@@ -36,15 +38,22 @@ QByteArray behindLinks(QByteArray path)
 
 FileReplacement::FileReplacement(const QString& path, int newFileMode, Links links)
     : m_path(path)
-    , m_target(pathBytes(path))
     , m_mode(newFileMode)
 {
-    if (links == Links::Followed)
-        m_target = behindLinks(m_target);
-    if (m_target.isEmpty())
+    const auto target = links == Links::Followed ? behindLinks(pathBytes(path)) : pathBytes(path);
+    if (target.isEmpty())
         fail(path.isEmpty() ? ENOENT : ELOOP);
+    // All that follows happens in this one folder, whatever somebody swaps on the way to it.
+    const auto folder = folderOf(target);
+    m_folder = FileDescriptor(open(folder.constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (!m_folder)
+        fail(errno);
+    m_name = target.mid(target.lastIndexOf('/') + 1);
+    if (m_name.isEmpty())
+        fail(EISDIR);
     struct stat old;
-    if (lstat(m_target.constData(), &old) == 0 && !S_ISLNK(old.st_mode)) {
+    if (fstatat(m_folder.number(), m_name.constData(), &old, AT_SYMLINK_NOFOLLOW) == 0
+        && !S_ISLNK(old.st_mode)) {
         if (!S_ISREG(old.st_mode))
             fail(S_ISDIR(old.st_mode) ? EISDIR : EINVAL);
         m_mode = old.st_mode & 07777;
@@ -52,11 +61,7 @@ FileReplacement::FileReplacement(const QString& path, int newFileMode, Links lin
         m_group = old.st_gid;
         m_keepsOwner = m_owner != geteuid() || m_group != getegid();
     }
-    const auto folder = folderOf(m_target);
-    m_folder = FileDescriptor(open(folder.constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    if (!m_folder)
-        fail(errno);
-    m_incomplete.emplace(m_folder.number(), m_target.mid(m_target.lastIndexOf('/') + 1));
+    m_incomplete.emplace(m_folder.number(), m_name);
     constexpr int flags = O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC;
     m_file
         = FileDescriptor(openat(m_folder.number(), m_incomplete->name().constData(), flags, 0600));
@@ -78,13 +83,13 @@ void FileReplacement::write(const char* bytes, qsizetype count)
 
 void FileReplacement::finish()
 {
-    // First the owner, since its change takes away some rights. Where it can't be kept, a program
-    // must not run with the rights of the new one.
-    if (m_keepsOwner && fchown(m_file.number(), m_owner, m_group) != 0)
-        m_mode &= 01777;
-    if (fchmod(m_file.number(), m_mode) != 0 || fdatasync(m_file.number()) != 0
-        || renameat(
-               m_folder.number(), m_incomplete->name().constData(), AT_FDCWD, m_target.constData())
+    if (m_keepsOwner)
+        setOwnerAndMode(m_file.number(), m_owner, m_group, m_mode);
+    else
+        fchmod(m_file.number(), m_mode);
+    if (isLoss(fdatasync(m_file.number()))
+        || renameat(m_folder.number(), m_incomplete->name().constData(), m_folder.number(),
+               m_name.constData())
             != 0)
         fail(errno);
 }

@@ -34,8 +34,9 @@ private:
     [[noreturn]] void fail(int systemError) const;
 
     const QString m_path;
-    QByteArray m_target;
     FileDescriptor m_folder;
+    /// In that folder.
+    QByteArray m_name;
     std::optional<HiddenItem> m_incomplete;
     FileDescriptor m_file;
     int m_mode;

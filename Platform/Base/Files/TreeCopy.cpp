@@ -3,6 +3,7 @@
 #include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/ExclusiveRename.h"
 #include "Platform/Base/Files/ExtendedAttributesCopy.h"
+#include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/FolderReader.h"
 #include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/PathBytes.h"
@@ -215,12 +216,12 @@ private:
     void finish(int from, int to, const struct stat& info) const
     {
         copyExtendedAttributes(from, to);
-        // A program that runs with its owner's rights must not get a new owner with them.
-        const bool keepsOwner
-            = m_owner == TreeCopy::Owner::Kept && fchown(to, info.st_uid, info.st_gid) == 0;
-        // Like the dates and attributes, the mode is refused on disks whose files all belong to
+        // Like the dates and attributes, these are refused on disks whose files all belong to
         // someone else, such as shares.
-        fchmod(to, info.st_mode & (keepsOwner ? 07777 : 01777));
+        if (m_owner == TreeCopy::Owner::Kept)
+            setOwnerAndMode(to, info.st_uid, info.st_gid, int(info.st_mode));
+        else
+            fchmod(to, info.st_mode & 01777);
         const std::array times { info.st_atim, info.st_mtim };
         futimens(to, times.data());
     }
@@ -293,8 +294,12 @@ CopiedItems TreeCopy::run(
         // Its name, too: the next start removes what has the hidden one.
         const FileDescriptor names(
             openat(folder.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        if (owner == Owner::Kept && names && isLoss(fsync(names.number())))
-            place.fail(Access::Writing);
+        if (owner == Owner::Kept && names && isLoss(fsync(names.number()))) {
+            const int systemError = errno;
+            renameat(folder.number(), place.name.constData(), folder.number(),
+                temporary.name.constData());
+            place.fail(Access::Writing, systemError);
+        }
         return copier.copied();
     } catch (...) {
         if (isDeleted(original, std::current_exception())) {
