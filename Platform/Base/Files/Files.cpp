@@ -10,6 +10,7 @@
 #include "Platform/Base/Files/Places.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/TreeCopy.h"
+#include "Platform/Base/Log.h"
 
 #include <cerrno>
 #include <fcntl.h>
@@ -89,43 +90,36 @@ void requireRemovable(const QString& path)
     }
 }
 
-/// Before an original goes. The copy of one that was changed at the last moment lacks the change,
-/// and has just appeared, so nobody uses it yet.
-void requireUpToDate(const QString& copy, const CopiedItems& copied, int folder,
-    const QByteArray& name, const QString& source, const std::function<bool()>& restore)
-{
-    try {
-        copied.requireUnchanged(folder, name, source);
-    } catch (const FileError&) {
-        if (restore())
-            Files::remove(copy);
-        throw;
-    }
-}
-
-/// A folder that was moved gets a hidden name before anything in it goes: should this process be
-/// killed, no part of it stays beside the complete copy.
+/// The original gets a hidden name before anything of it goes: should this process be killed, no
+/// part of a folder stays beside the complete copy.
 void removeOriginal(const QString& source, const QString& copy, const CopiedItems& copied)
 {
     const auto path = pathBytes(source);
     const auto name = path.mid(path.lastIndexOf('/') + 1);
     const FileDescriptor parent(
         open(pathBytes(parentOf(source)).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    if (Files::requiredAttributes(source).type != FileAttributes::Type::Folder) {
-        const auto isThere = [&] { return Files::isTaken(source); };
-        requireUpToDate(copy, copied, parent.number(), name, source, isThere);
-        return Files::remove(source);
-    }
     const HiddenItem original(parent.number(), name);
     const auto hidden = original.name();
-    if (!renameExclusively(parent.number(), name.constData(), parent.number(), hidden.constData()))
-        fail(Access::Writing, source);
-    const auto restore = [&] { return original.show(source); };
-    // Once more, since from now on nobody finds it to change it.
-    requireUpToDate(copy, copied, parent.number(), hidden, source, restore);
+    if (!renameExclusively(
+            parent.number(), name.constData(), parent.number(), hidden.constData())) {
+        // Somebody has deleted it already.
+        if (errno == ENOENT)
+            return;
+        // Some folders of live systems can't get another name.
+        return Files::remove(source);
+    }
+    try {
+        // Once more, since from now on nobody finds it to change it.
+        copied.requireUnchanged(parent.number(), hidden, source);
+    } catch (const FileError& error) {
+        // The copy lacks the change, and has just appeared, so nobody uses it yet.
+        if (original.show(source) && error.systemError == EINPROGRESS)
+            Files::remove(copy);
+        throw;
+    }
     if (!original.remove()) {
         const int systemError = errno;
-        restore();
+        original.show(source);
         fail(Access::Writing, source, systemError);
     }
 }
@@ -332,9 +326,15 @@ void Files::move(const QString& source, const QString& destination, const CopySt
     requireRemovable(itself(source));
     const auto copied
         = TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Kept, step);
-    // Somebody may have deleted it already.
-    if (isTaken(source))
+    try {
         removeOriginal(itself(source), itself(destination), copied);
+    } catch (const FileError& error) {
+        if (error.systemError == EINPROGRESS)
+            throw;
+        // A part of it may have gone, so people must know that the copy is the whole one.
+        Log::warning("[Files] Moved, but not removed: ", error);
+        fail(Access::Writing, source, ENOTRECOVERABLE);
+    }
 }
 
 void Files::remove(const QString& path)

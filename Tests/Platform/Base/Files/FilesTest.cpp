@@ -1,4 +1,5 @@
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/Archive.h"
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/HiddenItem.h"
@@ -11,13 +12,19 @@
 #include "Tests/Support/TestContainer.h"
 
 #include <csignal>
+#include <cstddef>
 #include <functional>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
 #include <QFile>
 #include <QScopeGuard>
 #include <QTest>
 #include <sys/mount.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 using Work = std::function<void(const QString& folder)>;
@@ -51,6 +58,33 @@ static int codeOf(const std::function<void()>& work)
     } catch (const FileError& error) {
         return error.code();
     }
+}
+
+/// Runs the work in a process of its own, to which the system refuses one kind of call with this
+/// error. Answers the error that the work ends with, 0 without one.
+static int errorWhenRefused(int call, int refusal, const std::function<void()>& work)
+{
+    const auto process = fork();
+    if (process == 0) {
+        std::array<sock_filter, 4> filter { {
+            BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+            BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, uint(call), 0, 1),
+            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | uint(refusal)),
+            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+        } };
+        const sock_fprog program { filter.size(), filter.data() };
+        prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
+        prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program);
+        try {
+            work();
+            _exit(0);
+        } catch (const FileError& error) {
+            _exit(error.systemError);
+        }
+    }
+    int status = 0;
+    waitpid(process, &status, 0);
+    return WEXITSTATUS(status);
 }
 
 class FilesTest : public QObject {
@@ -405,6 +439,36 @@ private Q_SLOTS:
             codeOf([&] { transfer(disk.filePath("folder"), copy, deleteAfter("folder")); }), 260);
         QCOMPARE(Files::list(copy).size(), 1);
         QCOMPARE(Files::contents(copy + '/' + Files::list(copy).first()), "text");
+    }
+
+    /// Something in it may be in use, on a share for example.
+    void theCopyStaysWhenItsOriginalCantGo()
+    {
+        const QTemporaryDir disk;
+        const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
+        Files::makeFolder(disk.filePath("folder"));
+        Files::createFile(disk.filePath("folder/file"), "text");
+        const auto move
+            = [&] { Files::move(disk.filePath("folder"), otherDisk.filePath("folder")); };
+        QCOMPARE(errorWhenRefused(SYS_unlinkat, EBUSY, move), ENOTRECOVERABLE);
+        QCOMPARE(Files::contents(otherDisk.filePath("folder/file")), "text");
+        QCOMPARE(Files::list(disk.path()), QStringList("folder"));
+    }
+
+    /// On a Windows disk that everybody may change, all files belong to root.
+    void disksThatKeepNoRightsTakeFiles()
+    {
+        const TestContainer container;
+        const auto folder = container.path("folder");
+        const auto work = [&] {
+            Files::replaceContents(folder + "/file", "text");
+            Archive::create(container.path("a.tar"), folder);
+            Archive::extract(container.path("a.tar"), container.path());
+            Files::copy(folder, container.path("copy"));
+        };
+        Files::makeFolder(folder);
+        QCOMPARE(errorWhenRefused(SYS_fchmod, EPERM, work), 0);
+        QCOMPARE(Files::contents(container.path("copy/file")), "text");
     }
 
     void keepsWhatIsInAFolderThatCantGo()
