@@ -15,6 +15,9 @@ std::shared_ptr<QPDF> readPdf(const QByteArray& bytes)
         contents->processMemoryFile("document", bytes.constData(), size_t(bytes.size()));
         contents->getAllPages();
         return contents;
+    } catch (const QPDFExc& error) {
+        const bool isLocked = error.getErrorCode() == qpdf_e_password;
+        throw AppError("Pdf", isLocked ? lockedPdf : 1, QString::fromUtf8(error.what()));
     } catch (const std::exception& error) {
         throw AppError("Pdf", 1, QString::fromUtf8(error.what()));
     }

@@ -6,6 +6,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Digits.h"
 #include "Platform/Images/PdfBuilder.h"
+#include "Platform/Images/PdfContents.h"
 #include "Platform/Images/PdfPictures.h"
 #include "Platform/Images/PictureEncoder.h"
 
@@ -32,7 +33,9 @@ PdfDocument load(const QString& path)
         return PdfDocument(bytes);
     } catch (const AppError& error) {
         Log::debug("[PDF] ", path, ": ", error);
-        throw AppError("Pdf", 1, "Failed to parse PDF: " + path);
+        const bool isLocked = error.code() == lockedPdf;
+        throw AppError("Pdf", 1,
+            (isLocked ? "The PDF asks for a password: " : "Failed to parse PDF: ") + path);
     }
 }
 

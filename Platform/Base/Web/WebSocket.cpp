@@ -162,7 +162,7 @@ private:
             return;
         Log::info("[WebSocket] Ended: ", m_socket->errorString());
         failAnswers();
-        m_events.ended(HttpError(reason));
+        m_events.ended(HttpError(reason, m_socket->errorString()));
     }
 
     const QNetworkRequest m_request;
