@@ -9,6 +9,7 @@
 #include <fcntl.h>
 #include <QColorSpace>
 #include <QImageReader>
+#include <QMimeDatabase>
 #include <QtPlugin>
 
 Q_IMPORT_PLUGIN(HeifPictures)
@@ -26,6 +27,13 @@ void prepare(QImageReader& reader)
     Q_UNUSED(isRaised);
     reader.setDecideFormatFromContent(true);
     reader.setAutoTransform(true);
+}
+
+/// False also for a camera's raw photo: its small preview would pass for all of it.
+bool openPicture(const QString& path, QFile& file)
+{
+    const auto type = QMimeDatabase().mimeTypeForFile(path, QMimeDatabase::MatchExtension);
+    return !type.inherits("image/x-dcraw") && PictureFile::open(path, file);
 }
 
 QImage inUsualFormat(const QImage& picture)
@@ -66,7 +74,7 @@ bool PictureFile::open(const QString& path, QFile& file)
 QImage PictureFile::load(const QString& path)
 {
     QFile file;
-    if (!open(path, file))
+    if (!openPicture(path, file))
         return {};
     QImageReader reader(&file);
     prepare(reader);
@@ -76,7 +84,7 @@ QImage PictureFile::load(const QString& path)
 QImage PictureFile::loadThumbnail(const QString& path, qint64 largestSide)
 {
     QFile file;
-    if (!open(path, file))
+    if (!openPicture(path, file))
         return {};
     QImageReader reader(&file);
     return readThumbnail(reader, largestSide);
@@ -106,7 +114,7 @@ QImage PictureFile::thumbnail(const QImage& picture, qint64 largestSide)
 std::optional<QSize> PictureFile::size(const QString& path)
 {
     QFile file;
-    if (!open(path, file))
+    if (!openPicture(path, file))
         return std::nullopt;
     QImageReader reader(&file);
     prepare(reader);
@@ -122,7 +130,7 @@ std::optional<QSize> PictureFile::size(const QString& path)
 int PictureFile::pageCount(const QString& path)
 {
     QFile file;
-    if (!open(path, file))
+    if (!openPicture(path, file))
         return 0;
     QImageReader reader(&file);
     prepare(reader);

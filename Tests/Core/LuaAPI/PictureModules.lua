@@ -55,6 +55,12 @@ for _, done in ipairs({ app.image.resize(path, path, 5, 5), app.image.convert(pa
 return result
 --> [true,false,false,false,false,false]
 
+---- the small preview isn't the raw photo
+app.image.convert(folder .. "a.png", folder .. "preview.tif")
+os.rename(folder .. "preview.tif", folder .. "raw.NEF")
+return { app.image.size(folder .. "raw.NEF") == nil, (app.image.convert(folder .. "raw.NEF", folder .. "raw.jpg")) }
+--> [true,false]
+
 ---- a photo that was taken on its side
 local photo, small, same = folder .. "portrait.jpg", folder .. "small.jpg", folder .. "same.png"
 app.image.thumbnail(photo, small, 60.9)
