@@ -7,6 +7,7 @@
 #include "Core/Lua/LuaError.h"
 #include "Core/PluginHost/PluginBootstrap.h"
 #include "Core/PluginHost/PluginHostLimits.h"
+#include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
@@ -231,6 +232,10 @@ void PluginEnvironment::unloadAndWait()
     m_api->engine().askToEnd();
     if (!postAndWait(PluginHostLimits::lifecycle, unload)) {
         Log::error("[LuaPluginManager] Plugin ", m_plugin.id, " unload timed out after 5s");
+        // It may still save something, and be uninstalled by then.
+        post([](PluginEnvironment& environment) {
+            PluginManager::removeDataOfUninstalled(environment.m_plugin.id);
+        });
         // One with a last question ends with the answer.
         if (!m_api->dialogs()->areOpen())
             tellThatItRunsOn(m_plugin);

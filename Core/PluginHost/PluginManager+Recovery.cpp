@@ -120,6 +120,6 @@ void PluginManager::disableCrashedPlugin()
     if (!plugin || !plugin->enabled)
         return;
     disablePlugin(plugin->id);
-    PluginEnvironment::tellThatItFailed(
-        *plugin, localized("它让 Tevolta Pro 崩溃了，因此已被禁用。您可以在插件管理器中重新启用它。"));
+    PluginEnvironment::tellThatItFailed(*plugin,
+        localized("它让 Tevolta Pro 崩溃了，因此已被禁用。您可以在插件管理器中重新启用它。"));
 }

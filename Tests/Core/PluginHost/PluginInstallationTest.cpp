@@ -1,6 +1,7 @@
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/Sql.h"
 #include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/PluginHost/PluginHostLimits.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/PluginHost/PluginPackage.h"
 #include "Core/PluginHost/PluginStoreService.h"
@@ -8,6 +9,7 @@
 #include "Platform/Base/Files/Archive.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/Clock.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/Failure.h"
 #include "Tests/Support/Patience.h"
@@ -17,6 +19,8 @@
 
 #include <QDirIterator>
 #include <QTest>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -166,6 +170,36 @@ return Tool
         QCOMPARE(count("menu_items"), 0);
         QVERIFY(!Files::isTaken(m_container.path("Plugins/" + toolId)));
         QVERIFY(!Files::isTaken(m_container.path("PluginData/" + toolId)));
+    }
+
+    void whatItSavesAfterItsRemovalGoesToo()
+    {
+        PluginSource source;
+        source.write("main.lua", R"(
+local Tool = Plugin:extend()
+function Tool:init()
+    self:registerHandler("go", function()
+        app.settings.set("begun", true)
+        while not io.open(os.getenv("TEVOLTA_CONTAINER") .. "/removed") do os.execute("sleep 0.1") end
+        app.settings.set("ended", true)
+        io.open(os.getenv("TEVOLTA_CONTAINER") .. "/saved", "w"):close()
+    end)
+end
+return Tool
+)");
+        source.sign();
+        install(source.folder());
+        GlobalQueue::post([&] { m_host.executePlugin(toolId, "go", {}, {}, "user"); });
+        const auto data = m_container.path("PluginData/" + toolId);
+        QTRY_VERIFY(Files::exists(data));
+
+        const auto limit = std::exchange(PluginHostLimits::lifecycle, 100ms);
+        uninstall();
+        PluginHostLimits::lifecycle = limit;
+        QVERIFY(!Files::exists(data));
+        Files::createFile(m_container.path("removed"), "");
+        QTRY_VERIFY(Files::exists(m_container.path("saved")));
+        QTRY_VERIFY(!Files::exists(data));
     }
 
     void checksThePackage_data()
