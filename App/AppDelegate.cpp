@@ -4,6 +4,7 @@
 #include "App/Menus/StatusMenuController.h"
 #include "App/WaitingClicks.h"
 #include "Core/Actions/MenuActionExecutor.h"
+#include "Core/Actions/WorkElsewhere.h"
 #include "Core/Analytics/Analytics.h"
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
@@ -36,9 +37,16 @@
 #include "Platform/Desktop/Windows/StrayClicks.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
 
+#include <algorithm>
 #include <QApplication>
 #include <QSessionManager>
 #include <QSysInfo>
+
+namespace {
+
+bool isPluginAtWork() { return RemoteProgress::shared().isPluginAtWork(); }
+
+}
 
 AppDelegate::AppDelegate(QStringList arguments, std::optional<LaunchEvent> launchEvent)
     : m_arguments(std::move(arguments))
@@ -77,7 +85,7 @@ void AppDelegate::applicationDidFinishLaunching()
         });
     setupMainMenu();
     RestartOffer::follow([] {
-        return RemoteProgress::shared().isPluginAtWork();
+        return isPluginAtWork() || WorkElsewhere::exists();
     }).disposedBy(m_disposeBag);
 
     // Before the log's first look at the preferences, which opens the database.
@@ -149,36 +157,43 @@ void AppDelegate::quit()
     if (m_quitQuestion)
         return Alert::bringOpenToFront();
     commitPendingEdits();
-    const auto isPluginAtWork = [] { return RemoteProgress::shared().isPluginAtWork(); };
-    if (m_mainWindowController && m_mainWindowController->tabViewController().hasUnsavedEdits()) {
-        askToQuit(localized("菜单没能保存，要退出吗？"), localized("没有保存的改动会丢失。"));
-    } else if (RunningCopies::exist()) {
-        askToQuit(localized("正在复制或移动文件，要退出吗？"),
-            localized("没有完成的项目不会出现在目标文件夹里，原来的文件不受影响。"));
-        takeQuestionBackAfter(RunningCopies::exist);
-    } else if (isPluginAtWork()) {
-        askToQuit(localized("有插件正在工作，要退出吗？"), localized("它的工作会停在一半。"));
-        takeQuestionBackAfter(isPluginAtWork);
-    } else {
-        terminate();
-    }
+    const auto hasUnsavedEdits = [this] {
+        return m_mainWindowController
+            && m_mainWindowController->tabViewController().hasUnsavedEdits();
+    };
+    askToQuit({
+        { hasUnsavedEdits, localized("菜单没能保存，要退出吗？"),
+            localized("没有保存的改动会丢失。") },
+        { RunningCopies::exist, localized("正在复制或移动文件，要退出吗？"),
+            localized("没有完成的项目不会出现在目标文件夹里，原来的文件不受影响。") },
+        { isPluginAtWork, localized("有插件正在工作，要退出吗？"),
+            localized("它的工作会停在一半。") },
+        { WorkElsewhere::exists, localized("有操作还在执行，要退出吗？"),
+            localized("它会继续执行，但您不会得知结果，也不能再停止它。") },
+    });
 }
 
-void AppDelegate::askToQuit(const QString& question, const QString& loss)
+void AppDelegate::askToQuit(const QList<Objection>& objections)
 {
+    const auto objection = std::ranges::find_if(
+        objections, [](const Objection& objection) { return objection.holds(); });
+    if (objection == objections.end())
+        return terminate();
     m_quitQuestion = new QWidget;
     const Alert alert {
-        .message = question,
-        .detail = loss,
+        .message = objection->question,
+        .detail = objection->loss,
         .style = Alert::Style::Warning,
         .buttons = { localized("退出"), localized("取消") },
         .warnsOfLoss = true,
     };
-    alert.ask(m_quitQuestion, [this](int button) {
+    const QList<Objection> others(objection + 1, objections.end());
+    alert.ask(m_quitQuestion, [this, others](int button) {
         m_quitQuestion->deleteLater();
         if (button == 0)
-            terminate();
+            askToQuit(others);
     });
+    takeQuestionBackAfter(objection->holds);
 }
 
 void AppDelegate::takeQuestionBackAfter(const std::function<bool()>& isGoingOn)

@@ -84,7 +84,14 @@ private:
     void handleMenuExecuteRequest(const Value& message);
     void databaseDidNotOpen(const QString& reason);
     void commitPendingEdits();
-    void askToQuit(const QString& question, const QString& loss);
+    /// A reason not to quit, as long as it holds.
+    struct Objection {
+        std::function<bool()> holds;
+        QString question;
+        QString loss;
+    };
+    /// Asks about one after the other, and ends the program when none is left.
+    void askToQuit(const QList<Objection>& objections);
     void takeQuestionBackAfter(const std::function<bool()>& isGoingOn);
     bool isLoginItemLaunch() const;
 

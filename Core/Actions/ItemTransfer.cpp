@@ -7,6 +7,7 @@
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/PathClaim.h"
 #include "Core/Actions/ResultFolder.h"
+#include "Core/Actions/WorkElsewhere.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Logging/ActionLogger.h"
@@ -195,6 +196,7 @@ void ItemTransfer::transferAsRoot(const QStringList& paths)
     m_progress.reset();
     const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
         ProgressPanel::Cancelling::Impossible);
+    const WorkElsewhere work(m_message);
     m_inTransfer.emplace(paths);
     QStringList others;
     const auto checked = Outcome<void>::of([&] {

@@ -4,6 +4,7 @@
 #include "Core/Actions/HelperCall.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/ScriptExecutor.h"
+#include "Core/Actions/WorkElsewhere.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/ScriptEnvironment.h"
@@ -15,11 +16,11 @@
 #include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Queues/GlobalQueue.h"
-#include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Queues/Background.h"
 
 #include <atomic>
 #include <csignal>
+#include <QCoreApplication>
 
 using namespace std::chrono_literals;
 
@@ -86,8 +87,22 @@ private:
         // The script may have ended, and only its last words are waited for.
         if (m_isDecided || (m_run && m_run->hasEnded()))
             return;
-        m_panel.emplace(displayTitle(m_item), localized("正在执行…"), 0ms,
-            [self = shared_from_this()] { self->cancelled(); });
+        const auto title = displayTitle(m_item);
+        m_panel.emplace(
+            title, localized("正在执行…"), 0ms, [self = shared_from_this()] { self->cancelled(); });
+        using Work = std::shared_ptr<WorkElsewhere>;
+        inBackground(
+            qApp, [title] { return std::make_shared<WorkElsewhere>(title); },
+            [self = shared_from_this()](const Outcome<Work>& work) {
+                if (self->m_panel)
+                    self->m_work = work.value();
+            });
+    }
+
+    void closePanel()
+    {
+        m_panel.reset();
+        m_work.reset();
     }
 
     void cancelled()
@@ -96,7 +111,7 @@ private:
             return;
         if (m_run)
             m_run->terminate();
-        m_panel.reset();
+        closePanel();
         m_completion(Outcome<void>::failure(MenuActionError(MenuActionError::Cancelled)));
     }
 
@@ -104,7 +119,7 @@ private:
     {
         if (m_isDecided.exchange(true))
             return;
-        m_panel.reset();
+        closePanel();
         // The output may be long, and it is written into a log and a file.
         GlobalQueue::post(
             [self = shared_from_this(), status, output] { self->report(status, output); });
@@ -147,6 +162,7 @@ private:
     const MenuContext m_context;
     const ActionCompletion m_completion;
     std::optional<ProgressPanel> m_panel;
+    std::shared_ptr<WorkElsewhere> m_work;
     std::shared_ptr<ScriptRun> m_run;
     std::atomic<bool> m_isDecided = false;
 };

@@ -23,7 +23,7 @@ public:
     /// As the editor does, where it can be undone.
     virtual void removeMenuItem(const MenuItem& item) = 0;
 
-    /// Ends the program, with a question first while it copies files.
+    /// Ends the program, with a question first when something is at work or would be lost.
     virtual void quit() = 0;
 
     /// Shows or removes the icon in the panel; the caller keeps the preference.

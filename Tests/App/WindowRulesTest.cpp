@@ -2,6 +2,7 @@
 #include "App/MainWindowController.h"
 #include "Common/Views/Label.h"
 #include "Common/Views/PlaceholderTextView.h"
+#include "Core/Actions/WorkElsewhere.h"
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/Preferences.h"
 #include "Core/Data/Sql.h"
@@ -211,8 +212,12 @@ private Q_SLOTS:
         }
         QTRY_VERIFY(!UserActs::openAlert("正在复制或移动文件，要退出吗？"));
         const RunningCopies::Entry copy;
+        const WorkElsewhere script("Script");
         delegate.quit();
-        QVERIFY(UserActs::openAlert("正在复制或移动文件，要退出吗？"));
+        auto* question = UserActs::openAlert("正在复制或移动文件，要退出吗？");
+        QVERIFY(question);
+        QTRY_VERIFY(UserActs::press(*question, "退出"));
+        QTRY_VERIFY(UserActs::openAlert("有操作还在执行，要退出吗？"));
     }
 
     void closingTheWindowWritesWhatIsBeingEdited()
