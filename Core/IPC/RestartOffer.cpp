@@ -11,7 +11,9 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 
-#include <QCoreApplication>
+#include <algorithm>
+#include <QApplication>
+#include <QDialog>
 #include <QFileInfo>
 
 namespace {
@@ -19,6 +21,7 @@ namespace {
 // Of the main thread, as the question.
 bool isOpen = false;
 bool isRestarting = false;
+bool isEnding = false;
 std::function<bool()> isAtWork = [] { return false; };
 
 void ask()
@@ -39,18 +42,53 @@ void ask()
     });
 }
 
-/// Ending what is at work would leave half of it undone.
-void startAgainWhenIdle()
+void startAgain()
 {
-    RunningCopies::whenDone([] {
-        MainQueue::post([] {
-            if (isAtWork()) {
-                MainQueue::postAfter(std::chrono::seconds(1), startAgainWhenIdle);
-                return;
-            }
-            startAfterThisProcess(Bundle::main().program());
-            QCoreApplication::quit();
-        });
+    if (std::exchange(isEnding, true))
+        return;
+    startAfterThisProcess(Bundle::main().program());
+    QCoreApplication::quit();
+}
+
+bool isAnythingAtWork() { return RunningCopies::exist() || isAtWork(); }
+
+/// Besides our own question. The user may not have read a result yet, or be filling in a form.
+bool isAnyDialogOpen()
+{
+    const auto count
+        = std::ranges::count_if(QApplication::topLevelWidgets(), [](const QWidget* window) {
+              return window->isVisible() && qobject_cast<const QDialog*>(window);
+          });
+    return count > int(isOpen);
+}
+
+/// Ending what is at work would leave half of it undone.
+void startAgainWhenIdle(bool hasBeenIdle = false)
+{
+    const bool isIdle = !isAnythingAtWork() && !isAnyDialogOpen();
+    // The outcome of what has just ended may still be on its way.
+    if (isIdle && hasBeenIdle)
+        return startAgain();
+    MainQueue::postAfter(std::chrono::seconds(1), [isIdle] { startAgainWhenIdle(isIdle); });
+}
+
+/// It may take hours, or never end.
+void tellOfWork()
+{
+    if (std::exchange(isOpen, true))
+        return Alert::bringOpenToFront();
+    const Alert question {
+        .message = localized("Tevolta Pro 稍后会重新打开"),
+        .detail
+        = localized("还有工作在进行。它完成后，程序会自动重新打开。现在就重新打开可能会中断它。"),
+        .buttons = { localized("现在重新打开"), localized("等待") },
+        .dismissingButton = 1,
+        .warnsOfLoss = true,
+    };
+    question.ask(nullptr, [](int button) {
+        isOpen = false;
+        if (button == 0)
+            startAgain();
     });
 }
 
@@ -86,6 +124,10 @@ void RestartOffer::show() { MainQueue::post(ask); }
 
 void RestartOffer::restart()
 {
-    if (!std::exchange(isRestarting, true))
+    const bool isWaiting = std::exchange(isRestarting, true);
+    if (!isAnythingAtWork())
+        return startAgain();
+    tellOfWork();
+    if (!isWaiting)
         startAgainWhenIdle();
 }

@@ -12,8 +12,8 @@ namespace RestartOffer {
 Disposable follow(std::function<bool()> isAtWork);
 /// Asks whether to start again, unless the question is open already. From any thread.
 void show();
-/// Ends the program when nothing is at work any more, and starts what is installed now. On the main
-/// thread.
+/// Ends the program when nothing is at work any more, and starts what is installed now. Tells the
+/// user when that takes a while. On the main thread.
 void restart();
 
 }

@@ -5,7 +5,6 @@
 #include "Core/Updates/UpdateError.h"
 #include "Core/Updates/UpdateWindow.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
@@ -223,12 +222,10 @@ void UpdaterService::download(const AppcastItem& item)
 void UpdaterService::install(const std::shared_ptr<const UpdateArchive>& archive)
 {
     window().showInstalling();
-    const auto work = [this, archive] {
+    GlobalQueue::post([this, archive] {
         const auto isInstalled = Outcome<bool>::of([&] { return archive->install(); });
         MainQueue::post([this, isInstalled] { finishInstallation(isInstalled); });
-    };
-    // The program ends right after it, which would cut them off.
-    RunningCopies::whenDone([work] { GlobalQueue::post(work); });
+    });
 }
 
 void UpdaterService::finishInstallation(const Outcome<bool>& isInstalled)
