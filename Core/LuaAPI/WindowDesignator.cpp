@@ -27,10 +27,11 @@ std::optional<Wanted> read(const Value& designator)
 {
     if (const auto title = designator.text())
         return Wanted { .process = {}, .application = {}, .title = title };
-    if (!designator.dictionary())
-        return std::nullopt;
-    return Wanted { designator["pid"].wholeNumber(), designator["app"].text(),
+    const Wanted wanted { designator["pid"].wholeNumber(), designator["app"].text(),
         designator["title"].text() };
+    // A table that names none of them must not close whichever window comes first.
+    const bool isNamed = wanted.process || wanted.application || wanted.title;
+    return isNamed ? std::optional(wanted) : std::nullopt;
 }
 
 }

@@ -47,8 +47,8 @@ return { bad, #a.listWatchers(), handles[1]:stop(), (handles[1]:stop()), a.stopA
 ---- windows
 local w = app.window
 return answers { { w.move, "x", "1", 2 }, { w.resize, "x", 1 }, { w.setFrame, "x", 1, 2, 3 }, { w.minimize }, { w.maximize }, { w.close },
-    { w.focus }, { w.move, "no such window", 1, 2 }, { w.close, { title = "" } }, { w.close, { pid = 2 ^ 40 } }, { w.focus, 5 } }
---> ["false: Usage: app.window.move(window, x, y)","false: Usage: app.window.resize(window, width, height)","false: Usage: app.window.setFrame(window, x, y, width, height)","false: Missing window argument","false: Missing window argument","false: Missing window argument","false: Missing window argument","false: Window not found","false: Window not found","false: Window not found","false: Window not found"]
+    { w.focus }, { w.move, "no such window", 1, 2 }, { w.close, { title = "" } }, { w.close, { pid = 2 ^ 40 } }, { w.close, { name = "Mousepad" } }, { w.focus, 5 } }
+--> ["false: Usage: app.window.move(window, x, y)","false: Usage: app.window.resize(window, width, height)","false: Usage: app.window.setFrame(window, x, y, width, height)","false: Missing window argument","false: Missing window argument","false: Missing window argument","false: Missing window argument","false: Window not found","false: Window not found","false: Window not found","false: Window not found","false: Window not found"]
 
 ---- elements
 local e = app.window.element
