@@ -18,7 +18,7 @@ app.window.element = {}
 ---@field maxDepth? integer 10 unless given, 90 at most
 ---@field maxChildren? integer of each element, 200 unless given
 
----All that is in a window. To look for something, `find` is faster.
+---All that is in a window, but for tabs that others cover. To look for something, `find` is faster.
 ---```lua
 ---local top = assert(app.window.element.tree("Thunar", { maxDepth = 3 }))
 ---top.title --> "Thunar"

@@ -469,6 +469,11 @@ private Q_SLOTS:
         QCOMPARE(m_sandbox.result("local t = e.tree('Mousepad', { maxDepth = 0, maxChildren = 1 })"
                                   "return { t.role, #t.children, #t.children[1].children }"),
             "[\"AXWindow\",1,0]");
+        // And what is in the dialog that a click opens.
+        m_sandbox.run("e.click(e.find('Mousepad', { role = 'AXMenuItem', title = '另存为' })[1])");
+        QTRY_COMPARE(m_sandbox.result("local fields = e.find('另存为', { role = 'AXTextField' })"
+                                      " return fields and #fields > 0"),
+            "true");
         QCOMPARE(m_sandbox.result("return app.application.forceQuit(editor)"), "true");
     }
 

@@ -74,7 +74,7 @@ public:
             table.insert("value", value);
         Value::List children;
         if (depth < m_depth && mayGoOn(m_api)) {
-            const auto below = m_source.children(facts.element, m_width);
+            const auto below = m_source.shownChildren(facts, m_width);
             const auto values = m_source.values(below);
             for (qsizetype index = 0; index < below.size(); ++index)
                 children.append(this->table(below[index], values[index], depth + 1));
@@ -136,7 +136,7 @@ private:
             m_found.append(node(m_api, facts));
         if (m_found.size() >= m_limit || depth >= m_depth || !mayGoOn(m_api))
             return;
-        for (const auto& child : m_source.children(facts.element)) {
+        for (const auto& child : m_source.shownChildren(facts)) {
             visit(child, depth + 1);
             if (m_found.size() >= m_limit)
                 return;

@@ -91,6 +91,11 @@ bool ElementKinds::isCheckable(quint32 role)
             ATSPI_ROLE_CHECK_MENU_ITEM, ATSPI_ROLE_RADIO_MENU_ITEM });
 }
 
+bool ElementKinds::isCoveredTab(const Facts& facts)
+{
+    return facts.roleNumber == ATSPI_ROLE_PAGE_TAB && !has(facts, ATSPI_STATE_SELECTED);
+}
+
 Value ElementKinds::valueOf(const Facts& facts, const std::optional<QVariant>& answer)
 {
     if (isCheckable(facts.roleNumber))

@@ -14,6 +14,8 @@ QString roleOf(const WindowElements::Facts& facts);
 bool isText(quint32 role);
 bool isNumber(quint32 role);
 bool isCheckable(quint32 role);
+/// A tab that isn't chosen. Some programs keep what lies on it below it.
+bool isCoveredTab(const WindowElements::Facts& facts);
 
 /// With the text or number that the program has answered, if it has any.
 Value valueOf(const WindowElements::Facts& facts, const std::optional<QVariant>& answer);

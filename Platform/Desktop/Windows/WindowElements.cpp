@@ -3,6 +3,7 @@
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/WaitUntil.h"
+#include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Desktop/Windows/ElementKinds.h"
 
 #include <atspi/atspi-constants.h>
@@ -16,6 +17,7 @@
 #include <QDBusVariant>
 #include <QMap>
 #include <QRegularExpression>
+#include <QScopeGuard>
 
 using namespace ElementKinds;
 
@@ -178,6 +180,7 @@ private:
     /// From the lowest number to the highest. Fields for dates and times have the same for both.
     std::pair<double, double> range(const Element& element);
     bool isDate(const Facts& facts);
+    QVariant perform(const Element& element, int action);
     void setNumber(const Element& element, double number);
     void setText(const Facts& facts, const QString& text);
     bool isRead(
@@ -201,6 +204,8 @@ Facts BusElements::ofWindow(const WindowControl::Window& window, const WindowCon
             return found.has_value();
         },
         pause);
+    if (!found && m_isSilent)
+        throw AppError("WindowElements", NoAnswer, "The program doesn't answer");
     return found.value_or(Facts { .role = "AXWindow", .title = facts.title });
 }
 
@@ -393,11 +398,28 @@ void BusElements::press(const Element& element)
         const auto action = actions.constFind(name);
         if (action == actions.constEnd())
             continue;
-        if (!require(ask(element, actionInterface, "DoAction", { *action }), NotPressable).toBool())
+        if (!perform(element, *action).toBool())
             throw failure(NotPressable);
         return;
     }
     throw failure(NotPressable);
+}
+
+/// Programs with GTK 3 answer nothing more on the line that an action has come from until the
+/// dialog that it opens has closed. So each gets a line of its own.
+QVariant BusElements::perform(const Element& element, int action)
+{
+    auto call = ask({ element.service, "/org/a11y/atspi/accessible/root" },
+        "org.a11y.atspi.Application", "GetApplicationBusAddress");
+    const auto name = uniqueId();
+    const auto own
+        = QDBusConnection::connectToPeer(answer(call).value_or(QVariant()).toString(), name);
+    const auto end = qScopeGuard([&] { QDBusConnection::disconnectFromPeer(name); });
+    // Programs with other toolkits have none to offer.
+    const auto& line = own.isConnected() ? own : m_bus;
+    const auto message = question(own.isConnected() ? QString() : element.service, element.path,
+        actionInterface, "DoAction", { action });
+    return require(line.asyncCall(message, longestAnswer), NotPressable);
 }
 
 BusElements::Call BusElements::ask(const Element& element, const QString& interface,
@@ -516,6 +538,11 @@ BusElements::Call BusElements::askValue(const Facts& facts) const
     return Call::fromError(QDBusError(QDBusError::Failed, {}));
 }
 
+}
+
+QList<Facts> WindowElements::shownChildren(const Facts& parent, qsizetype limit)
+{
+    return isCoveredTab(parent) ? QList<Facts>() : children(parent.element, limit);
 }
 
 std::unique_ptr<WindowElements> WindowElements::open() { return std::make_unique<BusElements>(); }

@@ -40,13 +40,16 @@ public:
     static std::unique_ptr<WindowElements> open();
     virtual ~WindowElements() = default;
 
-    /// Also for a window whose program tells nothing.
+    /// Also for a window whose program tells nothing. Fails when it doesn't answer at all.
     virtual Facts ofWindow(const WindowControl::Window& window, const WindowControl::Facts& facts)
         = 0;
     /// The first children; all are asked at once.
     virtual QList<Facts> children(
         const Element& element, qsizetype limit = std::numeric_limits<qsizetype>::max())
         = 0;
+    /// None for a tab that another one covers: whoever looks for a field means the one in sight.
+    QList<Facts> shownChildren(
+        const Facts& parent, qsizetype limit = std::numeric_limits<qsizetype>::max());
     /// A text, a number, or 1 and 0 for what can be checked; null for elements without a value.
     virtual QList<Value> values(const QList<Facts>& elements) = 0;
 
