@@ -47,9 +47,9 @@ local StatusBarItem = {}
 ---@return Failure? failure
 function StatusBarItem:setTitle(text) end
 
----@param icon string as in `create`. `""` takes the icon away; a drawing that doesn't exist changes nothing
+---@param icon string as in `create`; `""` takes the icon away
 ---@return boolean isSet
----@return Failure? failure
+---@return Failure? failure also for an icon that can't be found; the old one stays then
 function StatusBarItem:setIcon(icon) end
 
 ---@param text string

@@ -88,6 +88,11 @@ StatusBarIcon readIcon(const std::optional<QString>& icon)
     return { .picture = loadIcon(*icon) };
 }
 
+bool isDrawn(const StatusBarIcon& icon)
+{
+    return icon.symbol ? Symbols::exists(*icon.symbol) : !icon.picture.isNull();
+}
+
 void clicked(const HandleAddress& address, const QString& pluginId, AwaitedDialogs& dialogs,
     const Value& click)
 {
@@ -124,9 +129,7 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
             [address, pluginId, dialogs = api.dialogs()](const Notification& notification) {
                 clicked(address, pluginId, *dialogs, notification.info);
             }));
-    const bool isDrawn
-        = drawing.symbol ? Symbols::exists(*drawing.symbol) : !drawing.picture.isNull();
-    if (icon && !isDrawn)
+    if (icon && !isDrawn(drawing))
         return LuaResult::failure(
             "Failed to load icon: " + *icon, LuaErrorCode::OperationFailed, item);
     return item;
@@ -180,7 +183,7 @@ void setIcon(StatusBarEntry& entry, const QString& icon)
 {
     const auto drawing = icon.isEmpty() ? StatusBarIcon() : readIcon(icon);
     // Without its picture nobody could find the item any more.
-    if (!icon.isEmpty() && !drawing.symbol && drawing.picture.isNull())
+    if (!icon.isEmpty() && !isDrawn(drawing))
         throw AppError("LuaPluginAPI", 0, "Failed to load icon: " + icon);
     PanelItems::shared().setIcon(entry.id, drawing);
 }

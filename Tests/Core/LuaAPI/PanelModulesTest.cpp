@@ -104,7 +104,7 @@ private Q_SLOTS:
 
         QCOMPARE(m_sandbox->result("return item:setIcon('sf:star')"), "true");
         QVERIFY(!m_desktop.statusIcons.first()->icon.isNull());
-        QCOMPARE(m_sandbox->result("return item:setIcon('sf:no such symbol')"), "true");
+        QCOMPARE(m_sandbox->result("return (item:setIcon('sf:no such symbol'))"), "false");
         QVERIFY(!m_desktop.statusIcons.first()->icon.isNull());
         QCOMPARE(m_sandbox->result("return (item:setIcon('/nowhere.png'))"), "false");
         QVERIFY(!m_desktop.statusIcons.first()->icon.isNull());
