@@ -115,10 +115,16 @@ void LuaEngine::luaInstructionLimitHook(lua_State* state, lua_Debug*)
     // The next instruction of whoever catches the error raises it again.
     lua_sethook(state, luaInstructionLimitHook, LUA_MASKCOUNT, 1);
     leaveHook(state);
+    if (engineOf(state).m_isScriptEnded)
+        luaL_error(state, "The plugin was unloaded meanwhile");
     luaL_error(state, "%s (%d instructions)", instructionLimitExceeded, instructionLimit);
 }
 
-void LuaEngine::endScript() { lua_sethook(m_state, luaInstructionLimitHook, LUA_MASKCOUNT, 1); }
+void LuaEngine::endScript()
+{
+    m_isScriptEnded = true;
+    lua_sethook(m_state, luaInstructionLimitHook, LUA_MASKCOUNT, 1);
+}
 
 int LuaEngine::runEntry(lua_State* state)
 {
@@ -138,6 +144,7 @@ void LuaEngine::enter(const Work& work)
     lua_State* state = m_caller ? m_caller : m_state;
     // What a function of the application runs is part of the code that has called it.
     if (!m_caller) {
+        m_isScriptEnded = false;
         lua_sethook(state, luaInstructionLimitHook, LUA_MASKCOUNT, instructionLimit);
         m_undos.clear();
     }

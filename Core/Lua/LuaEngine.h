@@ -31,7 +31,8 @@ public:
     void askToEnd() { m_isAskedToEnd = true; }
     /// From any thread: long work for the plugin looks here.
     bool isAskedToEnd() const { return m_isAskedToEnd; }
-    /// From a function that Lua has called: the code ends when it returns, whatever it catches.
+    /// From a function that Lua has called, for a plugin that is being unloaded: the code ends when
+    /// it returns, whatever it catches.
     void endScript();
     /// From a function that Lua has called: takes back what is only begun should the code end with
     /// an error.
@@ -125,6 +126,7 @@ private:
     quint64 m_bytesInUse = 0;
     bool m_isClosing = false;
     std::atomic<bool> m_isAskedToEnd = false;
+    bool m_isScriptEnded = false;
 
     /// The thread whose call of a host function is running, and the one that resumeCoroutine runs.
     lua_State* m_caller = nullptr;

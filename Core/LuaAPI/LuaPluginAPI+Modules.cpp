@@ -87,11 +87,8 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
                 return *refusal;
         }
         // Code that asks until it gets an answer would open window after window.
-        if (module && m_dialogs->areUnwanted() && asksPeople(*module)) {
-            m_wasCutShort = true;
-            m_engine->endScript();
-            return Value();
-        }
+        if (module && m_dialogs->areUnwanted() && asksPeople(*module))
+            return cutShort();
         const auto result = LuaResult::of([&] {
             QString refusal = arguments.loss();
             if (!function.takesFunctions && arguments.haveFunctions())
@@ -114,6 +111,13 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
             noteUnreadOptions(name, arguments.unreadOptions());
         return result.withFailureValue(function.failureValue);
     };
+}
+
+LuaResult LuaPluginAPI::cutShort()
+{
+    m_wasCutShort = true;
+    m_engine->endScript();
+    return Value();
 }
 
 void LuaPluginAPI::noteUnreadOptions(const QString& function, const QStringList& options)

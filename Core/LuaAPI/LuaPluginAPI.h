@@ -92,7 +92,10 @@ public:
     /// permission is asked.
     void registerHiddenFunctions(const QList<LuaAPIFunc>& functions, const QString& table = {});
 
-    /// Tells the plugin's author, once for each, which options a function doesn't know.
+    /// Ends the running function: its plugin is going, so the question that it asks has no answer.
+    LuaResult cutShort();
+
+    /// Tells the plugin's author, once for each, which options a function has no use for.
     void noteUnreadOptions(const QString& function, const QStringList& options);
 
     /// Ends what a module keeps for this plugin. Runs when the plugin is unloaded, perhaps more

@@ -33,8 +33,9 @@ public:
 
     // Questions: MainAppService+Dialog.cpp
 
-    /// Answers the position of the button, counted from 1. The style is "warning", "critical" or
-    /// anything else for an ordinary message.
+    /// Answers the position of the button, counted from 1; 0 when the program has closed a window
+    /// of whose buttons none means that. The style is "warning", "critical" or anything else for an
+    /// ordinary message.
     int showAlert(const QString& title, const QString& message, const QStringList& buttons,
         const QString& style, const std::optional<QString>& detail);
     /// Answers the positions of the chosen items, counted from 0; nothing without a choice.

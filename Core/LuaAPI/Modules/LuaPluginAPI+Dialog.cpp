@@ -9,7 +9,7 @@
 
 namespace {
 
-LuaResult alert(LuaPluginAPI&, const LuaArguments& arguments)
+LuaResult alert(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto config = arguments.options(0);
     const auto title = config.text("title");
@@ -19,9 +19,16 @@ LuaResult alert(LuaPluginAPI&, const LuaArguments& arguments)
                    "buttons?, style?}");
         return LuaResult::failure("Invalid config: expected {title, message, buttons?, style?}");
     }
-    return MainAppService::shared().showAlert(*title, *message,
-        config.texts("buttons").value_or(QStringList()), config.text("style").value_or("info"),
-        config.text("detail"));
+    const auto buttons = config.texts("buttons");
+    // One "OK" in place of several buttons would mean the first of them.
+    const bool areSeveral = config.list("buttons")
+        || !config.table("buttons").value_or(Value::Dictionary()).isEmpty();
+    if (!buttons && areSeveral)
+        return LuaResult::failure("The buttons must be a list of texts");
+    const auto answer
+        = MainAppService::shared().showAlert(*title, *message, buttons.value_or(QStringList()),
+            config.text("style").value_or("info"), config.text("detail"));
+    return answer > 0 ? LuaResult(answer) : api.cutShort();
 }
 
 /// Where a panel begins.

@@ -54,7 +54,7 @@ public:
         : QDialog(owner)
         , m_titles(alert.buttons.isEmpty() ? QStringList { localized("好") } : alert.buttons)
         , m_dismissingButton(alert.dismissingButton ? alert.dismissingButton : harmlessButton())
-        , m_answer(m_dismissingButton.value_or(int(m_titles.size()) - 1))
+        , m_answer(m_dismissingButton.value_or(Alert::noButton))
     {
         setObjectName(Alert::windowName);
         setWindowTitle(Bundle::main().name());

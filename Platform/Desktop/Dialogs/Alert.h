@@ -15,6 +15,8 @@ struct Alert {
     enum class Style { Information, Warning, Critical };
     /// Gets the index of the button.
     using Completion = std::function<void(int button)>;
+    /// The answer of a window that was closed by the program, and of whose buttons none dismisses.
+    static constexpr int noButton = -1;
     /// The object name of the windows that ask.
     static constexpr auto windowName = "Alert";
     /// For so long after a window has got the keys, none of them presses a button: nobody can have

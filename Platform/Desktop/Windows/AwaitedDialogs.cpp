@@ -64,5 +64,6 @@ bool AwaitedDialogs::bringToFront()
 void AwaitedDialogs::dismiss()
 {
     m_areUnwanted = true;
-    forEach([](QDialog& dialog) { dialog.reject(); });
+    // Some refuse Escape, since none of their buttons means it.
+    forEach([](QDialog& dialog) { dialog.done(QDialog::Rejected); });
 }

@@ -19,7 +19,7 @@ public:
     bool areOpen() const { return m_count > 0; }
     /// False when none is open.
     bool bringToFront();
-    /// Ends them as Escape does, also the one that is just opening.
+    /// Ends them without an answer, also the one that is just opening.
     void dismiss();
     bool areUnwanted() const { return m_areUnwanted; }
     /// Lets new ones open again.

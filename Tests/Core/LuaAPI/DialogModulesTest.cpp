@@ -202,6 +202,8 @@ private Q_SLOTS:
 
         row("third button", "alert{title='t', message='m', buttons={'a', 'b', 'c'}}", "c", "3");
         row("no button given", "alert{title='t', message='m', buttons={}}", "确定", "1");
+        row("button left out", "alert{title='t', message='m', buttons={'a', nil, 'c'}}", "",
+            R"("The buttons must be a list of texts")");
         row("no message", "alert{title='t'}", "",
             R"("Invalid config: expected {title, message, buttons?, style?}")");
         row("text instead of a table", "alert('t')", "",

@@ -424,6 +424,10 @@ private Q_SLOTS:
             self:registerHandler("insist", function()
                 note("insist")
                 repeat until app.chooser.show({ { text = "One" } }, { title = "List" })
+            end)
+            self:registerHandler("decide", function()
+                app.dialog.alert { title = "Which?", message = "", buttons = { "Keep", "Delete" } }
+                note("decided")
             end))",
             R"(, "permissions": ["chooser"])");
         LuaPluginManager host;
@@ -454,6 +458,15 @@ private Q_SLOTS:
         QVERIFY(!UserActs::openDialog("List"));
         QVERIFY(inBackground([&] { return last.wait(); }).contains("Dropped"));
         QTRY_COMPARE(plugin.notes().join(' '), "run load go other insist unload run load");
+
+        // None of the buttons means Cancel, so there is no answer to go on with.
+        const Substitute<AlertPresenter> windows(AlertPresenter::real());
+        const auto question = click("decide");
+        QTRY_VERIFY(UserActs::openAlert("Which?"));
+        inBackground([&] { host.restartPluginAsync("test.list").wait(); });
+        QVERIFY(!UserActs::openAlert("Which?"));
+        QVERIFY(inBackground([&] { return question.wait(); }).contains("Dropped"));
+        QVERIFY(!plugin.notes().contains("decided"));
     }
 
     void aClickOutlivesALoadDuringItsQuestion()
