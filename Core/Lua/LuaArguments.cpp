@@ -21,6 +21,12 @@ LuaCall::Reads& LuaCall::readsOf(const Value& table) const
     return m_reads.emplace_back(Reads { .table = table });
 }
 
+void LuaCall::noteLook(const Value& table) const
+{
+    std::scoped_lock lock(m_mutex);
+    readsOf(table);
+}
+
 void LuaCall::noteRead(const Value& table, const QString& key) const
 {
     std::scoped_lock lock(m_mutex);
@@ -57,13 +63,13 @@ QStringList LuaCall::unreadOptions() const
 
 template <class Key> std::optional<bool> LuaValueReader<Key>::boolean(const Key& key) const
 {
-    return flagOf(value(key));
+    return used(key, flagOf(given(key)));
 }
 
 template <class Key>
 std::optional<QMap<QString, QString>> LuaValueReader<Key>::textTable(const Key& key) const
 {
-    const auto table = value(key).dictionary();
+    const auto table = given(key).dictionary();
     if (!table)
         return std::nullopt;
     QMap<QString, QString> texts;
@@ -74,21 +80,22 @@ std::optional<QMap<QString, QString>> LuaValueReader<Key>::textTable(const Key& 
             return std::nullopt;
         texts.insert(*name, *text);
     }
+    noteUse(key);
     return texts;
 }
 
 template <class Key> LuaOptions LuaValueReader<Key>::options(const Key& key) const
 {
-    const auto& given = value(key);
-    if (const auto text = given.text(); text && m_call)
+    const auto& table = given(key);
+    if (const auto text = table.text(); text && m_call)
         m_call->noteMisplaced(*text);
-    return LuaOptions(given, m_call);
+    return used(key, LuaOptions(table, m_call));
 }
 
 template <class Key>
 std::optional<std::vector<LuaOptions>> LuaValueReader<Key>::optionsList(const Key& key) const
 {
-    const auto list = value(key).list();
+    const auto list = given(key).list();
     if (!list)
         return std::nullopt;
     std::vector<LuaOptions> tables;
@@ -97,6 +104,7 @@ std::optional<std::vector<LuaOptions>> LuaValueReader<Key>::optionsList(const Ke
         if (!tables.back())
             return std::nullopt;
     }
+    noteUse(key);
     return tables;
 }
 
@@ -105,10 +113,9 @@ template <class Key> std::optional<LuaFunction> LuaValueReader<Key>::function(co
     if (!m_call)
         return std::nullopt;
     // A table with the same contents is no function: only the very marker of this call is one.
-    const auto& given = value(key);
     for (const auto& entry : m_call->functions) {
-        if (entry.marker.isSameObject(given))
-            return entry.function;
+        if (entry.marker.isSameObject(given(key)))
+            return used(key, std::optional(entry.function));
     }
     return std::nullopt;
 }
@@ -124,7 +131,7 @@ LuaArguments::LuaArguments(
 {
 }
 
-const Value& LuaArguments::value(const qsizetype& index) const
+const Value& LuaArguments::given(const qsizetype& index) const
 {
     return index >= 0 && index < m_values.size() ? m_values[index] : null;
 }
@@ -146,11 +153,17 @@ LuaOptions::LuaOptions(const Value& table, std::shared_ptr<const LuaCall> call)
 {
 }
 
-const Value& LuaOptions::value(const QString& key) const
+const Value& LuaOptions::given(const QString& key) const
+{
+    if (m_isPresent && m_call)
+        m_call->noteLook(m_table);
+    return m_table[key];
+}
+
+void LuaOptions::noteUse(const QString& key) const
 {
     if (m_isPresent && m_call)
         m_call->noteRead(m_table, key);
-    return m_table[key];
 }
 
 const Value& LuaOptions::asValue() const

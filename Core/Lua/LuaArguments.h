@@ -22,8 +22,10 @@ public:
     /// Those that the handler doesn't take are released after the call.
     std::vector<Function> functions;
 
-    // Which options have been asked for. From any thread.
+    // Which options have been of use. From any thread.
 
+    /// The handler looks into the table.
+    void noteLook(const Value& table) const;
     void noteRead(const Value& table, const QString& key) const;
     void noteWholeRead(const Value& table) const;
     /// A text where a table with options belongs.
@@ -56,21 +58,34 @@ public:
     virtual ~LuaValueReader() = default;
 
     /// As it came; null when missing.
-    virtual const Value& value(const Key& key) const = 0;
+    const Value& value(const Key& key) const
+    {
+        noteUse(key);
+        return given(key);
+    }
 
-    std::optional<QString> text(const Key& key) const { return value(key).text(); }
+    std::optional<QString> text(const Key& key) const { return used(key, given(key).text()); }
     /// A number without fraction.
-    std::optional<qint64> integer(const Key& key) const { return value(key).wholeNumber(); }
-    std::optional<double> number(const Key& key) const { return value(key).number(); }
+    std::optional<qint64> integer(const Key& key) const
+    {
+        return used(key, given(key).wholeNumber());
+    }
+    std::optional<double> number(const Key& key) const { return used(key, given(key).number()); }
     /// true, false, 1 or 0.
     std::optional<bool> boolean(const Key& key) const;
-    std::optional<Value::List> list(const Key& key) const { return value(key).list(); }
+    std::optional<Value::List> list(const Key& key) const { return used(key, given(key).list()); }
     /// A list whose elements are all texts.
-    std::optional<QStringList> texts(const Key& key) const { return value(key).textList(); }
+    std::optional<QStringList> texts(const Key& key) const
+    {
+        return used(key, given(key).textList());
+    }
     /// A table whose keys and values are all texts.
     std::optional<QMap<QString, QString>> textTable(const Key& key) const;
     /// A table with any keys.
-    std::optional<Value::Dictionary> table(const Key& key) const { return value(key).dictionary(); }
+    std::optional<Value::Dictionary> table(const Key& key) const
+    {
+        return used(key, given(key).dictionary());
+    }
     /// A table with text keys only; tests false when there is none, and then has no entries.
     LuaOptions options(const Key& key) const;
     /// A list whose elements are all tables with text keys.
@@ -81,6 +96,16 @@ protected:
     explicit LuaValueReader(std::shared_ptr<const LuaCall> call)
         : m_call(std::move(call))
     {
+    }
+
+    virtual const Value& given(const Key& key) const = 0;
+    /// One of another kind is of no use, and its author will want to know.
+    virtual void noteUse(const Key&) const { }
+    template <class Result> Result used(const Key& key, Result result) const
+    {
+        if (result)
+            noteUse(key);
+        return result;
     }
 
     std::shared_ptr<const LuaCall> m_call;
@@ -94,7 +119,6 @@ public:
 
     /// An explicit nil counts.
     qsizetype count() const { return m_values.size(); }
-    const Value& value(const qsizetype& index) const override;
     /// For a function to which nil means something, too. `set(key, read())` passes nil and a
     /// failure when `read` fails: then it is thrown.
     const Value& valueUnlessFailed(qsizetype index) const;
@@ -104,7 +128,7 @@ public:
     const char* loss() const { return m_loss; }
     /// Among them, or inside them.
     bool haveFunctions() const { return m_call && !m_call->functions.empty(); }
-    /// Options that were passed and that nobody has asked for, so perhaps misspelt.
+    /// Options that were passed and of no use, so perhaps misspelt or of another kind.
     QStringList unreadOptions() const { return m_call ? m_call->unreadOptions() : QStringList(); }
 
     /// The first arguments, of these types: `const auto [path, size] = arguments.all<QString,
@@ -124,6 +148,9 @@ public:
             },
             found);
     }
+
+protected:
+    const Value& given(const qsizetype& index) const override;
 
 private:
     template <class T> std::optional<T> read(qsizetype index) const
@@ -160,11 +187,14 @@ public:
     LuaOptions(const Value& table, std::shared_ptr<const LuaCall> call);
 
     explicit operator bool() const { return m_isPresent; }
-    const Value& value(const QString& key) const override;
     /// The whole table.
     const Value& asValue() const;
     /// The table, for someone who reads these options of it.
     const Value& asValue(const QStringList& options) const;
+
+protected:
+    const Value& given(const QString& key) const override;
+    void noteUse(const QString& key) const override;
 
 private:
     bool m_isPresent = false;

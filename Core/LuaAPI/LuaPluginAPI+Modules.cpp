@@ -40,6 +40,23 @@ QString guardChunk(const QString& path)
         .arg(path, LuaAPIRegistry::engineVersion());
 }
 
+/// `{ "a", nil, "c" }` arrives as a table with numbers as keys, for which functions have no use.
+bool isListWithGap(const Value& value)
+{
+    const auto keys = value.dictionary().value_or(Value::Dictionary()).keys();
+    return !keys.isEmpty() && std::ranges::all_of(keys, [](const Value& key) {
+        return key.kind() == Value::Kind::Integer;
+    });
+}
+
+bool haveListWithGap(const Value::List& values)
+{
+    return std::ranges::any_of(values, [](const Value& value) {
+        const auto options = value.dictionary().value_or(Value::Dictionary()).values();
+        return isListWithGap(value) || std::ranges::any_of(options, isListWithGap);
+    });
+}
+
 bool asksPeople(const LuaAPIModule& module)
 {
     return module.path == "app.dialog" || module.path == "app.chooser";
@@ -104,10 +121,12 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
                     QString("value is nested more than %1 levels").arg(mostLuaLevels));
             return result;
         });
-        if (result.isFailure())
+        if (result.isFailure()) {
             Log::debug("[", pluginId(), "] ", name, ": ",
                 result.results().value(1)["message"].text().value_or(QString()));
-        else // One that fails may have ended before it came to them.
+            if (haveListWithGap(arguments.values()))
+                noteOnce(name + ": A list must have no nil in it");
+        } else // One that fails may have ended before it came to them.
             noteUnreadOptions(name, arguments.unreadOptions());
         return result.withFailureValue(function.failureValue);
     };

@@ -64,12 +64,12 @@ FormFieldDescription::FormFieldDescription(const Value& properties, int controlW
 
 std::optional<double> FormFieldDescription::number(const char* key) const
 {
-    return finiteNumber(value(key));
+    return used(key, finiteNumber(m_properties[key]));
 }
 
 QString FormFieldDescription::initialText() const
 {
-    return writtenText(value("default")).value_or(QString());
+    return used("default", writtenText(m_properties["default"])).value_or(QString());
 }
 
 bool FormFieldDescription::isComplete() const
@@ -85,12 +85,6 @@ QStringList FormFieldDescription::unreadKeys() const
             unread.append(*name);
     }
     return unread;
-}
-
-const Value& FormFieldDescription::value(const char* key) const
-{
-    m_readKeys.insert(key);
-    return m_properties[key];
 }
 
 FormField::FormField(const FormFieldDescription& description)

@@ -12,16 +12,25 @@ class FormFieldDescription {
 public:
     FormFieldDescription(const Value& properties, int controlWidth);
 
-    std::optional<QString> text(const char* key) const { return value(key).text(); }
+    std::optional<QString> text(const char* key) const
+    {
+        return used(key, m_properties[key].text());
+    }
     /// What a field of text begins with. Also a number: plugins keep what was typed as one.
     QString initialText() const;
-    std::optional<bool> boolean(const char* key) const { return flagOf(value(key)); }
+    std::optional<bool> boolean(const char* key) const
+    {
+        return used(key, flagOf(m_properties[key]));
+    }
     /// Whole numbers count too, infinite ones don't.
     std::optional<double> number(const char* key) const;
-    std::optional<QStringList> textList(const char* key) const { return value(key).textList(); }
+    std::optional<QStringList> textList(const char* key) const
+    {
+        return used(key, m_properties[key].textList());
+    }
     /// Does it say all that its type needs?
     bool isComplete() const;
-    /// Entries that no one has asked for, perhaps since they are misspelt.
+    /// Entries that were of no use, perhaps since they are misspelt or of another kind.
     QStringList unreadKeys() const;
 
     const std::optional<QString> type;
@@ -30,7 +39,13 @@ public:
     const int controlWidth;
 
 private:
-    const Value& value(const char* key) const;
+    template <class Entry>
+    std::optional<Entry> used(const char* key, std::optional<Entry> entry) const
+    {
+        if (entry)
+            m_readKeys.insert(key);
+        return entry;
+    }
 
     Value m_properties;
     mutable QSet<QString> m_readKeys { "type", "id", "key", "label" };

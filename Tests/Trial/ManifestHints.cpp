@@ -118,7 +118,7 @@ void checkSetting(const Value& properties)
     if (!field)
         return printUnknown("type of a setting", type);
     for (const auto& key : description.unreadKeys())
-        printUnknown("key of a setting", key);
+        print("a setting of the type “" + type + "” doesn't use its “" + key + "”");
 }
 
 void checkManifest(const Value& manifest, const QString& folder)

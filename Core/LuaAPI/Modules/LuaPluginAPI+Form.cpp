@@ -19,37 +19,12 @@ struct FormCallbacks {
     bool areGiven() const { return onLoad.isGiven() || onSubmit.isGiven() || onCancel.isGiven(); }
 };
 
-/// Keeps what a form can understand.
-Value::Dictionary sanitized(const Value::Dictionary& field)
-{
-    const auto isUsable = [](const Value& value) {
-        if (const auto table = value.dictionary())
-            return std::ranges::all_of(
-                table->keys(), [](const Value& key) { return key.kind() == Value::Kind::Text; });
-        return value.boolean() || value.number() || value.text() || value.list();
-    };
-    Value::Dictionary kept;
-    for (auto entry = field.begin(); entry != field.end(); ++entry) {
-        if (entry.key().text() && isUsable(entry.value()))
-            kept.insert(entry.key(), entry.value());
-    }
-    return kept;
-}
-
 /// Nothing unless it is a list of tables.
 std::optional<Value::List> readFields(const Value& given)
 {
-    const auto list = given.list();
-    if (!list)
-        return std::nullopt;
-    Value::List fields;
-    for (const auto& item : *list) {
-        const auto field = item.dictionary();
-        if (!field)
-            return std::nullopt;
-        fields.append(sanitized(*field));
-    }
-    return fields;
+    const auto fields = given.list();
+    const auto isField = [](const Value& item) { return item.dictionary().has_value(); };
+    return fields && std::ranges::all_of(*fields, isField) ? fields : std::nullopt;
 }
 
 /// Waits for the user's answer.
@@ -102,11 +77,19 @@ template <class T> Value property(const char* name, const std::optional<T>& valu
     return value ? Value::dictionary({ { name, *value } }) : Value();
 }
 
+/// The choices of a field. Without any, Lua has an empty table, which is no list.
+std::optional<QStringList> choicesIn(const Value& given)
+{
+    return given == Value::Dictionary() ? QStringList() : given.textList();
+}
+
 LuaResult updateField(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    return change(arguments, "updateField",
-        arguments.options(2).asValue(
-            { "loading", "options", "value", "text", "enabled", "placeholder" }));
+    auto properties = arguments.options(2).asValue(
+        { "loading", "options", "value", "text", "enabled", "placeholder" });
+    if (const auto choices = choicesIn(properties["options"]))
+        properties.insert("options", *choices);
+    return change(arguments, "updateField", properties);
 }
 
 LuaResult setFieldValue(LuaPluginAPI&, const LuaArguments& arguments)
@@ -117,7 +100,7 @@ LuaResult setFieldValue(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult setFieldOptions(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    auto properties = property("options", arguments.texts(2));
+    auto properties = property("options", choicesIn(arguments.value(2)));
     if (const auto defaultValue = arguments.text(3); defaultValue && !properties.isNull())
         properties.insert("value", *defaultValue);
     return change(arguments, "setFieldOptions", properties);

@@ -63,8 +63,10 @@ private Q_SLOTS:
                 fields = {
                     { type = "select", id = "format", label = "Format", loading = true },
                     { type = "text", id = "name", label = "Name", default = "a" },
+                    { type = "select", id = "none", label = "None", loading = true },
                 },
                 onLoad = function(form)
+                    form:setFieldOptions("none", {})
                     waitForUser()
                     form:setFieldOptions("format", { "png", "jpg" }, "jpg")
                     waitForUser()
@@ -82,7 +84,7 @@ private Q_SLOTS:
         QVERIFY(!openDialog("Convert"));
         user.release();
         QTRY_COMPARE(sandbox.result("return { submitted, cancels }"),
-            R"([[{"format":"jpg","name":"a"}],0])");
+            R"([[{"format":"jpg","name":"a","none":""}],0])");
 
         whenOpen("Work", [](QDialog& panel) { press(panel, "取消"); });
         QCOMPARE(sandbox.result(R"lua(

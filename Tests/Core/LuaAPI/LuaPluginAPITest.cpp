@@ -124,6 +124,14 @@ private Q_SLOTS:
         QTest::newRow("misspelt, told once")
             << "for _ = 1, 2 do app.file.find('/tmp', { nam = '*.jpg', limit = 1 }) end"
             << QStringList { "app.file.find doesn't use the option “nam”" };
+        QTest::newRow("of another kind")
+            << "app.file.find('/tmp', { name = { '*.jpg' }, limit = 1 })"
+            << QStringList { "app.file.find doesn't use the option “name”" };
+        QTest::newRow("gap in a list")
+            << "app.dialog.choose { 'a', nil, 'c' } app.dialog.alert { title = 'a', message = 'a',"
+               " buttons = { 'a', nil, 'c' } }"
+            << QStringList { "app.dialog.choose: A list must have no nil in it",
+                   "app.dialog.alert: A list must have no nil in it" };
         QTest::newRow("no table") << "app.file.find('/tmp', '*.jpg')"
                                   << QStringList { "app.file.find doesn't use the option “*.jpg”" };
         QTest::newRow("ended before it looked")
@@ -138,9 +146,11 @@ private Q_SLOTS:
             << QStringList { "app.url.parse: Text must be UTF-8 without null characters" };
         QTest::newRow("of a field")
             << "app.dialog.form { title = 'a', onLoad = function(form) form:close() end, fields = {"
-               " { type = 'text', id = 'a', label = 'a', default = 'a', placeholder = 'b' } } }"
+               " { type = 'text', id = 'a', label = 'a', default = 'a', placeholder = 'b' },"
+               " { type = 'select', id = 'b', label = 'b', options = { 'a', nil, 'c' } } } }"
             << QStringList {
-                   "A “text” field of app.dialog.form doesn't use the option “placeholder”"
+                   "A “text” field of app.dialog.form doesn't use the option “placeholder”",
+                   "A “select” field of app.dialog.form doesn't use the option “options”"
                };
     }
 
