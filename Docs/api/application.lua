@@ -154,7 +154,8 @@ function app.application.find(name) end
 
 ---The application that files of a type open with.
 ---```lua
----app.application.defaultApp("txt")
+---local path = app.application.defaultApp("txt")
+---if path then app.application.info(app.path.name(path)) end
 ---```
 ---@param extension string
 ---@return string? path of its desktop entry; `nil` when there is none

@@ -33,7 +33,7 @@ function app.clipboard.getFiles() end
 ---```lua
 ---app.clipboard.setFiles { text, photo } --> true
 ---```
----@param files string[] whole paths. Nobody checks that they exist
+---@param files string[] whole paths, without `~`. Nobody checks that they exist
 ---@return boolean isSet
 ---@return Failure? failure
 function app.clipboard.setFiles(files) end
@@ -63,7 +63,7 @@ function app.clipboard.clear() end
 ---app.clipboard.setImage(photo)
 ---app.clipboard.getImage(folder .. "/copied.png") --> true
 ---```
----@param savePath string its ending names the format, as for `app.image`. Its folder is made when missing, an existing file is replaced
+---@param savePath string a whole path, without `~`. Its ending names the format, as for `app.image`. Its folder is made when missing, an existing file is replaced
 ---@return boolean isSaved
 ---@return Failure? failure also when no picture was copied
 function app.clipboard.getImage(savePath) end

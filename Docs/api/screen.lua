@@ -56,7 +56,7 @@ function app.screen.accentColor() end
 ---```lua
 ---app.screen.capture(folder .. "/screen.png") --> true
 ---```
----@param path string an existing file is replaced; the ending names the format as in `app.image`
+---@param path string one with `~` isn't expanded. An existing file is replaced; the ending names the format as in `app.image`
 ---@param options? app.screen.CaptureOptions
 ---@return boolean isWritten
 ---@return Failure? failure also under Wayland
