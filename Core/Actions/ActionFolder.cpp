@@ -1,7 +1,11 @@
 #include "Core/Actions/ActionFolder.h"
 
+#include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Data/MenuContext.h"
+#include "Core/UI/ProgressPanel.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
@@ -15,6 +19,15 @@ QString actionFolder(const MenuContext& context)
     if (context.selectedItems.isEmpty())
         throw MenuActionError(MenuActionError::MissingParameter, "current directory");
     return QFileInfo(context.selectedItems.first()).path();
+}
+
+void waitForAnswer(const MenuItem& item, const MenuContext& context)
+{
+    constexpr auto delay = std::chrono::seconds(1);
+    const ProgressPanel panel(displayTitle(item), localized("正在等待磁盘响应…"), delay);
+    Files::attributes(context.selectedItems.value(0, context.currentDirectory.value_or(QString())));
+    if (panel.isCancelled())
+        throw MenuActionError(MenuActionError::Cancelled);
 }
 
 void selectInClickedWindow(const QStringList& made, const MenuContext& context)

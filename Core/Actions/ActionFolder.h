@@ -3,10 +3,15 @@
 #include <QStringList>
 
 class MenuContext;
+class MenuItem;
 
 /// The folder that an action works in: the one shown, else that of the first selected item. Throws
 /// when there is neither.
 QString actionFolder(const MenuContext& context);
+
+/// Waits until the disk of this work answers. One on a network may never do so: then the user sees
+/// what is waited for, and can call the action off. Never on the main thread.
+void waitForAnswer(const MenuItem& item, const MenuContext& context);
 
 /// Selects what an action has made there in the window of the click, if that shows the folder.
 void selectInClickedWindow(const QStringList& made, const MenuContext& context);

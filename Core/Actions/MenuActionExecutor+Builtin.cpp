@@ -226,6 +226,8 @@ void MenuActionExecutor::executeBuiltinAction(
             MenuActionError(MenuActionError::MissingParameter, "action_target")));
     }
     const auto run = [=] {
+        if (operation->runs == Runs::InBackground)
+            waitForAnswer(item, context);
         const auto made = operation->run(item, context);
         auto& log = ActionLogger::shared();
         if (made.isEmpty())

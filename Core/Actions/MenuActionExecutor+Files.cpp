@@ -122,7 +122,8 @@ void MenuActionExecutor::executeNewFileAction(
         return completion(wanted.error());
 
     auto path = std::make_shared<QString>();
-    const auto create = [item, path, file = wanted.value()] {
+    const auto create = [item, context, path, file = wanted.value()] {
+        waitForAnswer(item, context);
         *path = freeFilePath(file.folder, file.extension);
         performWithRights(
             item, { *path },

@@ -1,5 +1,6 @@
 #include "Core/Actions/MenuActionExecutor.h"
 
+#include "Core/Actions/ActionFolder.h"
 #include "Core/Actions/Consequence.h"
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/KnownItems.h"
@@ -78,8 +79,13 @@ void MenuActionExecutor::executeMenuItem(
     if (!context || !isPermanentDeletion(item))
         return askAndRun(item, context, run, completion);
 
-    const auto look = [items = context->selectedItems] { return KnownItems(items); };
+    const auto look = [item, context = *context] {
+        waitForAnswer(item, context);
+        return KnownItems(context.selectedItems);
+    };
     inBackground(qApp, look, [=, this](const Outcome<KnownItems>& known) {
+        if (!known)
+            return finishExecution(item, known.error(), completion);
         const auto runIfSame = [=](const MenuItem& resolved, const ActionCompletion& finish) {
             const auto check = [known] { known.value().requireSame(); };
             inBackground(qApp, check, [=](const Outcome<void>& outcome) {

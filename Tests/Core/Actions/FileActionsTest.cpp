@@ -12,6 +12,7 @@
 #include "Platform/Base/Queues/Answer.h"
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/GnomeSession.h"
+#include "Tests/Support/GoneShare.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedHelper.h"
 #include "Tests/Support/ScriptedVolumes.h"
@@ -301,6 +302,20 @@ private Q_SLOTS:
         asRoot.execPrivilege = ExecPrivilege::root;
         QVERIFY(actions.run(asRoot, { actions.path("gone"), actions.file("here") }));
         QCOMPARE(actions.names(), "");
+    }
+
+    /// The user sees what is waited for, and no question comes an hour later.
+    void deletingOnAGoneShareCanBeCalledOff()
+    {
+        ActionRunner actions;
+        auto item = builtin(BuiltinOperation::deletePermanently);
+        item.requireConfirm = true;
+        actions.start(item, { fileOnShare });
+        QTRY_COMPARE(actions.panels.openPanels(), 1);
+        actions.panels.cancel();
+        serverIsBack.give(true);
+        QVERIFY(actions.waitForOutcome());
+        QVERIFY(actions.alerts.asked().isEmpty());
     }
 
     void aPlaceAmongTheFilesKeepsAllOfThem()
