@@ -17,6 +17,7 @@
 #include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <QCoreApplication>
 
@@ -51,6 +52,12 @@ QString successText(const MenuItem& item)
     return item.actionTarget == BuiltinOperation::toggleHidden
         ? localized("执行完成。按 F5 并重新打开文件夹后可见。")
         : localized("执行完成");
+}
+
+/// Whoever has may still look, and needs no list of all that went well.
+bool hasUserJustAsked()
+{
+    return UserRequest::Clock::now() - UserRequest::latest() < std::chrono::seconds(10);
 }
 
 bool isReportedByInstaller(const std::exception_ptr& error)
@@ -163,7 +170,7 @@ void MenuActionExecutor::finishExecution(
         Log::debug("[MenuActionExecutor] Completed: ", item.title);
         if (item.notifyType == NotifyType::notification
             || item.notifyType == NotifyType::resultDialog)
-            sendNotification(displayTitle(item), successText(item));
+            sendNotification(displayTitle(item), successText(item), !hasUserJustAsked());
         if (item.playSound)
             playSound(item.soundPath);
         return report(outcome);
@@ -194,11 +201,13 @@ void MenuActionExecutor::finishExecution(
     report(outcome);
 }
 
-void MenuActionExecutor::sendNotification(const QString& title, const QString& message)
+void MenuActionExecutor::sendNotification(
+    const QString& title, const QString& message, bool staysInList)
 {
     Log::debug("[MenuActionExecutor] Sending notification: ", title);
     UserNotificationCenter::shared().post(
-        { .title = title, .body = message }, [](const Outcome<void>& outcome) {
+        { .title = title, .body = message, .staysInList = staysInList },
+        [](const Outcome<void>& outcome) {
             if (outcome)
                 Log::debug("[MenuActionExecutor] Notification sent");
             else

@@ -33,7 +33,7 @@ public:
     /// Tells the user and the logs how the item went, then the caller.
     void finishExecution(
         const MenuItem& item, const Outcome<void>& outcome, const ActionCompletion& completion);
-    void sendNotification(const QString& title, const QString& message);
+    void sendNotification(const QString& title, const QString& message, bool staysInList = true);
 
     // Opening: MenuActionExecutor+OpenWith.cpp
     void executeOpenFolderAction(

@@ -91,6 +91,8 @@ private:
         for (const auto& button : notification.buttons)
             actions << button.id << button.title;
         QVariantMap hints { { "desktop-entry", "net.brenlow.Tevolta.pro" } };
+        if (!notification.staysInList)
+            hints.insert("transient", true);
         if (notification.playsSound)
             hints.insert("sound-name", "message-new-instant");
         else

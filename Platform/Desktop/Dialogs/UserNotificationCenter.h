@@ -26,6 +26,8 @@ struct UserNotification {
     QString clickTitle = {};
     QList<Button> buttons = {};
     bool playsSound = true;
+    /// Otherwise the desktop forgets it as soon as it has been seen.
+    bool staysInList = true;
 };
 
 /// The desktop's notifications. Texts are shown as they are, markup included.

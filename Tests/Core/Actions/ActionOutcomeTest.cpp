@@ -5,11 +5,14 @@
 #include "Core/IPC/HelperInstaller.h"
 #include "Core/Logging/PluginLogger.h"
 #include "Core/PluginHost/PluginLoadError.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/RecordingShell.h"
 
 #include <QTest>
+
+using namespace std::chrono_literals;
 
 /// What the user sees, hears and finds in the log when an action has ended.
 class ActionOutcomeTest : public QObject {
@@ -42,6 +45,19 @@ private Q_SLOTS:
         QVERIFY(isReported);
         QTEST(int(actions.notifications.posted().size()), "notifications");
         QCOMPARE(int(actions.sounds.played.size()), playsSound ? 1 : 0);
+    }
+
+    void onlyLateNewsStaysInTheList()
+    {
+        ActionRunner actions;
+        for (const auto waited : { 1s, 60s }) {
+            UserRequest::note(UserRequest::Clock::now() - waited);
+            MenuItem item("Item", ActionType::copyTo);
+            item.notifyType = NotifyType::notification;
+            MenuActionExecutor::shared().finishExecution(item, {}, {});
+        }
+        const auto news = actions.notifications.posted();
+        QVERIFY(!news.value(0).staysInList && news.value(1).staysInList);
     }
 
     void whatWasStoppedHalfwayIsTold()
