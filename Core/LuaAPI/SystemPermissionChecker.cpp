@@ -58,6 +58,12 @@ BluetoothState knownBluetoothState()
     return state.value_or(BluetoothState::Unknown);
 }
 
+/// Is there a page in the desktop's settings that can help?
+bool hasSettings(SystemCapability capability)
+{
+    return capability == SystemCapability::Location || capability == SystemCapability::Bluetooth;
+}
+
 template <class State> Observable<Status> changesOf(const RxStateProjection<State>& state)
 {
     return Observable<Status>([state](const Observable<Status>::Handler& handler) {
@@ -93,13 +99,15 @@ bool SystemPermissionChecker::ensurePermission(SystemCapability capability)
         return true;
     Log::warning("[SystemPermissionChecker] ", rawValue(capability),
         " permission not granted, showing dialog");
+    const bool canOpenSettings = hasSettings(capability);
     const Alert alert {
         .message = localized("「%@」不可用", displayName(capability)),
         .detail = obstacle(capability),
         .style = Alert::Style::Warning,
-        .buttons = { localized("打开系统设置"), localized("取消") },
+        .buttons = canOpenSettings ? QStringList { localized("打开系统设置"), localized("取消") }
+                                   : QStringList { localized("确定") },
     };
-    if (alert.ask() == 0)
+    if (alert.ask() == 0 && canOpenSettings)
         openSettings(capability);
     return false;
 }
@@ -120,9 +128,7 @@ QString SystemPermissionChecker::obstacle(SystemCapability capability)
 
 void SystemPermissionChecker::openSettings(SystemCapability capability)
 {
-    const bool hasPage
-        = capability == SystemCapability::Location || capability == SystemCapability::Bluetooth;
-    if (!openDesktopSettings(hasPage ? rawValue(capability) : QString()))
+    if (!openDesktopSettings(hasSettings(capability) ? rawValue(capability) : QString()))
         Log::warning("[SystemPermissionChecker] No settings found for ", settingsURL(capability));
 }
 

@@ -154,18 +154,7 @@ void PreferencesAdvancedViewController::updateAccessibilityStatus()
 
 void PreferencesAdvancedViewController::showAccessibilityPermissionAlert()
 {
-    const Alert question {
-        .message = localized("需要辅助功能权限"),
-        .detail = wayToAccessibility(),
-        .buttons = { localized("打开设置"), localized("取消") },
-    };
-    question.ask(view(), [](int button) {
-        if (button != 0)
-            return;
-        if (const auto* menu = globalContextMenu())
-            menu->requestAccessibilityPermission();
-        SystemPermissionChecker::openSettings(SystemCapability::Accessibility);
-    });
+    Alert::tell(view(), localized("需要辅助功能权限"), wayToAccessibility());
 }
 
 void PreferencesAdvancedViewController::allowUnsignedPluginsClicked(bool isOn)

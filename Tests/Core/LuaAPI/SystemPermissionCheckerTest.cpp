@@ -63,7 +63,8 @@ private Q_SLOTS:
         ScriptedAlerts alerts;
         QVERIFY(SystemPermissionChecker::ensurePermission(SystemCapability::Accessibility));
         QCOMPARE(alerts.asked().size(), 0);
-        alerts.answerNext("取消");
+        // No settings of a desktop can grant it.
+        alerts.answerNext("确定");
         QVERIFY(!SystemPermissionChecker::ensurePermission(SystemCapability::ScreenRecording));
         QCOMPARE(alerts.lastMessage(), "「屏幕录制」不可用");
         QVERIFY(!Files::exists(opened));

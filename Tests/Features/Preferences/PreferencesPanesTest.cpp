@@ -170,7 +170,7 @@ private Q_SLOTS:
         QVERIFY(isSaid(pane, "辅助功能: ✓ 权限已授予"));
         m_privacy.isAccessible.setValue(false);
         QTRY_VERIFY(isSaid(pane, "辅助功能: ✗ 需要权限"));
-        m_alerts.answerNext("取消");
+        m_alerts.answerNext("确定");
         auto& box = checkBox(pane, "启用鼠标中键菜单");
         box.click();
         QVERIFY(!box.isChecked());
