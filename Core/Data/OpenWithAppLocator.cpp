@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Session/DesktopEntries.h"
+#include "Platform/Base/Session/DesktopTerminal.h"
 
 #include <algorithm>
 #include <QFileInfo>
@@ -36,24 +37,9 @@ std::optional<QString> pathOf(const std::optional<DesktopEntry>& entry)
     return entry ? std::optional(entry->path) : std::nullopt;
 }
 
-/// The desktop's own terminal; the plain ones of the X server only when there is no other.
-std::optional<QString> desktopTerminal()
-{
-    std::optional<QString> plainTerminal;
-    for (const auto& entry : DesktopEntries::all()) {
-        if (!entry.categories.contains("TerminalEmulator") || entry.isHiddenInMenus)
-            continue;
-        if (!entry.id.contains("xterm"))
-            return entry.path;
-        if (!plainTerminal)
-            plainTerminal = entry.path;
-    }
-    return plainTerminal;
-}
-
 std::optional<QString> applicationWithId(const QString& id)
 {
-    return id == "com.apple.Terminal" ? desktopTerminal() : pathOf(DesktopEntries::withId(id));
+    return pathOf(id == "com.apple.Terminal" ? desktopTerminal() : DesktopEntries::withId(id));
 }
 
 std::optional<QString> applicationAt(const QString& path)

@@ -94,6 +94,25 @@ private Q_SLOTS:
             inContainer(found));
     }
 
+    /// Cinnamon uses the terminal of GNOME, which hides itself in other desktops.
+    void terminalIsTheOneInTheSettings()
+    {
+        ProcessEnvironment::setValue("GSETTINGS_BACKEND", "keyfile");
+        ProcessEnvironment::setValue("GSETTINGS_SCHEMA_DIR", "/usr/share/glib-2.0/schemas");
+        ProcessEnvironment::setValue("XDG_CONFIG_HOME", m_container.path("settings"));
+        Files::makeFolder(m_container.path("settings/glib-2.0/settings"));
+        Files::replaceContents(m_container.path("settings/glib-2.0/settings/keyfile"),
+            "[org/gnome/desktop/applications/terminal]\nexec='env'\n");
+        const QString apps = "system/applications/";
+        addEntry(apps + "chosen-settings.desktop",
+            "Name=Settings\nExec=env --settings\nCategories=TerminalEmulator;");
+        addEntry(apps + "chosen.desktop",
+            "Name=Chosen\nExec=env\nCategories=TerminalEmulator;\nOnlyShowIn=XFCE;");
+        QCOMPARE(OpenWithAppLocator::applicationURL(OpenType::service, "New Terminal at Folder")
+                     .value_or(QString()),
+            m_container.path(apps + "chosen.desktop"));
+    }
+
     void texts()
     {
         QCOMPARE(OpenWithAppLocator::displayName("app_path", "/x/My App.desktop"), "My App");
