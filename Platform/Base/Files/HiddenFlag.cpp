@@ -5,8 +5,10 @@
 #include "Platform/Base/Files/PathBytes.h"
 
 #include <cerrno>
+#include <fcntl.h>
 #include <QFileInfo>
 #include <QList>
+#include <sys/file.h>
 
 namespace {
 
@@ -18,12 +20,8 @@ public:
         : m_path(folder + "/.hidden")
         , m_lastLink(lastLink)
     {
-        if (!Files::exists(m_path))
-            return;
-        QByteArray contents;
-        readRegularFile(
-            m_path, [&](QByteArrayView piece) { contents.append(piece); }, lastLink);
-        m_lines = contents.split('\n');
+        if (const auto contents = contentsIfThere(m_path, lastLink))
+            m_lines = contents->split('\n');
     }
 
     const QList<QByteArray>& lines() const { return m_lines; }
@@ -87,6 +85,10 @@ void setHiddenItem(const QString& path, bool hidden, LastLink lastLink)
     if (name.contains('\n'))
         throw FileError::fromSystem(FileError::Access::Writing, EINVAL, path);
 
+    // Two changes at the same time would leave only one of them. Not every share can lock a folder.
+    const FileDescriptor folder(
+        open(pathBytes(item.path()).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    flock(folder.number(), LOCK_EX);
     HiddenList list(item.path(), lastLink);
     if (list.contains(name) == hidden)
         return;

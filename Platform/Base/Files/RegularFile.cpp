@@ -53,3 +53,17 @@ QByteArray regularFileContents(const QString& path, qint64 largest)
     });
     return contents;
 }
+
+std::optional<QByteArray> contentsIfThere(const QString& path, LastLink lastLink)
+{
+    try {
+        QByteArray contents;
+        readRegularFile(
+            path, [&](QByteArrayView piece) { contents.append(piece); }, lastLink);
+        return contents;
+    } catch (const FileError& error) {
+        if (error.systemError == ENOENT)
+            return std::nullopt;
+        throw;
+    }
+}

@@ -3,6 +3,7 @@
 #include "Platform/Base/Files/FolderReader.h"
 
 #include <functional>
+#include <optional>
 #include <QByteArrayView>
 #include <QString>
 
@@ -19,3 +20,7 @@ void readRegularFile(const QString& path, const std::function<void(QByteArrayVie
 /// All that the file holds. Throws also, with EFBIG, when that is more than `largest` bytes: more
 /// than a gigabyte isn't for the memory.
 QByteArray regularFileContents(const QString& path, qint64 largest = 1 << 30);
+/// The same, or nothing when the file is missing. What only can't be read throws, so that nobody
+/// takes it for empty and replaces it.
+std::optional<QByteArray> contentsIfThere(
+    const QString& path, LastLink lastLink = LastLink::Follow);

@@ -25,6 +25,7 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 using Work = std::function<void(const QString& folder)>;
@@ -572,6 +573,19 @@ private Q_SLOTS:
         QCOMPARE(Files::contents(original + "/letter"), "text");
         QVERIFY(isInside(disk, original));
         QVERIFY(!isInside(original, disk));
+    }
+
+    void hidesSeveralItemsAtTheSameTime()
+    {
+        const QTemporaryDir folder;
+        std::vector<std::thread> clicks;
+        for (const auto* name : { "a", "b", "c", "d", "e", "f" }) {
+            Files::createFile(folder.filePath(name), {});
+            clicks.emplace_back([path = folder.filePath(name)] { setHiddenItem(path, true); });
+        }
+        for (auto& click : clicks)
+            click.join();
+        QCOMPARE(Files::contents(folder.filePath(".hidden")).size(), 12);
     }
 
     void replacesContentsBehindALink()
