@@ -143,8 +143,8 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
     const auto run = folder + "/run";
     try {
         Files::makeFolder(folder, 0700);
-        Files::replaceContents(script, info.content.toUtf8(), 0600);
-        Files::replaceContents(
+        Files::createFile(script, info.content.toUtf8(), 0600);
+        Files::createFile(
             run, wrapper(*program, interpreterArguments, script, environment).toUtf8(), 0600);
     } catch (const std::exception& error) {
         Log::error("[ScriptExecutor] Failed to write script: ", error);
