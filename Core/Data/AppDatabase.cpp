@@ -181,7 +181,7 @@ QString AppDatabase::lockFile() const { return m_file + ".lock"; }
 void AppDatabase::putFileInPlace() const
 {
     DatabaseFiles::settleReplacement(m_file);
-    if (Files::exists(m_file))
+    if (!Files::isMissing(m_file))
         return;
     // SQLite would write the pages of a left-over log into the new file.
     DatabaseFiles::remove(m_file);

@@ -57,8 +57,8 @@ void DatabaseFiles::replace(const QString& file, const QString& newFile)
 
 void DatabaseFiles::settleReplacement(const QString& file)
 {
-    if (Files::exists(file))
+    if (!Files::isMissing(file))
         remove(setAside(file));
-    else if (Files::exists(setAside(file)))
+    else if (Files::isTaken(setAside(file)))
         bringBack(file);
 }

@@ -75,7 +75,7 @@ void PluginManager::fullSyncWithFilesystem()
         Log::info("[PluginManager] Found ", names.size(), " items in plugins directory");
         folders = foldersById(names);
         for (const auto& plugin : plugins) {
-            if (Files::isTaken(plugin.installPath))
+            if (!Files::isMissing(plugin.installPath))
                 continue;
             if (followMovedFolder(plugin, folders))
                 hasMoved = true;

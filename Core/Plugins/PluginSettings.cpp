@@ -46,9 +46,8 @@ Value::Dictionary PluginSettings::loadAll()
 {
     std::scoped_lock lock(settingsMutex);
     if (!m_cachedSettings) {
-        const auto settings = Files::exists(m_settingsFilePath)
-            ? Json::parse(regularFileContents(m_settingsFilePath))
-            : Value();
+        const auto contents = contentsIfThere(m_settingsFilePath);
+        const auto settings = contents ? Json::parse(*contents) : Value();
         m_cachedSettings = settings.dictionary().value_or(Value::Dictionary());
     }
     return *m_cachedSettings;

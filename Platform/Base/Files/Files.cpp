@@ -252,6 +252,15 @@ QByteArray Files::contents(const QString& path)
     return contents;
 }
 
+bool Files::isMissing(const QString& path)
+{
+    if (isTaken(path))
+        return false;
+    if (errno != ENOENT && errno != ENOTDIR && errno != EACCES)
+        fail(Access::Reading, path);
+    return true;
+}
+
 void Files::requireFolder(const QString& path)
 {
     struct stat attributes;

@@ -3,6 +3,7 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/FileLock.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/PropertyList.h"
 
@@ -12,11 +13,11 @@ namespace {
 
 Value::Dictionary read(const QString& file)
 {
-    if (!Files::exists(file))
+    const auto bytes = contentsIfThere(file);
+    if (!bytes)
         return {};
-    const auto bytes = Files::contents(file);
     try {
-        return PropertyList::parse(bytes).dictionary().value_or(Value::Dictionary());
+        return PropertyList::parse(*bytes).dictionary().value_or(Value::Dictionary());
     } catch (const AppError& error) {
         // A damaged file would otherwise refuse every later value, too.
         Log::error("[UserDefaults] Starting anew, damaged: ", file, ": ", error);

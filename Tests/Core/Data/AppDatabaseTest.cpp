@@ -325,6 +325,17 @@ private Q_SLOTS:
         QCOMPARE(answer(database, "SELECT count(*) > 20 FROM menu_items"), "1");
     }
 
+    void linkToADiskThatIsMissingStays()
+    {
+        const TestContainer container;
+        const auto file = container.path("linked.db");
+        const auto disk = container.path("disk");
+        Files::makeLink(file, disk + "/Tevolta.db");
+        AppDatabase database(file, seed(), nothingInstalled);
+        QVERIFY(!database.isOpen());
+        QCOMPARE(Files::linkDestination(file), disk + "/Tevolta.db");
+    }
+
     void keepsItsRoomOnFullDisk()
     {
         TestContainer container;
