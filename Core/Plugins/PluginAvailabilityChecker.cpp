@@ -39,7 +39,7 @@ void PluginAvailabilityChecker::removeRefused(MenuTree& menu)
         if (known != refused.cend())
             return *known;
         const auto plugin = Plugin::installed(*item.pluginId);
-        return *refused.insert(*item.pluginId, plugin && !mayRun(*plugin));
+        return *refused.insert(*item.pluginId, plugin && disabledReason(*plugin));
     };
     menu.topLevel.removeIf(isRefused);
     for (auto& items : menu.submenus)

@@ -23,6 +23,6 @@ public:
     static std::optional<QString> disabledReason(const Plugin& plugin);
     /// Without a good signature it runs only while the user allows that.
     static bool mayRun(const Plugin& plugin);
-    /// Leaves out what plugins that may not run have in the menu.
+    /// Leaves out what disabled plugins, and those that may not run, have in the menu.
     static void removeRefused(MenuTree& menu);
 };

@@ -3,6 +3,7 @@
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/MenuManager.h"
 #include "Core/IPC/Wormhole.h"
+#include "Core/Plugins/PluginAvailabilityChecker.h"
 
 #include <cstdio>
 #include <QCommandLineParser>
@@ -53,11 +54,12 @@ int main(int argc, char** argv)
         return 0;
     }
 
-    const auto [items, submenus] = MenuManager::shared().fetchTree(MenuLocation::context);
-    const MenuBuilder builder(submenus, {}, {});
+    auto tree = MenuManager::shared().fetchTree(MenuLocation::context);
+    PluginAvailabilityChecker::removeRefused(tree);
+    const MenuBuilder builder(tree.submenus, {}, {});
     const MenuContext context(folder, paths);
     Menu menu;
-    for (const auto& item : items) {
+    for (const auto& item : tree.topLevel) {
         if (auto entry = builder.buildMenuItem(item, &context))
             menu.entries.append(std::move(*entry));
     }

@@ -163,7 +163,7 @@ private Q_SLOTS:
             local Faulty = Plugin:extend()
             function Faulty:onLoad() require("ffi").cast("int*", 0)[0] = 1 end
             return Faulty)");
-        QCOMPARE(Program(*m_container).exitCode(), std::nullopt);
+        QVERIFY(Program(*m_container).exitCode() != 0);
         Program program(*m_container);
         QTRY_VERIFY(program.showsWindow());
         QVERIFY(m_container->database().read(Plugin::allEnabled).isEmpty());

@@ -171,10 +171,14 @@ private Q_SLOTS:
         signatures.setAllowUnsignedPlugins(false);
         QVERIFY(PluginSignatureVerifier::signPlugin(m_folder, signingKey()));
         signatures.clearCache();
-        QVERIFY(!Checker::check(pluginId)->isDisabled());
+        QCOMPARE(menuSize(), 3);
 
+        // Their items are off, but the library can add new ones.
         plugin.enabled = false;
-        QCOMPARE(Checker::disabledReason(plugin), "插件已禁用，请先在插件管理中启用该插件");
+        AppDatabase::shared().write([&](SQLite::Database& database) { plugin.update(database); });
+        QCOMPARE(
+            Checker::check(pluginId)->disabledReason, "插件已禁用，请先在插件管理中启用该插件");
+        QCOMPARE(menuSize(), 1);
     }
 
 private:
