@@ -30,8 +30,10 @@ Clock::time_point WaitingClicks::timeOf(const Value& click)
 QList<WaitingClicks::Turn> WaitingClicks::turnsOf(const Value::List& clicks)
 {
     // Clicks that have waited together keep their distance: a copy gets its time before the next
-    // one deletes the original.
+    // one deletes the original. One that comes later only stays behind them, or all would be late
+    // for as long as the user goes on clicking.
     constexpr Clock::duration longestPause = std::chrono::seconds(5);
+    constexpr Clock::duration shortPause = std::chrono::milliseconds(200);
     const auto now = Clock::now();
     std::optional<Clock::time_point> dropped;
     QList<Turn> turns;
@@ -45,7 +47,8 @@ QList<WaitingClicks::Turn> WaitingClicks::turnsOf(const Value::List& clicks)
                 dropped = time;
             continue;
         }
-        const auto pause = std::clamp(time - m_lastClick, longestPause.zero(), longestPause);
+        const auto pause = std::clamp(
+            time - m_lastClick, longestPause.zero(), turns.isEmpty() ? shortPause : longestPause);
         m_lastTurn = m_lastTurn < now ? now : m_lastTurn + pause;
         m_lastClick = time;
         turns.append({ click, std::chrono::ceil<std::chrono::milliseconds>(m_lastTurn - now) });

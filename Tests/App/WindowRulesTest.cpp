@@ -1,5 +1,6 @@
 #include "App/AppDelegate.h"
 #include "App/MainWindowController.h"
+#include "App/WaitingClicks.h"
 #include "Common/Views/Label.h"
 #include "Common/Views/PlaceholderTextView.h"
 #include "Core/Actions/WorkElsewhere.h"
@@ -28,6 +29,7 @@
 #include <QTest>
 #include <QToolBar>
 
+using namespace std::chrono_literals;
 using Policy = WindowRules::ActivationPolicy;
 
 namespace {
@@ -109,6 +111,21 @@ private Q_SLOTS:
             settle();
             QVERIFY2(delegate.windowRules().activationPolicy() == step.policy, step.name);
         }
+    }
+
+    /// After the program had halted, whoever went on clicking saw everything happen later for good.
+    void onlyClicksThatWaitedTogetherKeepTheirDistance()
+    {
+        WaitingClicks clicks;
+        const auto clicked = [](std::chrono::seconds age) {
+            const auto time = WaitingClicks::Clock::now() - age;
+            return Value::dictionary({ { "clicked", qint64(time.time_since_epoch().count()) } });
+        };
+        const auto waited = clicks.turnsOf({ clicked(7s), clicked(3s) });
+        QCOMPARE(waited.first().delay, 0ms);
+        QVERIFY(waited.last().delay > 3s);
+        for (int next = 0; next < 3; ++next)
+            QVERIFY(clicks.turnsOf({ clicked(0s) }).first().delay < 5s);
     }
 
     void hidingLeavesTheIconInThePanel()
