@@ -148,6 +148,15 @@ public:
     const QStringList& chosenPaths() const { return m_chosen; }
 
 protected:
+    /// What is typed replaces the proposed name, but not its ending.
+    void showEvent(QShowEvent* event) override
+    {
+        QFileDialog::showEvent(event);
+        const QFileInfo name(nameField()->text());
+        if (acceptMode() == AcceptSave)
+            nameField()->setSelection(0, name.completeBaseName().size());
+    }
+
     /// The list shows only what is allowed, but any name can be typed.
     void accept() override
     {

@@ -158,6 +158,23 @@ private Q_SLOTS:
         QTEST(chosen, "chosen");
     }
 
+    void typingReplacesTheProposedNameButNotItsEnding()
+    {
+        QWidget owner;
+        owner.show();
+        FilePanel { .kind = FilePanel::Kind::SaveFile,
+            .directory = m_folder.path(),
+            .allowedTypes = { "zip" },
+            .nameFieldValue = "Logs 1.0.zip" }
+            .choose(&owner, [](const QStringList&) {});
+        auto* panel = openWindow<QFileDialog>();
+        auto* name = panel->findChild<QLineEdit*>();
+        QTRY_VERIFY(name->hasFocus());
+        QTest::keyClicks(name, "mine");
+        QCOMPARE(name->text(), "mine.zip");
+        panel->reject();
+    }
+
     void typedFoldersAreChosen()
     {
         QWidget owner;
