@@ -68,7 +68,10 @@ QStringList PdfDocument::texts(int firstPage, int lastPage) const
         throw AppError("Pdf", 1, "The text of the document can't be read");
     for (int page = firstPage; page <= lastPage; ++page) {
         auto text = document.getAllText(page - 1).text();
-        texts.append(text.replace("\r\n", "\n").remove(QChar::Null));
+        text.replace("\r\n", "\n").remove(QChar::Null);
+        // Stands for a hyphen at the end of a line.
+        constexpr char16_t hyphen = 0xFFFE;
+        texts.append(text.replace(hyphen, "-\n"));
     }
     return texts;
 }

@@ -336,6 +336,10 @@ return { p.info(path), plain, none, p.getText(path), p.getText(path, "3"), p.get
     (select(2, p.info(folder .. "none")).message:sub(1, 21)) }
 --> [{"author":"中","keywords":["a","b"],"pageCount":3,"title":"Titel"},{"pageCount":0},"","one\nthree","three",true,"Page 4 out of range (1-3)","Failed to parse PDF: c.pdf","Failed to read file: "]
 
+---- words that go on in the next line
+return app.pdf.getText(pdf("a.pdf", { { content = "BT /F 10 Tf 14 TL 20 80 Td (to manip-) Tj T* (ulate all) Tj ET" } }))
+--> "to manip-\nulate all"
+
 ---- the pages that a text means
 local p, result = app.pdf, {}
 local path = pdf("a.pdf", { "1", "2", "3", "4", "5", "6", "7", "8", "9", "10" })
