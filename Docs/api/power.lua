@@ -37,7 +37,7 @@ function app.power.uptime() end
 ---@class app.power.Event
 ---@field type "powerSourceChanged"
 ---@field isOnAC boolean
----@field batteryLevel number in percent, -1 without a battery
+---@field batteryLevel number in percent, of several batteries the last one's; -1 without any
 
 ---Calls a function when the machine is put on mains or taken off, and when a battery's level changes.
 ---```lua
