@@ -229,6 +229,7 @@ void ItemTransfer::finishOnDisk() const
 {
     const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
         ProgressPanel::Cancelling::Impossible);
+    const WorkElsewhere work(m_message);
     waitForDisk(m_folder);
 }
 

@@ -3,8 +3,9 @@
 #include <memory>
 #include <QString>
 
-/// What another process does for an action, such as a script, as long as this lives. It goes on
-/// when this program ends, but then nobody hears of its outcome or can stop it.
+/// What others do for an action, as long as this lives: a script, the root helper, or the system
+/// when it writes to a disk. They go on when this program ends, but then nobody hears of the
+/// outcome or can stop them.
 class WorkElsewhere {
 public:
     /// The desktop hears of it, too, and may take a moment: never on the main thread.
