@@ -215,6 +215,13 @@ const std::vector<Migration>& migrations()
             } },
         { "v10_factory_templates", insertFactoryTemplates },
         { "v11_fix_broken_script_templates", fixBrokenScriptTemplates },
+        { "v12_last_backup",
+            [](Database& database) {
+                // New ones were marked as never backed up.
+                database.exec("UPDATE preferences SET key = 'backup.last', value = '{}' "
+                              "WHERE key = 'backup.none' AND value = '1'");
+                database.exec("DELETE FROM preferences WHERE key = 'backup.none'");
+            } },
     };
     return migrations;
 }

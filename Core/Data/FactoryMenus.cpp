@@ -1,8 +1,8 @@
 #include "Core/Data/FactoryMenus.h"
 
 #include "Core/Data/FactoryTemplates.h"
-#include "Core/Data/Preferences.h"
 #include "Core/Data/Sql.h"
+#include "Core/Data/StoredTexts.h"
 #include "Platform/Base/Files/FoldersInReach.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
@@ -172,7 +172,7 @@ void FactoryMenus::buildOnFirstUse(
     if (database.execAndGet("SELECT count(*) FROM menu_items").getInt() == 0) {
         build(database, openWithAvailable);
         Sql::execute(database, "INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)",
-            Preferences::hasNoBackup.key, Preference<bool>::stored(true));
+            BackupNote::key, BackupNote::none);
     }
     database.exec("PRAGMA user_version = 1");
     transaction.commit();

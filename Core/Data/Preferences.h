@@ -68,8 +68,4 @@ inline const Preference<SystemMenuPosition> systemMenuPosition {
 inline const Preference<QString> shellEnvironment { "shell.environment", {} };
 inline const Preference<bool> allowUnsignedPlugins { "allow_unsigned_plugins", false,
     Tells::EveryProcess };
-
-/// The database is new and has never been backed up. It must not replace a backup unasked: it may
-/// have followed one that was lost.
-inline const Preference<bool> hasNoBackup { "backup.none", false };
 }

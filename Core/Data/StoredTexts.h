@@ -79,6 +79,14 @@ inline const QString notification = QStringLiteral("notification");
 inline const QString resultDialog = QStringLiteral("result_dialog");
 }
 
+/// What this computer remembers of its backups, a row among the preferences.
+namespace BackupNote {
+inline const QString key = QStringLiteral("backup.last");
+/// Of a new database. It may have followed one that was lost, and must not replace its backup
+/// unasked.
+inline const QString none = QStringLiteral("{}");
+}
+
 /// The groups of the template library, in the order they are shown.
 enum class MenuGroup {
     newFile,

@@ -5,6 +5,7 @@
 #include "Core/Data/Sql.h"
 #include "Core/Plugins/PluginFolder.h"
 #include "Features/Preferences/CloudTransfer.h"
+#include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Digest.h"
@@ -88,6 +89,7 @@ BackupContents::BackupContents(QString folder)
         if (seal == BackupRecord::Seal::Intact)
             m_record = BackupRecord::read(database);
         m_plugins = pluginFolders(database);
+        m_predecessors = LastBackup::in(database).value_or(LastBackup()).andPredecessors();
     } catch (const std::exception& error) {
         Log::warning("[CloudStorage] Unreadable database in ", m_folder, ": ", error);
     }

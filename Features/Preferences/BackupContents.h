@@ -27,6 +27,8 @@ public:
     /// Empty when the backup doesn't tell.
     QString computer() const;
     QDateTime date() const;
+    /// See LastBackup.
+    QStringList predecessors() const { return m_predecessors; }
 
     /// Names what hasn't arrived, or not in the state in which it was backed up.
     QStringList missing() const;
@@ -49,6 +51,7 @@ private:
     QString m_identity;
     /// Only that of a database that has arrived whole.
     std::optional<BackupRecord> m_record;
+    QStringList m_predecessors;
     bool m_isDatabaseWhole = false;
     /// Folders in `Plugins` that the database names.
     QStringList m_plugins;

@@ -58,6 +58,21 @@ QString listed(QStringList paths)
     return paths.size() > mostNames ? names + ", …" : names;
 }
 
+/// What this computer remembers once it has this one.
+LastBackup lastBackupAfter(const BackupContents& restored, bool isWhole)
+{
+    const auto last = LastBackup::stored();
+    auto replaceable = last.replaceable;
+    if (!last.isRestored)
+        replaceable.append(last.identity);
+    if (isWhole)
+        return { restored.identity(), {}, restored.computer(), true, replaceable,
+            restored.predecessors() };
+    // With a part of a backup this computer must not replace the whole.
+    replaceable.removeAll(restored.identity());
+    return { .replaceable = replaceable };
+}
+
 void putInPlace(ConfigurationReplacement& replacement)
 {
     try {
@@ -98,7 +113,7 @@ void collectBackup(const QString& folder, const CloudTransfer& transfer, const Q
         Log::info("[CloudStorage] Not present in iCloud, skipped: ", absent);
 }
 
-std::optional<RestoredBackup> restoreBackup(
+std::optional<QDateTime> restoreBackup(
     const QString& collected, const QString& identity, CloudStorage::Missing missing)
 {
     ConfigurationReplacement replacement;
@@ -106,19 +121,32 @@ std::optional<RestoredBackup> restoreBackup(
         Files::move(
             collected + '/' + name, ConfigurationReplacement::incomingFolder() + '/' + name);
     const BackupContents backup(ConfigurationReplacement::incomingFolder());
-    const RestoredBackup restored { backup.identity(), backup.computer(), backup.date() };
-    if (restored.identity.isEmpty())
+    if (backup.identity().isEmpty())
         throw AppError("CloudStorage", 1, localized("备份的数据库已损坏，无法使用。"));
-    if (!identity.isEmpty() && restored.identity != identity)
+    if (!identity.isEmpty() && backup.identity() != identity)
         throw CloudStorageError(CloudStorageError::Replaced);
     const auto missingItems = backup.missing();
     if (!missingItems.isEmpty() && missing == CloudStorage::Missing::Refused)
         throw CloudStorageError(CloudStorageError::Incomplete, listed(missingItems));
+    const bool isWhole = missingItems.isEmpty();
+    const auto date = isWhole ? std::optional(backup.date()) : std::nullopt;
     backup.tidy();
-    replacement.prepare();
-    if (!missingItems.isEmpty())
+    replacement.prepare(lastBackupAfter(backup, isWhole));
+    if (!isWhole)
         replacement.makePlacesForPlugins();
     putInPlace(replacement);
     Log::info("Restore from iCloud completed successfully");
-    return missingItems.isEmpty() ? std::optional(restored) : std::nullopt;
+    return date;
+}
+
+void bringBackReplaced()
+{
+    ConfigurationReplacement replacement;
+    const auto folder = ConfigurationReplacement::replacedFolder();
+    for (const auto& name : Files::list(folder))
+        BackupContents::copyItem(
+            folder + '/' + name, ConfigurationReplacement::incomingFolder() + '/' + name);
+    replacement.prepare();
+    putInPlace(replacement);
+    Log::info("Went back to the configuration before the last restore");
 }

@@ -106,7 +106,7 @@ QString CloudBackups::wholeFolder(const Backup& backup) const
     return isWhole(backup.identity) ? separateFolders() + '/' + backup.identity : backup.folder;
 }
 
-QStringList CloudBackups::replace(const QStringList& old, const QString& newIdentity) const
+void CloudBackups::replace(const QStringList& old, const QString& newIdentity) const
 {
     const auto separate = separateFolders() + '/' + newIdentity;
     {
@@ -124,7 +124,7 @@ QStringList CloudBackups::replace(const QStringList& old, const QString& newIden
         remove(newIdentity);
         throw;
     }
-    return QStringList { newIdentity } + removeReplaced(old, newIdentity);
+    removeReplaced(old, newIdentity);
 }
 
 void CloudBackups::keep(const QString& identity, const QStringList& old) const
@@ -138,27 +138,23 @@ void CloudBackups::keep(const QString& identity, const QStringList& old) const
     removeReplaced(old, identity);
 }
 
-QStringList CloudBackups::removeReplaced(const QStringList& old, const QString& kept) const
+void CloudBackups::removeReplaced(const QStringList& old, const QString& kept) const
 {
-    QStringList left;
     for (const auto& name : separateNames()) {
-        if (name != kept && old.contains(name) && !remove(name))
-            left.append(name);
+        if (name != kept && old.contains(name))
+            remove(name);
     }
-    return left;
 }
 
-bool CloudBackups::remove(const QString& identity) const
+void CloudBackups::remove(const QString& identity) const
 {
     // In one step: a part of it would pass for one that arrives.
     const TemporaryItem aside(workingFolder(".old"));
     PluginFolder::discard(aside.path);
     try {
         Files::move(separateFolders() + '/' + identity, aside.path);
-        return true;
     } catch (const FileError& error) {
         Log::warning("[CloudStorage] A replaced backup stays: ", error);
-        return false;
     }
 }
 

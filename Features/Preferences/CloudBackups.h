@@ -43,9 +43,8 @@ public:
     /// Where a new backup is collected.
     QString incomingFolder() const { return workingFolder(".new"); }
     /// Puts the one in the incoming folder in the place of the old ones, by their identities.
-    /// Whatever interrupts it, these or the new one are whole. Answers with the identities of the
-    /// new one and of those that couldn't be removed.
-    QStringList replace(const QStringList& old, const QString& newIdentity) const;
+    /// Whatever interrupts it, these or the new one are whole.
+    void replace(const QStringList& old, const QString& newIdentity) const;
     /// Has it arrived whole in its own folder?
     bool isWhole(const QString& identity) const;
     /// Puts one that is whole in the place of old ones.
@@ -58,10 +57,8 @@ private:
     /// Holds a complete new backup until it has taken the place of the old one in `Documents`, and
     /// then the old one.
     QString exchangeFolder() const { return workingFolder(".exchange"); }
-    /// Answers with those that couldn't be removed.
-    QStringList removeReplaced(const QStringList& old, const QString& kept) const;
-    /// False when it stays.
-    bool remove(const QString& identity) const;
+    void removeReplaced(const QStringList& old, const QString& kept) const;
+    void remove(const QString& identity) const;
     void putInDocuments(const QString& newBackup) const;
     void finishExchange() const;
     void removeAbandoned() const;

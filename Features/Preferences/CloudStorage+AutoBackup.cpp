@@ -76,39 +76,35 @@ void CloudStorage::autoBackupIfNeeded(AutoBackup when, const QStringList& replac
             }
         },
         [=, this](const QString& folder, const CloudTransfer& transfer) {
-            if (replaceable.isEmpty() && isBackedUp(folder))
-                keepBackup(folder);
-            else if (replaceable.isEmpty() && isOutdatedCopy())
+            if (replaceable.isEmpty() && (keepsBackup(folder) || isOutdatedCopy()))
                 noteCheck();
             else
                 makeBackup(folder, Upload::LeftToItself, progress, transfer, replaceable);
         });
 }
 
-bool CloudStorage::isBackedUp(const QString& folder) const
+bool CloudStorage::keepsBackup(const QString& folder) const
 {
+    const auto identity = LastBackup::stored().identity;
+    if (!isPresent(identity))
+        return false;
     const CloudBackups backups(folder);
-    const auto last = LastBackup::stored();
-    return !last.configuration.isEmpty() && !hasChanges() && backups.isWhole(last.identity)
-        && std::ranges::all_of(backups.all(), std::bind_front(&CloudStorage::isOwn, this));
+    const auto turn = backups.takeTurn(m_times.limit);
+    const auto all = backups.all();
+    const auto own = ownAmong(all);
+    if (own.size() < all.size() || !backups.isWhole(identity))
+        return false;
+    backups.keep(identity, own);
+    return true;
 }
 
 bool CloudStorage::isOutdatedCopy() const
 {
-    const auto restored = LastBackup::stored().restored;
-    return !madeHere().contains(restored) && isPresent(restored) && othersBackups();
-}
-
-void CloudStorage::keepBackup(const QString& folder)
-{
-    const CloudBackups backups(folder);
     const auto last = LastBackup::stored();
-    {
-        const auto turn = backups.takeTurn(m_times.limit);
-        backups.keep(last.identity, last.identities);
-    }
-    remember(last);
-    noteCheck();
+    return last.isRestored && isPresent(last.identity)
+        && std::ranges::any_of(allBackups(), [&](const CloudBackups::Backup& backup) {
+               return BackupContents(backup.folder).predecessors().contains(last.identity);
+           });
 }
 
 void CloudStorage::noteCheck()

@@ -29,8 +29,6 @@ std::optional<CloudBackups::Backup> CloudStorage::replacedConfiguration() const
 
 QString CloudStorage::placeOf(const QString& identity) const
 {
-    if (const auto replaced = replacedConfiguration(); replaced && replaced->identity == identity)
-        return replaced->folder;
     for (const auto& backup : restorableBackups()) {
         if (identity.isEmpty() || backup.identity == identity)
             return backupsInCloud().wholeFolder(backup);
@@ -44,56 +42,38 @@ void CloudStorage::restore(const Progress& progress, const Completion& completio
     const QString& identity)
 {
     run(CloudStorageError::RestoreFailed, progress, completion,
-        [=, this](const QString& folder, const CloudTransfer& transfer) {
-            restoreFrom(folder, transfer, missing, identity);
+        [=, this](const QString&, const CloudTransfer& transfer) {
+            const auto replaced = replacedConfiguration();
+            if (replaced && replaced->identity == identity)
+                restoreReplaced(transfer);
+            // What it has replaced would be lost: users who want that back may forget to choose it.
+            else if (!isPresent(identity))
+                restoreFromCloud(transfer, missing, identity);
         });
 }
 
-void CloudStorage::restoreFrom(
-    const QString& folder, const CloudTransfer& transfer, Missing missing, const QString& identity)
+void CloudStorage::restoreFromCloud(
+    const CloudTransfer& transfer, Missing missing, const QString& identity)
 {
-    // What it has replaced would be lost: users who want that back may forget to choose it.
-    if (isPresent(identity))
-        return;
-    // With a part of a backup this computer must not replace the whole.
-    if (missing == Missing::LeftOut)
-        setLastBackupAt(std::nullopt);
-    const auto last = LastBackup::stored();
-    const auto place = placeOf(identity);
-    const bool isFromHere = place == ConfigurationReplacement::replacedFolder();
-    auto backups = CloudBackups(folder).all();
-    // Later ones may hold what was restored in between, and the others stay this computer's.
-    if (isFromHere)
-        backups.removeIf([date = BackupContents(place).date()](
-                             const CloudBackups::Backup& backup) { return backup.date > date; });
-    auto own = ownAmong(backups);
-    own.removeAll(last.restored);
     const TemporaryItem collected(AppPaths::tmpDirectory() + '/' + uniqueId());
     Files::makeSingleFolder(collected.path);
-    collectBackup(place, transfer, collected.path);
+    collectBackup(placeOf(identity), transfer, collected.path);
     transfer.leaveCloud();
-    // After a kill in the middle nobody knows whether the menus still come from that one.
-    LastBackup { own, last.computer, last.identity, last.configuration }.store();
-    std::optional<RestoredBackup> backup;
-    try {
-        // What the replaced configuration lacks was missing before, too.
-        backup = restoreBackup(collected.path, identity, isFromHere ? Missing::LeftOut : missing);
-    } catch (...) {
-        last.store();
-        throw;
-    }
-    // No backup holds it.
-    if (isFromHere) {
-        setLastBackupAt(std::nullopt);
-        LastBackup { own, last.computer }.store();
-        return autoBackupIfNeeded(AutoBackup::WhenDue);
-    }
-    if (!backup)
+    const auto date = restoreBackup(collected.path, identity, missing);
+    setLastBackupAt(date);
+    if (!date)
         return;
     // The backup is now one of these menus, and the next may replace it.
-    remember({ own + QStringList { backup->identity }, backup->computer, backup->identity,
-        configurationDigest(BackupContents::localFolders()),
-        own.contains(backup->identity) ? QString() : backup->identity });
-    setLastBackupAt(backup->date);
+    auto last = LastBackup::stored();
+    last.configuration = configurationDigest(BackupContents::localFolders());
+    last.store();
     UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());
+}
+
+void CloudStorage::restoreReplaced(const CloudTransfer& transfer)
+{
+    transfer.leaveCloud();
+    bringBackReplaced();
+    setLastBackupAt(std::nullopt);
+    beginAnew();
 }

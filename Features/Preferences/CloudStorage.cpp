@@ -23,9 +23,6 @@
 
 namespace {
 
-/// Each folder that the user has picked may hold another one.
-constexpr int mostMadeHere = 20;
-
 QString nameOf(const QString& path) { return path.section('/', -1); }
 
 /// The part of the cloud folder that belongs to this program.
@@ -118,9 +115,13 @@ bool CloudStorage::isAvailable() const
 
 void CloudStorage::changeFolder(const QString& path)
 {
-    for (const auto& key : { lastBackupKey, lastCheckKey, obstacleKey })
-        UserDefaults::standard().setValue(key, {});
+    setLastBackupAt(std::nullopt);
     CloudFolder::shared().pick(rootOf(path));
+    beginAnew();
+}
+
+void CloudStorage::beginAnew()
+{
     m_queue.post([this] {
         try {
             const auto backups = allBackups();
@@ -128,9 +129,9 @@ void CloudStorage::changeFolder(const QString& path)
                 = std::ranges::find_if(backups, std::bind_front(&CloudStorage::isOwn, this));
             if (own != backups.end())
                 setLastBackupAt(own->date);
-            autoBackupIfNeeded(AutoBackup::WhenDue);
+            autoBackupIfNeeded(AutoBackup::Now);
         } catch (const std::exception& error) {
-            Log::warning("[CloudStorage] The new cloud folder can't be read: ", error);
+            Log::warning("[CloudStorage] The cloud folder can't be read: ", error);
         }
     });
 }
@@ -150,11 +151,8 @@ std::optional<QDateTime> CloudStorage::lastCheckAt() const
 void CloudStorage::setLastBackupAt(const std::optional<QDateTime>& date)
 {
     UserDefaults::standard().setValue(lastBackupKey, date ? Value(*date) : Value());
-    UserDefaults::standard().setValue(lastCheckKey, {});
-    if (!date) {
-        LastBackup::forget();
-        UserDefaults::standard().setValue(obstacleKey, {});
-    }
+    for (const auto& key : { lastCheckKey, obstacleKey })
+        UserDefaults::standard().setValue(key, {});
 }
 
 bool CloudStorage::hasChanges() const
@@ -171,28 +169,21 @@ bool CloudStorage::isPresent(const QString& identity) const
         && !hasChanges();
 }
 
-bool CloudStorage::isRestored(const CloudBackups::Backup& backup) const
+bool CloudStorage::hasRestored(const CloudBackups::Backup& newest) const
 {
+    const auto last = LastBackup::stored();
     const auto replaced = replacedConfiguration();
-    return LastBackup::stored().identity == backup.identity && replaced
-        && (replaced->date > backup.date || !madeHere().contains(backup.identity));
-}
-
-QStringList CloudStorage::madeHere()
-{
-    const auto value = UserDefaults::standard().value(madeHereKey);
-    return value ? value->textList().value_or(QStringList()) : QStringList();
+    return last.isRestored && replaced
+        && (last.identity == newest.identity || replaced->date > newest.date);
 }
 
 bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const
 {
-    if (Preferences::hasNoBackup.value())
-        return false;
     const auto last = LastBackup::stored();
-    // An earlier version has noted only that it made one.
-    return last.identities.isEmpty() && last.identity.isEmpty()
-        ? lastBackupAt().has_value() && BackupContents(backup.folder).isOfEarlierVersion()
-        : last.identities.contains(backup.identity);
+    // The first version has noted only that it made one.
+    return last.isNoted
+        ? last.mayReplace(backup.identity)
+        : lastBackupAt().has_value() && BackupContents(backup.folder).isOfEarlierVersion();
 }
 
 CloudBackups CloudStorage::backupsInCloud()
@@ -236,16 +227,10 @@ std::optional<QString> CloudStorage::lastBackupText() const
 {
     const auto date = lastBackupAt();
     const auto last = LastBackup::stored();
-    if (!date || last.identities.isEmpty())
+    if (!date || last.identity.isEmpty())
         return std::nullopt;
     return localized(
         "这台电脑上次备份或恢复的是：%@。", LastBackup::describe(last.computer, *date));
-}
-
-void CloudStorage::remember(const LastBackup& last)
-{
-    last.store();
-    UserDefaults::standard().setValue(obstacleKey, {});
 }
 
 void CloudStorage::refuseOthersBackups(const QStringList& replaceable) const
@@ -340,18 +325,17 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         const auto own = ownAmong(backups.all());
         transfer.requireWaiter();
         auto last = LastBackup::stored();
-        last.identities = own + QStringList { backup.identity };
+        // A kill must not leave one that nobody has made.
+        last.replaceable.append(backup.identity);
         last.store();
-        const auto identities = backups.replace(own + replaceable, backup.identity);
-        // On a disk that is unplugged now the replaced ones would be back, and nobody's.
+        backups.replace(own + replaceable, backup.identity);
         waitForDisk(folder);
         transfer.requireWaiter();
-        remember({ identities, backup.record.computer, backup.identity, configuration });
-        UserDefaults::standard().setValue(
-            madeHereKey, (QStringList { backup.identity } + madeHere()).mid(0, mostMadeHere));
+        // A sync program may go on bringing the replaced ones.
+        LastBackup { backup.identity, configuration, backup.record.computer, false,
+            own + replaceable, last.andPredecessors() }
+            .store();
     }
-    if (Preferences::hasNoBackup.value())
-        Preferences::hasNoBackup.setValue(false);
 
     if (upload == Upload::Awaited) {
         for (const auto& name : backup.names)

@@ -11,8 +11,6 @@
 #include <QDateTime>
 #include <QMap>
 
-struct LastBackup;
-
 /// Backs up menus, templates, plugins and settings to the cloud folder, and restores them. From any
 /// thread; one backup or restore at a time, in the order of the calls.
 class CloudStorage {
@@ -36,7 +34,6 @@ public:
     void changeFolder(const QString& path);
     /// Of the last successful one from here to this folder, or of the one that was restored since.
     std::optional<QDateTime> lastBackupAt() const;
-    /// Without a date, this computer also forgets which one that was.
     void setLastBackupAt(const std::optional<QDateTime>& date);
     /// When this computer last had nothing to back up. That may be long after the last backup,
     /// since the automatic one makes none as long as nothing changes: the other computers would
@@ -46,8 +43,9 @@ public:
     bool hasChanges() const;
     /// Does this computer have just what is in the backup of this identity?
     bool isPresent(const QString& identity) const;
-    /// Has the last restore brought this one, whatever has changed here since?
-    bool isRestored(const CloudBackups::Backup& backup) const;
+    /// Have the menus come from a restore, whatever has changed since, and was this the newest
+    /// backup then?
+    bool hasRestored(const CloudBackups::Backup& newest) const;
 
     /// Those in the cloud folder that this computer hasn't made or restored last. They may be all
     /// that is left of the menus of another computer, or of a lost database.
@@ -84,7 +82,6 @@ private:
     // Keys of what is remembered between two runs of the program.
     static inline const QString lastBackupKey = QStringLiteral("TVLCloudLastBackupAt");
     static inline const QString lastCheckKey = QStringLiteral("TVLCloudLastCheckAt");
-    static inline const QString madeHereKey = QStringLiteral("TVLCloudMadeHere");
     static inline const QString obstacleKey = QStringLiteral("TVLCloudAutoBackupObstacle");
 
     void run(CloudStorageError::Reason failure, const Progress& progress,
@@ -94,32 +91,30 @@ private:
     Outcome<void> outcomeOf(const std::function<void(LeavableWork& attempt)>& work);
     void makeBackup(const QString& folder, Upload upload, const Progress& progress,
         const CloudTransfer& transfer, const QStringList& replaceable);
-    void remember(const LastBackup& last);
     void refuseOthersBackups(const QStringList& replaceable) const;
     static CloudBackups backupsInCloud();
     /// Throws when the cloud folder doesn't answer.
     QList<CloudBackups::Backup> allBackups() const;
     bool isOwn(const CloudBackups::Backup& backup) const;
-    /// The last ones that this computer has made itself, by their identities.
-    static QStringList madeHere();
     QStringList ownAmong(const QList<CloudBackups::Backup>& backups) const;
+    /// With another folder or other menus: looks whether they are backed up there.
+    void beginAnew();
 
     // The automatic backup: CloudStorage+AutoBackup.cpp
     bool isAutoBackupDue() const;
-    /// Does the folder hold what this computer has, and nothing of others?
-    bool isBackedUp(const QString& folder) const;
-    /// Older ones of this computer go, as they would with a new one.
-    void keepBackup(const QString& folder);
-    /// Does this computer have only what it got from another one, of which there is a new backup
-    /// now?
+    /// When the folder holds what this computer has, and nothing of others, older ones of this
+    /// computer go, as they would with a new one.
+    bool keepsBackup(const QString& folder) const;
+    /// Does this computer have only what it got from another one, which has gone on since?
     bool isOutdatedCopy() const;
     void noteCheck();
     void waitForUser(const QString& obstacle);
 
     // CloudStorage+Restore.cpp
     QString placeOf(const QString& identity) const;
-    void restoreFrom(const QString& folder, const CloudTransfer& transfer, Missing missing,
-        const QString& identity);
+    void restoreFromCloud(const CloudTransfer& transfer, Missing missing, const QString& identity);
+    /// Its memory of the backups comes back with it.
+    void restoreReplaced(const CloudTransfer& transfer);
 
     const CloudTransfer::Times m_times;
     SerialQueue m_queue { "net.brenlow.Tevolta.pro.cloudStorage" };

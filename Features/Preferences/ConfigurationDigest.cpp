@@ -1,8 +1,8 @@
 #include "Features/Preferences/ConfigurationDigest.h"
 
 #include "Core/Data/AppDatabase.h"
-#include "Core/Data/Preferences.h"
 #include "Core/Data/Sql.h"
+#include "Core/Data/StoredTexts.h"
 #include "Features/Preferences/BackupRecord.h"
 #include "Platform/Base/Values/Digest.h"
 
@@ -39,8 +39,8 @@ void writeRows(QDataStream& stream, SQLite::Database& database, const QString& t
     const auto places = table == "menu_items" ? placesOfItems(database) : QHash<QString, QString>();
     SQLite::Statement rows(database, "SELECT * FROM \"" + table.toStdString() + "\" ORDER BY 1");
     while (rows.executeStep()) {
-        // The first backup changes it.
-        if (Sql::value<QString>(rows, 0) == Preferences::hasNoBackup.key)
+        // Each backup changes it.
+        if (Sql::value<QString>(rows, 0) == BackupNote::key)
             continue;
         for (int column = 0; column < rows.getColumnCount(); ++column) {
             const auto text = Sql::value<std::optional<QString>>(rows, column).value_or(QString());

@@ -10,6 +10,7 @@
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/TemporaryItem.h"
+#include "Features/Preferences/BackupContents.h"
 #include "Features/Preferences/BackupRecord.h"
 #include "Features/Preferences/ConfigurationDigest.h"
 #include "Platform/Base/Files/DiskWait.h"
@@ -46,8 +47,15 @@ void keepAnswer(SQLite::Database& database, const std::optional<QString>& allows
     if (allowsUnsignedPlugins)
         Sql::execute(database, "INSERT INTO preferences (key, value) VALUES (?, ?)", key,
             *allowsUnsignedPlugins);
-    // What has been restored isn't new.
-    Sql::execute(database, "DELETE FROM preferences WHERE key = ?", Preferences::hasNoBackup.key);
+}
+
+void rememberBackup(SQLite::Database& database, const std::optional<LastBackup>& last)
+{
+    if (last)
+        last->storeIn(database);
+    // An earlier version has replaced it, and nobody knows what it remembered then.
+    else if (!LastBackup::in(database))
+        LastBackup().storeIn(database);
 }
 
 /// The rows tell where the plugins lay on the other computer, and folders are deleted by them.
@@ -180,6 +188,15 @@ void saveOld()
     const auto saving = workingFolder() + "/saving";
     Files::makeSingleFolder(saving);
     copyDatabase(AppDatabase::defaultDatabaseURL(), saving + '/' + databaseName());
+    // The others move here in the exchange. These stay in use and may change.
+    const auto exchanged = foldersIn(ConfigurationReplacement::incomingFolder());
+    for (const auto& folder : BackupContents::localFolders()) {
+        const auto name = folder.section('/', -1);
+        if (exchanged.contains(name))
+            continue;
+        BackupContents::copyItem(folder, saving + '/' + name);
+        waitForDisk(saving + '/' + name);
+    }
     Files::move(saving, oldFolder());
 }
 
@@ -217,7 +234,7 @@ QString ConfigurationReplacement::incomingFolder() { return workingFolder() + "/
 
 QString ConfigurationReplacement::replacedFolder() { return AppPaths::container() + "/Replaced"; }
 
-void ConfigurationReplacement::prepare() const
+void ConfigurationReplacement::prepare(const std::optional<LastBackup>& last) const
 {
     const auto database = incomingFolder() + '/' + databaseName();
     AppDatabase::checkFile(database);
@@ -232,6 +249,7 @@ void ConfigurationReplacement::prepare() const
     auto connection = openCopy(database);
     SQLite::Transaction transaction(connection);
     keepAnswer(connection, answer);
+    rememberBackup(connection, last);
     moveHere(connection);
     FactoryMenus::updateStandardFolders(connection);
     numberItemsAnew(connection);

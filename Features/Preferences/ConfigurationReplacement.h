@@ -1,7 +1,6 @@
 #pragma once
 
-#include <functional>
-#include <QString>
+#include "Features/Preferences/LastBackup.h"
 
 /// Puts a restored configuration in the place of the present one: menus, templates, icons, plugins
 /// and settings, all of it or nothing. Whatever interrupts it, the next start finds one of the two
@@ -18,8 +17,9 @@ public:
     /// Where the new items are collected, each under the name of the one it replaces. Those that
     /// are missing stay as they are.
     static QString incomingFolder();
-    /// Makes the new items fit this computer. Throws unless they are usable.
-    void prepare() const;
+    /// Makes the new items fit this computer, which then remembers this of its backups, or what
+    /// they tell themselves. Throws unless they are usable.
+    void prepare(const std::optional<LastBackup>& last = {}) const;
     /// For plugins whose folder is missing: an empty one keeps their menu items and data.
     void makePlacesForPlugins() const;
     /// Makes the exchange. No plugin may run meanwhile. When it throws, everything is as before.

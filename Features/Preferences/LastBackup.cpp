@@ -1,32 +1,79 @@
 #include "Features/Preferences/LastBackup.h"
 
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/Sql.h"
+#include "Core/Data/StoredTexts.h"
 #include "Platform/Base/DateText.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Session/UserDefaults.h"
+#include "Platform/Base/Values/Json.h"
 
 namespace {
 
-const QString key = QStringLiteral("TVLCloudLastBackup");
+QString text(const Value& value) { return value.text().value_or(QString()); }
 
+QStringList texts(const Value& value) { return value.textList().value_or(QStringList()); }
+
+/// Earlier versions have kept it beside the database.
+LastBackup ofEarlierVersion()
+{
+    const auto value = UserDefaults::standard().value("TVLCloudLastBackup").value_or(Value());
+    LastBackup last { text(value["identity"]), text(value["configuration"]),
+        text(value["computer"]), false, texts(value["identities"]), {}, !value.isNull() };
+    const auto restored = text(value["restored"]);
+    last.isRestored = !restored.isEmpty() && restored == last.identity;
+    last.replaceable.removeAll(restored);
+    return last;
+}
+
+}
+
+bool LastBackup::mayReplace(const QString& backup) const
+{
+    // Without a database it is still on its way.
+    return !backup.isEmpty() && (backup == identity || replaceable.contains(backup));
+}
+
+QStringList LastBackup::andPredecessors() const
+{
+    // A computer that was off for months still finds its menus among them.
+    constexpr int most = 100;
+    return identity.isEmpty() ? predecessors
+                              : (QStringList { identity } + predecessors).mid(0, most);
 }
 
 LastBackup LastBackup::stored()
 {
-    const auto value = UserDefaults::standard().value(key).value_or(Value());
-    const auto text = [&](const char* name) { return value[name].text().value_or(QString()); };
-    return { value["identities"].textList().value_or(QStringList()), text("computer"),
-        text("identity"), text("configuration"), text("restored") };
+    const auto last
+        = AppDatabase::shared().readOr(LastBackup(), "[CloudStorage] No last backup", in);
+    return last ? *last : ofEarlierVersion();
+}
+
+std::optional<LastBackup> LastBackup::in(SQLite::Database& database)
+{
+    const auto stored = Sql::firstValue<QString>(
+        Sql::statement(database, "SELECT value FROM preferences WHERE key = ?", BackupNote::key));
+    if (!stored)
+        return std::nullopt;
+    const auto value = Json::parse(*stored);
+    return LastBackup { text(value["identity"]), text(value["configuration"]),
+        text(value["computer"]), value["isRestored"].boolean().value_or(false),
+        texts(value["replaceable"]), texts(value["predecessors"]) };
 }
 
 void LastBackup::store() const
 {
-    UserDefaults::standard().setValue(key,
-        Value::dictionary(
-            { { "identities", identities }, { "computer", computer }, { "identity", identity },
-                { "configuration", configuration }, { "restored", restored } }));
+    AppDatabase::shared().write([this](SQLite::Database& database) { storeIn(database); });
 }
 
-void LastBackup::forget() { UserDefaults::standard().setValue(key, {}); }
+void LastBackup::storeIn(SQLite::Database& database) const
+{
+    const auto value = Value::dictionary({ { "identity", identity },
+        { "configuration", configuration }, { "computer", computer }, { "isRestored", isRestored },
+        { "replaceable", replaceable }, { "predecessors", predecessors } });
+    Sql::execute(database, "INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)",
+        BackupNote::key, Json::text(value));
+}
 
 QString LastBackup::describe(const QString& computer, const QDateTime& date)
 {

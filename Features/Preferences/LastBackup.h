@@ -4,25 +4,37 @@
 #include <QDateTime>
 #include <QStringList>
 
-/// What this computer remembers of the backup that it has made or restored last.
+namespace SQLite {
+class Database;
+}
+
+/// What this computer remembers of the backup that it has made or restored last. It lies in the
+/// database: a restore exchanges it with the menus, and whoever loses these knows of no backup.
 struct LastBackup {
-    /// See BackupContents. All that the next one may replace: others of this computer too, when it
-    /// has restored that of another, and the new one while it takes its place, since a kill then
-    /// must not leave one that nobody has made. Earlier versions have noted none.
-    QStringList identities;
+    /// See BackupContents.
+    QString identity;
+    /// The digest of what this computer had then. Empty when nobody knows.
+    QString configuration;
     /// The name of the one that has made it.
     QString computer;
-    /// The one that holds what this computer had then, and the digest of that. Empty when earlier
-    /// versions have made it.
-    QString identity;
-    QString configuration;
-    /// The one that another computer has made. Once a different one is restored, it is that
-    /// computer's alone again.
-    QString restored;
+    bool isRestored = false;
+    /// Others that the next one may replace, too: made here, or given up by the user.
+    QStringList replaceable;
+    /// Those from which this one has come, on any computer; the newest first.
+    QStringList predecessors;
+    /// False when only the first version of the program was here, which has noted nothing.
+    bool isNoted = true;
+
+    /// May the next one replace it?
+    bool mayReplace(const QString& backup) const;
+    /// The predecessors of the next one.
+    QStringList andPredecessors() const;
 
     static LastBackup stored();
     void store() const;
-    static void forget();
+    /// In the database of a backup this is what was there before it.
+    static std::optional<LastBackup> in(SQLite::Database& database);
+    void storeIn(SQLite::Database& database) const;
 
     /// For the user.
     static QString describe(const QString& computer, const QDateTime& date);

@@ -276,11 +276,17 @@ void PreferencesDataViewController::restoreClicked()
         this,
         [] {
             const auto& storage = CloudStorage::shared();
-            const auto backups = storage.restorableBackups();
-            return Choice { backups, storage.replacedConfiguration(),
-                !backups.isEmpty()
-                    && (storage.isPresent(backups.first().identity)
-                        || storage.isRestored(backups.first())) };
+            Choice choice { storage.restorableBackups(), storage.replacedConfiguration() };
+            if (choice.backups.isEmpty())
+                return choice;
+            const auto& newest = choice.backups.first();
+            // Whoever restores again wants the replaced one, which would be lost otherwise.
+            if (storage.hasRestored(newest))
+                choice.first = int(choice.backups.size());
+            // That one would change nothing.
+            else if (storage.isPresent(newest.identity))
+                choice.first = 1;
+            return choice;
         },
         [this](const Outcome<Choice>& choice) {
             setTransferring(false);
@@ -314,10 +320,8 @@ void PreferencesDataViewController::askBeforeRestoring(const Choice& choice)
         *identity = items.first().identity;
         question.detail += "\n\n" + localized("要恢复的是：%@。", items.first().text);
     } else if (items.size() > 1) {
-        const bool isUndo = choice.replaced && choice.isNewestHere;
-        const auto first = isUndo ? int(items.size()) - 1 : 0;
         question.detail += "\n\n" + localized("请选择要恢复的一份：");
-        question.accessory = [=] { return makeList(items, first, identity); };
+        question.accessory = [=] { return makeList(items, choice.first, identity); };
     }
     question.ask(view(), [this, identity](int button) {
         if (button == 0 && !m_isTransferring)

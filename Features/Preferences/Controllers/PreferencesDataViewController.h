@@ -35,8 +35,8 @@ private:
     struct Choice {
         QList<CloudBackups::Backup> backups;
         std::optional<CloudBackups::Backup> replaced;
-        /// Whoever restores again then wants the replaced one, which would be lost otherwise.
-        bool isNewestHere;
+        /// In the list of the backups and the replaced one.
+        int first = 0;
     };
     /// Also asks for one of several.
     void askBeforeRestoring(const Choice& choice);

@@ -56,8 +56,6 @@ struct Disk {
     std::atomic<bool> canExchange = true;
     /// Happens once.
     std::function<void()> beforeExchange;
-    /// Happens in each restore, before anything is replaced.
-    std::function<void()> beforeReplacement;
 
     bool failsNow()
     {
@@ -133,8 +131,6 @@ int renameat2(int fromFolder, const char* from, int toFolder, const char* to, un
 int rename(const char* from, const char* to) { return renameat2(AT_FDCWD, from, AT_FDCWD, to, 0); }
 int mkdir(const char* path, mode_t mode)
 {
-    if (disk.beforeReplacement && QByteArray(path).endsWith("/Restore/saving"))
-        disk.beforeReplacement();
     // The disk has nothing to do for one that is there.
     const bool isNew = access(path, F_OK) != 0;
     return isNew && disk.failsNow() ? -1 : int(syscall(SYS_mkdirat, AT_FDCWD, path, mode));
@@ -165,6 +161,7 @@ class CloudStorageTest : public QObject {
     void startAnew()
     {
         m_storage.setLastBackupAt(std::nullopt);
+        LastBackup().store();
         PluginFolder::discard(container());
     }
 
@@ -199,23 +196,30 @@ class CloudStorageTest : public QObject {
     }
 
     /// What each computer remembers of its backups.
-    QMap<QString, Value::Dictionary> m_memories;
+    struct Memory {
+        LastBackup lastBackup;
+        Value::Dictionary defaults;
+    };
+    QMap<QString, Memory> m_memories;
     QString m_computer = "A";
     void switchTo(const QString& computer)
     {
+        if (computer == m_computer)
+            return;
         auto defaults = UserDefaults::standard();
         auto& memory = m_memories[m_computer];
-        memory.clear();
+        memory = { LastBackup::stored(), {} };
         const auto entries = defaults.entries();
         for (auto entry = entries.cbegin(); entry != entries.cend(); ++entry) {
             if (entry.key() == Value("TVLCloudFolder"))
                 continue;
-            memory.insert(entry.key(), entry.value());
+            memory.defaults.insert(entry.key(), entry.value());
             defaults.setValue(*entry.key().text(), {});
         }
         m_computer = computer;
         const auto own = m_memories.value(computer);
-        for (auto entry = own.cbegin(); entry != own.cend(); ++entry)
+        own.lastBackup.store();
+        for (auto entry = own.defaults.cbegin(); entry != own.defaults.cend(); ++entry)
             defaults.setValue(*entry.key().text(), entry.value());
     }
 
@@ -530,7 +534,7 @@ return Tool
         // Plugins write when they are loaded.
         Files::createFile(AppPaths::pluginDataDirectory(pluginId) + "/started", "");
         QVERIFY(!m_storage.isPresent(theirs.identity));
-        QVERIFY(m_storage.isRestored(theirs));
+        QVERIFY(m_storage.hasRestored(theirs));
         QCOMPARE(restore(Missing::Refused, mine->identity), "");
         QCOMPARE(marks(), all("mine"));
         // The backup is that of the other computer again.
@@ -542,6 +546,33 @@ return Tool
         QCOMPARE(restore(Missing::Refused, m_storage.replacedConfiguration()->identity), "");
         QCOMPARE(marks(), all("mine"));
         QCOMPARE(others(), QStringList());
+    }
+
+    void allOfTheReplacedComesBack_data()
+    {
+        QTest::addColumn<bool>("isElsewhere");
+        QTest::newRow("templates on another disk") << true;
+        QTest::newRow("no plugin data in the backup") << false;
+    }
+    void allOfTheReplacedComesBack()
+    {
+        startAnew();
+        mark("theirs");
+        QCOMPARE(backup(), "");
+        mark("mine");
+        QFETCH(bool, isElsewhere);
+        if (isElsewhere) {
+            const auto resources = AppPaths::resourcesDirectory();
+            Files::move(resources, m_container.path("disk"));
+            Files::makeLink(resources, m_container.path("disk"));
+        } else {
+            PluginFolder::discard(separate());
+            PluginFolder::discard(documents() + "/PluginData");
+        }
+        QCOMPARE(restore(Missing::LeftOut), "");
+        mark("later");
+        QCOMPARE(restore(Missing::Refused, m_storage.replacedConfiguration()->identity), "");
+        QCOMPARE(marks(), all("mine"));
     }
 
     void waitsForTheSyncProgram()
@@ -714,12 +745,13 @@ return Tool
                 AppDatabase::shared().close();
                 Files::remove(AppDatabase::defaultDatabaseURL());
                 AppDatabase::shared().open();
-                NotificationCenter::shared().post(Notifications::settingDidRestore);
             } else if (act == "receives") {
                 Files::makeFolder(separate() + "/other/Resources");
                 Files::createFile(separate() + "/other/Resources/file", "first");
             } else if (act == "updates") {
-                UserDefaults::standard().setValue("TVLCloudLastBackup", {});
+                AppDatabase::shared().write([](SQLite::Database& database) {
+                    database.exec("DELETE FROM preferences WHERE key = 'backup.last'");
+                });
                 PluginFolder::discard(separate());
                 makeEarlier(documents());
             }
@@ -788,6 +820,13 @@ return Tool
         switchTo("A");
         QCOMPARE(backUpAutomatically(), third);
         QCOMPARE(notifications.posted().size(), 0);
+
+        // The menus of a third one say nothing of these.
+        switchTo("C");
+        QCOMPARE(backup(Upload::LeftToItself, others()), "");
+        switchTo("A");
+        backUpAutomatically();
+        QVERIFY(m_storage.autoBackupObstacle());
 
         // Menus that were backed up here are no copy, even when they have gone and come back.
         m_storage.setAutoBackupEnabled(false);
@@ -950,22 +989,17 @@ return Tool
         }
         QStringList restored;
         switchTo("C");
-        disk.beforeReplacement = [this] {
-            m_memories["killed during the second"] = UserDefaults::standard().entries();
-        };
         for (const auto& made : inBackground([this] { return m_storage.restorableBackups(); })) {
             QCOMPARE(restore(Missing::Refused, made.identity), "");
             restored.append(marks().first());
             QCOMPARE(marks(), all(restored.last()));
         }
-        disk.beforeReplacement = nullptr;
         QCOMPARE(restored, QStringList({ "B", "A" }));
         // C has seen both, and agreed to lose neither. But one of them is B's.
         QCOMPARE(others().size(), 1);
-        switchTo("killed during the second");
-        QCOMPARE(others().size(), 2);
         switchTo("B");
         QCOMPARE(restore(Missing::Refused, others().first()), "");
+        QVERIFY(m_storage.hasRestored(m_storage.restorableBackups().first()));
         Files::copy(documents() + "/Tevolta.db", documents() + "/Tevolta (conflict).db");
         m_storage.autoBackupIfNeeded(AutoBackup::Now);
         QCOMPARE(restore(), "");

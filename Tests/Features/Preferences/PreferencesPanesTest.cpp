@@ -9,6 +9,7 @@
 #include "Features/Preferences/Controllers/PreferencesDiagnosticsViewController.h"
 #include "Features/Preferences/Controllers/PreferencesGeneralViewController.h"
 #include "Features/Preferences/Controllers/PreferencesPermissionsViewController.h"
+#include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/DateText.h"
 #include "Platform/Base/Files/Archive.h"
 #include "Platform/Base/Files/CloudFolder.h"
@@ -302,6 +303,7 @@ private Q_SLOTS:
         // As if another computer had made it.
         auto& storage = CloudStorage::shared();
         storage.setLastBackupAt(std::nullopt);
+        LastBackup().store();
         m_alerts.answerNext("取消");
         QVERIFY(press(*pane.view(), "备份到云端"));
         QTRY_COMPARE(m_alerts.lastMessage(), "替换已有的备份？");
