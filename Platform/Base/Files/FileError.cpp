@@ -28,7 +28,7 @@ FileError::Code codeFor(FileError::Access access, int systemError)
 bool isDiskGone(int systemError)
 {
     return systemError == EIO || systemError == ENOTCONN || systemError == ENODEV
-        || systemError == ENXIO;
+        || systemError == ENXIO || systemError == ETIMEDOUT || systemError == EHOSTDOWN;
 }
 
 /// In names on disks that Windows can use, too.
@@ -52,6 +52,7 @@ QString whyNotWritten(int systemError, const QString& name)
     }
     switch (systemError) {
     case EOPNOTSUPP: return localized("目标磁盘不能存放「%@」。", name);
+    case ENAMETOOLONG: return localized("「%@」的名称太长，目标磁盘不能存放。请先把它改短。", name);
     case EFBIG: return localized("「%@」太大，目标磁盘不能存放。", name);
     case ESTALE: return localized("「%@」刚刚被更改，操作没有完成。请再试一次。", name);
     case EINPROGRESS:

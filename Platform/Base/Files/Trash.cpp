@@ -124,7 +124,9 @@ QString moveInto(const TrashFolder& trash, const QString& path, const QByteArray
             Files::move(path, files + newName);
             return files + newName;
         } catch (const FileError& error) {
-            Files::remove(infoFile);
+            // Of a complete copy whose original can't go it tells the old place.
+            if (error.systemError != ENOTRECOVERABLE)
+                Files::remove(infoFile);
             if (error.systemError != EEXIST)
                 throw;
         }

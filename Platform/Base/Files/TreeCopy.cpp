@@ -276,6 +276,9 @@ CopiedItems TreeCopy::run(
         place.fail(Access::Writing);
     if (fstatat(folder.number(), place.name.constData(), &existing, AT_SYMLINK_NOFOLLOW) == 0)
         place.fail(Access::Writing, EEXIST);
+    // Rather than when all is copied.
+    if (errno == ENAMETOOLONG)
+        place.fail(Access::Writing);
 
     const HiddenItem incomplete(folder.number(), place.name);
     const Place temporary { folder.number(), incomplete.name(), destination };
