@@ -298,7 +298,7 @@ void ConfigurationReplacement::run()
 
 void ConfigurationReplacement::settleInterrupted()
 {
-    if (Files::isTaken(oldFolder())) {
+    if (!Files::isMissing(oldFolder())) {
         Log::warning("[CloudStorage] A restore was interrupted, going back");
         const auto pluginsStay = PluginManager::lock();
         bringBackOld();
