@@ -80,12 +80,13 @@ QString cutFiles(const MenuItem&, const MenuContext& context)
 QString makeNewFolder(const MenuItem& item, const MenuContext& context)
 {
     const auto folder = actionFolder(context);
-    const auto path = uniqueDestinationPath(folder + '/' + localized("未命名文件夹"));
-    performWithRights(
-        item, { path }, [](const QString& path) { Files::makeSingleFolder(path); },
-        [&](const QStringList&) {
+    const auto choose
+        = [&] { return uniqueDestinationPath(folder + '/' + localized("未命名文件夹")); };
+    const auto path = makeAtFreePath(choose, [&](const QString& path) {
+        performWithRights(item, { path }, Files::makeSingleFolder, [&](const QStringList&) {
             askHelper<&RootHelperProtocol::createDirectoryAtPath>(path, true, getuid(), getgid());
         });
+    });
     selectInClickedWindow({ path }, context);
     if (!context.isDirectoryShown)
         MainQueue::post([path] { Workspace::shared().reveal({ path }); });
@@ -112,8 +113,9 @@ QString pasteImage(const MenuItem& item, const MenuContext& context)
     const auto png = PictureEncoder::encode(*image, "png");
     if (png.isEmpty())
         throw MenuActionError(MenuActionError::OperationFailed, localized("图片格式无法处理"));
-    const auto path = uniqueDestinationPath(folder + '/' + localized("粘贴的图片") + ".png");
-    Files::createFile(path, png);
+    const auto path = makeAtFreePath(
+        [&] { return uniqueDestinationPath(folder + '/' + localized("粘贴的图片") + ".png"); },
+        [&](const QString& path) { Files::createFile(path, png); });
     selectInClickedWindow({ path }, context);
     return path;
 }

@@ -124,14 +124,16 @@ void MenuActionExecutor::executeNewFileAction(
     auto path = std::make_shared<QString>();
     const auto create = [item, context, path, file = wanted.value()] {
         waitForAnswer(item, context);
-        *path = freeFilePath(file.folder, file.extension);
-        performWithRights(
-            item, { *path },
-            [&](const QString& path) { createFromTemplate(file.templatePath, path); },
-            [&](const QStringList&) {
-                askHelper<&RootHelperProtocol::copyItemAtPath>(
-                    file.templatePath, *path, true, getuid(), getgid());
-            });
+        const auto choose = [&] { return freeFilePath(file.folder, file.extension); };
+        *path = makeAtFreePath(choose, [&](const QString& path) {
+            performWithRights(
+                item, { path },
+                [&](const QString& path) { createFromTemplate(file.templatePath, path); },
+                [&](const QStringList&) {
+                    askHelper<&RootHelperProtocol::copyItemAtPath>(
+                        file.templatePath, path, true, getuid(), getgid());
+                });
+        });
         Log::debug("[MenuActionExecutor] Created file: ", QFileInfo(*path).fileName());
         ActionLogger::shared().logSuccess(item.title, *path, {});
     };

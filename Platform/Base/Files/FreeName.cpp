@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
 
+#include <cerrno>
 #include <climits>
 #include <QTextBoundaryFinder>
 
@@ -53,6 +54,22 @@ QString uniqueDestinationPath(const QString& wanted, const QSet<QString>& reserv
             break;
     }
     return candidate;
+}
+
+QString makeAtFreePath(
+    const std::function<QString()>& choose, const std::function<void(const QString& path)>& make)
+{
+    constexpr int mostAttempts = 10;
+    for (int attempt = 1;; ++attempt) {
+        const auto path = choose();
+        try {
+            make(path);
+            return path;
+        } catch (const FileError& error) {
+            if (error.systemError != EEXIST || attempt == mostAttempts)
+                throw;
+        }
+    }
 }
 
 QStringList plannedDestinations(const QStringList& sources, const QString& folder)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <QSet>
 #include <QString>
 #include <QStringList>
@@ -7,6 +8,11 @@
 /// The wanted path, or one with a number ("Report 2.txt") when something lies there or the path is
 /// reserved. Application and root helper choose names by this one rule.
 QString uniqueDestinationPath(const QString& wanted, const QSet<QString>& reserved = {});
+
+/// Makes something at the free path that is chosen, and answers it. When somebody else has taken
+/// that meanwhile, it is chosen anew.
+QString makeAtFreePath(
+    const std::function<QString()>& choose, const std::function<void(const QString& path)>& make);
 
 /// Where each source goes when all are put into the folder, in order.
 QStringList plannedDestinations(const QStringList& sources, const QString& folder);

@@ -1,6 +1,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/Archive.h"
 #include "Platform/Base/Files/FileAddress.h"
+#include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/InsideFolder.h"
@@ -586,6 +587,19 @@ private Q_SLOTS:
         for (auto& click : clicks)
             click.join();
         QCOMPARE(Files::contents(folder.filePath(".hidden")).size(), 12);
+    }
+
+    void takesTheNextNameWhenSomebodyIsFaster()
+    {
+        const QTemporaryDir folder;
+        const auto choose = [&] { return uniqueDestinationPath(folder.filePath("new")); };
+        const auto made = makeAtFreePath(choose, [&](const QString& path) {
+            if (Files::list(folder.path()).isEmpty())
+                Files::createFile(path, "theirs");
+            Files::createFile(path, "ours");
+        });
+        QCOMPARE(made, folder.filePath("new 2"));
+        QCOMPARE(Files::contents(folder.filePath("new")), "theirs");
     }
 
     void replacesContentsBehindALink()
