@@ -58,4 +58,10 @@ int runApplication(int argc, char** argv)
 
 }
 
-int main(int argc, char** argv) { endProcess(runApplication(argc, argv)); }
+int main(int argc, char** argv)
+{
+    // By this MATE and Cinnamon know what they have started at login. A file manager that we open
+    // would say that it is us, and when its process ends, the session ends and restarts this one.
+    qunsetenv("DESKTOP_AUTOSTART_ID");
+    endProcess(runApplication(argc, argv));
+}

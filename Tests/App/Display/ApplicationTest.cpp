@@ -30,6 +30,8 @@ public:
     {
         auto environment = QProcessEnvironment::systemEnvironment();
         environment.insert("XDG_CONFIG_HOME", container.path("config"));
+        // What it starts must not pass for it at the session.
+        environment.insert("DESKTOP_AUTOSTART_ID", " as the program itself");
         m_process.setProcessEnvironment(environment);
         m_process.setProcessChannelMode(QProcess::ForwardedChannels);
         m_process.start(Bundle::main().path() + "/Linux/Tevolta_Pro", arguments);
@@ -91,7 +93,7 @@ private Q_SLOTS:
         click("echo first >> clicks");
         Program program(*m_container, { RunningApplications::backgroundArgument });
         QTRY_COMPARE(clicks(), "first\n");
-        click("echo second >> clicks");
+        click("echo second$DESKTOP_AUTOSTART_ID >> clicks");
         QTRY_COMPARE(clicks(), "first\nsecond\n");
         QVERIFY(!program.showsWindow());
         QVERIFY(Files::exists(
