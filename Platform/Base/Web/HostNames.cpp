@@ -5,6 +5,13 @@
 
 #include <memory>
 #include <netdb.h>
+#include <QUrl>
+
+QString HostNames::asServersKnowIt(const QString& host)
+{
+    const auto name = QUrl::toAce(host);
+    return name.isEmpty() ? host : QString::fromLatin1(name);
+}
 
 QStringList HostNames::addresses(const QString& host)
 {
@@ -12,7 +19,8 @@ QStringList HostNames::addresses(const QString& host)
     hints.ai_family = AF_UNSPEC;
     hints.ai_socktype = SOCK_STREAM;
     addrinfo* first = nullptr;
-    const auto status = getaddrinfo(host.toUtf8().constData(), nullptr, &hints, &first);
+    const auto status
+        = getaddrinfo(asServersKnowIt(host).toUtf8().constData(), nullptr, &hints, &first);
     if (status != 0)
         throw AppError("HostNames", status, QString::fromLocal8Bit(gai_strerror(status)));
     const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> list(first, freeaddrinfo);

@@ -4,6 +4,7 @@
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/SystemError.h"
+#include "Platform/Base/Web/HostNames.h"
 
 #include <QRegularExpression>
 #include <QStandardPaths>
@@ -33,7 +34,7 @@ Ping Ping::measure(const QString& host, int count, std::chrono::seconds timeLimi
         {
             .program = findProgram(),
             .arguments = { "-n", "-c", QString::number(count), "-w",
-                QString::number(timeLimit.count()), "--", host },
+                QString::number(timeLimit.count()), "--", HostNames::asServersKnowIt(host) },
             .environment = environment,
         },
         [answer](const ChildProcess::Result& result) { answer.give(result); });

@@ -405,6 +405,8 @@ private Q_SLOTS:
             "# nameserver 9.9.9.9\n nameserver  \t1.1.1.1 # first\n"
             "nameserver\nnameservers 2.2.2.2\nnameserver ::1");
         QCOMPARE(HostNames::servers(path), QStringList({ "1.1.1.1", "::1" }));
+        QCOMPARE(HostNames::asServersKnowIt("münchen.de"), "xn--mnchen-3ya.de");
+        QCOMPARE(HostNames::asServersKnowIt("::1"), "::1");
     }
 
 private:
