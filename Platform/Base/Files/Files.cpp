@@ -105,6 +105,8 @@ void removeOriginal(const QString& source, const QString& copy, const CopiedItem
         // Somebody has deleted it already.
         if (errno == ENOENT)
             return;
+        if (errno != EXDEV)
+            fail(Access::Writing, source);
         // Some folders of live systems can't get another name.
         return Files::remove(source);
     }
