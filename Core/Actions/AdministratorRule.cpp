@@ -12,6 +12,7 @@
 #include "Platform/Desktop/Dialogs/Alert.h"
 
 #include <cerrno>
+#include <QMap>
 
 namespace {
 
@@ -37,6 +38,9 @@ public:
     {
         m_items.append(path);
         m_last = std::current_exception();
+        // Those of one kind differ only in the item that they name.
+        const auto error = errorAs<FileError>(m_last);
+        m_reasons.insert(error ? error->systemError : 0, errorText(m_last));
     }
 
     std::exception_ptr asOne() const
@@ -44,14 +48,15 @@ public:
         if (m_items.isEmpty() || !m_isOfSeveral)
             return m_last;
         return std::make_exception_ptr(MenuActionError(MenuActionError::OperationFailed,
-            errorText(m_last) + "\n\n" + localized("%d 个项目没有完成：", m_items.size()) + '\n'
-                + whichItems(m_items)));
+            m_reasons.values().join('\n') + "\n\n"
+                + localized("%d 个项目没有完成：", m_items.size()) + '\n' + whichItems(m_items)));
     }
 
 private:
     const bool m_isOfSeveral;
     QStringList m_items;
     std::exception_ptr m_last;
+    QMap<int, QString> m_reasons;
 };
 
 bool askRetryAsAdministrator(const MenuItem& item, const QStringList& refused)

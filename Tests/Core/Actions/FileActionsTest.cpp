@@ -272,13 +272,16 @@ private Q_SLOTS:
     }
 
     /// The others have been moved, although the action has failed.
-    void aFailureNamesItsItemAmongSeveral()
+    void failuresNameTheirItemsAmongSeveral()
     {
         ActionRunner actions;
         const auto target = actions.folder("archive");
         actions.alerts.answerNext("好");
-        QVERIFY(!actions.run(transfer(ActionType::moveTo, target), { actions.file("a"), target }));
-        QTRY_VERIFY(actions.alerts.asked().last().detail.contains("1 个项目没有完成：\narchive\n"));
+        QVERIFY(!actions.run(transfer(ActionType::moveTo, target),
+            { actions.file("a"), target, actions.path("missing") }));
+        QTRY_VERIFY(actions.alerts.asked().last().detail.startsWith(
+            "不能把「archive」放进它自己里面。\n「missing」不存在。\n\n"
+            "2 个项目没有完成：\narchive\nmissing\n"));
         QCOMPARE(actions.names(), "archive");
     }
 
