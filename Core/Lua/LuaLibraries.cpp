@@ -1,6 +1,7 @@
 #include "Core/Lua/LuaLibraries.h"
 
 #include "Core/Lua/LuaErrorMessages.h"
+#include "Platform/Base/Processes/BrokenPipes.h"
 
 #include <luajit-2.1/lua.hpp>
 #include <pthread.h>
@@ -62,6 +63,8 @@ void luaSwitchCompilerOff(lua_State* state)
 int luaOpenLibraries(lua_State* state)
 {
     luaL_openlibs(state);
+    // `io.popen` starts programs, and one of them may end before it has read all.
+    surviveBrokenPipes();
     luaSwitchCompilerOff(state);
     limitNestedCoroutines(state);
     // Each of them would let a loop run without a limit.
