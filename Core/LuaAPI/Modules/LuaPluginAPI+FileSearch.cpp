@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/FileSearchFunctions.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FolderReader.h"
 #include "Platform/Base/Files/NamePattern.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/VisibleItems.h"
@@ -77,7 +78,7 @@ LuaResult globFiles(LuaPluginAPI&, const LuaArguments& arguments)
     }
     QStringList paths;
     try {
-        Files::requireFolder(folder);
+        FolderReader { folder };
     } catch (const FileError& error) {
         return nothingFound(error);
     }

@@ -81,15 +81,20 @@ LuaResult search(LuaPluginAPI&, const LuaArguments& arguments)
         return LuaResult::failure("Failed to create MDQuery");
     }
     const auto scope = arguments.text(1).value_or("kMDQueryScopeHome");
+    const bool staysOnVolume = scope == "kMDQueryScopeComputer";
     const auto limit = std::max<qint64>(1, arguments.integer(2).value_or(usualLimit));
     Value::List results;
     for (const auto& folder : foldersOf(scope)) {
         if (results.size() >= limit)
             break;
         try {
-            searchFolder(folder, *query, scope == "kMDQueryScopeComputer", limit, results);
+            searchFolder(folder, *query, staysOnVolume, limit, results);
         } catch (const FileError& error) {
             Log::debug("[LuaPluginAPI] Not searched: ", error);
+            // Other volumes may answer.
+            if (!staysOnVolume)
+                return LuaResult::failure(
+                    error.text(), LuaErrorCode::OperationFailed, Value::List());
         }
     }
     return results;

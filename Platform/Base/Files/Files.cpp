@@ -146,6 +146,17 @@ bool takeSpace(const FileDescriptor& file, off_t start, off_t size)
     return false;
 }
 
+/// Opening a named pipe would wait for its reader.
+FileDescriptor openForWriting(const QByteArray& path, int flags)
+{
+    FileDescriptor file(open(path.constData(), flags | O_NONBLOCK, 0666));
+    if (file)
+        fcntl(file.number(), F_SETFL, flags);
+    else if (errno == ENXIO)
+        errno = EPIPE;
+    return file;
+}
+
 void writeInPlace(const QString& path, const QByteArray& contents, int mode)
 {
     const auto name = pathBytes(path);
@@ -153,7 +164,7 @@ void writeInPlace(const QString& path, const QByteArray& contents, int mode)
     FileDescriptor file(open(name.constData(), flags | O_EXCL, 0666));
     const bool isNew(file);
     if (!isNew)
-        file = FileDescriptor(open(name.constData(), flags, 0666));
+        file = openForWriting(name, flags);
     const bool appends = mode == O_APPEND;
     const auto size = contents.size();
     if (!file || !takeSpace(file, appends ? sizeOf(file) : 0, size)
@@ -356,7 +367,7 @@ void Files::remove(const QString& path)
     // The system refuses these folders, too, but only when all that was in them has gone.
     const auto name = itself(path).section('/', -1);
     if (name == "." || name == "..")
-        fail(Access::Writing, path, EINVAL);
+        fail(Access::Writing, path, EISDIR);
     Places().refuseRemoval(path);
     std::error_code error;
     std::filesystem::remove_all(item.constData(), error);

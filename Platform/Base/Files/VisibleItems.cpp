@@ -1,7 +1,7 @@
 #include "Platform/Base/Files/VisibleItems.h"
 
 #include "Platform/Base/Files/AbsolutePath.h"
-#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FolderReader.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/PathBytes.h"
 
@@ -74,7 +74,7 @@ bool visit(const QByteArray& folder, const QString& folderText, int depth,
 void visitVisibleItems(
     const QString& folder, const std::function<VisitNext(const VisibleItem&)>& take)
 {
-    Files::requireFolder(folder);
+    FolderReader { folder };
     auto path = absolutePath(folder);
     if (!path.endsWith('/'))
         path += '/';

@@ -8,6 +8,7 @@
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/TargetDisk.h"
 #include "Platform/Base/Files/Trash.h"
+#include "Platform/Base/Files/VisibleItems.h"
 #include "Tests/Support/HaltedProcess.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
@@ -128,6 +129,8 @@ private Q_SLOTS:
         }
         row("replace a folder", 512,
             [](const QString& at) { Files::replaceContents(at + "folder", "new"); });
+        row("write to a pipe that nobody reads", 512,
+            [](const QString& at) { Files::writeContents(at + "pipe", "new"); });
     }
     void refusals()
     {
@@ -138,6 +141,7 @@ private Q_SLOTS:
         Files::replaceContents(at + "other", "other");
         Files::makeFolder(at + "folder/inner");
         QFile::link("nowhere", at + "dangling");
+        mkfifo(qPrintable(at + "pipe"), 0600);
         const auto before = Files::list(at);
 
         QTEST(codeOf([&] { work(at); }), "code");
@@ -694,16 +698,20 @@ private Q_SLOTS:
         const TestContainer container;
         const auto file = container.path("file");
         Files::replaceContents(file, "text", 0);
+        const auto folder = container.path("folder");
+        Files::makeFolder(folder, 0);
         chmod(QFile::encodeName(container.path()).constData(), 0500);
         int reading;
         int writing;
         int removing;
+        int searching;
         QString lacking;
         {
             const OrdinaryRights rights;
             reading = codeOf([&] { Files::contents(file); });
             writing = codeOf([&] { Files::replaceContents(file, "new"); });
             removing = codeOf([&] { Files::remove(file); });
+            searching = codeOf([&] { visitVisibleItems(folder, {}); });
             try {
                 Files::move(file, "/tmp/moved");
             } catch (const FileError& error) {
@@ -714,6 +722,7 @@ private Q_SLOTS:
         QCOMPARE(reading, 257);
         QCOMPARE(writing, 513);
         QCOMPARE(removing, 513);
+        QCOMPARE(searching, 257);
         QCOMPARE(lacking, file);
     }
 
