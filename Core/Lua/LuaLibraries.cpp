@@ -79,5 +79,12 @@ int luaOpenLibraries(lua_State* state)
     lua_pushcfunction(state,
         [](lua_State* state) { return luaL_error(state, "os.exit is not available to plugins"); });
     lua_setfield(state, -2, "exit");
+    // The whole application would have other letters then, and couldn't read names in archives. The
+    // answer is that of Lua when it can't change them.
+    lua_pushcfunction(state, [](lua_State* state) {
+        lua_pushnil(state);
+        return 1;
+    });
+    lua_setfield(state, -2, "setlocale");
     return 0;
 }

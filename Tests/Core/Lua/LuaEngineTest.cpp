@@ -176,6 +176,8 @@ private Q_SLOTS:
             << "stack overflow";
         QTest::newRow("end of the process") << "local ok, e = pcall(os.exit) return {ok, e}"
                                             << R"([false,"os.exit is not available to plugins"])";
+        QTest::newRow("letters of the process") << "return os.setlocale('C') or 'unchanged'"
+                                                << R"("unchanged")";
         QTest::newRow("written to a program that has ended")
             << "return select(3, io.popen('true', 'w'):write(('a'):rep(1000000)))"
             << QString::number(EPIPE);
