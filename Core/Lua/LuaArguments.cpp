@@ -39,16 +39,10 @@ void LuaCall::noteWholeRead(const Value& table) const
     readsOf(table).isWhole = true;
 }
 
-void LuaCall::noteMisplaced(const QString& text) const
-{
-    std::scoped_lock lock(m_mutex);
-    m_misplaced.append(text);
-}
-
 QStringList LuaCall::unreadOptions() const
 {
     std::scoped_lock lock(m_mutex);
-    auto unread = m_misplaced;
+    QStringList unread;
     for (const auto& reads : m_reads) {
         const auto keys = reads.table.dictionary().value_or(Value::Dictionary()).keys();
         if (reads.isWhole || std::ranges::any_of(keys, isHandleKey))
@@ -59,6 +53,17 @@ QStringList LuaCall::unreadOptions() const
         }
     }
     return unread;
+}
+
+void LuaCall::noteArgument(qsizetype index, bool isOfUse) const
+{
+    if (index >= 0 && index < 64)
+        (isOfUse ? m_usedArguments : m_seenArguments) |= quint64(1) << index;
+}
+
+bool LuaCall::isUnusedArgument(qsizetype index) const
+{
+    return index < 64 && ((m_seenArguments & ~m_usedArguments) >> index & 1) != 0;
 }
 
 template <class Key> std::optional<bool> LuaValueReader<Key>::boolean(const Key& key) const
@@ -86,10 +91,7 @@ std::optional<QMap<QString, QString>> LuaValueReader<Key>::textTable(const Key& 
 
 template <class Key> LuaOptions LuaValueReader<Key>::options(const Key& key) const
 {
-    const auto& table = given(key);
-    if (const auto text = table.text(); text && m_call)
-        m_call->noteMisplaced(*text);
-    return used(key, LuaOptions(table, m_call));
+    return used(key, LuaOptions(given(key), m_call));
 }
 
 template <class Key>
@@ -113,8 +115,9 @@ template <class Key> std::optional<LuaFunction> LuaValueReader<Key>::function(co
     if (!m_call)
         return std::nullopt;
     // A table with the same contents is no function: only the very marker of this call is one.
+    const auto& marker = given(key);
     for (const auto& entry : m_call->functions) {
-        if (entry.marker.isSameObject(given(key)))
+        if (entry.marker.isSameObject(marker))
             return used(key, std::optional(entry.function));
     }
     return std::nullopt;
@@ -133,7 +136,28 @@ LuaArguments::LuaArguments(
 
 const Value& LuaArguments::given(const qsizetype& index) const
 {
+    if (m_call)
+        m_call->noteArgument(index, false);
     return index >= 0 && index < m_values.size() ? m_values[index] : null;
+}
+
+void LuaArguments::noteUse(const qsizetype& index) const
+{
+    if (m_call)
+        m_call->noteArgument(index, true);
+}
+
+QList<qsizetype> LuaArguments::unusedPositions() const
+{
+    QList<qsizetype> positions;
+    for (qsizetype index = 0; m_call && index < m_values.size(); ++index) {
+        const auto& value = m_values[index];
+        // An empty table may be meant as a list.
+        const bool isEmpty = value.isNull() || value == Value::Dictionary();
+        if (!isEmpty && m_call->isUnusedArgument(index))
+            positions.append(index);
+    }
+    return positions;
 }
 
 const Value& LuaArguments::valueUnlessFailed(qsizetype index) const

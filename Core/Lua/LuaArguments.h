@@ -3,6 +3,7 @@
 #include "Core/Lua/LuaFunction.h"
 #include "Platform/Base/AppError.h"
 
+#include <atomic>
 #include <mutex>
 #include <QHash>
 #include <QSet>
@@ -28,11 +29,13 @@ public:
     void noteLook(const Value& table) const;
     void noteRead(const Value& table, const QString& key) const;
     void noteWholeRead(const Value& table) const;
-    /// A text where a table with options belongs.
-    void noteMisplaced(const QString& text) const;
-    /// Of the tables that the handler has looked into, and texts in their place. Handles are none
-    /// of them.
+    /// Of the tables that the handler has looked into. Handles are none of them.
     QStringList unreadOptions() const;
+
+    // The same for the first arguments, by position.
+
+    void noteArgument(qsizetype index, bool isOfUse) const;
+    bool isUnusedArgument(qsizetype index) const;
 
 private:
     struct Reads {
@@ -44,7 +47,9 @@ private:
 
     mutable std::mutex m_mutex;
     mutable std::vector<Reads> m_reads;
-    mutable QStringList m_misplaced;
+    /// A bit for each.
+    mutable std::atomic<quint64> m_seenArguments = 0;
+    mutable std::atomic<quint64> m_usedArguments = 0;
     /// Where each table stands among them. A menu or a list to choose from can have thousands.
     mutable QHash<const void*, size_t> m_places;
 };
@@ -130,6 +135,8 @@ public:
     bool haveFunctions() const { return m_call && !m_call->functions.empty(); }
     /// Options that were passed and of no use, so perhaps misspelt or of another kind.
     QStringList unreadOptions() const { return m_call ? m_call->unreadOptions() : QStringList(); }
+    /// The positions of values that were of no use, since they are of another kind.
+    QList<qsizetype> unusedPositions() const;
 
     /// The first arguments, of these types: `const auto [path, size] = arguments.all<QString,
     /// double>("Missing path or size argument")`. Throws the complaint unless each is there.
@@ -151,6 +158,7 @@ public:
 
 protected:
     const Value& given(const qsizetype& index) const override;
+    void noteUse(const qsizetype& index) const override;
 
 private:
     template <class T> std::optional<T> read(qsizetype index) const

@@ -126,8 +126,13 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
                 result.results().value(1)["message"].text().value_or(QString()));
             if (haveListWithGap(arguments.values()))
                 noteOnce(name + ": A list must have no nil in it");
-        } else // One that fails may have ended before it came to them.
+        } else { // One that fails may have ended before it came to them.
             noteUnreadOptions(name, arguments.unreadOptions());
+            // The first one of methods is the handle.
+            for (const auto position : arguments.unusedPositions())
+                noteOnce(name + " doesn't use what it gets as argument "
+                    + QString::number(module ? position + 1 : position));
+        }
         return result.withFailureValue(function.failureValue);
     };
 }

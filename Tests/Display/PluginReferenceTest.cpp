@@ -94,7 +94,7 @@ private Q_SLOTS:
         if (faults)
             QFAIL(qPrintable('\n' + faults->join('\n')));
         // What an example passes in vain.
-        QCOMPARE(log.texts().filter("doesn't use the option"), QStringList());
+        QCOMPARE(log.texts().filter("doesn't use "), QStringList());
     }
 
 private:

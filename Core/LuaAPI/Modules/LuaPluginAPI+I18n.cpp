@@ -15,12 +15,13 @@ std::optional<QString> defaultText(const LuaArguments& arguments)
 LuaResult t(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto [key] = arguments.all<QString>("Missing key argument");
+    const auto list = arguments.list(1).value_or(Value::List());
     if (!api.localization()) {
         Log::debug("[LuaPluginAPI] No localization loaded, returning key or default");
         return defaultText(arguments).value_or(key);
     }
     QStringList values;
-    for (const auto& value : arguments.list(1).value_or(Value::List()))
+    for (const auto& value : list)
         values.append(textForm(value));
     return api.localization()->translate(key, values, defaultText(arguments));
 }

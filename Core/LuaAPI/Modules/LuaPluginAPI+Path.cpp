@@ -72,6 +72,9 @@ LuaResult hasExtension(LuaPluginAPI&, const LuaArguments& arguments)
     const auto [path] = arguments.all<QString>("Missing path argument");
     const auto extension = PathText(path).extension();
     const auto wanted = arguments.text(1);
+    // Any file would do for a list such as { "jpg", "png" }.
+    if (!wanted && !arguments.value(1).isNull())
+        return LuaResult::failure("The extension must be a string");
     return wanted ? extension.toLower() == withoutDot(*wanted).toLower() : !extension.isEmpty();
 }
 

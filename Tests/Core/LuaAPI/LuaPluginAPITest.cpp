@@ -133,7 +133,12 @@ private Q_SLOTS:
             << QStringList { "app.dialog.choose: A list must have no nil in it",
                    "app.dialog.alert: A list must have no nil in it" };
         QTest::newRow("no table") << "app.file.find('/tmp', '*.jpg')"
-                                  << QStringList { "app.file.find doesn't use the option “*.jpg”" };
+                                  << QStringList {
+                                         "app.file.find doesn't use what it gets as argument 2"
+                                     };
+        QTest::newRow("of a method")
+            << "app.statusbar.create():setMenu({ { title = 'a' } }, 'no function')"
+            << QStringList { "setMenu doesn't use what it gets as argument 2" };
         QTest::newRow("ended before it looked")
             << "app.file.find('relative', { name = '*.jpg' }) app.dialog.alert { message = 'a' }"
             << QStringList();
