@@ -24,6 +24,7 @@
 #include "Tests/Support/SigningKey.h"
 #include "Tests/Trial/ManifestHints.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <QApplication>
 #include <QCommandLineParser>
@@ -139,7 +140,12 @@ void checkTranslations(const QString& folder)
         return;
     for (const auto& name : Files::list(folder + "/locales")) {
         try {
-            Json::parse(Files::contents(folder + "/locales/" + name));
+            const auto translations = Json::parse(Files::contents(folder + "/locales/" + name));
+            const auto texts = translations.dictionary().value_or(Value::Dictionary()).values();
+            const auto isText
+                = [](const Value& value) { return value.kind() == Value::Kind::Text; };
+            if (!std::ranges::all_of(texts, isText))
+                throw AppError("TrialPlugin", 1, "Each translation must be a text");
         } catch (const AppError& error) {
             throw AppError("TrialPlugin", 1, "locales/" + name + ": " + error.text());
         }
