@@ -26,8 +26,10 @@ public:
         const char* rest = nullptr;
         const int code = sqlite3_prepare_v2(database, text.constData(), -1, &statement, &rest);
         m_statement.reset(statement);
-        if (code != SQLITE_OK || !statement)
+        if (code != SQLITE_OK)
             fail(Step::Preparing);
+        if (!statement)
+            throw PluginDatabaseError(Step::Preparing, "there is no statement");
         if (holdsStatement(rest))
             throw PluginDatabaseError(Step::Preparing, "only one statement can run at a time");
         bindAll(values);
@@ -150,7 +152,7 @@ private:
         // Its kind alone: the value may be a password.
         Log::error("[LuaPluginAPI] Failed to bind parameter at index ", index - 1, ": kind ",
             int(value.kind()));
-        throw PluginDatabaseError(Step::Binding, {});
+        throw PluginDatabaseError(Step::Binding, QStringLiteral(": ") + sqlite3_errmsg(m_database));
     }
 
     sqlite3* const m_database;

@@ -27,9 +27,10 @@ QByteArray fileContents(const Value::Dictionary& settings)
     for (auto entry = settings.begin(); entry != settings.end(); ++entry) {
         try {
             Json::text(entry.value());
-        } catch (const AppError&) {
+        } catch (const AppError& error) {
             throw AppError("PluginSettings", 1,
-                localized("设置「%@」的值无法保存。", entry.key().text().value_or(QString())));
+                localized("设置「%@」的值无法保存。", entry.key().text().value_or(QString())) + ' '
+                    + error.text());
         }
     }
     return Json::text(settings, Json::Layout::Indented).toUtf8();

@@ -2,7 +2,7 @@
 
 ---Calculating with colours. No permission needed.
 ---
----`hex` is `"#3366CC"`, `"#36C"` or `"#3366CC80"`, also without `#`. Red, green and blue go from 0 to 255, hues from 0 to 360, all else in percent. Answers leave out how opaque a colour is, unless they have an `a`.
+---`hex` is `"#3366CC"`, `"#36C"` or `"#3366CC80"`, also without `#`. Red, green and blue go from 0 to 255, hues from 0 to 360 (bring others there with `% 360`), all else in percent. Answers leave out how opaque a colour is, unless they have an `a`.
 ---@class app.color
 app.color = {}
 

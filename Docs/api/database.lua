@@ -88,7 +88,7 @@ function Database:tables() end
 ---@field name string
 ---@field type string such as `"INTEGER"`; `""` without one
 ---@field notnull boolean
----@field primaryKey boolean
+---@field primaryKey boolean of several such columns, only the first
 ---@field defaultValue? string as SQL: a text stands in quotes
 
 ---@param name string of the table

@@ -17,7 +17,7 @@ app.settings = {}
 function app.settings.get(key, defaultValue) end
 
 ---@param key string
----@param value any a text, number, boolean or table, without functions in it; `nil` removes the key
+---@param value any a text, number, boolean or table, without functions in it. The keys of a table are texts, or 1, 2, 3 … without a gap. `nil` removes the key
 ---@return boolean isSet
 ---@return Failure? failure also that of a function which should have given the value, as in `set("list", app.json.readFile(path))`
 function app.settings.set(key, value) end

@@ -76,8 +76,8 @@ LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
         return Value::dictionary({ { "__db_handle", handle }, { "__type", "Database" } });
     } catch (const AppError& error) {
         Log::error("[LuaPluginAPI] Failed to open database: ", path, ", error: ", error.code());
-        return LuaResult::failure(
-            "Failed to open database: SQLite error " + QString::number(error.code()));
+        return LuaResult::failure("Failed to open database: SQLite error "
+            + QString::number(error.code()) + ": " + error.text());
     }
 }
 
