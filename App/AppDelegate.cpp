@@ -4,6 +4,7 @@
 #include "App/Menus/StatusMenuController.h"
 #include "App/WaitingClicks.h"
 #include "Core/Actions/MenuActionExecutor.h"
+#include "Core/Actions/RemovalProgress.h"
 #include "Core/Actions/WorkElsewhere.h"
 #include "Core/Analytics/Analytics.h"
 #include "Core/Data/AppDatabase.h"
@@ -85,7 +86,7 @@ void AppDelegate::applicationDidFinishLaunching()
         });
     setupMainMenu();
     RestartOffer::follow([] {
-        return isPluginAtWork() || WorkElsewhere::exists();
+        return isPluginAtWork() || RemovalProgress::exists() || WorkElsewhere::exists();
     }).disposedBy(m_disposeBag);
 
     // Before the log's first look at the preferences, which opens the database.
@@ -166,6 +167,8 @@ void AppDelegate::quit()
             localized("没有保存的改动会丢失。") },
         { RunningCopies::exist, localized("正在复制或移动文件，要退出吗？"),
             localized("没有完成的项目不会出现在目标文件夹里，原来的文件不受影响。") },
+        { RemovalProgress::exists, localized("正在删除文件，要退出吗？"),
+            localized("还没有删除的文件会留下。") },
         { isPluginAtWork, localized("有插件正在工作，要退出吗？"),
             localized("它的工作会停在一半。") },
         { WorkElsewhere::exists, localized("有操作还在执行，要退出吗？"),

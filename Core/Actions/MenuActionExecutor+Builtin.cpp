@@ -8,6 +8,8 @@
 #include "Core/Actions/HelperCall.h"
 #include "Core/Actions/ItemsInTransfer.h"
 #include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/RemovalProgress.h"
+#include "Core/Actions/WorkElsewhere.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Logging/ActionLogger.h"
@@ -18,6 +20,7 @@
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/Places.h"
 #include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Files/TreeRemoval.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
@@ -120,7 +123,31 @@ QString pasteImage(const MenuItem& item, const MenuContext& context)
     return path;
 }
 
-void removeAsRoot(const QString& path) { askHelper<&RootHelperProtocol::removeItemAtPath>(path); }
+/// What has gone meanwhile is as good as deleted.
+void removeUnlessGone(const std::function<void()>& remove)
+{
+    try {
+        remove();
+    } catch (const FileError& error) {
+        if (error.systemError == ECANCELED) {
+            throw MenuActionError(
+                MenuActionError::Cancelled, localized("已停止。已经删除的文件无法恢复。"));
+        }
+        if (error.systemError != ENOENT)
+            throw;
+    }
+}
+
+void removeAsRoot(const MenuItem& item, const QStringList& paths)
+{
+    // It can't call the helper off.
+    const ProgressPanel panel(
+        displayTitle(item), localized("正在删除…"), 1s, {}, ProgressPanel::Cancelling::Impossible);
+    const WorkElsewhere work(displayTitle(item));
+    forEachAsRoot(paths, [](const QString& path) {
+        removeUnlessGone([&] { askHelper<&RootHelperProtocol::removeItemAtPath>(path); });
+    });
+}
 
 QString deletePermanently(const MenuItem& item, const MenuContext& context)
 {
@@ -130,19 +157,18 @@ QString deletePermanently(const MenuItem& item, const MenuContext& context)
     for (const auto& path : context.selectedItems)
         places.refuseRemoval(path);
     ItemsInTransfer::refuseRemoval(context.selectedItems);
-    // What has gone meanwhile is as good as deleted.
-    const auto unlessGone = [](void (*remove)(const QString&)) {
-        return [remove](const QString& path) {
-            try {
-                remove(path);
-            } catch (const FileError& error) {
-                if (error.systemError != ENOENT)
-                    throw;
-            }
-        };
-    };
-    performWithRights(item, context.selectedItems, unlessGone(Files::remove),
-        [&](const QStringList& paths) { forEachAsRoot(paths, unlessGone(removeAsRoot)); });
+    std::optional<RemovalProgress> progress(std::in_place, displayTitle(item));
+    const auto endProgress = [&] { progress.reset(); };
+    performWithRights(
+        item, context.selectedItems,
+        [&](const QString& path) {
+            removeUnlessGone([&] { TreeRemoval::run(path, [&] { return progress->goesOn(); }); });
+        },
+        [&](const QStringList& paths) {
+            endProgress();
+            removeAsRoot(item, paths);
+        },
+        endProgress);
     return {};
 }
 

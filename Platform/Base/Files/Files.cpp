@@ -10,11 +10,11 @@
 #include "Platform/Base/Files/Places.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/TreeCopy.h"
+#include "Platform/Base/Files/TreeRemoval.h"
 #include "Platform/Base/Log.h"
 
 #include <cerrno>
 #include <fcntl.h>
-#include <filesystem>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 
@@ -359,21 +359,7 @@ void Files::move(const QString& source, const QString& destination, const CopySt
     }
 }
 
-void Files::remove(const QString& path)
-{
-    const auto item = encoded(path);
-    if (!isTaken(path))
-        fail(Access::Writing, path);
-    // The system refuses these folders, too, but only when all that was in them has gone.
-    const auto name = itself(path).section('/', -1);
-    if (name == "." || name == "..")
-        fail(Access::Writing, path, EISDIR);
-    Places().refuseRemoval(path);
-    std::error_code error;
-    std::filesystem::remove_all(item.constData(), error);
-    if (error)
-        fail(Access::Writing, path, error.value());
-}
+void Files::remove(const QString& path) { TreeRemoval::run(path); }
 
 void Files::replaceContents(const QString& path, const QByteArray& contents, int newFileMode)
 {

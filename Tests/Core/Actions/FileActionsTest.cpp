@@ -2,6 +2,7 @@
 #include "Core/Actions/ItemsInTransfer.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/PathClaim.h"
+#include "Core/Actions/RemovalProgress.h"
 #include "Core/Actions/TransferProgress.h"
 #include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/CloudFolder.h"
@@ -9,6 +10,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/RunningCopies.h"
+#include "Platform/Base/Files/TreeRemoval.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/GnomeSession.h"
@@ -171,6 +173,20 @@ private Q_SLOTS:
         }
         QVERIFY(actions.run(remove, { actions.path("folder") }));
         QCOMPARE(actions.names(), "");
+    }
+
+    void aLongDeletionCanBeCalledOff()
+    {
+        ActionRunner actions;
+        const auto file = actions.file("folder/inner/a");
+        RemovalProgress progress("Delete");
+        QVERIFY(RemovalProgress::exists());
+        QTRY_COMPARE(actions.panels.openPanels(), 1);
+        actions.panels.cancel();
+        const auto removal = Outcome<void>::of(
+            [&] { TreeRemoval::run(actions.path("folder"), [&] { return progress.goesOn(); }); });
+        QCOMPARE(errorAs<FileError>(removal.error())->systemError, ECANCELED);
+        QVERIFY(Files::exists(file));
     }
 
     void aLongCopyCanBeCalledOff()

@@ -1,0 +1,62 @@
+#include "Platform/Base/Files/TreeRemoval.h"
+
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FolderReader.h"
+#include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/Places.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace {
+
+using Access = FileError::Access;
+
+/// Answers the error of the system, or 0. No step leads through a link, whatever somebody swaps
+/// meanwhile.
+int remove(int folder, const QByteArray& name, const TreeRemoval::Step& step)
+{
+    if (!step())
+        return ECANCELED;
+    if (unlinkat(folder, name.constData(), 0) == 0)
+        return 0;
+    if (errno != EISDIR)
+        return errno;
+    try {
+        constexpr int flags = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
+        FolderReader contents(FileDescriptor(openat(folder, name.constData(), flags)), {});
+        while (const auto inner = contents.next()) {
+            const int error = remove(contents.number(), *inner, step);
+            // Others may be deleting, too.
+            if (error != 0 && error != ENOENT)
+                return error;
+        }
+    } catch (const FileError& error) {
+        return error.systemError;
+    }
+    if (unlinkat(folder, name.constData(), AT_REMOVEDIR) == 0)
+        return 0;
+    // Somebody has just put something in.
+    return errno == ENOTEMPTY || errno == EEXIST ? ESTALE : errno;
+}
+
+}
+
+void TreeRemoval::run(const QString& path, const Step& step)
+{
+    if (!Files::isTaken(path))
+        throw FileError::fromSystem(Access::Writing, errno, path);
+    auto item = pathBytes(path);
+    // It would lead through a link.
+    while (item.size() > 1 && item.endsWith('/'))
+        item.chop(1);
+    // The system refuses these folders, too, but only when all that was in them has gone.
+    const auto name = item.mid(item.lastIndexOf('/') + 1);
+    if (name == "." || name == "..")
+        throw FileError::fromSystem(Access::Writing, EISDIR, path);
+    Places().refuseRemoval(path);
+    const int error = remove(AT_FDCWD, item, step);
+    if (error != 0 && error != ENOENT)
+        throw FileError::fromSystem(Access::Writing, error, path);
+}
