@@ -33,10 +33,13 @@ void AwaitedDialogs::didOpen(QDialog& dialog)
         return;
     ++current->m_count;
     current->m_dialogs.append(&dialog);
-    QObject::connect(&dialog, &QObject::destroyed, [dialogs = current, gone = &dialog] {
-        --dialogs->m_count;
-        dialogs->m_dialogs.removeOne(gone);
-    });
+    const auto close = [dialogs = current, closed = &dialog] {
+        if (dialogs->m_dialogs.removeOne(closed))
+            --dialogs->m_count;
+    };
+    // A file panel may live on for as long as it still reads a folder.
+    QObject::connect(&dialog, &QDialog::finished, close);
+    QObject::connect(&dialog, &QObject::destroyed, close);
     if (current->m_areUnwanted)
         current->dismiss();
 }

@@ -3,6 +3,7 @@
 #include "Platform/Desktop/Dialogs/ColorPanel.h"
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Platform/Desktop/Look/AccessibleControls.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedVolumes.h"
 
@@ -235,9 +236,13 @@ private Q_SLOTS:
 
         const QTemporaryDir folder;
         QVERIFY(QDir(folder.path()).mkdir("unreachable"));
+        const auto asked = std::make_shared<AwaitedDialogs>();
+        AwaitedDialogs::setCurrent(asked);
         FilePanel { .directory = folder.path() }.choose(&owner, [](const auto&) {});
+        AwaitedDialogs::setCurrent(nullptr);
         QTRY_VERIFY(begunLooks > 0);
         openWindow<QFileDialog>()->reject();
+        QVERIFY(!asked->areOpen());
         QTRY_VERIFY(begunLooks > 1);
         QCOMPARE(endedLooks, 0);
         QVERIFY(!hasHaltedProgram);
