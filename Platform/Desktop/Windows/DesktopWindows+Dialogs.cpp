@@ -51,6 +51,9 @@ void preparePanel(QDialog& dialog, QWidget* owner)
     WindowPlaces::fitOntoScreen(dialog);
     if (!owner)
         WindowPlaces::stepAside(dialog);
+    else if (!owner->window()->isVisible())
+        // It would lie in the corner of the screen.
+        WindowPlaces::center(dialog);
     dialog.setWindowModality(owner ? Qt::WindowModal : Qt::NonModal);
     // A window that blocks the whole application lets only those through that belong to it.
     const auto* modal = QApplication::activeModalWidget();
