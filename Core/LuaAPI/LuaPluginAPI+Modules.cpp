@@ -123,7 +123,8 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
         });
         if (result.isFailure()) {
             Log::debug("[", pluginId(), "] ", name, ": ",
-                result.results().value(1)["message"].text().value_or(QString()));
+                withoutPrivateParts(
+                    result.results().value(1)["message"].text().value_or(QString())));
             if (haveListWithGap(arguments.values()))
                 noteOnce(name + ": A list must have no nil in it");
         } else { // One that fails may have ended before it came to them.

@@ -18,27 +18,6 @@ qint64 nextNumber()
     return ++last;
 }
 
-/// Names an operation without what is private in its address.
-QString withoutPrivateParts(QString context)
-{
-    const auto address = context.indexOf("://");
-    if (address < 0)
-        return context;
-    const auto end = context.endsWith(')') ? context.size() - 1 : context.size();
-    const auto host = address + 3;
-    const auto endOf = [&](const char* marks) {
-        const auto found = std::find_if(context.cbegin() + host, context.cbegin() + end,
-            [marks](QChar character) { return QString(marks).contains(character); });
-        return found - context.cbegin();
-    };
-    const auto query = endOf("?#");
-    const auto user = context.lastIndexOf('@', endOf("/?#") - 1);
-    context.remove(query, end - query);
-    if (user >= host)
-        context.remove(host, user + 1 - host);
-    return context;
-}
-
 }
 
 std::shared_ptr<LuaPluginAPI> LuaPluginAPI::create(
@@ -164,6 +143,26 @@ void LuaPluginAPI::closeAllProgresses()
     lock.unlock();
     for (const auto& ending : endings)
         runTask(ending);
+}
+
+QString LuaPluginAPI::withoutPrivateParts(QString text)
+{
+    const auto address = text.indexOf("://");
+    if (address < 0)
+        return text;
+    const auto end = text.endsWith(')') ? text.size() - 1 : text.size();
+    const auto host = address + 3;
+    const auto endOf = [&](const char* marks) {
+        const auto found = std::find_if(text.cbegin() + host, text.cbegin() + end,
+            [marks](QChar character) { return QString(marks).contains(character); });
+        return found - text.cbegin();
+    };
+    const auto query = endOf("?#");
+    const auto user = text.lastIndexOf('@', endOf("/?#") - 1);
+    text.remove(query, end - query);
+    if (user >= host)
+        text.remove(host, user + 1 - host);
+    return text;
 }
 
 void LuaPluginAPI::logTimeout(std::chrono::milliseconds timeout, const QString& context)

@@ -123,6 +123,8 @@ public:
     }
     /// For operations that end by themselves when their time is up.
     static void logTimeout(std::chrono::milliseconds timeout, const QString& context);
+    /// For the log: a text that may end with an address, without its user, password and query.
+    static QString withoutPrivateParts(QString text);
 
     /// Reduces a web answer (`status`, `body`) to the trimmed text of its body.
     static LuaResult checkedHTTPResult(const LuaResult& answer);
