@@ -103,6 +103,23 @@ void ItemTransfer::run()
     }
     m_folder = targetFolder(m_item);
     m_disk.emplace(m_folder);
+    const auto transferred = Outcome<void>::of([this] { transferAll(); });
+    // Also what was copied before a failure: people unplug the disk when they have read of it.
+    const auto written = Outcome<void>::of([&] {
+        if (transferred || m_disk->isStillThere())
+            finishOnDisk();
+    });
+    throwFailure(transferred.error(), written.error());
+    Log::debug("[MenuActionExecutor] ", m_kind == Kind::Copy ? "Copied " : "Moved ", sources.size(),
+        " items to ", m_folder);
+    ActionLogger::shared().logSuccess(m_item.title, m_folder, sources);
+    if (m_item.revealAfterAction)
+        showResult();
+}
+
+void ItemTransfer::transferAll()
+{
+    const auto& sources = m_context.selectedItems;
     const auto beforeQuestion = [this] {
         m_progress.reset();
         m_inTransfer.reset();
@@ -118,14 +135,6 @@ void ItemTransfer::run()
         throw MenuActionError(MenuActionError::Cancelled,
             localized("已停止，完成了 %d / %d 项。", m_created.size(), sources.size()));
     }
-    // That of the home folder stays where it is, and may be busy with the work of others.
-    if (m_kind == Kind::Copy && !m_disk->holds(QDir::homePath()))
-        finishOnDisk();
-    Log::debug("[MenuActionExecutor] ", m_kind == Kind::Copy ? "Copied " : "Moved ", sources.size(),
-        " items to ", m_folder);
-    ActionLogger::shared().logSuccess(m_item.title, m_folder, sources);
-    if (m_item.revealAfterAction)
-        showResult();
 }
 
 void ItemTransfer::requireDisk() const
@@ -215,18 +224,25 @@ void ItemTransfer::transferAsRoot(const QStringList& paths)
 void ItemTransfer::askHelperToTransfer(const QStringList& paths)
 {
     const auto planned = plannedDestinations(paths, m_folder);
-    if (m_kind == Kind::Copy)
-        askHelper<&RootHelperProtocol::copyItemsAtPaths>(paths, m_folder, getuid(), getgid());
-    else
-        askHelper<&RootHelperProtocol::moveItemsAtPaths>(paths, m_folder, getuid(), getgid());
+    const auto transferred = Outcome<void>::of([&] {
+        if (m_kind == Kind::Copy)
+            askHelper<&RootHelperProtocol::copyItemsAtPaths>(paths, m_folder, getuid(), getgid());
+        else
+            askHelper<&RootHelperProtocol::moveItemsAtPaths>(paths, m_folder, getuid(), getgid());
+    });
     for (const auto& path : planned) {
         if (Files::isTaken(path))
             m_created.append(path);
     }
+    throwFailure(transferred.error(), {});
 }
 
 void ItemTransfer::finishOnDisk() const
 {
+    // The disk of the home folder stays where it is, and may be busy with the work of others.
+    if (m_kind == Kind::Move || m_created.isEmpty() || m_disk->holds(QDir::homePath()))
+        return;
+    requireDisk();
     const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
         ProgressPanel::Cancelling::Impossible);
     const WorkElsewhere work(m_message);

@@ -18,6 +18,7 @@ public:
     void run();
 
 private:
+    void transferAll();
     void requireDisk() const;
     bool isInTarget(const QString& source);
     /// A moved item may lie in the folder already. Throws when it would end up inside itself.

@@ -99,7 +99,7 @@ QString FileError::text() const
     case WriteOutOfSpace: return localized("磁盘空间不足，无法写入「%@」。", name);
     case WriteVolumeReadOnly: return localized("磁盘是只读的，无法写入「%@」。", name);
     case ReadUnknown:
-        return isDiskGone(systemError)
+        return isDiskGone(systemError) || systemError == ESTALE
             ? localized("磁盘没有响应，无法读取「%@」。它可能已断开或损坏。", name)
             : localized("无法读取「%@」：%@", name, strerror(systemError));
     case WriteUnknown: return whyNotWritten(systemError, name);
