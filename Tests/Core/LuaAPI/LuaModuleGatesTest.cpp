@@ -102,7 +102,7 @@ private Q_SLOTS:
                 [&] { return sandbox.api().checkModuleAccess("screen", capability); });
         };
         QVERIFY(!check(SystemCapability::Accessibility));
-        alerts.answerNext("取消");
+        alerts.answerNext("确定");
         const auto refusal = check(SystemCapability::ScreenRecording);
         QVERIFY(refusal);
         QCOMPARE(refusal->results()[1],
@@ -115,7 +115,7 @@ private Q_SLOTS:
         QVERIFY(check(SystemCapability::ScreenRecording));
         QCOMPARE(alerts.asked().size(), 1);
         sandbox.api().beginRun();
-        alerts.answerNext("取消");
+        alerts.answerNext("确定");
         QVERIFY(check(SystemCapability::ScreenRecording));
         QCOMPARE(alerts.asked().size(), 2);
     }
