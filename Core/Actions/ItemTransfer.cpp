@@ -240,7 +240,7 @@ void ItemTransfer::askHelperToTransfer(const QStringList& paths)
 void ItemTransfer::finishOnDisk() const
 {
     // The disk of the home folder stays where it is, and may be busy with the work of others.
-    if (m_kind == Kind::Move || m_created.isEmpty() || m_disk->holds(QDir::homePath()))
+    if (m_created.isEmpty() || m_disk->holds(QDir::homePath()))
         return;
     requireDisk();
     const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},

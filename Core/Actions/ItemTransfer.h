@@ -27,7 +27,8 @@ private:
     void transferTo(const QString& source, const QString& destination);
     void transferAsRoot(const QStringList& paths);
     void askHelperToTransfer(const QStringList& paths);
-    /// Many unplug a disk as soon as they read that the copy is finished.
+    /// Many unplug a disk as soon as they read that it is finished. On a stick even an item that
+    /// only went to another folder could then be in neither.
     void finishOnDisk() const;
     void showResult() const;
 
