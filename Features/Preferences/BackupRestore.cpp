@@ -68,9 +68,8 @@ LastBackup lastBackupAfter(const BackupContents& restored, bool isWhole)
     if (isWhole)
         return { restored.identity(), {}, restored.computer(), true, replaceable,
             restored.predecessors() };
-    // With a part of a backup this computer must not replace the whole.
     replaceable.removeAll(restored.identity());
-    return { .replaceable = replaceable };
+    return { .replaceable = replaceable, .part = restored.identity() };
 }
 
 void putInPlace(ConfigurationReplacement& replacement)

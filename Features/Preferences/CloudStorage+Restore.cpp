@@ -8,8 +8,25 @@
 #include "Features/Preferences/ConfigurationReplacement.h"
 #include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Base/Values/UniqueId.h"
+
+namespace {
+
+/// The restore has succeeded, whatever fails here.
+void noteConfiguration()
+{
+    try {
+        auto last = LastBackup::stored();
+        last.configuration = configurationDigest(BackupContents::localFolders());
+        last.store();
+    } catch (const std::exception& error) {
+        Log::warning("[CloudStorage] The restored configuration is not noted: ", error);
+    }
+}
+
+}
 
 QList<CloudBackups::Backup> CloudStorage::restorableBackups() const
 {
@@ -60,20 +77,15 @@ void CloudStorage::restoreFromCloud(
     collectBackup(placeOf(identity), transfer, collected.path);
     transfer.leaveCloud();
     const auto date = restoreBackup(collected.path, identity, missing);
+    noteConfiguration();
     setLastBackupAt(date);
-    if (!date)
-        return;
-    // The backup is now one of these menus, and the next may replace it.
-    auto last = LastBackup::stored();
-    last.configuration = configurationDigest(BackupContents::localFolders());
-    last.store();
-    UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());
+    if (date)
+        UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());
 }
 
 void CloudStorage::restoreReplaced(const CloudTransfer& transfer)
 {
     transfer.leaveCloud();
     bringBackReplaced();
-    setLastBackupAt(std::nullopt);
     beginAnew();
 }

@@ -115,13 +115,13 @@ bool CloudStorage::isAvailable() const
 
 void CloudStorage::changeFolder(const QString& path)
 {
-    setLastBackupAt(std::nullopt);
     CloudFolder::shared().pick(rootOf(path));
     beginAnew();
 }
 
 void CloudStorage::beginAnew()
 {
+    setLastBackupAt(std::nullopt);
     m_queue.post([this] {
         try {
             const auto backups = allBackups();

@@ -129,19 +129,21 @@ void moveIntoPlace(const QString& folder, const QString& place)
     }
 }
 
-/// Has the restore brought just what was there?
-bool hasChangedNothing()
+/// Has the restore brought just what was there, or the rest of a backup that had come in part?
+/// Users then want back what was there before the first one.
+bool isStillTheSame(const QString& replaced)
 {
-    const auto replaced = newlyReplacedFolder();
-    QStringList before;
-    QStringList now;
-    for (const auto& name : foldersIn(replaced)) {
-        before.append(replaced + '/' + name);
-        now.append(place(name));
-    }
+    QStringList folders;
+    for (const auto& folder : BackupContents::localFolders())
+        folders.append(replaced + '/' + folder.section('/', -1));
     try {
         auto database = openCopy(replaced + '/' + databaseName());
-        return configurationDigest(database, before) == configurationDigest(now);
+        const auto digest = configurationDigest(database, folders);
+        const auto before = LastBackup::in(database).value_or(LastBackup());
+        const auto now = LastBackup::stored();
+        const bool isCompleted = !before.part.isEmpty() && before.configuration == digest
+            && (before.part == now.identity || before.part == now.part);
+        return isCompleted || digest == configurationDigest(BackupContents::localFolders());
     } catch (const std::exception& error) {
         Log::warning("[CloudStorage] The replaced configuration can't be compared: ", error);
         return false;
@@ -156,9 +158,9 @@ void keepReplaced()
     const TemporaryItem unneeded(AppPaths::tmpDirectory() + '/' + uniqueId());
     try {
         const auto folder = ConfigurationReplacement::replacedFolder();
-        // Whoever restores the same menus once more still wants those of before back.
         if (Files::isTaken(folder))
-            Files::move(hasChangedNothing() ? newlyReplacedFolder() : folder, unneeded.path);
+            Files::move(isStillTheSame(newlyReplacedFolder()) ? newlyReplacedFolder() : folder,
+                unneeded.path);
         if (Files::isTaken(newlyReplacedFolder()))
             Files::move(newlyReplacedFolder(), folder);
     } catch (const FileError& error) {

@@ -18,12 +18,18 @@ QStringList texts(const Value& value) { return value.textList().value_or(QString
 LastBackup ofEarlierVersion()
 {
     const auto value = UserDefaults::standard().value("TVLCloudLastBackup").value_or(Value());
-    LastBackup last { text(value["identity"]), text(value["configuration"]),
-        text(value["computer"]), false, texts(value["identities"]), {}, !value.isNull() };
+    const auto identity = text(value["identity"]);
     const auto restored = text(value["restored"]);
-    last.isRestored = !restored.isEmpty() && restored == last.identity;
-    last.replaceable.removeAll(restored);
-    return last;
+    auto replaceable = texts(value["identities"]);
+    replaceable.removeAll(restored);
+    return {
+        .identity = identity,
+        .configuration = text(value["configuration"]),
+        .computer = text(value["computer"]),
+        .isRestored = !restored.isEmpty() && restored == identity,
+        .replaceable = replaceable,
+        .isNoted = !value.isNull(),
+    };
 }
 
 }
@@ -56,9 +62,15 @@ std::optional<LastBackup> LastBackup::in(SQLite::Database& database)
     if (!stored)
         return std::nullopt;
     const auto value = Json::parse(*stored);
-    return LastBackup { text(value["identity"]), text(value["configuration"]),
-        text(value["computer"]), value["isRestored"].boolean().value_or(false),
-        texts(value["replaceable"]), texts(value["predecessors"]) };
+    return LastBackup {
+        .identity = text(value["identity"]),
+        .configuration = text(value["configuration"]),
+        .computer = text(value["computer"]),
+        .isRestored = value["isRestored"].boolean().value_or(false),
+        .replaceable = texts(value["replaceable"]),
+        .predecessors = texts(value["predecessors"]),
+        .part = text(value["part"]),
+    };
 }
 
 void LastBackup::store() const
@@ -70,7 +82,7 @@ void LastBackup::storeIn(SQLite::Database& database) const
 {
     const auto value = Value::dictionary({ { "identity", identity },
         { "configuration", configuration }, { "computer", computer }, { "isRestored", isRestored },
-        { "replaceable", replaceable }, { "predecessors", predecessors } });
+        { "replaceable", replaceable }, { "predecessors", predecessors }, { "part", part } });
     Sql::execute(database, "INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)",
         BackupNote::key, Json::text(value));
 }

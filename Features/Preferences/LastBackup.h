@@ -22,6 +22,9 @@ struct LastBackup {
     QStringList replaceable;
     /// Those from which this one has come, on any computer; the newest first.
     QStringList predecessors;
+    /// The one of which only a part was restored. With that this computer must not replace the
+    /// whole.
+    QString part;
     /// False when only the first version of the program was here, which has noted nothing.
     bool isNoted = true;
 

@@ -551,8 +551,10 @@ return Tool
     void allOfTheReplacedComesBack_data()
     {
         QTest::addColumn<bool>("isElsewhere");
-        QTest::newRow("templates on another disk") << true;
-        QTest::newRow("no plugin data in the backup") << false;
+        QTest::addColumn<bool>("comesLater");
+        QTest::newRow("templates on another disk") << true << false;
+        QTest::newRow("no plugin data in the backup") << false << false;
+        QTest::newRow("plugin data comes later") << false << true;
     }
     void allOfTheReplacedComesBack()
     {
@@ -561,18 +563,27 @@ return Tool
         QCOMPARE(backup(), "");
         mark("mine");
         QFETCH(bool, isElsewhere);
+        QFETCH(bool, comesLater);
+        const auto disk = m_container.path("disk");
         if (isElsewhere) {
             const auto resources = AppPaths::resourcesDirectory();
-            Files::move(resources, m_container.path("disk"));
-            Files::makeLink(resources, m_container.path("disk"));
+            Files::move(resources, disk);
+            Files::makeLink(resources, disk);
         } else {
             PluginFolder::discard(separate());
-            PluginFolder::discard(documents() + "/PluginData");
+            Files::move(documents() + "/PluginData", disk);
         }
         QCOMPARE(restore(Missing::LeftOut), "");
-        mark("later");
+        if (comesLater) {
+            Files::move(disk, documents() + "/PluginData");
+            QCOMPARE(restore(), "");
+            QCOMPARE(marks(), all("theirs"));
+        } else {
+            mark("later");
+        }
         QCOMPARE(restore(Missing::Refused, m_storage.replacedConfiguration()->identity), "");
         QCOMPARE(marks(), all("mine"));
+        PluginFolder::discard(disk);
     }
 
     void waitsForTheSyncProgram()
