@@ -6,11 +6,6 @@
 /// How plugins' values become web requests, and answers become their values.
 namespace PluginHttp {
 
-inline const QStringList requestOptions { "url", "method", "headers", "body", "timeout",
-    "followRedirects" };
-inline const QStringList uploadOptions { "file", "fieldName", "fileName", "mimeType", "fields",
-    "method", "headers", "timeout" };
-
 /// A table with `status`, `body` and `headers`. A body that isn't UTF-8 reads as empty, and a
 /// failure behind the table tells so.
 LuaResult answerOf(const HttpResponse& response);
@@ -23,7 +18,7 @@ QMap<QString, QString> textsByName(const Value& table, const QString& name);
 
 HttpRequest getRequest(const QString& url, const Value& headers);
 HttpRequest postRequest(const QString& url, const Value& body, const Value& headers);
-/// With `requestOptions`.
+/// With the options of `app.http.request`.
 HttpRequest requestOf(const Value& options);
 HttpRequest downloadRequest(const QString& url, const QString& path, const Value& headers);
 
@@ -34,7 +29,7 @@ LuaResult post(const QString& url, const Value& body, const Value& headers);
 LuaResult request(const Value& options);
 /// A file becomes the answer's place.
 LuaResult download(const QString& url, const QString& path, const Value& headers);
-/// Sends a file as a form does, with `uploadOptions`.
+/// Sends a file as a form does, with the options of `app.http.upload`.
 LuaResult upload(const QString& url, const Value& options);
 
 /// "image/png" for a path that ends so; "application/octet-stream" for an unknown type.

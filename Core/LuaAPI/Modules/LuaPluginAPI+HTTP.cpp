@@ -16,6 +16,16 @@ LuaResult requestOrPerform(
     return LuaResult::request(operation, parameters);
 }
 
+/// The whole table. What is of another kind in it counts as missing, and the author hears of that.
+const Value& tableOf(
+    const LuaOptions& options, const QStringList& texts, const QStringList& ofSeveralKinds)
+{
+    for (const auto& key : texts)
+        options.text(key);
+    options.number("timeout");
+    return options.asValue(ofSeveralKinds);
+}
+
 LuaResult get(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto [url] = arguments.all<QString>("Missing URL argument");
@@ -41,7 +51,8 @@ LuaResult request(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto options = arguments.options(0);
     if (!options.text("url"))
         return LuaResult::failure("Missing opts table with url field");
-    const auto& request = options.asValue(PluginHttp::requestOptions);
+    options.boolean("followRedirects");
+    const auto& request = tableOf(options, { "url", "method" }, { "headers", "body" });
     return requestOrPerform(
         api, "http.request", *request.dictionary(), [&] { return PluginHttp::request(request); });
 }
@@ -61,7 +72,8 @@ LuaResult upload(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto options = arguments.options(1);
     if (!url || !options)
         return LuaResult::failure("Missing URL or opts argument");
-    const auto& upload = options.asValue(PluginHttp::uploadOptions);
+    const auto& upload = tableOf(options, { "file", "fieldName", "fileName", "mimeType", "method" },
+        { "fields", "headers" });
     return requestOrPerform(api, "http.upload", { { "url", *url }, { "opts", upload } },
         [&] { return PluginHttp::upload(*url, upload); });
 }
