@@ -286,11 +286,9 @@ Answer<bool> LuaPluginManager::restartPluginAsync(const QString& pluginId)
     const Answer<bool> end;
     m_changes.post(pluginId, [this, pluginId, end] {
         const auto answer = qScopeGuard([&] { end.give(true); });
-        // A disabled one may have been loaded for a click.
-        const bool isLoaded = hasEnvironment(pluginId);
         unloadPluginEnvironment(pluginId);
         const auto plugin = Plugin::installed(pluginId);
-        if (plugin && (plugin->enabled || isLoaded))
+        if (plugin && plugin->enabled)
             loadPluginEnvironment(*plugin);
     });
     return end;

@@ -95,7 +95,7 @@ QSet<QString> LuaPluginManager::preflightConsent(const PluginEnvironment& enviro
     // The question goes with the plugin.
     const auto isGone = [&plugin] {
         const auto now = Plugin::installed(plugin.id);
-        return !now || (plugin.enabled && !now->enabled);
+        return !now || !now->enabled;
     };
     QSet<QString> refused;
     for (const auto& name : unanswered) {

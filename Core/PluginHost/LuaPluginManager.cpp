@@ -304,6 +304,9 @@ void LuaPluginManager::loadWhenMissing(const QString& pluginId)
         Log::error("[LuaPluginManager] Plugin not found in database: ", pluginId);
         throw PluginLoadError(pluginId, PluginLoadError::NotInstalled);
     }
+    // A menu that was opened before still has its entries.
+    if (!plugin->enabled)
+        throw PluginLoadError(pluginId, PluginLoadError::Disabled);
     Log::info("[LuaPluginManager] On-demand loading plugin: ", pluginId);
     checkAndLoad(*plugin, std::nullopt, Existing::Kept);
 }

@@ -36,7 +36,7 @@ public:
     /// True when the plugin is loaded within 30 s. One that is loaded already is replaced.
     bool loadPluginEnvironment(
         const Plugin& plugin, const std::optional<PluginMetadata>& metadata = std::nullopt);
-    /// Loads a plugin that isn't, also a disabled one.
+    /// Loads an enabled plugin that isn't.
     bool ensurePluginLoaded(const QString& pluginId);
 
     // Life cycle and changes: LuaPluginManager+Changes.cpp

@@ -229,13 +229,8 @@ void PluginEnvironment::unloadAndWait()
     };
     // While it waited for an answer, its shortcuts would keep the new version from taking them.
     m_api->endQuestions();
-    m_api->engine().askToEnd();
-    if (!postAndWait(PluginHostLimits::lifecycle, unload)) {
+    if (!endAndWait(unload)) {
         Log::error("[LuaPluginManager] Plugin ", m_plugin.id, " unload timed out after 5s");
-        // It may still save something, and be uninstalled by then.
-        post([](PluginEnvironment& environment) {
-            PluginManager::removeDataOfUninstalled(environment.m_plugin.id);
-        });
         // One with a last question ends with the answer.
         if (!m_api->dialogs()->areOpen())
             tellThatItRunsOn(m_plugin);
@@ -257,9 +252,18 @@ void PluginEnvironment::tellThatItFailed(const Plugin& plugin, const QString& ex
 
 void PluginEnvironment::cleanUpAndWait()
 {
+    endAndWait([](PluginEnvironment& environment) { environment.m_api->runCleanupHandlers(); });
+}
+
+bool PluginEnvironment::endAndWait(std::function<void(PluginEnvironment&)> work)
+{
     m_api->engine().askToEnd();
-    postAndWait(PluginHostLimits::lifecycle,
-        [](PluginEnvironment& environment) { environment.m_api->runCleanupHandlers(); });
+    const bool hasEnded = postAndWait(PluginHostLimits::lifecycle, std::move(work));
+    // A busy one may save something when it has long been uninstalled.
+    post([](PluginEnvironment& environment) {
+        PluginManager::removeDataOfUninstalled(environment.m_plugin.id);
+    });
+    return hasEnded;
 }
 
 QString PluginEnvironment::dynamicTitleAndWait(

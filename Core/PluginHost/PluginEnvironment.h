@@ -71,6 +71,8 @@ private:
     void post(std::function<void(PluginEnvironment&)> work);
     /// False when the work hasn't ended in time; it goes on then.
     bool postAndWait(std::chrono::milliseconds limit, std::function<void(PluginEnvironment&)> work);
+    /// The same for the last work.
+    bool endAndWait(std::function<void(PluginEnvironment&)> work);
 
     const Plugin m_plugin;
     const std::shared_ptr<LuaPluginAPI> m_api;

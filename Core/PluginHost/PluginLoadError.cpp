@@ -15,6 +15,7 @@ QString PluginLoadError::explanation() const
 {
     switch (cause) {
     case NotInstalled: return localized("它没有安装。");
+    case Disabled: return localized("它已被禁用。您可以在插件管理器中启用它。");
     case ManifestUnusable: return localized("它的 plugin.json 缺失或有错误。");
     case MainScriptMissing: return localized("它的脚本「%@」不存在。", m_detail);
     case SignatureInvalid:

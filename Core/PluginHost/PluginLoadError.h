@@ -8,6 +8,7 @@ class PluginLoadError : public LuaError {
 public:
     enum Cause {
         NotInstalled,
+        Disabled,
         ManifestUnusable,
         MainScriptMissing,
         SignatureInvalid,

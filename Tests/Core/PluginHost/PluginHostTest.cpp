@@ -94,6 +94,8 @@ private Q_SLOTS:
         QTest::newRow("main script outside")
             << "outside" << true << "它的脚本「../outside.lua」不存在。";
         QTest::newRow("engine too old") << "engine" << true << "它需要更新版本的 Tevolta Pro。";
+        QTest::newRow("disabled") << "disabled" << true
+                                  << "它已被禁用。您可以在插件管理器中启用它。";
     }
 
     void refusedCodeNeverRuns()
@@ -108,6 +110,7 @@ private Q_SLOTS:
                                     : "");
         if (fault == "missing")
             Files::remove(plugin.path("main.lua"));
+        plugin.setEnabled(fault != "disabled");
         PluginSignatureVerifier::shared().setAllowUnsignedPlugins(allowsUnsigned);
         for (const auto& road : { "start", "click", "enable", "update", "install" }) {
             LuaPluginManager host;
