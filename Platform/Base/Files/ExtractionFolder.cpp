@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/ExtractionFolder.h"
 
+#include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/PathBytes.h"
@@ -96,8 +97,8 @@ void ExtractionFolder::addFolder(const Item& item)
         fail(item.name, errno);
     // Its owner can always put something in and delete it again.
     const int permissions = m_restoresOwners ? item.permissions : (item.permissions & 0777) | 0700;
-    // Like the dates, refused on disks whose files all belong to someone else.
-    fchmod(folder.number(), permissions);
+    if (!setMode(folder.number(), permissions))
+        fail(item.name, errno);
     if (item.modified)
         m_folders.push_back(item);
 }
@@ -119,7 +120,8 @@ void ExtractionFolder::addFile(const Item& item, const Read& read)
         }
         if (m_restoresOwners && fchown(file.number(), item.owner, item.group) != 0)
             fail(item.name, errno);
-        fchmod(file.number(), item.permissions & (m_restoresOwners ? 07777 : 0777));
+        if (!setMode(file.number(), item.permissions & (m_restoresOwners ? 07777 : 0777)))
+            fail(item.name, errno);
         if (item.modified)
             futimens(file.number(), times(*item.modified).data());
         // Only now some disks on a network tell that they are full.

@@ -41,9 +41,14 @@ int changeOwner(const QString& path, std::optional<uint> user, std::optional<uin
     return ::lchown(pathBytes(path).constData(), uid, gid) == 0 ? 0 : errno;
 }
 
-void setOwnerAndMode(int file, uint user, uint group, int mode)
+bool setMode(int file, int mode)
+{
+    return ::fchmod(file, mode) == 0 || errno == EPERM || errno == EOPNOTSUPP || errno == ENOSYS;
+}
+
+bool setOwnerAndMode(int file, uint user, uint group, int mode)
 {
     // First the owner, since its change takes away some rights.
     const bool isKept = ::fchown(file, user, group) == 0;
-    ::fchmod(file, mode & (isKept ? 07777 : 01777));
+    return setMode(file, mode & (isKept ? 07777 : 01777));
 }

@@ -7,6 +7,9 @@
 /// followed. Answers 0, or errno when the item itself keeps its owner.
 int changeOwner(const QString& path, std::optional<uint> user, std::optional<uint> group);
 
-/// Gives an open file or folder this owner and these rights, as far as its disk keeps any: on some
-/// all files belong to one user. What runs with its owner's rights loses them with that owner.
-void setOwnerAndMode(int file, uint user, uint group, int mode);
+/// Gives an open file or folder these rights. False, with errno set, when that fails, but not on
+/// disks where all files belong to someone else: those keep no rights.
+bool setMode(int file, int mode);
+/// The same with an owner, as far as the disk keeps any. What runs with its owner's rights loses
+/// them with that owner.
+bool setOwnerAndMode(int file, uint user, uint group, int mode);

@@ -83,11 +83,10 @@ void FileReplacement::write(const char* bytes, qsizetype count)
 
 void FileReplacement::finish()
 {
-    if (m_keepsOwner)
-        setOwnerAndMode(m_file.number(), m_owner, m_group, m_mode);
-    else
-        fchmod(m_file.number(), m_mode);
-    if (isLoss(fdatasync(m_file.number()))
+    const int file = m_file.number();
+    const bool hasMode
+        = m_keepsOwner ? setOwnerAndMode(file, m_owner, m_group, m_mode) : setMode(file, m_mode);
+    if (!hasMode || isLoss(fdatasync(file))
         || renameat(m_folder.number(), m_incomplete->name().constData(), m_folder.number(),
                m_name.constData())
             != 0)

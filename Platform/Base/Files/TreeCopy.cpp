@@ -116,7 +116,7 @@ private:
         const auto to = destination.open(O_RDONLY | O_DIRECTORY, Access::Writing);
         for (const auto& name : children)
             copy(source.child(from.number(), name), destination.child(to.number(), name));
-        finish(from.number(), to.number(), info);
+        finish(from.number(), destination, to.number(), info);
     }
 
     void copyFile(const Place& source, const Place& destination)
@@ -135,7 +135,7 @@ private:
         if (info.st_blocks * blockSize < info.st_size)
             copyAroundHoles(source, from.number(), destination, to);
         copyBytes(source, from.number(), destination, to, std::numeric_limits<qint64>::max());
-        finish(from.number(), to.number(), info);
+        finish(from.number(), destination, to.number(), info);
         // Only now some disks on a network tell that they are full.
         if (!to.close())
             destination.fail(Access::Writing);
@@ -213,17 +213,17 @@ private:
             fchownat(destination.folder, name, info.st_uid, info.st_gid, AT_SYMLINK_NOFOLLOW);
     }
 
-    void finish(int from, int to, const struct stat& info) const
+    void finish(int from, const Place& destination, int to, const struct stat& info) const
     {
         copyExtendedAttributes(from, to);
-        // Like the dates and attributes, these are refused on disks whose files all belong to
-        // someone else, such as shares.
-        if (m_owner == TreeCopy::Owner::Kept)
-            setOwnerAndMode(to, info.st_uid, info.st_gid, int(info.st_mode));
-        else
-            fchmod(to, info.st_mode & 01777);
         const std::array times { info.st_atim, info.st_mtim };
         futimens(to, times.data());
+        const int mode = int(info.st_mode);
+        const bool hasMode = m_owner == TreeCopy::Owner::Kept
+            ? setOwnerAndMode(to, info.st_uid, info.st_gid, mode)
+            : setMode(to, mode & 01777);
+        if (!hasMode)
+            destination.fail(Access::Writing);
     }
 
     const TreeCopy::Owner m_owner;
