@@ -80,6 +80,9 @@ void InputSimulation::pressKey(const QString& key, const QStringList& modifiers)
         throw failure("Unknown key: " + key);
     const auto symbol = *KeyCodes::x11Key(*code);
     const auto held = KeyNames::modifiers(modifiers) & KeyCodes::allModifiers;
+    // French keyboards, for one, write digits only with Shift.
+    if (held == 0 && key.size() == 1)
+        return type(key.toLower(), [] { return true; });
     waitForWindowInUse();
     const bool isPosted = InputPoster::shared().post({
         { .kind = Kind::KeyDown, .key = symbol, .modifiers = held },

@@ -4,7 +4,7 @@
 ---
 ---When a question of the plugin has closed, that is the window from before again. **The functions don't wait until it has done what the keys ask for**: after Ctrl + V leave the clipboard alone for a second.
 ---
----Keys are named by what they write, `"a"`, `"5"` or `"/"`, or are one of `return`, `tab`, `space`, `escape`, `delete` (to the left), `forwarddelete`, `left`, `right`, `up`, `down`, `home`, `end`, `pageup`, `pagedown` and `f1` to `f12`. Small and capital letters mean the same.
+---Keys are named by what they write on an English keyboard without Shift, `"a"`, `"5"` or `"/"`, or are one of `return`, `tab`, `space`, `escape`, `delete` (to the left), `forwarddelete`, `left`, `right`, `up`, `down`, `home`, `end`, `pageup`, `pagedown` and `f1` to `f12`. Small and capital letters mean the same.
 ---@class app.keyboard
 app.keyboard = {}
 
