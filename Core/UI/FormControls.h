@@ -21,6 +21,8 @@ public:
     /// Nothing when the text is no number. A number that nobody has edited is exactly the one set.
     std::optional<double> number() const;
     void setNumber(double number);
+    /// Does it wait for somebody to correct what is no number?
+    bool isWrong() const { return isEnabled() && !number() && !text().trimmed().isEmpty(); }
 
 private:
     std::optional<double> m_number;

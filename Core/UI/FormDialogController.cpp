@@ -181,7 +181,13 @@ void FormDialogController::setupLayout(QVBoxLayout* form, int width, double maxH
     // Counts only once the button lies in its window; else the first "浏览..." is the default.
     m_submitButton->setDefault(true);
     updateSubmitButtonState();
-    QObject::connect(m_submitButton, &QPushButton::clicked, m_panel, &QDialog::accept);
+    QObject::connect(m_submitButton, &QPushButton::clicked, m_panel, [this] {
+        const auto wrong = std::ranges::find_if(m_controls, &FormField::isWrong);
+        if (wrong == m_controls.end())
+            m_panel->accept();
+        else
+            (*wrong)->askAgain();
+    });
     QObject::connect(cancelButton, &QPushButton::clicked, m_panel, &QDialog::reject);
 
     const auto formHeight = form->hasHeightForWidth() ? form->totalHeightForWidth(width)

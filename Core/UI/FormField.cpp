@@ -10,6 +10,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/RealText.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/Appearance.h"
@@ -21,6 +22,7 @@
 #include <QDateEdit>
 #include <QEvent>
 #include <QHBoxLayout>
+#include <QLocale>
 #include <QMouseEvent>
 #include <QPushButton>
 
@@ -102,6 +104,13 @@ void FormField::setControlEnabled(bool isEnabled)
 {
     if (m_control)
         m_control->setEnabled(isEnabled);
+}
+
+void FormField::askAgain()
+{
+    m_control->setFocus();
+    Alert::tell(window(), localized("「%@」需要填写数字。", m_accessibleName),
+        localized("小数请写成 %@。", QLocale().toString(1.5)));
 }
 
 void FormField::addCaption(const QString& text)
@@ -262,6 +271,7 @@ public:
         if (const auto number = finiteNumber(value))
             m_number->setNumber(*number);
     }
+    bool isWrong() const override { return m_number->isWrong(); }
 
 private:
     NumberField(const FormFieldDescription& description, NumberTextField* number)
@@ -445,6 +455,7 @@ public:
         if (const auto number = finiteNumber(value))
             m_number->setNumber(*number);
     }
+    bool isWrong() const override { return m_number->isWrong(); }
 
 private:
     NumberTextField* m_number;

@@ -71,6 +71,10 @@ public:
     virtual void setControlEnabled(bool isEnabled);
     virtual void setLoading(bool) { }
     virtual bool isLoading() const { return false; }
+    /// Can't the field read what was entered? Its value would be missing.
+    virtual bool isWrong() const { return false; }
+    /// Tells that, and gives the field the keys.
+    void askAgain();
 
     /// What sets it off from the row above, beside the form's own spacing.
     virtual int spaceAbove() const { return 0; }

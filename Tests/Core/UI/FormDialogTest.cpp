@@ -7,6 +7,7 @@
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
+#include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedPanels.h"
 #include "Tests/Support/UserActs.h"
 
@@ -240,6 +241,21 @@ private Q_SLOTS:
         QCOMPARE(form->collectValues(), expected(initial));
         act(form);
         QCOMPARE(form->collectValues(), expected(changed));
+    }
+
+    void whatIsNoNumberIsAskedForAgain()
+    {
+        ScriptedAlerts alerts;
+        alerts.answerNext("确定");
+        const auto form = makeForm(R"([{"type": "number", "id": "a", "label": "Field"}])");
+        form->showNonBlocking();
+        replaceText(control(form), "2 kg");
+        button(form, "确定")->click();
+        QVERIFY(form->panel().isVisible());
+        QCOMPARE(alerts.lastMessage(), "「Field」需要填写数字。");
+        replaceText(control(form), "2");
+        button(form, "确定")->click();
+        QVERIFY(!form->panel().isVisible());
     }
 
     void endsInOneWay_data()
