@@ -162,7 +162,11 @@ OwnedReply<xcb_query_pointer_reply_t> XDisplay::pointer() const
 
 xcb_window_t XDisplay::activeWindow() const
 {
-    return property(root(), "_NET_ACTIVE_WINDOW").value(0);
+    const auto window = property(root(), "_NET_ACTIVE_WINDOW").value(0);
+    // When a dialog closes, Xfce's window manager first turns to a panel.
+    const bool isPanel = window
+        && property(window, "_NET_WM_WINDOW_TYPE").contains(atom("_NET_WM_WINDOW_TYPE_DOCK"));
+    return isPanel ? 0 : window;
 }
 
 bool XDisplay::hasKeys(xcb_window_t window) const
