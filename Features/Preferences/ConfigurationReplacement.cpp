@@ -129,9 +129,10 @@ void moveIntoPlace(const QString& folder, const QString& place)
     }
 }
 
-/// Has the restore brought just what was there, or the rest of a backup that had come in part?
-/// Users then want back what was there before the first one.
-bool isStillTheSame(const QString& replaced)
+/// What a restore has meant to the configuration that it has replaced.
+enum class Change { None, RestOfBackup, Other };
+
+Change changeOf(const QString& replaced)
 {
     QStringList folders;
     for (const auto& folder : BackupContents::localFolders())
@@ -141,13 +142,29 @@ bool isStillTheSame(const QString& replaced)
         const auto digest = configurationDigest(database, folders);
         const auto before = LastBackup::in(database).value_or(LastBackup());
         const auto now = LastBackup::stored();
-        const bool isCompleted = !before.part.isEmpty() && before.configuration == digest
-            && (before.part == now.identity || before.part == now.part);
-        return isCompleted || digest == configurationDigest(BackupContents::localFolders());
+        if (!before.part.isEmpty() && before.configuration == digest
+            && (before.part == now.identity || before.part == now.part))
+            return Change::RestOfBackup;
+        return digest == configurationDigest(BackupContents::localFolders()) ? Change::None
+                                                                             : Change::Other;
     } catch (const std::exception& error) {
         Log::warning("[CloudStorage] The replaced configuration can't be compared: ", error);
-        return false;
+        return Change::Other;
     }
+}
+
+/// Users who have restored the same menus once more, or the rest of a backup that had come in part,
+/// still want back what was there before the first restore.
+bool isWorthKeeping(const QString& replaced)
+{
+    const auto change = changeOf(replaced);
+    if (change == Change::None) {
+        // What is kept is older than this part. The rest will replace something else.
+        auto last = LastBackup::stored();
+        last.part.clear();
+        last.store();
+    }
+    return change == Change::Other;
 }
 
 /// The restore has succeeded, whatever fails here.
@@ -159,11 +176,11 @@ void keepReplaced()
     try {
         const auto folder = ConfigurationReplacement::replacedFolder();
         if (Files::isTaken(folder))
-            Files::move(isStillTheSame(newlyReplacedFolder()) ? newlyReplacedFolder() : folder,
+            Files::move(isWorthKeeping(newlyReplacedFolder()) ? folder : newlyReplacedFolder(),
                 unneeded.path);
         if (Files::isTaken(newlyReplacedFolder()))
             Files::move(newlyReplacedFolder(), folder);
-    } catch (const FileError& error) {
+    } catch (const std::exception& error) {
         Log::warning("[CloudStorage] The replaced configuration isn't kept: ", error);
     }
 }
@@ -173,6 +190,8 @@ void bringBackOld()
     auto& database = AppDatabase::shared();
     if (database.isOpen())
         database.close();
+    // On a full disk the old one needs its room.
+    PluginFolder::discard(ConfigurationReplacement::incomingFolder());
     for (const auto& name : foldersIn(oldFolder())) {
         PluginFolder::discard(place(name));
         moveIntoPlace(oldFolder() + '/' + name, place(name));

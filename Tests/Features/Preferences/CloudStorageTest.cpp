@@ -552,16 +552,21 @@ return Tool
     {
         QTest::addColumn<bool>("isElsewhere");
         QTest::addColumn<bool>("comesLater");
-        QTest::newRow("templates on another disk") << true << false;
-        QTest::newRow("no plugin data in the backup") << false << false;
-        QTest::newRow("plugin data comes later") << false << true;
+        QTest::addColumn<QString>("menus");
+        QTest::newRow("templates on another disk") << true << false << "mine";
+        QTest::newRow("no plugin data in the backup") << false << false << "mine";
+        QTest::newRow("plugin data comes later") << false << true << "mine";
+        QTest::newRow("nothing else has changed") << false << true << "theirs";
     }
     void allOfTheReplacedComesBack()
     {
         startAnew();
         mark("theirs");
         QCOMPARE(backup(), "");
-        mark("mine");
+        QFETCH(QString, menus);
+        mark(menus);
+        Files::replaceContents(AppPaths::pluginDataDirectory() + "/data", "mine@");
+        const auto before = marks();
         QFETCH(bool, isElsewhere);
         QFETCH(bool, comesLater);
         const auto disk = m_container.path("disk");
@@ -582,7 +587,7 @@ return Tool
             mark("later");
         }
         QCOMPARE(restore(Missing::Refused, m_storage.replacedConfiguration()->identity), "");
-        QCOMPARE(marks(), all("mine"));
+        QCOMPARE(marks(), before);
         PluginFolder::discard(disk);
     }
 
