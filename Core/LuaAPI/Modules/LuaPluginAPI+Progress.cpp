@@ -49,7 +49,10 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
     RemoteProgress::shared().show(id, *title, config.text("message").value_or(QString()),
         config.boolean("indeterminate").value_or(true),
         config.boolean("cancellable").value_or(false));
-    api.addRunEnding([plugin = api.number(), id] { closeProgress(plugin, id); });
+    const auto end = [plugin = api.number(), id] { closeProgress(plugin, id); };
+    api.addRunEnding(end);
+    // Nobody else would close what a timer has opened before it failed.
+    api.engine().addUndo(end);
     const PluginCallback onCancel(config, "onCancel", logTag);
     return activeProgresses().add({ api.number(), id, api.queue() },
         std::make_shared<ActiveProgress>(ActiveProgress { onCancel }));

@@ -105,6 +105,14 @@ private Q_SLOTS:
         QCOMPARE(notifications.posted().last().body, "<b> & co");
     }
 
+    void aFailedCallbackLeavesNoPanel()
+    {
+        PluginSandbox sandbox;
+        QVERIFY(!Outcome<void>::of(
+            [&] { sandbox.run("app.progress.create { title = 'Broken' } error('x')"); }));
+        QTRY_VERIFY(!openDialog("Broken"));
+    }
+
     void formsEndAsTheirUserOrTheHostWants_data()
     {
         QTest::addColumn<std::function<void(PluginSandbox&, QDialog&)>>("act");
