@@ -2,13 +2,13 @@
 
 #include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/PathBytes.h"
 
 #include <array>
 #include <cerrno>
 #include <climits>
 #include <fcntl.h>
+#include <QRandomGenerator>
 #include <QScopeGuard>
 #include <sys/stat.h>
 
@@ -72,8 +72,11 @@ void ExtractionFolder::replace(const Place& place, const QByteArray& path,
     const std::function<int(int folder, const char* name)>& make) const
 {
     const int folder = place.folder.number();
-    const HiddenItem incomplete(folder, place.name);
-    const auto* name = incomplete.name().constData();
+    // No `HiddenItem`: its note would take as long as a small file, and whoever kills this process
+    // has half an archive to remove anyway.
+    const auto temporary
+        = ".new-" + QByteArray::number(QRandomGenerator::system()->generate64(), 36);
+    const auto* name = temporary.constData();
     // Also after a success: when both are names of one file, the system renames nothing.
     const auto removal = qScopeGuard([&] { unlinkat(folder, name, 0); });
     if (make(folder, name) != 0 || renameat(folder, name, folder, place.name.constData()) != 0)
