@@ -345,6 +345,7 @@ void MenuEditorSplitViewController::performEditCommand(EditCommand command)
         m_dataSource->undoManager().undo();
     else
         m_dataSource->undoManager().redo();
+    m_designer.designerView().uncoverChange(itemsBefore);
     m_designer.reloadDataSources();
     if (!m_shownItemId) {
         const auto selected = m_designer.designerView().selectedMenuItems();

@@ -276,6 +276,14 @@ private Q_SLOTS:
         QVERIFY(row.isValid());
         QVERIFY(outline.viewport()->rect().contains(outline.visualRect(row).center()));
         QVERIFY(!outline.visualRect(row).isEmpty());
+
+        // Also when the search finds the selected one no more.
+        editor.click(outline, row);
+        search->setText(item.title);
+        editor.clock.advance(200ms);
+        editor.controller.performEditCommand(EditCommand::Redo);
+        QCOMPARE(outline.selectedRows().value(0).data().toString(), "Renamed");
+        QVERIFY(editor.field("Renamed"));
     }
 
     /// In a long menu.

@@ -20,13 +20,14 @@ void MenuDesignerView::showAdded(const QList<MenuItem>& items)
     sayRow(*m_outline, last);
 }
 
+void MenuDesignerView::uncoverChange(const QList<MenuItem>& itemsBefore)
+{
+    uncover(changedItems(itemsBefore).mid(0, 1));
+}
+
 void MenuDesignerView::showChange(const QList<MenuItem>& itemsBefore)
 {
-    const auto changed = dataSource()->outermostItems(changedItems(itemsBefore));
-    if (!changed.isEmpty()) {
-        uncover({ changed.first() });
-        reloadRestoringExpansion();
-    }
+    const auto changed = changedItems(itemsBefore);
     const auto current = m_outline->currentIndex();
     const bool isCurrent = std::ranges::any_of(
         changed, [&](const MenuItem& item) { return item.id == qint64(current.internalId()); });
@@ -50,7 +51,7 @@ QList<MenuItem> MenuDesignerView::changedItems(const QList<MenuItem>& itemsBefor
         known.sortOrder = item.sortOrder;
         (known == item ? moved : changed).append(item);
     }
-    return changed.isEmpty() ? moved : changed;
+    return dataSource()->outermostItems(changed.isEmpty() ? moved : changed);
 }
 
 void MenuDesignerView::showPlaced(const QList<MenuItem>& items)

@@ -35,7 +35,9 @@ public:
     // What a change leads into view; the selection stays: MenuDesignerView+Changes.cpp
     /// For siblings that were added to the tree.
     void showAdded(const QList<MenuItem>& items);
-    /// For what is new or different by now. A screen reader says it, too.
+    // For what is new or different by now. Before the tree is shown anew, or the selection would go
+    // with rows that a search hides; and afterwards, when a screen reader says it, too.
+    void uncoverChange(const QList<MenuItem>& itemsBefore);
     void showChange(const QList<MenuItem>& itemsBefore);
 
     // These show what the tree holds now. Selected rows stay selected, and the list stays in place.
