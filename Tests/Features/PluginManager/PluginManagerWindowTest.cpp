@@ -270,12 +270,14 @@ private Q_SLOTS:
         int count = 0;
         /// How many icons and shortcuts it has, if it counts on from where it was.
         const auto state = [&](int before) {
+            Value::List values;
             if (!comesTrue([&] {
+                    // Fails while the news of the installation load it anew.
                     const auto answer = run("state");
-                    return answer && answer.value().list()->at(0).integer() > before + 2;
+                    values = answer ? *answer.value().list() : Value::List();
+                    return answer && values[0].integer() > before + 2;
                 }))
                 return QString();
-            const auto values = *run("state").value().list();
             count = int(values[0].integer().value());
             const bool isStored = values[1].integer().value() >= count - 1;
             return QString("%1 %2 %3")
