@@ -21,7 +21,11 @@ bool isLoss(int result)
     return result != 0 && std::ranges::find(untold, errno) == untold.end();
 }
 
-void waitForDisk(const QString& path) { waitForDisk(AT_FDCWD, pathBytes(path), path); }
+void waitForDisk(const QString& path)
+{
+    // The folder may be a link.
+    waitForDisk(AT_FDCWD, pathBytes(Files::isFolder(path) ? path + "/." : path), path);
+}
 
 void waitForDisk(int folder, const QByteArray& name, const QString& path)
 {

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/Archive.h"
+#include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/HiddenFlag.h"
@@ -497,6 +498,15 @@ private Q_SLOTS:
         Files::remove(container.path("link/"));
         QCOMPARE(Files::list(container.path()), QStringList("folder"));
         QVERIFY(Files::exists(container.path("folder/inner")));
+    }
+
+    void theDiskBehindALinkIsWaitedFor()
+    {
+        TestContainer container;
+        Files::makeFolder(container.path("folder"));
+        QFile::link("folder", container.path("link"));
+        const auto wait = [&] { waitForDisk(container.path("link")); };
+        QCOMPARE(errorWhenRefused(SYS_syncfs, EIO, wait), EIO);
     }
 
     void placesStay_data()
