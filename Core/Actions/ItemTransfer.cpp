@@ -243,9 +243,11 @@ void ItemTransfer::finishOnDisk() const
     if (m_created.isEmpty() || m_disk->holds(QDir::homePath()))
         return;
     requireDisk();
-    const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
+    // The user may have called the copy off, and would wonder why it goes on.
+    const auto message = localized("正在等待磁盘写完，请先不要拔出…");
+    const ProgressPanel panel(displayTitle(m_item), message, std::chrono::seconds(1), {},
         ProgressPanel::Cancelling::Impossible);
-    const WorkElsewhere work(m_message);
+    const WorkElsewhere work(message);
     waitForDisk(m_folder);
 }
 
