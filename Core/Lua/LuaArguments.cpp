@@ -44,12 +44,13 @@ QStringList LuaCall::unreadOptions() const
     std::scoped_lock lock(m_mutex);
     QStringList unread;
     for (const auto& reads : m_reads) {
-        const auto keys = reads.table.dictionary().value_or(Value::Dictionary()).keys();
-        if (reads.isWhole || std::ranges::any_of(keys, isHandleKey))
+        const auto options = reads.table.dictionary().value_or(Value::Dictionary());
+        if (reads.isWhole || std::ranges::any_of(options.keys(), isHandleKey))
             continue;
-        for (const auto& key : keys) {
-            if (!reads.keys.contains(*key.text()))
-                unread.append(*key.text());
+        for (auto option = options.begin(); option != options.end(); ++option) {
+            // An empty table may be meant as a list.
+            if (option.value() != Value::Dictionary() && !reads.keys.contains(*option.key().text()))
+                unread.append(*option.key().text());
         }
     }
     return unread;

@@ -82,8 +82,11 @@ bool FormFieldDescription::isComplete() const
 QStringList FormFieldDescription::unreadKeys() const
 {
     QStringList unread;
-    for (const auto& key : m_properties.dictionary().value_or(Value::Dictionary()).keys()) {
-        if (const auto name = key.text(); name && !m_readKeys.contains(*name))
+    const auto properties = m_properties.dictionary().value_or(Value::Dictionary());
+    for (auto entry = properties.begin(); entry != properties.end(); ++entry) {
+        const auto name = entry.key().text();
+        // An empty table may be a list that is filled later.
+        if (name && entry.value() != Value::Dictionary() && !m_readKeys.contains(*name))
             unread.append(*name);
     }
     return unread;

@@ -157,6 +157,12 @@ private Q_SLOTS:
                    "A “text” field of app.dialog.form doesn't use the option “placeholder”",
                    "A “select” field of app.dialog.form doesn't use the option “options”"
                };
+        QTest::newRow("empty lists are none")
+            << "app.file.find('/tmp', { name = {}, limit = 1 }) app.dialog.form { title = 'a', "
+               "fields = {"
+               " { type = 'select', id = 'a', label = 'a', options = {}, loading = true } },"
+               " onLoad = function(form) form:close() end }"
+            << QStringList();
     }
 
     void mistakesInCallsAreTold()
