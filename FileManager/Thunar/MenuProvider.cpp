@@ -1,5 +1,6 @@
 #include "FileManager/Thunar/MenuProvider.h"
 
+#include "FileManager/Shared/TakenText.h"
 #include "FileManager/Thunar/MenuItems.h"
 #include "FileManager/Thunar/XfceDesktop.h"
 
@@ -44,7 +45,19 @@ bool isAskingForPlace()
     return false;
 }
 
-/// Xfce's desktop shows home folder, disks and the like as icons beside its files.
+gint compareNames(gconstpointer left, gconstpointer right)
+{
+    const auto key = [](gconstpointer icon) {
+        auto* file = THUNARX_FILE_INFO(const_cast<gpointer>(icon));
+        const auto name
+            = taken(g_filename_display_name(taken(thunarx_file_info_get_name(file)).c_str()));
+        return taken(g_utf8_collate_key_for_filename(name.c_str(), -1));
+    };
+    return key(left).compare(key(right));
+}
+
+/// Xfce's desktop shows home folder, disks and the like as icons beside its files. It names first
+/// what was selected last, so three chapters would be joined backwards.
 std::optional<Selection> selectedIcons(GList* icons)
 {
     GList* files = nullptr;
@@ -52,6 +65,7 @@ std::optional<Selection> selectedIcons(GList* icons)
         if (XfceDesktop::isFile(THUNARX_FILE_INFO(icon->data)))
             files = g_list_append(files, icon->data);
     }
+    files = g_list_sort(files, compareNames);
     std::optional<Selection> selection;
     if (files)
         selection = Selection::ofFiles(files);

@@ -36,6 +36,16 @@ QStringList lines(const QString& path)
                                           : QStringList();
 }
 
+/// The process whose icons lie below all windows, or 0.
+auto desktopProcess()
+{
+    const auto windows
+        = DesktopWindows::real().allWindows().value_or(QList<DesktopWindows::Window>());
+    const auto window = std::ranges::find(
+        windows, DesktopWindows::Window::Kind::Desktop, &DesktopWindows::Window::kind);
+    return window == windows.end() ? 0 : window->process;
+}
+
 }
 
 /// The whole road: a key press in a file manager, its menu, the extension, the application, a
@@ -183,7 +193,12 @@ private Q_SLOTS:
         m_item.showOnFolders = true;
         m_item = MenuManager::shared().save(m_item);
         const auto home = m_folder.filePath("home");
-        Files::makeFolder(home + "/Desktop/folder");
+        const auto folder = home + "/Desktop";
+        QStringList passed { folder };
+        for (const auto* name : { "/1", "/2", "/3", "/4", "/10" }) {
+            Files::makeFolder(folder + name);
+            passed << folder + name;
+        }
         auto environment = QProcessEnvironment::systemEnvironment();
         environment.insert("HOME", home);
         QVERIFY(DesktopUser::hideTrashOfXfce());
@@ -195,7 +210,10 @@ private Q_SLOTS:
             desktop.waitForFinished();
         });
 
-        // One below the other: file system, home folder, and the folder.
+        // Before that a click would open the menu of the window manager.
+        QTRY_VERIFY(desktopProcess());
+
+        // One below the other: file system, home folder, and the others in any order.
         QStringList offers;
         for (const auto* height : { "45", "155", "265" }) {
             const auto isOpen = [&] {
@@ -207,6 +225,19 @@ private Q_SLOTS:
             press({ "Escape" });
         }
         QCOMPARE(offers, QStringList({ "", "", "offered" }));
+
+        // The desktop goes on naming the entries of closed menus.
+        m_item.title = "Note all";
+        m_item = MenuManager::shared().save(m_item);
+        const auto isChosen = [&] {
+            press({ "Escape" });
+            DesktopUser::xdotool({ "mousemove", "200", "230", "mousedown", "1", "mousemove", "100",
+                "500", "mousemove", "20", "780", "mouseup", "1" });
+            press({ "Menu" });
+            return DesktopUser::choose("xfdesktop", m_item.title, 2000);
+        };
+        QTRY_VERIFY(isChosen());
+        QTRY_COMPARE(lines(m_output), passed);
     }
 
     void restartBringsTheDesktopBack_data()
@@ -228,13 +259,6 @@ private Q_SLOTS:
             || QStandardPaths::findExecutable("xfdesktop").isEmpty())
             QSKIP("It isn't installed.");
         QVERIFY(run("gio", { "mime", "inode/directory", folderApplication }));
-        const auto desktop = [] {
-            const auto windows
-                = DesktopWindows::real().allWindows().value_or(QList<DesktopWindows::Window>());
-            const auto window = std::ranges::find(
-                windows, DesktopWindows::Window::Kind::Desktop, &DesktopWindows::Window::kind);
-            return window == windows.end() ? 0 : window->process;
-        };
         const auto home = qgetenv("HOME");
         qputenv("HOME", QFile::encodeName(m_folder.filePath("home")));
         QProcess shell;
@@ -243,18 +267,18 @@ private Q_SLOTS:
             shell.kill();
             shell.waitForFinished();
             run(program, { "-q" });
-            if (const auto process = desktop())
+            if (const auto process = desktopProcess())
                 kill(static_cast<pid_t>(process), SIGTERM);
             qputenv("HOME", home);
         });
-        QTRY_VERIFY(desktop());
-        const auto before = desktop();
+        QTRY_VERIFY(desktopProcess());
+        const auto before = desktopProcess();
 
         bool hasOpened = false;
         FileManagerProgram::real().restart([&] { hasOpened = run("gio", { "open", m_files }); });
 
         QTRY_VERIFY_WITH_TIMEOUT(hasOpened, 20'000);
-        QTRY_VERIFY(desktop() && desktop() != before);
+        QTRY_VERIFY(desktopProcess() && desktopProcess() != before);
         QVERIFY(activateWindow("^files"));
     }
 
