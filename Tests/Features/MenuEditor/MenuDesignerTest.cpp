@@ -154,17 +154,20 @@ private Q_SLOTS:
 
         const std::unique_ptr<QMimeData> data(DragPayload::mimeData(
             { DragPayload::ofItem(*menu.item("c")->id, MenuDisplayType::ContextMenu) }));
-        const auto waitOn = [&](const QModelIndex& row) {
-            QDragMoveEvent move(
-                outline.visualRect(row).center(), Qt::MoveAction, data.get(), Qt::LeftButton, {});
+        const auto waitAt = [&](const QPoint& place) {
+            QDragMoveEvent move(place, Qt::MoveAction, data.get(), Qt::LeftButton, {});
             QApplication::sendEvent(outline.viewport(), &move);
         };
         QDragEnterEvent enter({}, Qt::MoveAction, data.get(), Qt::LeftButton, {});
         QApplication::sendEvent(outline.viewport(), &enter);
-        waitOn(open);
+        waitAt(outline.visualRect(open).center());
         QTest::qWait(1000);
         QVERIFY(outline.isExpanded(open));
-        waitOn(closed);
+        // The gap that is aimed at would move away.
+        waitAt(outline.visualRect(closed).bottomLeft());
+        QTest::qWait(1000);
+        QVERIFY(!outline.isExpanded(closed));
+        waitAt(outline.visualRect(closed).center());
         QTRY_VERIFY(outline.isExpanded(closed));
     }
 

@@ -65,11 +65,13 @@ void MenuDesignerOutline::dragMoveEvent(QDragMoveEvent* event)
 
 Qt::DropAction MenuDesignerOutline::followDrag(const QPoint& pointer)
 {
-    if (const auto row = indexAt(pointer); row != m_rowUnderDrag) {
+    const auto place = placeAt(pointer);
+    // A group that opens beside a gap would take the place that is being aimed at.
+    const auto row = place.childIndex == onTheRow ? place.parent : QModelIndex();
+    if (row != m_rowUnderDrag) {
         m_rowUnderDrag = row;
         m_openingTimer.start();
     }
-    const auto place = placeAt(pointer);
     const auto action = m_designer.validateDrop(
         m_draggedLines, m_designer.menuItem(place.parent), place.childIndex);
     mark(action == Qt::IgnoreAction ? std::nullopt : std::optional(place));
