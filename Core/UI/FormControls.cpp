@@ -23,6 +23,10 @@ namespace {
 
 constexpr int sliderPositions = 1000;
 
+// In "2026-12-25".
+constexpr int yearEnd = 4;
+constexpr int monthEnd = 7;
+
 /// Counting in steps of 0.1 would otherwise end at 0.30000000000000004.
 double withoutRoundingError(double number) { return QString::number(number, 'g', 12).toDouble(); }
 
@@ -35,17 +39,40 @@ QString shownNumber(double number)
     return locale.toString(number, isPlain ? 'f' : 'g', QLocale::FloatingPointShortest);
 }
 
+/// In German "1.250" is more than a thousand, but "12.50" and "0.125" can only be fractions.
 std::optional<double> writtenNumber(const QString& text)
 {
-    auto personal = QLocale();
-    personal.setNumberOptions(QLocale::RejectGroupSeparator);
-    for (const auto& locale : { personal, QLocale::c() }) {
+    const auto number = text.trimmed();
+    for (auto locale : { QLocale(), QLocale::c() }) {
+        if (number.startsWith(u'0') || number.startsWith(QLatin1String("-0")))
+            locale.setNumberOptions(QLocale::RejectGroupSeparator);
         auto isNumber = false;
-        const auto number = locale.toDouble(text.trimmed(), &isNumber);
-        if (isNumber && std::isfinite(number))
-            return number;
+        const auto value = locale.toDouble(number, &isNumber);
+        if (isNumber && std::isfinite(value))
+            return value;
     }
     return {};
+}
+
+/// Three numbers with anything between them. One of four digits at the beginning is the year,
+/// before month and day.
+std::optional<QDate> writtenDate(const QString& text)
+{
+    if (const auto date = QDate::fromString(text.trimmed(), "yyyyMMdd"); date.isValid())
+        return date;
+    static const QRegularExpression form(
+        QStringLiteral("^\\D*(\\d{1,4})\\D+(\\d{1,2})\\D+(\\d{1,4})\\D*$"));
+    const auto written = form.match(text);
+    QString order = "yMd";
+    if (written.capturedLength(1) != 4) {
+        const auto personal = QLocale().dateFormat(QLocale::ShortFormat);
+        std::ranges::sort(order, {}, [&](QChar part) { return personal.indexOf(part); });
+    }
+    const auto number
+        = [&](QChar part) { return written.captured(order.indexOf(part) + 1).toInt(); };
+    const auto year = number(u'y') < 100 ? 2000 + number(u'y') : number(u'y');
+    const QDate date(year, number(u'M'), number(u'd'));
+    return date.isValid() && year >= 1000 ? std::optional(date) : std::nullopt;
 }
 
 }
@@ -163,6 +190,52 @@ void Stepper::mouseReleaseEvent(QMouseEvent*)
     m_repetition.stop();
     m_direction = 0;
     update();
+}
+
+DateBox::DateBox(QDate date)
+{
+    setDate(date);
+    lineEdit()->installEventFilter(this);
+    connect(this, &QAbstractSpinBox::editingFinished, this, [this] {
+        if (const auto written = this->date())
+            setDate(*written);
+    });
+}
+
+std::optional<QDate> DateBox::date() const { return writtenDate(text()); }
+
+void DateBox::setDate(QDate date) { lineEdit()->setText(date.toString(Qt::ISODate)); }
+
+void DateBox::stepBy(int steps)
+{
+    const auto* field = lineEdit();
+    const auto place = field->hasSelectedText() ? field->selectionEnd() : field->cursorPosition();
+    const auto old = date().value_or(QDate::currentDate());
+    setDate(place <= yearEnd    ? old.addYears(steps)
+            : place <= monthEnd ? old.addMonths(steps)
+                                : old.addDays(steps));
+    selectPart(place);
+}
+
+bool DateBox::eventFilter(QObject* field, QEvent* event)
+{
+    if (event->type() == QEvent::MouseButtonRelease && !lineEdit()->hasSelectedText())
+        selectPart(lineEdit()->cursorPosition());
+    return QAbstractSpinBox::eventFilter(field, event);
+}
+
+void DateBox::focusInEvent(QFocusEvent* event)
+{
+    QAbstractSpinBox::focusInEvent(event);
+    // A window that opens selects the text of other first fields, but not this one's.
+    if (event->reason() != Qt::MouseFocusReason && !lineEdit()->isModified())
+        selectAll();
+}
+
+void DateBox::selectPart(int place)
+{
+    const auto start = place <= yearEnd ? 0 : place <= monthEnd ? yearEnd + 1 : monthEnd + 1;
+    lineEdit()->setSelection(start, start == 0 ? yearEnd : 2);
 }
 
 ChoiceBox::ChoiceBox()

@@ -3,7 +3,9 @@
 #include <functional>
 #include <optional>
 #include <QAbstractButton>
+#include <QAbstractSpinBox>
 #include <QComboBox>
+#include <QDate>
 #include <QLineEdit>
 #include <QSlider>
 #include <QTimer>
@@ -69,6 +71,27 @@ private:
     /// Up or down while the mouse button is held.
     int m_direction = 0;
     QTimer m_repetition;
+};
+
+/// A date that is typed as it is shown, or in the order of the user's country. The arrows change
+/// the part that the cursor is in.
+class DateBox : public QAbstractSpinBox {
+public:
+    explicit DateBox(QDate date);
+
+    /// Nothing when the text is no date.
+    std::optional<QDate> date() const;
+    void setDate(QDate date);
+
+    void stepBy(int steps) override;
+    bool eventFilter(QObject* field, QEvent* event) override;
+
+protected:
+    StepEnabled stepEnabled() const override { return StepUpEnabled | StepDownEnabled; }
+    void focusInEvent(QFocusEvent* event) override;
+
+private:
+    void selectPart(int place);
 };
 
 /// A list of choices. A title that is too long is shortened in the middle. The wheel scrolls what

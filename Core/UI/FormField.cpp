@@ -19,7 +19,6 @@
 #include <cmath>
 #include <QAccessible>
 #include <QCheckBox>
-#include <QDateEdit>
 #include <QEvent>
 #include <QHBoxLayout>
 #include <QLocale>
@@ -112,8 +111,14 @@ void FormField::setControlEnabled(bool isEnabled)
 void FormField::askAgain()
 {
     m_control->setFocus();
-    Alert::tell(window(), localized("「%@」需要填写数字。", m_accessibleName),
-        localized("小数请写成 %@。", QLocale().toString(1.5)));
+    const auto [need, example] = request(m_accessibleName);
+    Alert::tell(window(), need, example);
+}
+
+FormField::Request FormField::request(const QString& name) const
+{
+    return { localized("「%@」需要填写数字。", name),
+        localized("小数请写成 %@。", QLocale().toString(1.5)) };
 }
 
 void FormField::addCaption(const QString& text)
@@ -546,24 +551,33 @@ class DateField : public FormField {
 public:
     explicit DateField(const FormFieldDescription& description)
         : FormField(description)
-        , m_date(new QDateEdit(QDate::currentDate()))
+        , m_date(new DateBox(QDate::currentDate()))
     {
         addCaption(*description.label);
         leaveWheelToForm(m_date);
-        m_date->setDisplayFormat(format);
         const auto date
-            = QDate::fromString(description.text("default").value_or(QString()), format);
+            = QDate::fromString(description.text("default").value_or(QString()), "yyyy-MM-dd");
         if (date.isValid())
             m_date->setDate(date);
         addRow(m_date, m_date);
     }
 
-    std::optional<Value> value() const override { return m_date->date().toString(format); }
+    std::optional<Value> value() const override
+    {
+        const auto date = m_date->date();
+        return date ? std::optional<Value>(date->toString(Qt::ISODate)) : std::nullopt;
+    }
+    bool isWrong() const override { return m_date->isEnabled() && !m_date->date(); }
+
+protected:
+    Request request(const QString& name) const override
+    {
+        return { localized("「%@」需要填写日期。", name),
+            localized("请写成 %@。", QDate::currentDate().toString(Qt::ISODate)) };
+    }
 
 private:
-    static inline const QString format = QStringLiteral("yyyy-MM-dd");
-
-    QDateEdit* m_date;
+    DateBox* m_date;
 };
 
 class DropzoneField : public FormField {

@@ -82,6 +82,14 @@ public:
 protected:
     explicit FormField(const FormFieldDescription& description);
 
+    /// What the field needs in place of something wrong, and how that is written.
+    struct Request {
+        QString need;
+        QString example;
+    };
+    /// For a number, unless the field wants something else.
+    virtual Request request(const QString& name) const;
+
     void addCaption(const QString& text);
     /// Adds a row in the width of the form.
     void addRow(QWidget* row);

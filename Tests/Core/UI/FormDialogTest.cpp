@@ -11,10 +11,10 @@
 #include "Tests/Support/ScriptedPanels.h"
 #include "Tests/Support/UserActs.h"
 
+#include <QAbstractSpinBox>
 #include <QAccessible>
 #include <QCheckBox>
 #include <QComboBox>
-#include <QDateEdit>
 #include <QDialog>
 #include <QLineEdit>
 #include <QPushButton>
@@ -60,6 +60,12 @@ void replaceText(QWidget* field, const QString& text)
     field->setFocus();
     QTest::keyClick(field, Qt::Key_A, Qt::ControlModifier);
     QTest::keyClicks(field, text);
+}
+
+/// Of a form with one field, which may give none.
+Value::Dictionary onlyValue(const QByteArray& json)
+{
+    return json.isEmpty() ? Value::Dictionary() : Value::Dictionary { { "id", Json::parse(json) } };
 }
 
 using Act = std::function<void(const Form&)>;
@@ -191,8 +197,9 @@ private Q_SLOTS:
         row(
             "date", R"("type": "date", "default": "2024-02-28")", R"("2024-02-28")",
             [](const Form& form) {
-                control<QDateEdit>(form)->setSelectedSection(QDateTimeEdit::DaySection);
+                control<QAbstractSpinBox>(form)->selectAll();
                 QTest::keyClick(control(form), Qt::Key_Up);
+                QTest::keyClicks(control(form), "29");
             },
             R"("2024-02-29")");
         row(
@@ -234,13 +241,53 @@ private Q_SLOTS:
         form->showNonBlocking();
         QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
 
-        const auto expected = [](const QByteArray& json) {
-            return json.isEmpty() ? Value::Dictionary()
-                                  : Value::Dictionary { { "id", Json::parse(json) } };
-        };
-        QCOMPARE(form->collectValues(), expected(initial));
+        QCOMPARE(form->collectValues(), onlyValue(initial));
         act(form);
-        QCOMPARE(form->collectValues(), expected(changed));
+        QCOMPARE(form->collectValues(), onlyValue(changed));
+    }
+
+    void writtenNumbersAndDates_data()
+    {
+        QTest::addColumn<QString>("language");
+        QTest::addColumn<QByteArray>("type");
+        QTest::addColumn<QString>("text");
+        QTest::addColumn<QByteArray>("value");
+        const auto row
+            = [](const char* language, const char* type, const char* text, const char* value) {
+                  QTest::addRow("%s %s", language, text) << QString(language) << QByteArray(type)
+                                                         << QString(text) << QByteArray(value);
+              };
+        row("de_DE", "number", "1.250", "1250.0");
+        row("de_DE", "number", "1.250,50", "1250.5");
+        row("de_DE", "number", "12.50", "12.5");
+        row("de_DE", "number", "0.125", "0.125");
+        row("de_DE", "number", "0,125", "0.125");
+        row("en_US", "number", "1,250.50", "1250.5");
+        row("en_US", "number", "1250,50", "");
+        row("en_US", "number", "0,125", "");
+        row("de_DE", "date", "2026-11-30", R"("2026-11-30")");
+        row("de_DE", "date", "20261130", R"("2026-11-30")");
+        row("de_DE", "date", "3.1.27", R"("2027-01-03")");
+        row("de_DE", "date", "24. 12. 2026", R"("2026-12-24")");
+        row("en_US", "date", "1/3/2027", R"("2027-01-03")");
+        row("en_US", "date", "24.12.2026", "");
+        row("zh_CN", "date", "2026/1/3", R"("2026-01-03")");
+        row("zh_CN", "date", "241226", "");
+    }
+
+    void writtenNumbersAndDates()
+    {
+        QFETCH(QString, language);
+        QFETCH(QByteArray, type);
+        QFETCH(QString, text);
+        QFETCH(QByteArray, value);
+        const auto end = qScopeGuard([before = QLocale()] { QLocale::setDefault(before); });
+        QLocale::setDefault(QLocale(language));
+        const auto form
+            = makeForm(R"([{"id": "id", "label": "Field", "type": ")" + type + R"("}])");
+        form->showNonBlocking();
+        replaceText(control(form), text);
+        QCOMPARE(form->collectValues(), onlyValue(value));
     }
 
     void whatIsNoNumberIsAskedForAgain()
@@ -333,15 +380,8 @@ private Q_SLOTS:
         const auto* scrollView = form->panel().findChild<QScrollArea*>();
 
         QStringList visited;
-        const QWidget* previous = nullptr;
         do {
             auto* widget = form->panel().focusWidget();
-            // Within a date the key goes on to the next part first.
-            if (widget == previous) {
-                QTest::keyClick(widget, Qt::Key_Tab);
-                continue;
-            }
-            previous = widget;
             const auto* pushButton = qobject_cast<QPushButton*>(widget);
             visited << (pushButton ? pushButton->text() : widget->accessibleName());
             if (scrollView->isAncestorOf(widget)) {
@@ -439,6 +479,17 @@ private Q_SLOTS:
         QVERIFY(log.texts().isEmpty());
         form->setFieldEnabled("none", false);
         QVERIFY(log.contains("Field not found: none"));
+    }
+
+    void keysWaitForTheFirstField()
+    {
+        const auto form
+            = makeForm(R"([{"type": "text", "id": "id", "label": "Field", "loading": true}])");
+        form->showNonBlocking();
+        QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
+        form->setFieldLoading("id", false);
+        QTest::keyClicks(form->panel().focusWidget(), "typed");
+        QCOMPARE(form->collectValues(), onlyValue(R"("typed")"));
     }
 
     void skippedFieldsStaySecret()
