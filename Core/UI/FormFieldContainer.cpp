@@ -60,7 +60,8 @@ void FormFieldContainer::setLoading(bool isLoading)
     auto* hidden = isLoading ? m_contentView.get() : m_loadingView;
     auto* shown = isLoading ? m_loadingView : m_contentView.get();
     const auto hasKeys = hidden && window()->focusWidget() == hidden;
-    m_loadingView->setFocusPolicy(isLoading && hasKeys ? Qt::StrongFocus : Qt::NoFocus);
+    // Also when the form opens: a first field that loads would leave the keys to "Cancel".
+    m_loadingView->setFocusPolicy(isLoading ? Qt::StrongFocus : Qt::NoFocus);
     if (shown)
         shown->show();
     // Otherwise Qt would move on, and the next keys would land in another field.
