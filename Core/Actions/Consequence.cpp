@@ -6,6 +6,18 @@
 
 #include <QFileInfo>
 
+namespace {
+
+/// Several folders may have the same name, such as one for each customer.
+QString whichTarget(const MenuItem& item)
+{
+    const auto path = item.targetPath.value_or(QString());
+    return path.isEmpty() ? QString()
+                          : '\n' + localized("目标文件夹：%@", abbreviatingWithTilde(path));
+}
+
+}
+
 bool isPermanentDeletion(const MenuItem& item)
 {
     return item.actionType == ActionType::builtin
@@ -25,9 +37,10 @@ QString consequence(const MenuItem& item, qsizetype count)
     const auto folder
         = item.targetPath.value_or(QString()).section('/', -1, -1, QString::SectionSkipEmpty);
     if (item.actionType == ActionType::moveTo)
-        return localized("将移动 %d 个项目到「%@」，原位置的文件会被移走。", count, folder);
+        return localized("将移动 %d 个项目到「%@」，原位置的文件会被移走。", count, folder)
+            + whichTarget(item);
     if (item.actionType == ActionType::copyTo)
-        return localized("将复制 %d 个项目到「%@」。", count, folder);
+        return localized("将复制 %d 个项目到「%@」。", count, folder) + whichTarget(item);
     if (isPermanentDeletion(item))
         return localized("将永久删除 %d 个项目，不经过废纸篓，无法恢复。", count);
     const bool makesItem = item.actionType == ActionType::newFile
