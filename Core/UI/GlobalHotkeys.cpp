@@ -144,6 +144,7 @@ void GlobalHotkeys::handleHotkeyEvent(const KeyMonitor::Press& press)
         Log::debug("[MainAppService] Hotkey fired: ", entry.key(), " (", quoted(entry->modifiers),
             "+", entry->key, ")");
         DistributedNotificationCenter::shared().post(Notifications::hotkeyFired,
-            Value::dictionary({ { "hotkeyId", entry.key() }, { "pluginId", entry->pluginId } }));
+            Value::dictionary({ { "hotkeyId", entry.key() }, { "pluginId", entry->pluginId },
+                { "isRepeated", press.isRepeated } }));
     }
 }

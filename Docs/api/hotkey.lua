@@ -6,7 +6,7 @@
 ---@class app.hotkey
 app.hotkey = {}
 
----Calls a function whenever the keys are pressed, and again and again while they are held.
+---Calls a function whenever the keys are pressed, and again and again while they are held, but not before the last call has ended.
 ---```lua
 ---local hotkey = assert(app.hotkey.bind({ "cmd", "shift" }, "k", function()
 ---    app.notification.show("Keys", "Ctrl + Shift + K")

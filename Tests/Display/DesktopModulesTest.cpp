@@ -547,6 +547,21 @@ private Q_SLOTS:
         m_sandbox.run("app.hotkey.unbindAll()");
     }
 
+    void heldHotkeyWithLongWork()
+    {
+        m_sandbox.run("calls = 0 app.hotkey.bind({ 'cmd', 'alt' }, 'j',"
+                      " function() calls = calls + 1 app.thread.sleep(1500) end)");
+        // The first press may come before anybody listens.
+        QTRY_VERIFY((pressKeys("ctrl+alt+j"), m_sandbox.run("return calls").integer() > 0));
+        m_sandbox.run("calls = 0");
+        runProcessSync(
+            "/usr/bin/xdotool", { "keydown", "ctrl+alt+j", "sleep", "1", "keyup", "ctrl+alt+j" });
+        QTest::qWait(100);
+        // One of the first presses may have come late.
+        QVERIFY(m_sandbox.run("return calls").integer() <= 2);
+        m_sandbox.run("app.hotkey.unbindAll()");
+    }
+
 private:
     TestContainer m_container;
     const PermissionAnswers m_answers { true };

@@ -27,8 +27,8 @@ local untried = {
 
 -- Read from messages inside the program, from plugin.json and from answers of servers and databases,
 -- not from what plugins pass.
-local internal = { address = true, command = true, hotkeyId = true, key = true, lat = true, lon = true,
-    ms = true, opts = true, pk = true, pluginId = true, savePath = true }
+local internal = { address = true, command = true, hotkeyId = true, isRepeated = true, key = true,
+    lat = true, lon = true, ms = true, opts = true, pk = true, pluginId = true, savePath = true }
 
 -- Read what functions of other modules hand on to the tasks of app.thread.
 local relays = { ["Core/LuaAPI/CoroutineOperations"] = true, ["Core/LuaAPI/CoroutineRequests"] = true }

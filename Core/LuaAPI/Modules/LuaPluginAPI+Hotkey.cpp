@@ -19,6 +19,8 @@ struct Hotkey {
     QStringList modifiers;
     /// Written on the plugin's queue, read on the main thread.
     std::atomic<bool> isEnabled = true;
+    /// Calls that wait or run.
+    std::atomic<int> calls = 0;
     DisposeBag registration {};
 };
 
@@ -41,13 +43,21 @@ HandleRegistry<Hotkey>& hotkeys()
     return *registry;
 }
 
-void fire(const HandleAddress& address)
+void fire(const HandleAddress& address, bool isRepeated)
 {
     const auto hotkey = hotkeys().find(address.plugin, address.id);
     if (!hotkey || !hotkey->isEnabled)
         return;
+    // Else the calls would go on long after the keys were let go.
+    if (isRepeated && hotkey->calls > 0)
+        return;
+    ++hotkey->calls;
     hotkeys().deliver(address, {}, [id = address.id](const LuaError& error) {
         Log::error(logTag, " Callback error for ", id, ": ", error);
+    });
+    address.queue->post([weak = std::weak_ptr(hotkey)] {
+        if (const auto hotkey = weak.lock())
+            --hotkey->calls;
     });
 }
 
@@ -60,7 +70,7 @@ Disposable observePresses(const HandleAddress& address, const LuaPluginAPI& api)
             return;
         // Else its work would begin after the answer, when nobody expects it any more.
         if (!dialogs->bringToFront())
-            fire(address);
+            fire(address, press["isRepeated"].boolean().value_or(false));
     };
     return DistributedNotificationCenter::shared().observe(Notifications::hotkeyFired, pressed);
 }

@@ -45,7 +45,7 @@ public:
             return false;
         const xcb_record_client_spec_t everybody = XCB_RECORD_CS_ALL_CLIENTS;
         xcb_record_range_t keys = {};
-        keys.device_events = { XCB_KEY_PRESS, XCB_KEY_PRESS };
+        keys.device_events = { XCB_KEY_PRESS, XCB_KEY_RELEASE };
         const OwnedReply<xcb_generic_error_t> error(xcb_request_check(connection,
             xcb_record_create_context_checked(connection, m_context, 0, 1, 1, &everybody, &keys)));
         if (error)
@@ -81,17 +81,24 @@ private:
                 const auto* event = reinterpret_cast<const xcb_key_press_event_t*>(data + offset);
                 if (event->response_type == XCB_KEY_PRESS)
                     hear(event->detail, event->state);
+                else if (event->response_type == XCB_KEY_RELEASE && m_heldKey == event->detail)
+                    m_heldKey.reset();
             }
         }
     }
 
     void hear(xcb_keycode_t key, quint32 state)
     {
+        const bool isRepeated = m_heldKey == key;
+        m_heldKey = key;
         readChangedKeyboard();
         const auto code = m_keyboard->named(key, state);
         if (!code)
             return;
-        const Press press { *code, heldModifiers(state), bool(state & XCB_MOD_MASK_LOCK) };
+        const Press press { .key = *code,
+            .modifiers = heldModifiers(state),
+            .isCapsLockOn = bool(state & XCB_MOD_MASK_LOCK),
+            .isRepeated = isRepeated };
         MainQueue::post([self = shared_from_this(), press] {
             if (!self->m_isStopped)
                 self->m_handler(press);
@@ -113,8 +120,10 @@ private:
     const XDisplay m_record;
     const KeyMonitor::Handler m_handler;
     const xcb_record_context_t m_context;
-    /// Used by the thread only.
+    // Used by the thread only.
     std::optional<XKeyboard> m_keyboard;
+    /// Only the key that was pressed last repeats.
+    std::optional<xcb_keycode_t> m_heldKey;
     std::atomic<bool> m_isStopped = false;
 };
 

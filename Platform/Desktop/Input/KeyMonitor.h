@@ -14,11 +14,12 @@ public:
         /// What is held with it, a mask of KeyCodes::Modifier.
         quint64 modifiers = 0;
         bool isCapsLockOn = false;
+        /// The key has been held since an earlier press.
+        bool isRepeated = false;
     };
     using Handler = std::function<void(const Press& press)>;
 
-    /// Calls the handler on the main thread, for keys that KeyCodes names. Repeats of a held key
-    /// are presses too.
+    /// Calls the handler on the main thread, for keys that KeyCodes names.
     virtual Disposable start(Handler handler) = 0;
 
     static KeyMonitor& real();
