@@ -337,29 +337,35 @@ void PreferencesDataViewController::restore(const QString& identity, CloudStorag
             if (self)
                 self->setTransferStatus(status);
         },
-        [self = QPointer(this), identity](const Outcome<void>& outcome) {
+        [self = QPointer(this), identity, missing](const Outcome<void>& outcome) {
             if (!self)
                 return;
             if (self->canAskAbout(outcome, CloudStorageError::Incomplete))
                 return self->askForPartOfBackup(identity, outcome.errorText());
             // Reads all files of the plugins.
-            inBackground(
-                self.get(), refusedPlugins, [self, outcome](const Outcome<QStringList>& refused) {
-                    self->finishRestore(outcome, refused ? refused.value() : QStringList());
+            inBackground(self.get(), refusedPlugins,
+                [self, outcome, missing](const Outcome<QStringList>& refused) {
+                    self->finishRestore(
+                        outcome, refused ? refused.value() : QStringList(), missing);
                 });
         },
         missing, identity);
 }
 
 void PreferencesDataViewController::finishRestore(
-    const Outcome<void>& outcome, const QStringList& refusedPlugins)
+    const Outcome<void>& outcome, const QStringList& refusedPlugins, CloudStorage::Missing missing)
 {
     auto text = localized("已成功从 iCloud 恢复");
-    if (!refusedPlugins.isEmpty())
+    const auto names = refusedPlugins.join(", ");
+    // The signature of a plugin without some of its files isn't valid either.
+    if (!names.isEmpty() && missing == CloudStorage::Missing::LeftOut)
+        text += "\n\n"
+            + localized("这些插件不完整，暂时无法运行：%@。等同步软件完成后，请再恢复一次。", names);
+    else if (!names.isEmpty())
         text += "\n\n"
             + localized("这台电脑不运行没有有效签名的插件：%@。如果信任它们，可以在「设置 → "
                         "高级」中允许。",
-                refusedPlugins.join(", "));
+                names);
     finish(outcome, { localized("恢复成功"), text, localized("恢复成功") },
         { localized("恢复失败"), {}, localized("从 iCloud 恢复失败") });
 }

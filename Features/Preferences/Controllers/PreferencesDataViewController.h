@@ -41,7 +41,8 @@ private:
     /// Also asks for one of several.
     void askBeforeRestoring(const Choice& choice);
     void restore(const QString& identity, CloudStorage::Missing missing);
-    void finishRestore(const Outcome<void>& outcome, const QStringList& refusedPlugins);
+    void finishRestore(const Outcome<void>& outcome, const QStringList& refusedPlugins,
+        CloudStorage::Missing missing);
     void askForPartOfBackup(const QString& identity, const QString& text);
     void autoBackupClicked(bool isOn);
     void setAutoBackup(bool isOn, const QStringList& replaceable = {});
