@@ -3,6 +3,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Input/ClipboardOwner.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QClipboard>
 #include <QKeyEvent>
@@ -24,6 +25,12 @@ bool clipboardHasText()
         return false;
     const auto* contents = clipboard->mimeData();
     return contents && contents->hasText();
+}
+
+bool takesSeveral(const QAbstractItemView& list)
+{
+    return list.selectionMode() != QAbstractItemView::NoSelection
+        && list.selectionMode() != QAbstractItemView::SingleSelection;
 }
 
 /// What the toolkit's three text controls have in common.
@@ -157,6 +164,10 @@ std::optional<EditMenu::Receiver> EditMenu::receiver(EditCommand command) const
         if (const auto text = TextControl::of(widget); text && text->takes(command))
             return Receiver { { .isEnabled = text->can(command) },
                 [text, command] { text->perform(command); } };
+        if (auto* list = qobject_cast<QAbstractItemView*>(widget);
+            list && command == EditCommand::SelectAll && takesSeveral(*list))
+            return Receiver { { .isEnabled = list->model() && list->model()->hasChildren() },
+                [list] { list->selectAll(); } };
     }
     return receiverFor(m_lastTarget());
 }

@@ -113,19 +113,6 @@ void OutlineView::popUp(QMenu* menu, const QPoint& position)
     menu->popup(position);
 }
 
-std::optional<EditCommandTarget::State> OutlineView::editCommandState(EditCommand command) const
-{
-    if (command != EditCommand::SelectAll)
-        return std::nullopt;
-    return EditCommandTarget::State { .isEnabled = model() && model()->hasChildren() };
-}
-
-void OutlineView::performEditCommand(EditCommand command)
-{
-    if (command == EditCommand::SelectAll)
-        selectAll();
-}
-
 void OutlineView::startDrag(Qt::DropActions actions)
 {
     const auto rows = draggedRows();

@@ -1,7 +1,5 @@
 #pragma once
 
-#include "Common/Views/EditCommand.h"
-
 #include <QPointer>
 #include <QTreeView>
 
@@ -10,7 +8,7 @@ class QMimeData;
 
 /// A tree of rows that people arrange: a right click leaves the selection as it is, a double click
 /// keeps it, and rows can be dragged without being selected.
-class OutlineView : public QTreeView, public EditCommandTarget {
+class OutlineView : public QTreeView {
     Q_OBJECT
 public:
     explicit OutlineView(QWidget* parent = nullptr);
@@ -23,9 +21,6 @@ public:
 
     /// Opens the menu and frames the clicked row until it closes; the menu is deleted then.
     void popUp(QMenu* menu, const QPoint& position);
-
-    std::optional<EditCommandTarget::State> editCommandState(EditCommand command) const override;
-    void performEditCommand(EditCommand command) override;
 
 Q_SIGNALS:
     /// On a row without children; the others open and close.

@@ -25,6 +25,7 @@
 #include <QDialog>
 #include <QFileDialog>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QMenuBar>
 #include <QTest>
 #include <QToolBar>
@@ -411,6 +412,16 @@ private Q_SLOTS:
         QCOMPARE(field.text(), "some text");
         QTest::keyClick(&field, Qt::Key_Z, Qt::ControlModifier);
         QCOMPARE(editor.undone, 1);
+
+        QListWidget list;
+        list.addItems({ "a.jpg", "b.jpg" });
+        list.setSelectionMode(QListWidget::ExtendedSelection);
+        list.show();
+        list.activateWindow();
+        list.setFocus();
+        QVERIFY(QTest::qWaitForWindowActive(&list, patience));
+        QTest::keyClick(&list, Qt::Key_A, Qt::ControlModifier);
+        QCOMPARE(list.selectedItems().size(), 2);
     }
 
 private:
