@@ -4,7 +4,19 @@
 
 namespace {
 
-std::string address(HostFileInfo* file) { return taken(HOST(file_info_get_uri)(file)); }
+/// "Recent" shows files under addresses of its own.
+std::string address(HostFileInfo* file)
+{
+    const auto shown = taken(HOST(file_info_get_uri)(file));
+    return shown.starts_with("recent:") ? taken(HOST(file_info_get_activation_uri)(file)) : shown;
+}
+
+std::string parentAddress(HostFileInfo* file)
+{
+    const ObjectPointer<GFile> place(g_file_new_for_uri(address(file).c_str()));
+    const ObjectPointer<GFile> parent(g_file_get_parent(place.get()));
+    return parent ? taken(g_file_get_uri(parent.get())) : "";
+}
 
 /// Nemo and Caja have addresses of their own for the desktop and for its icons that are no files.
 bool isOfDesktop(const std::string& address)
@@ -58,7 +70,7 @@ MenuTarget Clicked::target() const
         return { .kind = "sidebar", .folder = taken(HOST(file_info_get_activation_uri)(first)) };
     case Kind::Files: break;
     }
-    MenuTarget target { .kind = "items", .folder = taken(HOST(file_info_get_parent_uri)(first)) };
+    MenuTarget target { .kind = "items", .folder = parentAddress(first) };
     target.isFolderShown = target.folder == shownFolder;
     for (const auto& file : files)
         target.add(address(file.get()), HOST(file_info_is_directory)(file.get()));

@@ -46,6 +46,18 @@ auto desktopProcess()
     return window == windows.end() ? 0 : window->process;
 }
 
+/// The list of recent files, as a program leaves it that has opened this one.
+QByteArray recentFiles(const QString& path)
+{
+    return "<xbel version='1.0' xmlns:mime='http://www.freedesktop.org/standards/shared-mime-info'"
+           " xmlns:bookmark='http://www.freedesktop.org/standards/desktop-bookmarks'>"
+           "<bookmark href='"
+        + QUrl::fromLocalFile(path).toEncoded()
+        + "'><info><metadata owner='http://freedesktop.org'><mime:mime-type type='text/plain'/>"
+          "<bookmark:applications><bookmark:application name='Editor' exec='editor' count='1'/>"
+          "</bookmark:applications></metadata></info></bookmark></xbel>";
+}
+
 }
 
 /// The whole road: a key press in a file manager, its menu, the extension, the application, a
@@ -63,6 +75,9 @@ private Q_SLOTS:
         QVERIFY(QDir().mkpath(m_files) && QDir().mkpath(m_elsewhere));
         for (const auto& name : { m_name, QString("c.txt") })
             Files::createFile(m_files + '/' + name, {});
+
+        Files::createFile(qEnvironmentVariable("XDG_DATA_HOME") + "/recently-used.xbel",
+            recentFiles(m_files + "/c.txt"));
 
         m_item.scriptType = "bash";
         m_item.scriptContent = "printf '%s\\n' \"$PWD\" \"$@\" > '" + m_output + "'";
@@ -152,6 +167,36 @@ private Q_SLOTS:
         auto& fileManager = FileManagerProgram::real();
         QTRY_VERIFY(fileManager.lacks("another.so"));
         QVERIFY(!fileManager.lacks("tevolta-menu.so"));
+    }
+
+    /// "Recent" shows them under addresses of its own. Nautilus has the same library as Nemo.
+    void recentFileIsGivenAsItself_data()
+    {
+        QTest::addColumn<QString>("program");
+        QTest::newRow("thunar") << "thunar";
+        QTest::newRow("nemo") << "nemo";
+    }
+    void recentFileIsGivenAsItself()
+    {
+        QFETCH(QString, program);
+        if (QStandardPaths::findExecutable(program).isEmpty())
+            QSKIP("It isn't installed.");
+        if (!run("gio", { "info", "recent:///" }))
+            QSKIP("This machine has no such list.");
+        QFile::remove(m_output);
+        m_fileManager.start(program, { "recent:///" });
+        // The service behind it gives the title, in its own language.
+        QVERIFY(activateWindow("^(Recent|最近)"));
+        const auto runs = [&] {
+            press({ "ctrl+a", "Menu" });
+            if (!DesktopUser::choose(program, m_item.title, 10'000)) {
+                press({ "Escape" });
+                return false;
+            }
+            return comesTrue([&] { return !lines(m_output).isEmpty(); });
+        };
+        QTRY_VERIFY(runs());
+        QCOMPARE(lines(m_output), QStringList({ m_files, m_files + "/c.txt" }));
     }
 
     /// Thunar asks for the menu on its main thread, at key presses too.
