@@ -11,8 +11,14 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <QMenu>
+#include <QPointer>
 #include <QScreen>
+#include <QStyle>
+#include <QTimer>
+#include <QWheelEvent>
 #include <QWindow>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -50,6 +56,72 @@ QPoint scaledPoint(const QPoint& point)
     }
     return point;
 }
+
+/// Scrolls a menu that is higher than the screen while the pointer is on one of its arrows. QMenu
+/// does so only while no submenu is open; then it would open or run the entry behind the arrow.
+class ArrowScrolling {
+public:
+    ArrowScrolling()
+    {
+        m_timer.setInterval(50ms);
+        m_timer.callOnTimeout([this] { scroll(); });
+    }
+
+    /// Is this meant for an arrow?
+    bool takes(QMenu& menu, const QMouseEvent& event)
+    {
+        m_menu = &menu;
+        m_point = event.position();
+        if (!direction()) {
+            m_timer.stop();
+            return false;
+        }
+        menu.setActiveAction(nullptr);
+        for (const auto* action : menu.actions()) {
+            if (action->menu())
+                action->menu()->hide();
+        }
+        if (!m_timer.isActive())
+            m_timer.start();
+        return true;
+    }
+
+private:
+    /// Like that of a wheel: above 0 towards the first entry.
+    int direction() const
+    {
+        if (!m_menu || !m_menu->rect().contains(m_point.toPoint()))
+            return 0;
+        QRect entries;
+        for (auto* action : m_menu->actions())
+            entries |= m_menu->actionGeometry(action);
+        int height = 0;
+        for (const auto part :
+            { QStyle::PM_MenuScrollerHeight, QStyle::PM_MenuVMargin, QStyle::PM_MenuPanelWidth })
+            height += m_menu->style()->pixelMetric(part, nullptr, m_menu);
+        if (entries.top() < 0 && m_point.y() < height)
+            return 1;
+        const auto bottom = m_menu->height();
+        return entries.bottom() > bottom && m_point.y() >= bottom - height ? -1 : 0;
+    }
+
+    void scroll()
+    {
+        const auto steps = direction();
+        if (!steps) {
+            m_timer.stop();
+            return;
+        }
+        QWheelEvent wheel(m_point, m_menu->mapToGlobal(m_point), {},
+            { 0, steps * int(QWheelEvent::DefaultDeltasPerStep) }, Qt::NoButton, Qt::NoModifier,
+            Qt::NoScrollPhase, false);
+        QApplication::sendEvent(m_menu, &wheel);
+    }
+
+    QPointer<QMenu> m_menu;
+    QPointF m_point;
+    QTimer m_timer;
+};
 
 /// Under Wayland a menu hears of clicks and keys only while this program has the keys. Otherwise it
 /// would stay open when the user goes back to another one. A window that nobody sees takes them.
@@ -98,9 +170,13 @@ public:
         return entry ? std::optional(*entry) : std::nullopt;
     }
 
-    bool eventFilter(QObject*, QEvent* event) override
+    bool eventFilter(QObject* target, QEvent* event) override
     {
         const auto type = event->type();
+        const bool isOfMouse = type == QEvent::MouseMove || type == QEvent::MouseButtonPress
+            || type == QEvent::MouseButtonRelease;
+        if (auto* menu = isOfMouse ? qobject_cast<QMenu*>(target) : nullptr)
+            return m_arrows.takes(*menu, *static_cast<QMouseEvent*>(event));
         if (type != QEvent::KeyPress && type != QEvent::KeyRelease
             && type != QEvent::ShortcutOverride)
             return false;
@@ -201,6 +277,7 @@ private:
     std::vector<std::pair<const QAction*, const MenuEntry*>> m_entries;
     QList<std::pair<QAction*, QAction*>> m_alternates;
     const MenuEntry* m_byKey = nullptr;
+    ArrowScrolling m_arrows;
 };
 
 class QtMenuView : public MenuView {

@@ -89,6 +89,29 @@ private Q_SLOTS:
         QVERIFY(screen.contains(place));
     }
 
+    void longMenusScrollAlsoFromASubmenu()
+    {
+        const auto submenu = std::make_shared<Menu>();
+        submenu->entries = { { .title = "Open" } };
+        m_menu.entries.fill({ .title = "A customer", .submenu = submenu }, 300);
+        bool hasScrolled = false;
+        popUp([&] {
+            QTRY_VERIFY(!openTitles().isEmpty());
+            auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            auto* first = menu->actions().first();
+            menu->setActiveAction(first);
+            QTRY_VERIFY(first->menu()->isVisible());
+            const auto arrow = menu->mapToGlobal(QPoint(20, menu->height() - 5));
+            for (int x = 0; x < 5; ++x) {
+                QCursor::setPos(arrow + QPoint(x, 0));
+                QTest::qWait(200);
+            }
+            hasScrolled = menu->actionGeometry(first).top() < 0;
+            menu->close();
+        });
+        QVERIFY(hasScrolled);
+    }
+
     void obeysKeyEquivalents_data()
     {
         QTest::addColumn<QList<quint32>>("keys");
