@@ -52,30 +52,25 @@ QStringList FileTemplateManager::getAllTemplates() const
     return paths;
 }
 
-std::optional<QString> FileTemplateManager::addTemplate(
-    const QString& source, const std::optional<QString>& displayName)
+QString FileTemplateManager::addTemplate(
+    const QString& source, const std::optional<QString>& displayName, const CopyStep& step)
 {
     const auto name = QFileInfo(displayName.value_or(source)).fileName();
     const auto folder = AppPaths::templatesDirectory() + '/';
-    try {
-        QSet<QString> taken;
-        for (const auto& path : getAllTemplates()) {
-            const auto other = QFileInfo(path).fileName();
-            if (other == name && isSameFile(source, path))
-                return path;
-            // Items name their template by that alone, so it would become another for them.
-            taken.insert(folder + other);
-        }
-        const auto path = uniqueDestinationPath(folder + name, taken);
-        // A link would lose its file when that moves, or at once.
-        Files::copy(behindLinks(source), path);
-        // Users may delete the original at once.
-        hurryToDisk(path);
-        return path;
-    } catch (const std::exception& error) {
-        Log::error("[FileTemplateManager] Failed to add template: ", error);
-        return std::nullopt;
+    QSet<QString> taken;
+    for (const auto& path : getAllTemplates()) {
+        const auto other = QFileInfo(path).fileName();
+        if (other == name && isSameFile(source, path))
+            return path;
+        // Items name their template by that alone, so it would become another for them.
+        taken.insert(folder + other);
     }
+    const auto path = uniqueDestinationPath(folder + name, taken);
+    // A link would lose its file when that moves, or at once.
+    Files::copy(behindLinks(source), path, step);
+    // Users may delete the original at once.
+    hurryToDisk(path);
+    return path;
 }
 
 bool FileTemplateManager::deleteTemplate(const QString& path)

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Base/Files/Files.h"
+
 #include <optional>
 #include <QString>
 #include <QStringList>
@@ -13,9 +15,10 @@ public:
     /// of the same name, since items name their template by that alone.
     QStringList getAllTemplates() const;
     /// Copies the file into the user's templates and answers its new path, under a free name when
-    /// another template has the wanted one. The same file is kept once. Nothing when that failed.
-    std::optional<QString> addTemplate(
-        const QString& source, const std::optional<QString>& displayName = {});
+    /// another template has the wanted one. The same file is kept once. On a slow share this takes
+    /// a while. Throws when it fails.
+    QString addTemplate(const QString& source, const std::optional<QString>& displayName = {},
+        const CopyStep& step = {});
     bool deleteTemplate(const QString& path);
     bool isBuiltinTemplate(const QString& path) const;
 };

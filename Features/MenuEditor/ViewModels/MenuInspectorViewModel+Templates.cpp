@@ -1,13 +1,40 @@
 #include "Core/Actions/FileTemplateManager.h"
+#include "Core/Actions/TransferProgress.h"
 #include "Core/Data/AppPaths.h"
 #include "Features/MenuEditor/ViewModels/MenuInspectorViewModel.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Dialogs/FilePanel.h"
+#include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 
 #include <QFileInfo>
+
+namespace {
+
+void setTemplate(MenuItem& item, const QString& path)
+{
+    const QFileInfo file(path);
+    const auto extension = MenuItem::normalizeExtension(item.fileExtension.value_or(QString()));
+    const QFileInfo former(item.actionTarget.value_or(QString()));
+    // Else a letter would be called a spreadsheet, and no program could open it.
+    const bool followsTemplate = extension.isEmpty() || extension == former.suffix().toLower();
+    if (followsTemplate && !file.suffix().isEmpty())
+        item.fileExtension = '.' + file.suffix();
+    item.actionTarget = file.fileName();
+}
+
+void setTemplate(MenuDataSource* tree, std::optional<qint64> id, const QString& path)
+{
+    if (auto item = tree && id ? tree->menuItem(*id) : std::nullopt) {
+        setTemplate(*item, path);
+        tree->updateMenuItem(*item);
+    }
+}
+
+}
 
 void MenuInspectorViewModel::loadTemplateList()
 {
@@ -17,16 +44,7 @@ void MenuInspectorViewModel::loadTemplateList()
 
 void MenuInspectorViewModel::useTemplate(const QString& path)
 {
-    const QFileInfo file(path);
-    formData.change([&](MenuItem& item) {
-        const auto extension = MenuItem::normalizeExtension(item.fileExtension.value_or(QString()));
-        const QFileInfo former(item.actionTarget.value_or(QString()));
-        // Else a letter would be called a spreadsheet, and no program could open it.
-        const bool followsTemplate = extension.isEmpty() || extension == former.suffix().toLower();
-        if (followsTemplate && !file.suffix().isEmpty())
-            item.fileExtension = '.' + file.suffix();
-        item.actionTarget = file.fileName();
-    });
+    formData.change([&](MenuItem& item) { setTemplate(item, path); });
     saveFormData();
 }
 
@@ -35,19 +53,45 @@ void MenuInspectorViewModel::importTemplate(QWidget* owner)
     const FilePanel panel { .message = localized("选择要作为模板的文件") };
     panel.choose(owner, [weak = weak_from_this(), owner](const QStringList& paths) {
         const auto form = weak.lock();
-        if (!form || paths.isEmpty())
-            return;
-        const auto name = QFileInfo(paths.first()).fileName();
-        const auto imported = FileTemplateManager::shared().addTemplate(paths.first());
-        if (!imported) {
-            Alert::tell(owner, localized("导入失败"),
-                localized("无法把「%@」复制到模板文件夹。", name), Alert::Style::Warning);
-            return;
-        }
-        form->useTemplate(*imported);
-        form->loadTemplateList();
-        Log::info("[MenuInspectorViewModel] Imported template: ", name);
+        if (form && !paths.isEmpty())
+            form->importFile(paths.first(), owner->window());
     });
+}
+
+void MenuInspectorViewModel::importFile(const QString& file, QWidget* window)
+{
+    const auto name = QFileInfo(file).fileName();
+    const auto copy = [file, name]() -> std::optional<QString> {
+        TransferProgress progress(PlainText::name(name), localized("正在导入模板…"), { file });
+        try {
+            return FileTemplateManager::shared().addTemplate(
+                file, {}, [&](qint64 bytes) { return progress.add(bytes); });
+        } catch (const FileError&) {
+            if (progress.isCancelled())
+                return std::nullopt;
+            throw;
+        }
+    };
+    const auto finish = [=, weak = weak_from_this(), tree = dataSource(), id = formData.value().id](
+                            const Outcome<std::optional<QString>>& imported) {
+        if (!imported) {
+            Log::error("[MenuInspectorViewModel] Template not imported: ", imported.error());
+            const auto reason = imported.errorText();
+            return Alert::tell(window, localized("导入失败"), reason, Alert::Style::Warning);
+        }
+        const auto path = imported.value();
+        if (!path)
+            return;
+        Log::info("[MenuInspectorViewModel] Imported template: ", name);
+        if (const auto form = weak.lock(); form && !form->isClosed()) {
+            form->useTemplate(*path);
+            form->loadTemplateList();
+        } else {
+            // The user has gone on to another item meanwhile.
+            setTemplate(tree.lock().get(), id, *path);
+        }
+    };
+    inBackground(window, copy, finish);
 }
 
 void MenuInspectorViewModel::showTemplatesFolder() const

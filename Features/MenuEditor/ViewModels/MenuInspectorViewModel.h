@@ -35,7 +35,7 @@ public:
     /// With its extension, unless the item has one of its own. Saves at once.
     void useTemplate(const QString& path);
     /// Questions and messages belong to the owner, which is the form's view. The item takes what is
-    /// imported.
+    /// imported, also when the user goes on to another one meanwhile.
     void importTemplate(QWidget* owner);
     void showTemplatesFolder() const;
     void deleteTemplate(int index, QWidget* owner);
@@ -48,4 +48,5 @@ private:
     void saveFilePatterns(const std::optional<QStringList>& changed);
     void saveFolderPatterns(const std::optional<QStringList>& changed);
     void loadTemplateList();
+    void importFile(const QString& file, QWidget* window);
 };

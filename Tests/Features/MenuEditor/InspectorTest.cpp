@@ -656,7 +656,7 @@ private Q_SLOTS:
         auto& inspector = open(item);
         panels.chooseNext({ folder + "/Report.docx" });
         click("导入模板...")(inspector);
-        QCOMPARE(stored("action_target"), "Report.docx");
+        QTRY_COMPARE(stored("action_target"), "Report.docx");
         QCOMPARE(stored("file_extension"), ".docx");
 
         choose("文件模板", "Text.txt")(inspector);

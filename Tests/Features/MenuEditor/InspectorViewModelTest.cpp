@@ -436,6 +436,7 @@ private Q_SLOTS:
         QCOMPARE(templates(), builtin);
         panels.chooseNext({ source });
         form->importTemplate(&owner);
+        QTRY_COMPARE(templates().size(), builtin.size() + 1);
         const auto imported = templates().last();
         QCOMPARE(imported, AppPaths::templatesDirectory() + "/Letter.odt");
         QCOMPARE(form->formData.value().actionTarget, "Letter.odt");
@@ -443,7 +444,7 @@ private Q_SLOTS:
         panels.chooseNext({ editor.files.path("missing") });
         alerts.answerNext("确定");
         form->importTemplate(&owner);
-        QCOMPARE(alerts.lastMessage(), "导入失败");
+        QTRY_COMPARE(alerts.lastMessage(), "导入失败");
         alerts.answerNext("确定");
         form->deleteTemplate(0, &owner);
         QCOMPARE(alerts.lastMessage(), "无法删除");
@@ -469,16 +470,36 @@ private Q_SLOTS:
         for (const auto& [file, name] : { std::pair(source, "Letter.odt"), { source, "Letter.odt" },
                  { namesake, "Letter 2.odt" }, { text, "Text 2.txt" } }) {
             panels.chooseNext({ file });
+            form->update(&MenuItem::actionTarget, "");
             form->importTemplate(&owner);
-            QCOMPARE(form->formData.value().actionTarget, name);
+            QTRY_COMPARE(form->formData.value().actionTarget, name);
         }
 
         const auto link = editor.files.path("Link.odt");
         Files::makeLink(link, "Letter.odt");
         panels.chooseNext({ link });
         form->importTemplate(&owner);
+        QTRY_COMPARE(form->formData.value().actionTarget, "Link.odt");
         Files::remove(source);
         QCOMPARE(Files::contents(AppPaths::templatesDirectory() + "/Link.odt"), "Dear");
+    }
+
+    void importedTemplateOfAnItemThatWasLeft()
+    {
+        Editor editor;
+        ScriptedFilePanels panels;
+        QWidget owner;
+        auto item = editor.item;
+        item.actionType = ActionType::newFile;
+        editor.tree->updateMenuItem(item);
+        const auto form = editor.open(item);
+        const auto source = editor.files.path("Letter.odt");
+        Files::createFile(source, "Dear");
+        panels.chooseNext({ source });
+        form->importTemplate(&owner);
+        form->close();
+        QTRY_COMPARE(editor.stored().actionTarget, "Letter.odt");
+        QCOMPARE(editor.stored().fileExtension, ".odt");
     }
 };
 
