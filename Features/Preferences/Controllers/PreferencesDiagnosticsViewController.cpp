@@ -182,7 +182,7 @@ void PreferencesDiagnosticsViewController::finishExport(
     Log::error("[Preferences] Logs not exported: ", outcome.error());
     const Alert message {
         .message = localized("导出失败"),
-        .detail = localized("无法打包日志文件，请重试。"),
+        .detail = localized("无法打包日志文件，请重试。") + "\n\n" + outcome.errorText(),
     };
     message.ask(view());
 }
