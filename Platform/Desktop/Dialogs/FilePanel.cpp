@@ -21,6 +21,7 @@
 #include <QComboBox>
 #include <QDir>
 #include <QFileDialog>
+#include <QFileSystemModel>
 #include <QHeaderView>
 #include <QLabel>
 #include <QLayout>
@@ -163,6 +164,8 @@ protected:
         // While a path is typed the toolkit may select the folders above it, and would answer them.
         if (nameField()->text().contains('/'))
             fileViews().first()->clearSelection();
+        if (QFileDialog::fileMode() == ExistingFiles)
+            deselectFoldersAmongFiles();
         const auto paths = selectedFiles();
         if (acceptMode() == AcceptSave) {
             completeName(paths.value(0));
@@ -209,6 +212,21 @@ private:
         m_chosen = { folder };
         QDialog::accept();
         return true;
+    }
+
+    /// The toolkit would open the first one and forget the files.
+    void deselectFoldersAmongFiles()
+    {
+        auto* selection = fileViews().first()->selectionModel();
+        const auto rows = selection->selectedRows();
+        auto folders = rows;
+        folders.removeIf([](const QModelIndex& row) {
+            return !QFileInfo(row.data(QFileSystemModel::FilePathRole).toString()).isDir();
+        });
+        if (folders.size() == rows.size())
+            return;
+        for (const auto& folder : std::as_const(folders))
+            selection->select(folder, QItemSelectionModel::Deselect | QItemSelectionModel::Rows);
     }
 
     /// Qt adds the ending only to names without a dot, and `selectFile` passes over a name that is

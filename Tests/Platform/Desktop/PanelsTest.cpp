@@ -216,6 +216,25 @@ private Q_SLOTS:
         QCOMPARE(chosen, QStringList({ m_folder.filePath("a"), m_folder.filePath("b") }));
     }
 
+    void allFilesAreChosenWithoutTheFoldersAmongThem()
+    {
+        QWidget owner;
+        owner.show();
+        QStringList chosen;
+        FilePanel {
+            .directory = m_folder.path(), .allowedTypes = { "txt", "jpg" }, .allowsMultiple = true
+        }
+            .choose(&owner, [&](const QStringList& paths) { chosen = paths; });
+        auto* panel = openWindow<QFileDialog>();
+        auto* list = panel->findChild<QAbstractItemView*>("listView");
+        QTRY_COMPARE(list->model()->rowCount(list->rootIndex()), 4);
+        list->selectAll();
+        QTest::keyClick(panel->findChild<QLineEdit*>(), Qt::Key_Return);
+        chosen.sort();
+        QCOMPARE(chosen,
+            QStringList({ m_folder.filePath("notes.txt"), m_folder.filePath("photo.jpeg") }));
+    }
+
     void goneSharesHaltNothing()
     {
         QSettings toolkit(QSettings::UserScope, "QtProject");
