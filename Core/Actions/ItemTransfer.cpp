@@ -69,6 +69,14 @@ bool isSameFolder(const QString& first, const QString& second)
     return isInside(first, second) && isInside(second, first);
 }
 
+/// What an administrator moves elsewhere still belongs to the people who work with it.
+bool isOwnFolder(const QString& folder)
+{
+    // The folder itself, also behind a link.
+    const auto attributes = Files::attributes(folder + "/.");
+    return attributes && attributes->owner == getuid();
+}
+
 /// Other copies that are still running get the names they have chosen.
 std::unique_ptr<PathClaim> claimFreeName(const QString& wanted)
 {
@@ -227,8 +235,11 @@ void ItemTransfer::askHelperToTransfer(const QStringList& paths)
     const auto transferred = Outcome<void>::of([&] {
         if (m_kind == Kind::Copy)
             askHelper<&RootHelperProtocol::copyItemsAtPaths>(paths, m_folder, getuid(), getgid());
-        else
+        else if (isOwnFolder(m_folder))
             askHelper<&RootHelperProtocol::moveItemsAtPaths>(paths, m_folder, getuid(), getgid());
+        else
+            askHelper<&RootHelperProtocol::moveItemsAtPaths>(
+                paths, m_folder, std::nullopt, std::nullopt);
     });
     for (const auto& path : planned) {
         if (Files::isTaken(path))

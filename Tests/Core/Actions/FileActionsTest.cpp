@@ -7,6 +7,7 @@
 #include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/DiskPlaces.h"
+#include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/RunningCopies.h"
@@ -321,6 +322,29 @@ private Q_SLOTS:
         asRoot.execPrivilege = ExecPrivilege::root;
         QVERIFY(actions.run(asRoot, { actions.path("gone"), actions.file("here") }));
         QCOMPARE(actions.names(), "");
+    }
+
+    void whatRootMovesToOthersKeepsItsOwner()
+    {
+        if (::geteuid() != 0)
+            QSKIP("needs root");
+        constexpr uint colleague = 4242;
+        constexpr uint school = 4343;
+        ActionRunner actions;
+        const ScriptedHelper helper;
+        const auto ownerAfterMove = [&](const QString& folder) {
+            const auto file = actions.file("a");
+            changeOwner(file, colleague, colleague);
+            auto item = transfer(ActionType::moveTo, folder);
+            item.execPrivilege = ExecPrivilege::root;
+            actions.run(item, { file });
+            return Files::attributes(folder + "/a")->owner;
+        };
+        const auto own = actions.folder("own");
+        const auto archive = actions.folder("archive");
+        changeOwner(archive, school, school);
+        QCOMPARE(ownerAfterMove(own), ::getuid());
+        QCOMPARE(ownerAfterMove(archive), colleague);
     }
 
     /// The user sees what is waited for, and no question comes an hour later.
