@@ -116,6 +116,24 @@ private Q_SLOTS:
         QVERIFY(isReply(answers[2], { 0, "0\n" }));
     }
 
+    void aLargeFolderHoldsNobodyUp()
+    {
+        HelperFixture machine;
+        const auto source = machine.path("source");
+        Files::makeFolder(source);
+        for (int number = 0; number < 5000; ++number)
+            Files::createFile(source + '/' + QString::number(number), {});
+        const auto target = machine.path("target");
+        const auto answers = HelperFixture::answers(*machine.start(user,
+            { call("copyItemsAtPaths:toDirectory:ownerUID:ownerGID:reply:",
+                  { QStringList { source }, target, nullptr, nullptr }),
+                existenceCall(target + "/source"), "then", existenceCall(target + "/source") }));
+        QCOMPARE(answers.size(), 3);
+        QVERIFY(isReply(answers[0], { nullptr }));
+        QVERIFY(isReply(answers[1], { false }));
+        QVERIFY(isReply(answers[2], { true }));
+    }
+
     void largeContentsAndAbsentValues()
     {
         HelperFixture machine;

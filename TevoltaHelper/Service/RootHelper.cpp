@@ -5,6 +5,7 @@
 #include "Platform/Base/Files/SystemFolders.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/SerialQueue.h"
 #include "Platform/Base/Values/Cbor.h"
 #include "TevoltaHelper/Protocol/HelperOperations.h"
 #include "TevoltaHelper/Protocol/HelperService.h"
@@ -17,17 +18,37 @@ namespace {
 
 using Connection = std::shared_ptr<MessageSocket>;
 
-void performCall(RootHelper& helper, const Connection& connection, const QByteArray& message)
+struct Call {
+    explicit Call(const QByteArray& message)
+    {
+        PackedValues call(Cbor::parse(message).list().value_or(Value::List()));
+        number = call.take<qint64>();
+        selector = call.take<QString>();
+        const auto list = call.take<Value>().list();
+        call.finish();
+        if (!list)
+            throw AppError("RootHelper", -1, "A call without arguments");
+        arguments = *list;
+    }
+
+    /// Whole folders may take hours.
+    bool isLong() const
+    {
+        using Helper = RootHelperProtocol;
+        return selector == HelperOperations::selector<&Helper::copyItemsAtPaths>()
+            || selector == HelperOperations::selector<&Helper::moveItemsAtPaths>()
+            || selector == HelperOperations::selector<&Helper::removeItemAtPath>();
+    }
+
+    qint64 number;
+    QString selector;
+    Value::List arguments;
+};
+
+void perform(RootHelper& helper, const Connection& connection, const Call& call)
 {
-    PackedValues call(Cbor::parse(message).list().value_or(Value::List()));
-    const auto number = call.take<qint64>();
-    const auto selector = call.take<QString>();
-    const auto arguments = call.take<Value>().list();
-    call.finish();
-    if (!arguments)
-        throw AppError("RootHelper", -1, "A call without arguments");
-    HelperOperations::perform(
-        helper, selector, *arguments, [connection, number](const Value::List& values) {
+    HelperOperations::perform(helper, call.selector, call.arguments,
+        [connection, number = call.number](const Value::List& values) {
             try {
                 connection->send(Cbor::bytes(Value::list({ number, values })));
             } catch (const AppError&) {
@@ -38,10 +59,26 @@ void performCall(RootHelper& helper, const Connection& connection, const QByteAr
 
 void serve(RootHelper& helper, const Connection& connection, const ClientCheck& client)
 {
+    // A new file or a script doesn't wait for them.
+    SerialQueue longCalls("RootHelper.longCalls");
     try {
         const auto check = [&](const auto& sender) { client.checkSender(sender); };
-        while (const auto message = connection->receive(check))
-            performCall(helper, connection, *message);
+        while (const auto message = connection->receive(check)) {
+            const Call call(*message);
+            if (!call.isLong()) {
+                perform(helper, connection, call);
+                continue;
+            }
+            longCalls.post([&helper, connection, call] {
+                try {
+                    perform(helper, connection, call);
+                } catch (const AppError&) {
+                    // It makes no sense, and whoever waits for the reply has to hear of it.
+                    connection->shutdown();
+                    throw;
+                }
+            });
+        }
         Log::info("[RootHelper] Connection invalidated");
     } catch (const std::exception& error) {
         Log::info("[RootHelper] Connection interrupted");
@@ -78,7 +115,7 @@ void RootHelper::acceptConnection(std::shared_ptr<MessageSocket> connection)
         return;
     connection->send(HelperService::greeting.toUtf8());
     const auto client = std::make_shared<ClientCheck>(std::move(*accepted));
-    // Messages of one connection are worked off one after the other, those of several side by side.
+    // Connections are served side by side.
     GlobalQueue::post([this, connection, client] { serve(*this, connection, *client); });
 }
 
