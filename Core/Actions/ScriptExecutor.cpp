@@ -3,6 +3,7 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/ScriptEnvironment.h"
 #include "Core/Data/ShellEnvironment.h"
+#include "Platform/Base/Files/ContainerFolder.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
@@ -122,6 +123,38 @@ void removeFolder(const QString& folder)
     }
 }
 
+/// The shell text that starts the script at this path.
+using WrapperOf = std::function<QString(const QString& script)>;
+
+/// Answers the new folder, which holds the script and, as `run`, its wrapper.
+QString writeFiles(const QString& parent, const QString& script, const WrapperOf& wrapperOf)
+{
+    const auto folder = parent + "/script-" + uniqueId();
+    Files::makeFolder(folder, 0700);
+    try {
+        const auto path = folder + "/script";
+        Files::createFile(path, script.toUtf8(), 0600);
+        Files::createFile(folder + "/run", wrapperOf(path).toUtf8(), 0600);
+        return folder;
+    } catch (...) {
+        removeFolder(folder);
+        throw;
+    }
+}
+
+/// The same, where no other user may plant or read anything: root may run these files.
+QString writeFiles(const QString& script, const WrapperOf& wrapperOf)
+{
+    try {
+        return writeFiles(AppPaths::tmpDirectory(), script, wrapperOf);
+    } catch (const FileError& error) {
+        if (error.code() != FileError::WriteOutOfSpace)
+            throw;
+        // The script may be what makes room. This folder lies in memory.
+        return writeFiles(sessionFolder(), script, wrapperOf);
+    }
+}
+
 }
 
 std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& info,
@@ -137,24 +170,19 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
         return nullptr;
     }
 
-    // In the container, where no other user may plant or read anything: root may run these files.
-    const auto folder = AppPaths::tmpDirectory() + "/script-" + uniqueId();
-    const auto script = folder + "/script";
-    const auto run = folder + "/run";
+    QString folder;
     try {
-        Files::makeFolder(folder, 0700);
-        Files::createFile(script, info.content.toUtf8(), 0600);
-        Files::createFile(
-            run, wrapper(*program, interpreterArguments, script, environment).toUtf8(), 0600);
+        folder = writeFiles(info.content, [&](const QString& script) {
+            return wrapper(*program, interpreterArguments, script, environment);
+        });
     } catch (const std::exception& error) {
         Log::error("[ScriptExecutor] Failed to write script: ", error);
-        removeFolder(folder);
         completion(-1, errorText(error));
         return nullptr;
     }
 
     return executeBlock("/bin/sh", workingDirectory(targetedURL, selectedItemURLs),
-        QStringList { run } + selectedItemURLs, true,
+        QStringList { folder + "/run" } + selectedItemURLs, true,
         [folder, completion = std::move(completion)](
             qint64 status, const std::optional<QString>& output) {
             removeFolder(folder);
