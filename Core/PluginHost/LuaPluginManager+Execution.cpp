@@ -54,7 +54,9 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
     };
     const auto asked = loadedEnvironment();
     const auto refused = preflightConsent(*asked);
-    if (asked->api().lacksWhatIsAllowed() && isOnlyClick(pluginId))
+    // A question that another function asks would end, with all that has been typed there.
+    if (asked->api().lacksWhatIsAllowed() && isOnlyClick(pluginId)
+        && !asked->api().dialogs()->areOpen())
         restartPluginAsync(pluginId).wait();
     // The plugin may have been reloaded or removed while the user was thinking.
     const auto loaded = loadedEnvironment();
