@@ -4,8 +4,11 @@
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginMetadata.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Queues/TaskRunner.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
 #include <atomic>
@@ -68,6 +71,24 @@ LuaError LuaPluginAPI::explained(const LuaError& error) const
     if (error.reason != LuaError::ExecutionFailed || !error.detail.startsWith(prefix))
         return error;
     return LuaError::permissionDenied(pluginId(), error.detail.sliced(prefix.size()));
+}
+
+void LuaPluginAPI::showFailure(const LuaError& error)
+{
+    // A shortcut that is held fails again and again.
+    if (!m_currentPlugin || m_isGoing || m_engine->isAskedToEnd() || m_showsFailure.exchange(true))
+        return;
+    const Alert alert {
+        .message = localized("「%@」执行失败", m_currentPlugin->localizedName()),
+        .detail = explained(error).text(),
+        .style = Alert::Style::Critical,
+    };
+    MainQueue::post([alert, weak = weak_from_this()] {
+        alert.ask(nullptr, [weak](int) {
+            if (const auto api = weak.lock())
+                api->m_showsFailure = false;
+        });
+    });
 }
 
 QString LuaPluginAPI::pluginId() const { return m_currentPlugin ? m_currentPlugin->id : QString(); }

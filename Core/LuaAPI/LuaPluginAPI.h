@@ -133,6 +133,8 @@ public:
     static constexpr const char* permissionDeniedPrefix = "[PERMISSION_DENIED]";
     /// The same error, but that of a closed module as one that says what is missing.
     LuaError explained(const LuaError& error) const;
+    /// Shows why a callback has failed that carries out what the user has just asked for.
+    void showFailure(const LuaError& error);
 
     // For the plugin host, from any thread.
 
@@ -188,6 +190,7 @@ private:
     QSet<QString> m_notes;
     std::atomic<bool> m_isGoing = false;
     std::atomic<bool> m_wasCutShort = false;
+    std::atomic<bool> m_showsFailure = false;
 
     std::shared_ptr<ThreadScheduler> m_threadScheduler;
 

@@ -29,11 +29,14 @@ PluginCallback::PluginCallback(const LuaOptions& options, const QString& key, QS
 {
 }
 
-void PluginCallback::post(const Value::List& arguments) const
+void PluginCallback::post(
+    const Value::List& arguments, const std::function<void(const LuaError&)>& failed) const
 {
     if (m_function) {
-        m_function->post(arguments, [logTag = m_logTag](const LuaError& error) {
+        m_function->post(arguments, [logTag = m_logTag, failed](const LuaError& error) {
             Log::error(logTag, " Failed to call callback: ", error);
+            if (failed)
+                failed(error);
         });
     } else if (isGiven()) {
         Log::warning(m_logTag, " Invalid callback type: ", m_typeName);

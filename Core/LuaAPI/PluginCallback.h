@@ -11,8 +11,10 @@ public:
 
     /// Did the plugin give anything at all?
     bool isGiven() const { return !m_typeName.isEmpty(); }
-    /// From any thread: calls it when the plugin's queue is free.
-    void post(const Value::List& arguments = {}) const;
+    /// From any thread: calls it when the plugin's queue is free. What fails is logged, and told to
+    /// whoever wants to know.
+    void post(const Value::List& arguments = {},
+        const std::function<void(const LuaError&)>& failed = {}) const;
 
 private:
     std::optional<LuaFunction> m_function;

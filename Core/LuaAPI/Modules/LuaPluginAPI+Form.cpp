@@ -40,7 +40,8 @@ LuaResult waitForValues(const QString& formId)
 }
 
 /// Hands what happens on the form to the plugin's functions, until it has ended.
-void pollFormEvents(const QString& formId, const Value& handle, const FormCallbacks& callbacks)
+void pollFormEvents(const std::shared_ptr<LuaPluginAPI>& api, const QString& formId,
+    const Value& handle, const FormCallbacks& callbacks)
 {
     while (true) {
         const auto event = RemoteForms::shared().waitForEvent(formId);
@@ -51,7 +52,8 @@ void pollFormEvents(const QString& formId, const Value& handle, const FormCallba
         }
         Log::info("[Dialog] Processing event: ", *event.type, " for form: ", formId);
         if (event.type == "onSubmit")
-            return callbacks.onSubmit.post({ event.data.value_or(Value::Dictionary()) });
+            return callbacks.onSubmit.post({ event.data.value_or(Value::Dictionary()) },
+                [api](const LuaError& error) { api->showFailure(error); });
         if (event.type == "onCancel")
             return callbacks.onCancel.post();
         if (callbacks.onLoad.isGiven())
@@ -164,7 +166,7 @@ LuaResult FormModule::form(LuaPluginAPI& api, const LuaArguments& arguments)
         = Value::dictionary({ { idKey, formId }, { "__type", QStringLiteral("FormHandle") } });
     // Holds the plugin: its form outlives an unloading, and the callbacks still run.
     GlobalQueue::post([plugin = api.shared_from_this(), formId, handle, callbacks] {
-        pollFormEvents(formId, handle, callbacks);
+        pollFormEvents(plugin, formId, handle, callbacks);
     });
     return handle;
 }

@@ -43,7 +43,7 @@ HandleRegistry<Hotkey>& hotkeys()
     return *registry;
 }
 
-void fire(const HandleAddress& address, bool isRepeated)
+void fire(const HandleAddress& address, const std::weak_ptr<LuaPluginAPI>& plugin, bool isRepeated)
 {
     const auto hotkey = hotkeys().find(address.plugin, address.id);
     if (!hotkey || !hotkey->isEnabled)
@@ -52,8 +52,10 @@ void fire(const HandleAddress& address, bool isRepeated)
     if (isRepeated && hotkey->calls > 0)
         return;
     ++hotkey->calls;
-    hotkeys().deliver(address, {}, [id = address.id](const LuaError& error) {
+    hotkeys().deliver(address, {}, [id = address.id, plugin](const LuaError& error) {
         Log::error(logTag, " Callback error for ", id, ": ", error);
+        if (const auto api = plugin.lock())
+            api->showFailure(error);
     });
     address.queue->post([weak = std::weak_ptr(hotkey)] {
         if (const auto hotkey = weak.lock())
@@ -61,16 +63,16 @@ void fire(const HandleAddress& address, bool isRepeated)
     });
 }
 
-Disposable observePresses(const HandleAddress& address, const LuaPluginAPI& api)
+Disposable observePresses(const HandleAddress& address, LuaPluginAPI& api)
 {
-    const auto pressed = [address, pluginId = api.pluginId(), dialogs = api.dialogs()](
-                             const Notification& notification) {
+    const auto pressed = [address, pluginId = api.pluginId(), dialogs = api.dialogs(),
+                             plugin = api.weak_from_this()](const Notification& notification) {
         const auto& press = notification.info;
         if (press["hotkeyId"].text() != address.id || press["pluginId"].text() != pluginId)
             return;
         // Else its work would begin after the answer, when nobody expects it any more.
         if (!dialogs->bringToFront())
-            fire(address, press["isRepeated"].boolean().value_or(false));
+            fire(address, plugin, press["isRepeated"].boolean().value_or(false));
     };
     return DistributedNotificationCenter::shared().observe(Notifications::hotkeyFired, pressed);
 }

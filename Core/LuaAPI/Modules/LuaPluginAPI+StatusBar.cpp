@@ -93,20 +93,23 @@ bool isDrawn(const StatusBarIcon& icon)
     return icon.symbol ? Symbols::exists(*icon.symbol) : !icon.picture.isNull();
 }
 
-void clicked(const HandleAddress& address, const QString& pluginId, AwaitedDialogs& dialogs,
-    const Value& click)
+void clicked(const HandleAddress& address, const QString& pluginId,
+    const std::weak_ptr<LuaPluginAPI>& plugin, const Value& click)
 {
+    const auto api = plugin.lock();
     const auto menuItemId = click[StatusBarItemClick::menuItemKey].text();
     if (click[StatusBarItemClick::itemKey].text() != address.id
-        || click[StatusBarItemClick::pluginIdKey].text() != pluginId || !menuItemId)
+        || click[StatusBarItemClick::pluginIdKey].text() != pluginId || !menuItemId || !api)
         return;
     // Else its work would begin after the answer, when nobody expects it any more.
-    if (dialogs.bringToFront())
+    if (api->dialogs()->bringToFront())
         return;
     statusBarEntries().deliver(
-        address, { *menuItemId }, [id = address.id, menuItemId](const LuaError& error) {
+        address, { *menuItemId }, [id = address.id, menuItemId, plugin](const LuaError& error) {
             Log::error(
                 logTag, " Menu callback error for ", id, "/", *menuItemId, ": ", errorText(error));
+            if (const auto api = plugin.lock())
+                api->showFailure(error);
         });
 }
 
@@ -126,8 +129,8 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
     const HandleAddress address { api.number(), id, api.queue() };
     const auto item = statusBarEntries().add(address,
         std::make_shared<StatusBarEntry>(id, title, tooltip,
-            [address, pluginId, dialogs = api.dialogs()](const Notification& notification) {
-                clicked(address, pluginId, *dialogs, notification.info);
+            [address, pluginId, plugin = api.weak_from_this()](const Notification& notification) {
+                clicked(address, pluginId, plugin, notification.info);
             }));
     if (icon && !isDrawn(drawing))
         return LuaResult::failure(

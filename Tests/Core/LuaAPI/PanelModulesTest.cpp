@@ -1,9 +1,9 @@
 #include "Core/UI/PanelItems.h"
 #include "Platform/Base/Session/BusService.h"
-#include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/LuaCases.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
+#include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/ScriptedMenus.h"
 #include "Tests/Support/TestContainer.h"
@@ -59,7 +59,8 @@ private Q_SLOTS:
         )lua");
         QCOMPARE(m_desktop.statusIcons.first()->title, "25:00");
         QVERIFY(m_desktop.statusIcons.first()->icon.isMask());
-        LogRecorder log;
+        ScriptedAlerts alerts;
+        alerts.answerNext("好");
         for (const auto* choice : { "Plain", "Off", "Inner", "Fails", "Empty" }) {
             menus.choice = choice;
             const auto count = menus.shown.size();
@@ -67,7 +68,8 @@ private Q_SLOTS:
             QTRY_COMPARE(menus.shown.size(), count + 1);
         }
         QTRY_COMPARE(m_sandbox->result("return chosen"), R"(["Plain","7","Empty"])");
-        QVERIFY(log.contains("/Fails: "));
+        QTRY_COMPARE(alerts.asked().size(), 1);
+        QVERIFY(alerts.asked().first().detail.endsWith("broken"));
         const auto& menu = menus.shown.first();
         QCOMPARE(
             titles(menu), QStringList({ "Plain", "-", "Off", "More [Inner]", "Fails", "Empty" }));
