@@ -1,6 +1,7 @@
 #include "Core/UI/ChooserList.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Values/WrittenText.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 #include "Platform/Images/Pictures.h"
 
@@ -34,7 +35,8 @@ QIcon findIcon(const QString& name)
 ChooserList::ChooserList(const Value::List& items, QObject* parent)
     : QAbstractListModel(parent)
 {
-    const auto text = [](const Value& value) { return value.text().value_or(QString()); };
+    // Years, sizes and the like come as numbers.
+    const auto text = [](const Value& value) { return writtenText(value).value_or(QString()); };
     for (const auto& item : items)
         m_items.append({ text(item["text"]), text(item["subText"]), text(item["icon"]) });
     search({});

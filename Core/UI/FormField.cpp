@@ -9,7 +9,7 @@
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Values/RealText.h"
+#include "Platform/Base/Values/WrittenText.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Platform/Desktop/Look/AccessibleControls.h"
@@ -32,15 +32,6 @@ std::optional<double> finiteNumber(const Value& value)
 {
     const auto number = value.number();
     return number && std::isfinite(*number) ? number : std::nullopt;
-}
-
-/// A text, or a number as people write it.
-std::optional<QString> writtenText(const Value& value)
-{
-    if (const auto whole = value.wholeNumber())
-        return QString::number(*whole);
-    const auto number = finiteNumber(value);
-    return number ? realText(*number) : value.text();
 }
 
 /// Lies in a widget of its own.

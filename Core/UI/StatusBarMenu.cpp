@@ -1,5 +1,6 @@
 #include "Core/UI/StatusBarMenu.h"
 
+#include "Platform/Base/Values/WrittenText.h"
 #include "Platform/Desktop/Look/SystemColor.h"
 #include "Platform/Images/Symbols.h"
 
@@ -31,10 +32,8 @@ Menu statusBarMenu(
             menu.entries.append({ .kind = MenuEntry::Kind::Separator });
             continue;
         }
-        const auto title = description["title"].text().value_or(QString());
-        const auto number = description["id"].wholeNumber();
-        const auto identifier
-            = number ? QString::number(*number) : description["id"].text().value_or(title);
+        const auto title = writtenText(description["title"]).value_or(QString());
+        const auto identifier = writtenText(description["id"]).value_or(title);
         MenuEntry entry {
             .title = title,
             .image = symbolImage(description["icon"]),

@@ -5,8 +5,8 @@
 app.chooser = {}
 
 ---@class app.chooser.Item
----@field text string line breaks in it appear as blanks, and what is too long is cut off. The search looks through all of it
----@field subText? string the same, smaller below it
+---@field text string|number line breaks in it appear as blanks, and what is too long is cut off. The search looks through all of it
+---@field subText? string|number the same, smaller below it
 ---@field icon? string the name of an icon of the desktop, such as `"folder"`; or a drawing: `"sf:photo"`. Paths aren't taken
 
 ---@class app.chooser.Options

@@ -30,8 +30,8 @@ function app.statusbar.deleteAll() end
 function app.statusbar.list() end
 
 ---@class app.statusbar.MenuItem
----@field title? string
----@field id? string what the callback gets, a number as text; the title unless given
+---@field title? string|number
+---@field id? string|number what the callback gets, always as text; the title unless given
 ---@field icon? string a drawing, such as `"sf:star"`; no path
 ---@field enabled? boolean `true` unless given
 ---@field checked? boolean `false` unless given

@@ -78,13 +78,13 @@ private Q_SLOTS:
 
         // While its menu is open, an item may get another one or go.
         menus.choice = "Plain";
-        menus.whileOpen = [&] { m_sandbox->run("item:setMenu({ { title = 'Next' } })"); };
+        menus.whileOpen = [&] { m_sandbox->run("item:setMenu({ { title = 2030 } })"); };
         m_desktop.clickStatusIcon(StatusIcon::Button::Right);
         QTRY_COMPARE(menus.shown.size(), 6);
         menus.whileOpen = [&] { m_sandbox->run("item:delete()"); };
         m_desktop.clickStatusIcon(StatusIcon::Button::Right);
         QTRY_COMPARE(menus.shown.size(), 7);
-        QCOMPARE(titles(menus.shown.last()), QStringList("Next"));
+        QCOMPARE(titles(menus.shown.last()), QStringList("2030"));
         QTRY_VERIFY(m_desktop.statusIcons.isEmpty());
         QCOMPARE(m_sandbox->result("return #chosen"), "3");
     }
@@ -220,6 +220,13 @@ private Q_SLOTS:
             },
             "", R"({"extra":[1],"subText":"an apple pie","text":"Cake"})");
         row(
+            "a number", "",
+            [](QLineEdit& search, QListView&) {
+                QTest::keyClicks(&search, "203");
+                QTest::keyClick(&search, Qt::Key_Return);
+            },
+            "", R"({"text":2030})");
+        row(
             "double click", "",
             [](QLineEdit&, QListView& list) {
                 const auto place = list.visualRect(list.model()->index(1, 0)).center();
@@ -254,7 +261,7 @@ private Q_SLOTS:
         });
         QTEST(m_sandbox->result(
                   "return app.chooser.show({ { text = 'Apple' }, { text = 'Bread', id = 7 },"
-                  " { text = 'Cake', subText = 'an apple pie', extra = { 1 } } }"
+                  " { text = 'Cake', subText = 'an apple pie', extra = { 1 } }, { text = 2030 } }"
                   + options + ')'),
             "result");
     }
