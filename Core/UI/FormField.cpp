@@ -48,10 +48,14 @@ QHBoxLayout* makeRow()
 FormFieldDescription::FormFieldDescription(const Value& properties, int controlWidth)
     : type(properties["type"].text())
     , id(properties["id"].text() ? properties["id"].text() : properties["key"].text())
-    , label(properties["label"].text())
+    , label(writtenText(properties["label"]))
     , controlWidth(controlWidth)
     , m_properties(properties)
 {
+    // These have been read above. One of another kind stays unread, so that its author hears of it.
+    for (const auto* key : { "type", "id", "key" })
+        text(key);
+    used("label", label);
 }
 
 std::optional<double> FormFieldDescription::number(const char* key) const

@@ -48,7 +48,7 @@ private:
     }
 
     Value m_properties;
-    mutable QSet<QString> m_readKeys { "type", "id", "key", "label" };
+    mutable QSet<QString> m_readKeys;
 };
 
 /// One row of a form: its caption, and the control that holds the value. Each field type is a

@@ -157,6 +157,11 @@ private Q_SLOTS:
                    "A “text” field of app.dialog.form doesn't use the option “placeholder”",
                    "A “select” field of app.dialog.form doesn't use the option “options”"
                };
+        QTest::newRow("a field that doesn't appear")
+            << "app.dialog.form { title = 'a', onLoad = function(form) form:close() end, fields = {"
+               " { type = 'checkbox', id = 1, label = 'a' },"
+               " { type = 'checkbox', id = 'b', label = 2030 } } }"
+            << QStringList { "A “checkbox” field of app.dialog.form doesn't use the option “id”" };
         QTest::newRow("empty lists are none")
             << "app.file.find('/tmp', { name = {}, limit = 1 }) app.dialog.form { title = 'a', "
                "fields = {"
