@@ -39,17 +39,25 @@ QString shownNumber(double number)
     return locale.toString(number, isPlain ? 'f' : 'g', QLocale::FloatingPointShortest);
 }
 
-/// In German "1.250" is more than a thousand, but "12.50" and "0.125" can only be fractions.
+/// Without what sets off groups of digits. In German "1.250" is more than a thousand, but "12.50"
+/// and "0.125" can only be fractions.
+QString withoutGroups(const QString& number, const QLocale& locale)
+{
+    const auto separator = "[\\s" + QRegularExpression::escape(locale.groupSeparator()) + ']';
+    const QRegularExpression groups(
+        "^[+-]?[1-9]\\d{0,2}(?:" + separator + "\\d{2,3})*" + separator + "\\d{3}(?!\\d)");
+    const auto grouped = groups.match(number).captured();
+    return QString(grouped).remove(QRegularExpression(separator)) + number.mid(grouped.size());
+}
+
 std::optional<double> writtenNumber(const QString& text)
 {
-    const auto number = text.trimmed();
     for (auto locale : { QLocale(), QLocale::c() }) {
-        if (number.startsWith(u'0') || number.startsWith(QLatin1String("-0")))
-            locale.setNumberOptions(QLocale::RejectGroupSeparator);
+        locale.setNumberOptions(QLocale::RejectGroupSeparator);
         auto isNumber = false;
-        const auto value = locale.toDouble(number, &isNumber);
-        if (isNumber && std::isfinite(value))
-            return value;
+        const auto number = locale.toDouble(withoutGroups(text.trimmed(), locale), &isNumber);
+        if (isNumber && std::isfinite(number))
+            return number;
     }
     return {};
 }

@@ -257,8 +257,11 @@ private Q_SLOTS:
                   QTest::addRow("%s %s", language, text) << QString(language) << QByteArray(type)
                                                          << QString(text) << QByteArray(value);
               };
-        row("de_DE", "number", "1.250", "1250.0");
-        row("de_DE", "number", "1.250,50", "1250.5");
+        row("de_DE", "number", "-1.250", "-1250.0");
+        row("de_DE", "number", "1.250.000,50", "1250000.5");
+        row("es_ES", "number", "1.250", "1250.0");
+        row("fr_FR", "number", "1 250,5", "1250.5");
+        row("en_IN", "number", "1,25,000", "125000.0");
         row("de_DE", "number", "12.50", "12.5");
         row("de_DE", "number", "0.125", "0.125");
         row("de_DE", "number", "0,125", "0.125");
