@@ -123,15 +123,19 @@ private Q_SLOTS:
         Files::makeFolder(source);
         for (int number = 0; number < 5000; ++number)
             Files::createFile(source + '/' + QString::number(number), {});
+        const auto other = machine.path("other");
+        Files::makeFolder(other);
         const auto target = machine.path("target");
-        const auto answers = HelperFixture::answers(*machine.start(user,
+        const auto client = machine.start(user,
             { call("copyItemsAtPaths:toDirectory:ownerUID:ownerGID:reply:",
                   { QStringList { source }, target, nullptr, nullptr }),
-                existenceCall(target + "/source"), "then", existenceCall(target + "/source") }));
-        QCOMPARE(answers.size(), 3);
-        QVERIFY(isReply(answers[0], { nullptr }));
-        QVERIFY(isReply(answers[1], { false }));
-        QVERIFY(isReply(answers[2], { true }));
+                call("removeItemAtPath:reply:", { other }), existenceCall(target + "/source") });
+        client->waitForFinished(120'000);
+        const auto replies = client->readAllStandardOutput().trimmed().split('\n');
+        QCOMPARE(replies.size(), 3);
+        QCOMPARE(Json::parse(replies.last())["call"], Value(0));
+        QVERIFY(Files::exists(target + "/source/0"));
+        QVERIFY(!Files::exists(other));
     }
 
     void largeContentsAndAbsentValues()

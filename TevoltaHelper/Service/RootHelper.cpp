@@ -5,7 +5,6 @@
 #include "Platform/Base/Files/SystemFolders.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
-#include "Platform/Base/Queues/SerialQueue.h"
 #include "Platform/Base/Values/Cbor.h"
 #include "TevoltaHelper/Protocol/HelperOperations.h"
 #include "TevoltaHelper/Protocol/HelperService.h"
@@ -59,8 +58,6 @@ void perform(RootHelper& helper, const Connection& connection, const Call& call)
 
 void serve(RootHelper& helper, const Connection& connection, const ClientCheck& client)
 {
-    // A new file or a script doesn't wait for them.
-    SerialQueue longCalls("RootHelper.longCalls");
     try {
         const auto check = [&](const auto& sender) { client.checkSender(sender); };
         while (const auto message = connection->receive(check)) {
@@ -69,7 +66,8 @@ void serve(RootHelper& helper, const Connection& connection, const ClientCheck& 
                 perform(helper, connection, call);
                 continue;
             }
-            longCalls.post([&helper, connection, call] {
+            // Nothing waits for them, not even each other: the disk may have stopped answering.
+            GlobalQueue::post([&helper, connection, call] {
                 try {
                     perform(helper, connection, call);
                 } catch (const AppError&) {
