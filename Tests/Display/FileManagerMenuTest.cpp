@@ -1,6 +1,7 @@
 #include "Core/Data/MenuManager.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Base/Session/SessionService.h"
 #include "Platform/Desktop/Programs/FileManagerProgram.h"
@@ -307,6 +308,9 @@ private Q_SLOTS:
         const auto home = qgetenv("HOME");
         qputenv("HOME", QFile::encodeName(m_folder.filePath("home")));
         QProcess shell;
+        auto environment = QProcessEnvironment::systemEnvironment();
+        environment.insert("KNOWN_TO_THE_SESSION", "yes");
+        shell.setProcessEnvironment(environment);
         shell.start("sh", { "-c", session });
         const auto end = qScopeGuard([&] {
             shell.kill();
@@ -324,6 +328,7 @@ private Q_SLOTS:
 
         QTRY_VERIFY_WITH_TIMEOUT(hasOpened, 20'000);
         QTRY_VERIFY(desktopProcess() && desktopProcess() != before);
+        QCOMPARE(ProcessFacts::variable(desktopProcess(), "KNOWN_TO_THE_SESSION"), "yes");
         QVERIFY(activateWindow("^files"));
     }
 

@@ -91,6 +91,16 @@ QByteArray ProcessFacts::variable(qint64 process, const QByteArray& name)
     return {};
 }
 
+QMap<QString, QString> ProcessFacts::environment(qint64 process)
+{
+    QMap<QString, QString> variables;
+    for (const auto& entry : readFile(process, "environ").split('\0')) {
+        if (const auto end = entry.indexOf('='); end > 0)
+            variables.insert(pathText(entry.left(end)), pathText(entry.mid(end + 1)));
+    }
+    return variables;
+}
+
 bool ProcessFacts::isInOtherSession(qint64 process)
 {
     constexpr auto busVariable = "DBUS_SESSION_BUS_ADDRESS";

@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <QDateTime>
+#include <QMap>
 #include <QString>
 #include <QStringList>
 
@@ -20,6 +21,8 @@ QStringList libraries(qint64 process);
 bool isWritingFile(qint64 process);
 /// The value of a variable that the process was started with; empty when it is secret.
 QByteArray variable(qint64 process, const QByteArray& name);
+/// All of them.
+QMap<QString, QString> environment(qint64 process);
 /// Does it belong to another session of its user?
 bool isInOtherSession(qint64 process);
 /// In seconds since the machine was started; nothing when there is no such process.

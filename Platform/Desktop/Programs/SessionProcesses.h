@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QList>
+#include <QMap>
 #include <QStringList>
 
 /// Processes that a desktop keeps running, such as the one that draws its icons. Whoever ends them
@@ -13,6 +14,13 @@ public:
     void bringBack() const;
 
 private:
+    struct Start {
+        QStringList command;
+        /// Through it they find the session, which remembers them for the next login. This program
+        /// may have been started by the bus, which doesn't know it.
+        QMap<QString, QString> environment;
+    };
+
     QList<qint64> m_before;
-    QList<QStringList> m_commands;
+    QList<Start> m_starts;
 };
