@@ -57,7 +57,7 @@ function StatusBarItem:setIcon(icon) end
 ---@return Failure? failure
 function StatusBarItem:setTooltip(text) end
 
----The menu that a click opens. To change an entry, set the whole menu again.
+---The menu that a click opens. To change an entry, set the whole menu again. While a question of the plugin waits for its answer, a choice only brings that question to the front.
 ---@param items app.statusbar.MenuItem[] one at least
 ---@param callback? fun(id: string) runs for the entry that was chosen
 ---@return boolean isSet
