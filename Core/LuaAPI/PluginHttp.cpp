@@ -7,6 +7,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Values/Flag.h"
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Base/Values/UniqueId.h"
 
@@ -154,7 +155,7 @@ HttpRequest PluginHttp::requestOf(const Value& options)
     auto request = requestTo(options["url"].text().value_or(QString()));
     request.method = options["method"].text().value_or("GET").toUpper();
     request.idleLimit = timeLimit(options["timeout"], request.idleLimit);
-    request.followsRedirects = options["followRedirects"].boolean().value_or(true);
+    request.followsRedirects = flagOf(options["followRedirects"]).value_or(true);
     setBody(request, options["body"], ContentType::KeptWhenSet);
     setHeaders(request, options["headers"]);
     return request;

@@ -1,5 +1,6 @@
 #include "Core/UI/StatusBarMenu.h"
 
+#include "Platform/Base/Values/Flag.h"
 #include "Platform/Base/Values/WrittenText.h"
 #include "Platform/Desktop/Look/SystemColor.h"
 #include "Platform/Images/Symbols.h"
@@ -28,7 +29,7 @@ Menu statusBarMenu(
 {
     Menu menu;
     for (const auto& description : entries) {
-        if (description["separator"].boolean().value_or(false)) {
+        if (flagOf(description["separator"]).value_or(false)) {
             menu.entries.append({ .kind = MenuEntry::Kind::Separator });
             continue;
         }
@@ -37,9 +38,9 @@ Menu statusBarMenu(
         MenuEntry entry {
             .title = title,
             .image = symbolImage(description["icon"]),
-            .enabled = description["enabled"].boolean().value_or(true),
+            .enabled = flagOf(description["enabled"]).value_or(true),
             .action = [chosen, identifier](const MenuEntry&) { chosen(identifier); },
-            .isChecked = description["checked"].boolean().value_or(false),
+            .isChecked = flagOf(description["checked"]).value_or(false),
         };
         const auto children = description["children"].list().value_or(Value::List());
         if (!children.isEmpty()) {

@@ -23,10 +23,9 @@ private Q_SLOTS:
         QTest::newRow("followed redirect") << "'http.request', url = at('/old')"
                                            << "{a.status, a.body}"
                                            << R"([200,"GET new"])";
-        QTest::newRow("refused redirect")
-            << "'http.request', url = at('/old'), followRedirects = false"
-            << "{a.status, a.headers.Location}"
-            << R"([302,"\/new"])";
+        QTest::newRow("refused redirect") << "'http.request', url = at('/old'), followRedirects = 0"
+                                          << "{a.status, a.headers.Location}"
+                                          << R"([302,"\/new"])";
         QTest::newRow("table as JSON")
             << "'http.post', url = at('/echo'), data = {x = {1, true}}, "
                "headers = {['X-One'] = 'two'}"

@@ -46,9 +46,9 @@ private Q_SLOTS:
             item = app.statusbar.create { title = "25:00", icon = "sf:bookmark" }
             local function remember(id) chosen[#chosen + 1] = id end
             item:setMenu({
-                { title = "Plain", checked = true },
+                { title = "Plain", checked = 1 },
                 { separator = true, title = "Line" },
-                { title = "Off", id = "off", enabled = false },
+                { title = "Off", id = "off", enabled = 0 },
                 { title = "More", children = { { title = "Inner", id = 7, icon = "sf:star" } } },
                 { title = "Fails" },
                 { title = "Empty", children = {} },
