@@ -26,6 +26,16 @@ QString databaseName() { return AppDatabase::defaultDatabaseURL().section('/', -
 /// Far more than any menus take. A larger file would fill the memory.
 constexpr qint64 largestDatabase = 500'000'000;
 
+/// Locks and copies that editors put beside a file, and what file managers note in a folder. Many
+/// sync programs never bring these.
+bool isLeftToItsComputer(const QString& path)
+{
+    static const QStringList notes { ".DS_Store", ".directory", "Thumbs.db", "desktop.ini" };
+    const auto name = path.section('/', -1);
+    return name.startsWith(".~lock.") || name.startsWith("~$") || name.endsWith('~')
+        || name.endsWith(".swp") || notes.contains(name);
+}
+
 QStringList pluginFolders(SQLite::Database& database)
 {
     QStringList names;
@@ -171,7 +181,7 @@ QStringList BackupContents::changedFiles() const
     for (auto item = m_record->items.cbegin(); item != m_record->items.cend(); ++item) {
         const auto& path = item.key();
         if (!item->isFolder() && items.value(path).digest != item->digest
-            && !items.contains(CloudTransfer::placeholder(path)))
+            && !items.contains(CloudTransfer::placeholder(path)) && !isLeftToItsComputer(path))
             changed.append(path);
     }
     return changed;

@@ -360,7 +360,8 @@ void PreferencesDataViewController::finishRestore(
     // The signature of a plugin without some of its files isn't valid either.
     if (!names.isEmpty() && missing == CloudStorage::Missing::LeftOut)
         text += "\n\n"
-            + localized("这些插件不完整，暂时无法运行：%@。等同步软件完成后，请再恢复一次。", names);
+            + localized(
+                "这些插件不完整，暂时无法运行：%@。等同步软件完成后，请再恢复一次。", names);
     else if (!names.isEmpty())
         text += "\n\n"
             + localized("这台电脑不运行没有有效签名的插件：%@。如果信任它们，可以在「设置 → "

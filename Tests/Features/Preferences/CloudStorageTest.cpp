@@ -1027,6 +1027,24 @@ return Tool
         switchTo("A");
     }
 
+    void nobodyWaitsForLocksOfEditors()
+    {
+        startAnew();
+        mark("old");
+        const QStringList names { ".~lock.Letter.odt#", "~$Letter.docx", "Letter.md~",
+            ".DS_Store" };
+        for (const auto& name : names)
+            Files::createFile(AppPaths::resourcesDirectory() + "/templates/" + name, name.toUtf8());
+        QCOMPARE(backup(), "");
+        for (const auto& folder :
+            { documents(), separate() + '/' + Files::list(separate()).first() })
+            for (const auto& name : names)
+                Files::remove(folder + "/Resources/templates/" + name);
+        mark("new");
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("old"));
+    }
+
     void endlessListsAreNotFollowed()
     {
         startAnew();
