@@ -27,8 +27,9 @@ FileError::Code codeFor(FileError::Access access, int systemError)
 
 bool isDiskGone(int systemError)
 {
-    return systemError == EIO || systemError == ENOTCONN || systemError == ENODEV
-        || systemError == ENXIO || systemError == ETIMEDOUT || systemError == EHOSTDOWN;
+    return systemError == EIO || systemError == ENOTCONN || systemError == ECONNABORTED
+        || systemError == ENODEV || systemError == ENXIO || systemError == ETIMEDOUT
+        || systemError == EHOSTDOWN;
 }
 
 /// In names on disks that Windows can use, too.
