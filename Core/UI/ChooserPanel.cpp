@@ -16,6 +16,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QListView>
+#include <QMouseEvent>
 #include <QPainter>
 #include <QPushButton>
 #include <QScreen>
@@ -121,6 +122,7 @@ ChooserPanel::ChooserPanel(const QString& title, const QString& placeholder,
     m_list->setAccessibleName(title);
     m_list->setProperty(searchedListProperty, true);
     m_list->installEventFilter(this);
+    m_list->viewport()->installEventFilter(this);
 
     auto* cancelButton = new QPushButton(localized("取消"));
     auto* acceptButton = new QPushButton(localized("好"));
@@ -192,8 +194,18 @@ bool ChooserPanel::isForSearchField(const QKeyEvent& key) const
         || (!text.isEmpty() && text.front().isPrint() && !text.front().isSpace() && !isCommand);
 }
 
+/// With Ctrl it adds to what the user has selected, and the search isn't the user.
+void ChooserPanel::prepareClick(const QMouseEvent& click)
+{
+    if (click.modifiers() & Qt::ControlModifier && selectedPositions() == m_found)
+        m_list->clearSelection();
+    m_found.clear();
+}
+
 bool ChooserPanel::eventFilter(QObject* object, QEvent* event)
 {
+    if (event->type() == QEvent::MouseButtonPress && object == m_list->viewport())
+        prepareClick(static_cast<QMouseEvent&>(*event));
     if (event->type() != QEvent::KeyPress)
         return QDialog::eventFilter(object, event);
     auto& key = static_cast<QKeyEvent&>(*event);

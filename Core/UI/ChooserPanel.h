@@ -24,6 +24,7 @@ protected:
 
 private:
     void search(const QString& query);
+    void prepareClick(const QMouseEvent& click);
     bool isForSearchField(const QKeyEvent& key) const;
 
     SearchField* m_searchField;

@@ -161,7 +161,8 @@ private Q_SLOTS:
             QTest::newRow(name) << QString(options) << act << QString(button) << QString(result);
         };
         const auto select = [](QListView& list, int row) {
-            list.selectionModel()->select(list.model()->index(row, 0), QItemSelectionModel::Select);
+            QTest::mouseClick(list.viewport(), Qt::LeftButton, Qt::ControlModifier,
+                list.visualRect(list.model()->index(row, 0)).center());
         };
         row(
             "second that fits", "",
@@ -241,6 +242,13 @@ private Q_SLOTS:
                 select(list, 0);
             },
             "好", R"([{"text":"Apple"},{"extra":[1],"subText":"an apple pie","text":"Cake"}])");
+        row(
+            "found, but not chosen", ", { multiSelect = true }",
+            [select](QLineEdit& search, QListView& list) {
+                QTest::keyClicks(&search, "app");
+                select(list, 1);
+            },
+            "好", R"([{"extra":[1],"subText":"an apple pie","text":"Cake"}])");
         row(
             "none", "", [](QLineEdit&, QListView&) {}, "好", "null");
         row(
