@@ -7,12 +7,14 @@
 #include "Platform/Images/Pictures.h"
 #include "WebPanels/WebPanelProgram.h"
 
+#include <algorithm>
 #include <QApplication>
 #include <QLibraryInfo>
 #include <QLocale>
 #include <QLoggingCategory>
 #include <QTranslator>
 #include <QWebEngineProfile>
+#include <sys/resource.h>
 #include <unistd.h>
 
 namespace {
@@ -50,11 +52,21 @@ std::unique_ptr<QWebEngineProfile> makeProfile(bool isKept)
     return profile;
 }
 
+/// A page opens a file for each of its pictures. With the usual 1024 the engine ends it.
+void allowManyFiles()
+{
+    rlimit files = {};
+    getrlimit(RLIMIT_NOFILE, &files);
+    constexpr rlim_t enough = 65536;
+    files.rlim_cur = std::max(files.rlim_cur, std::min(files.rlim_max, enough));
+    setrlimit(RLIMIT_NOFILE, &files);
+}
 }
 
 /// Shows web pages for the application, which is connected to the standard input.
 int main(int argc, char** argv)
 {
+    allowManyFiles();
     // Both could switch the engine's sandbox off.
     qunsetenv("QTWEBENGINE_DISABLE_SANDBOX");
     qunsetenv("QTWEBENGINE_CHROMIUM_FLAGS");

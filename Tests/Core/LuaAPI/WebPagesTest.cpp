@@ -8,9 +8,12 @@
 #include <csignal>
 #include <QElapsedTimer>
 #include <QFile>
+#include <QImage>
 #include <QProcess>
+#include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
+#include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
 
@@ -118,6 +121,32 @@ private Q_SLOTS:
         QVERIFY(needed < hangingTime);
         QCOMPARE(
             m_sandbox->result("return page:eval('document.body.innerText.length')"), "\"499999\"");
+    }
+
+    /// Under the limit that desktops set for files in use.
+    void aPageShowsThousandsOfPictures()
+    {
+        rlimit files = {};
+        getrlimit(RLIMIT_NOFILE, &files);
+        const auto limit = std::exchange(files.rlim_cur, 1024);
+        setrlimit(RLIMIT_NOFILE, &files);
+        m_sandbox->run("app.webview.closeAll()");
+        QTRY_VERIFY(processes("QtWebEngineProcess").isEmpty());
+        const QTemporaryDir folder;
+        // No page belongs to root, who may have made the folder.
+        QFile::setPermissions(folder.path(), QFile::Permissions(0x7055));
+        QVERIFY(QImage(200, 200, QImage::Format_RGB32).save(folder.filePath("a.bmp")));
+        m_sandbox->run("local pictures = {} for number = 1, 1500 do"
+                       " pictures[number] = '<img src=\"a.bmp?' .. number .. '\">' end"
+                       " local path = '"
+            + folder.path()
+            + "/a.html' app.file.write(path, table.concat(pictures))"
+              " page = app.webview.open { url = 'file://' .. path }");
+        QCOMPARE(m_sandbox->result("return page:eval('[...document.images].filter("
+                                   "picture => picture.naturalWidth > 0).length')"),
+            "\"1500\"");
+        files.rlim_cur = limit;
+        setrlimit(RLIMIT_NOFILE, &files);
     }
 
     void noPageBelongsToRoot()
