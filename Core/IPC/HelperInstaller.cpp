@@ -28,13 +28,17 @@ QString HelperInstaller::InstallError::text() const
 
 void HelperInstaller::ensureInstalled()
 {
-    const bool isReplaced = isOwnProgramReplaced();
-    if (!isReplaced && !HelperVersion::needsUpdate())
-        return;
-    if (!isReplaced)
-        Log::info("[HelperInstaller] Helper missing or outdated (installed build ",
-            HelperVersion::installedBuild().value_or("none"), ", bundled ",
-            HelperVersion::bundledBuild().value_or("?"), "), installing");
+    if (!isOwnProgramReplaced()) {
+        if (HelperVersion::needsUpdate()) {
+            Log::info("[HelperInstaller] Helper missing or outdated (installed build ",
+                HelperVersion::installedBuild().value_or("none"), ", bundled ",
+                HelperVersion::bundledBuild().value_or("?"), "), installing");
+        } else if (HelperVersion::refusesThisProgram()) {
+            Log::info("[HelperInstaller] Helper serves others, installing it for this account");
+        } else {
+            return;
+        }
+    }
     try {
         install();
     } catch (const InstallError& error) {

@@ -18,8 +18,8 @@ public:
         QString message;
     };
 
-    /// Installs when the helper is missing or older than the bundle's. Shows a failure, then
-    /// throws it; a refused authorization is only thrown.
+    /// Installs when the helper is missing, older than the bundle's or there for others only. Shows
+    /// a failure, then throws it; a refused authorization is only thrown.
     static void ensureInstalled();
     /// Installs whatever is there. Waits for the administrator's answer, so never on the main
     /// thread; shows nothing itself and throws an InstallError.

@@ -25,6 +25,21 @@ std::optional<QString> entry(const QString& program, const char* key)
 constexpr auto build = "CFBundleVersion";
 constexpr auto version = "CFBundleShortVersionString";
 
+enum class Answer { None, Greeting, Refusal };
+
+Answer answer()
+{
+    try {
+        auto socket = MessageSocket::connectTo(HelperService::socketPath());
+        if (socket.peer().user != 0)
+            return Answer::None;
+        const bool isGreeting = socket.receive() == HelperService::greeting.toUtf8();
+        return isGreeting ? Answer::Greeting : Answer::Refusal;
+    } catch (const std::exception&) {
+        return Answer::None;
+    }
+}
+
 }
 
 bool HelperVersion::isInstalled()
@@ -57,16 +72,11 @@ bool HelperVersion::needsUpdate()
 
 bool HelperVersion::servesThisProgram()
 {
-    const auto isGreeted = [] {
-        try {
-            auto socket = MessageSocket::connectTo(HelperService::socketPath());
-            return socket.peer().user == 0 && socket.receive() == HelperService::greeting.toUtf8();
-        } catch (const std::exception&) {
-            return false;
-        }
-    };
+    const auto isGreeted = [] { return answer() == Answer::Greeting; };
     // One that was just installed needs a moment.
     constexpr auto longestStart = std::chrono::seconds(2);
     constexpr auto pause = std::chrono::milliseconds(200);
     return waitUntil(longestStart, isGreeted, pause);
 }
+
+bool HelperVersion::refusesThisProgram() { return answer() == Answer::Refusal; }

@@ -87,6 +87,20 @@ private Q_SLOTS:
         QVERIFY(machine.helperProcesses().isEmpty());
     }
 
+    void isInstalledForEachUserAtTheFirstNeed()
+    {
+        HelperFixture machine;
+        QCOMPARE(machine.install(user).exitCode, 0);
+        const auto helper = machine.helperProcesses();
+        for (const auto caller : { user, otherUser, user }) {
+            const auto client = machine.start(caller, { existenceCall("/") });
+            QVERIFY(isReply(HelperFixture::answers(*client).value(0), { true }));
+        }
+        QCOMPARE(machine.questions(), 1);
+        // It may be at work for the first one.
+        QCOMPARE(machine.helperProcesses(), helper);
+    }
+
     void copiesForTheUserWhereOnlyRootMayWrite()
     {
         HelperFixture machine;
@@ -348,6 +362,7 @@ private Q_SLOTS:
         QVERIFY(
             isReply(HelperFixture::answers(*machine.start(user, { existenceCall("/") })).value(0),
                 { true }));
+        machine.setAdministratorAnswer(Administrator::Answer::Dismissed);
 
         auto program = machine.application();
         if (isCopy) {

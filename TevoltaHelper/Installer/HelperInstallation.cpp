@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/RootOwned.h"
 #include "Platform/Base/Files/SystemFolders.h"
+#include "Platform/Base/Processes/MessageSocket.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Values/EmbeddedPropertyList.h"
 #include "TevoltaHelper/Installer/HelperKeeper.h"
@@ -41,7 +42,7 @@ StartLimitIntervalSec=0
 
 [Service]
 ExecStart=%1
-Restart=on-failure
+Restart=always
 RestartSec=1
 KillMode=process
 OOMPolicy=continue
@@ -75,6 +76,9 @@ HelperInstallation::HelperInstallation(QString programs)
 void HelperInstallation::run()
 {
     checkBundle();
+    // They may have work running.
+    if (servesOthers())
+        return permitClient();
     // Without this list nothing counts as installed. It returns when all the rest is in place.
     if (Files::isTaken(HelperService::launchdListPath()))
         Files::remove(HelperService::launchdListPath());
@@ -97,6 +101,21 @@ void HelperInstallation::checkBundle() const
         = information ? (*information)["SMAuthorizedClients"].textList() : std::nullopt;
     if (!clients || !clients->contains(Bundle(m_contents).identifier()))
         throw failure("The helper doesn't belong to this application");
+}
+
+bool HelperInstallation::servesOthers() const
+{
+    const auto clients = PermittedClients::stored();
+    if (!clients || clients->application != m_application || clients->users.contains(callingUser()))
+        return false;
+    try {
+        const MessageSocket answering = MessageSocket::connectTo(HelperService::socketPath());
+        return Files::exists(HelperService::launchdListPath())
+            && Files::contents(HelperService::installedPath())
+            == Files::contents(m_programs + '/' + HelperService::name);
+    } catch (const AppError&) {
+        return false;
+    }
 }
 
 void HelperInstallation::installProgram() const

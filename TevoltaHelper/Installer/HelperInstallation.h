@@ -13,6 +13,8 @@ public:
 
 private:
     void checkBundle() const;
+    /// This very helper runs, and only has to know the caller.
+    bool servesOthers() const;
     void installProgram() const;
     void permitClient() const;
     void startJob() const;
