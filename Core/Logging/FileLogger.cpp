@@ -11,6 +11,15 @@ namespace {
 
 QString copyPath(const QString& path, int number) { return path + '.' + QString::number(number); }
 
+/// Scripts may print whole files. The log would fill the disk, and no editor could open it.
+QString withoutMiddle(const QString& content)
+{
+    constexpr qsizetype longestPart = 1'000'000;
+    return content.size() <= 2 * longestPart
+        ? content
+        : content.first(longestPart) + "\n[…]\n" + content.last(longestPart);
+}
+
 }
 
 FileLogger::FileLogger(QString subdirectory, qint64 maxFileSize, int maxRotatedFiles)
@@ -36,7 +45,7 @@ QString FileLogger::filePath(const QString& key) const
 
 void FileLogger::append(const QString& key, const QString& content)
 {
-    const auto bytes = content.toUtf8();
+    const auto bytes = withoutMiddle(content).toUtf8();
     const auto path = filePath(key);
     std::scoped_lock lock(m_mutex);
     auto* file = openFile(path);

@@ -20,6 +20,7 @@ public:
     QString logsDirectory() const;
     QString filePath(const QString& key) const;
 
+    /// Of a content of many megabytes only the beginning and the end.
     void append(const QString& key, const QString& content);
     /// The last parts between line feeds, or all of the text when `lastLines` is below 1.
     QString read(const QString& key, int lastLines = 0) const;

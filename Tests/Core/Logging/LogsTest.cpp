@@ -138,6 +138,17 @@ private Q_SLOTS:
         logger.clear("never written");
     }
 
+    void hugeEntriesLoseTheirMiddle()
+    {
+        const TestContainer container;
+        FileLogger logger("Huge");
+        logger.append("key", "first\n" + QString(100'000'000, 'x') + "\nlast\n");
+        const auto text = logger.read("key");
+        QVERIFY(text.size() < 3'000'000);
+        QVERIFY(text.startsWith("first\nx"));
+        QVERIFY(text.endsWith("x\nlast\n"));
+    }
+
     void aFileThatCannotMoveKeepsItsText()
     {
         const TestContainer container;
