@@ -14,7 +14,7 @@ QString copyPath(const QString& path, int number) { return path + '.' + QString:
 /// Scripts may print whole files. The log would fill the disk, and no editor could open it.
 QString withoutMiddle(const QString& content)
 {
-    constexpr qsizetype longestPart = 1'000'000;
+    constexpr qsizetype longestPart = 5'000'000;
     return content.size() <= 2 * longestPart
         ? content
         : content.first(longestPart) + "\n[…]\n" + content.last(longestPart);

@@ -144,7 +144,7 @@ private Q_SLOTS:
         FileLogger logger("Huge");
         logger.append("key", "first\n" + QString(100'000'000, 'x') + "\nlast\n");
         const auto text = logger.read("key");
-        QVERIFY(text.size() < 3'000'000);
+        QVERIFY(text.size() < 11'000'000);
         QVERIFY(text.startsWith("first\nx"));
         QVERIFY(text.endsWith("x\nlast\n"));
     }
