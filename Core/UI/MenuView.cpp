@@ -123,8 +123,9 @@ private:
     QTimer m_timer;
 };
 
-/// Under Wayland a menu hears of clicks and keys only while this program has the keys. Otherwise it
-/// would stay open when the user goes back to another one. A window that nobody sees takes them.
+/// Under Wayland a menu hears of keys only while this program has them, and of clicks only above
+/// its windows. Otherwise it would stay open when the user clicks beside it. A window that nobody
+/// sees takes both.
 class KeysOfMenu {
 public:
     explicit KeysOfMenu(QMenu& menu)
@@ -132,7 +133,7 @@ public:
         if (XDisplay::hasAllWindows() || QGuiApplication::focusWindow())
             return;
         m_window.setAttribute(Qt::WA_TranslucentBackground);
-        m_window.resize(1, 1);
+        m_window.setGeometry(QGuiApplication::primaryScreen()->virtualGeometry());
         DesktopWindows::activate(m_window);
         QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, &m_window,
             [&menu](const QWindow* window) {
