@@ -146,8 +146,29 @@ const BackupRecord::Items& BackupContents::present() const
                 sizes.insert(item.size);
         }
         m_present = BackupRecord::itemsIn(m_folder, folders, sizes);
+        if (m_record)
+            findRenamed(*m_present);
     }
     return *m_present;
+}
+
+void BackupContents::findRenamed(BackupRecord::Items& items) const
+{
+    const auto composed
+        = [](const QString& path) { return path.normalized(QString::NormalizationForm_C); };
+    QHash<QString, QString> unknown;
+    for (auto item = items.cbegin(); item != items.cend(); ++item) {
+        if (!m_record->items.contains(item.key()))
+            unknown.insert(composed(item.key()), item.key());
+    }
+    for (auto item = m_record->items.cbegin(); item != m_record->items.cend(); ++item) {
+        const auto found = unknown.constFind(composed(item.key()));
+        if (items.contains(item.key()) || found == unknown.cend())
+            continue;
+        items.insert(item.key(), items.take(*found));
+        m_renamed.insert(item.key(), *found);
+        unknown.erase(found);
+    }
 }
 
 QStringList BackupContents::missing() const
@@ -202,9 +223,23 @@ void BackupContents::tidy() const
     if (!m_record)
         return;
     const bool isComplete = missing().isEmpty();
+    giveRecordedNames();
     removeForeignItems();
     makeAbsentFolders(isComplete);
     makeExecutable();
+}
+
+void BackupContents::giveRecordedNames() const
+{
+    // Sorted, so a folder has its name back before those in it.
+    for (auto item = m_renamed.cbegin(); item != m_renamed.cend(); ++item) {
+        const auto path = m_folder + '/' + item.key();
+        const auto present = path.section('/', 0, -2) + '/' + item->section('/', -1);
+        if (present == path || !Files::isTaken(present) || Files::isTaken(path))
+            continue;
+        PluginFolder::makeWritable(QFileInfo(path).path());
+        Files::move(present, path);
+    }
 }
 
 void BackupContents::removeForeignItems() const

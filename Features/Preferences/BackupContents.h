@@ -39,6 +39,10 @@ public:
 private:
     /// Looks at all of the files, once.
     const BackupRecord::Items& present() const;
+    /// Some sync programs write the letters of names in another way: "ü" as one character, where it
+    /// was an "u" with dots.
+    void findRenamed(BackupRecord::Items& items) const;
+    void giveRecordedNames() const;
     QStringList pluginsWithoutFolder() const;
     /// Those of the record that aren't in their place.
     QStringList changedFiles() const;
@@ -56,4 +60,6 @@ private:
     /// Folders in `Plugins` that the database names.
     QStringList m_plugins;
     mutable std::optional<BackupRecord::Items> m_present;
+    /// Their present paths, by those in the record.
+    mutable QMap<QString, QString> m_renamed;
 };

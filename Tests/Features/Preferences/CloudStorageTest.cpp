@@ -1045,6 +1045,33 @@ return Tool
         QCOMPARE(marks(), all("old"));
     }
 
+    void namesComeBackAsTheyWere()
+    {
+        startAnew();
+        mark("old");
+        // As file names from a Mac are written. Sync programs make one character of each.
+        const auto folder = QStringLiteral("/Bu\u0308ro");
+        const auto file = QStringLiteral("/A\u0308rzte");
+        const auto data = AppPaths::pluginDataDirectory();
+        Files::makeFolder(data + folder);
+        Files::createFile(data + folder + file, "precious");
+        QCOMPARE(backup(), "");
+        const auto composed
+            = [](const QString& name) { return name.normalized(QString::NormalizationForm_C); };
+        for (const auto& backup :
+            { documents(), separate() + '/' + Files::list(separate()).first() }) {
+            const auto place = backup + "/PluginData";
+            Files::move(place + folder, place + composed(folder));
+            Files::move(place + composed(folder) + file, place + composed(folder + file));
+        }
+        Files::remove(data + folder);
+        mark("new");
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("old"));
+        QCOMPARE(Files::contents(data + folder + file), "precious");
+        QVERIFY(!Files::exists(data + composed(folder)));
+    }
+
     void endlessListsAreNotFollowed()
     {
         startAnew();
