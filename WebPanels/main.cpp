@@ -61,6 +61,7 @@ void allowManyFiles()
     files.rlim_cur = std::max(files.rlim_cur, std::min(files.rlim_max, enough));
     setrlimit(RLIMIT_NOFILE, &files);
 }
+
 }
 
 /// Shows web pages for the application, which is connected to the standard input.

@@ -84,8 +84,20 @@ private:
         case 't': return word("true", true);
         case 'f': return word("false", false);
         case 'n': return word("null", {});
-        default: return number();
+        default:
+            if (!isDigit(*m_position) && !isAt('-'))
+                fail("a value is missing");
+            return number();
         }
+    }
+
+    bool hasAnother(char end)
+    {
+        if (!skip(','))
+            return false;
+        if (next() == end)
+            fail("the last entry has a comma behind it");
+        return true;
     }
 
     Value dictionary(int level)
@@ -101,7 +113,7 @@ private:
             if (!skip(':'))
                 fail("\":\" is missing");
             entries.insert(key, value(level + 1));
-        } while (skip(','));
+        } while (hasAnother('}'));
         if (!skip('}'))
             fail("\",\" or \"}\" is missing");
         return entries;
@@ -115,7 +127,7 @@ private:
             return items;
         do {
             items.append(value(level + 1));
-        } while (skip(','));
+        } while (hasAnother(']'));
         if (!skip(']'))
             fail("\",\" or \"]\" is missing");
         return items;

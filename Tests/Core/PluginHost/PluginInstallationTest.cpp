@@ -276,7 +276,8 @@ return Tool
             return source.packed();
         });
         row("manifest with a comma too many",
-            "plugin.json: Invalid JSON in line 3: a key must be a text", [](PluginSource& source) {
+            "plugin.json: Invalid JSON in line 3: the last entry has a comma behind it",
+            [](PluginSource& source) {
                 source.write("plugin.json", "{\n  \"id\": \"com.tool\",\n}");
                 return source.folder();
             });
