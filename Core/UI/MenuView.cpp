@@ -130,7 +130,7 @@ class KeysOfMenu {
 public:
     explicit KeysOfMenu(QMenu& menu)
     {
-        if (XDisplay::hasAllWindows() || QGuiApplication::focusWindow())
+        if (XDisplay::hasAllWindows())
             return;
         m_window.setAttribute(Qt::WA_TranslucentBackground);
         m_window.setGeometry(QGuiApplication::primaryScreen()->virtualGeometry());
