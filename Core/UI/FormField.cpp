@@ -206,8 +206,8 @@ protected:
     {
         addCaption(*description.label);
         m_container->setContent(control);
-        m_container->setLoading(description.boolean("loading").value_or(false));
         addRow(m_container, control);
+        m_container->setLoading(description.boolean("loading").value_or(false));
     }
 
 private:

@@ -35,7 +35,6 @@ FormFieldContainer::FormFieldContainer(QWidget* parent)
     , m_loadingView(new LoadingIndicatorView)
 {
     m_loadingView->setProperty(accessibleRoleProperty, QAccessible::StaticText);
-    m_loadingView->setAccessibleName(localized("加载中..."));
     auto* layout = new QGridLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(m_loadingView, 0, 0);
@@ -57,6 +56,10 @@ void FormFieldContainer::setContent(QWidget* content)
 void FormFieldContainer::setLoading(bool isLoading)
 {
     m_isLoading = isLoading;
+    // Several fields may load at the same time.
+    if (m_contentView)
+        m_loadingView->setAccessibleName(
+            m_contentView->accessibleName() + ": " + localized("加载中..."));
     auto* hidden = isLoading ? m_contentView.get() : m_loadingView;
     auto* shown = isLoading ? m_loadingView : m_contentView.get();
     const auto hasKeys = hidden && window()->focusWidget() == hidden;
