@@ -77,6 +77,9 @@ void CloudBackups::removeAbandoned() const
 
 QList<CloudBackups::Backup> CloudBackups::all() const
 {
+    // Throws when it belongs to another user of a shared folder, and would look empty.
+    if (Files::isTaken(m_folder))
+        Files::list(m_folder);
     QList<Backup> backups;
     const auto add = [&](const QString& identity, const QString& folder) {
         const BackupContents contents(folder);
