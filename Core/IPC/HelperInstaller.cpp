@@ -63,6 +63,10 @@ void HelperInstaller::install()
     case Answer::Dismissed: throw InstallError(InstallError::Cancelled);
     case Answer::Refused: fail(localized("管理员授权失败。")); break;
     case Answer::CannotAsk: fail(localized("系统中没有 pkexec，无法请求管理员授权。")); break;
+    case Answer::NobodyAsks:
+        fail(localized("这个桌面没有询问管理员密码的程序。请安装一个 polkit 认证代理，例如 "
+                       "policykit-1-gnome，然后重新登录。"));
+        break;
     case Answer::UnsafeProgram:
         fail(localized("应用所在的文件夹可以被普通用户修改，因此不能安装 Root 权限助手。"
                        "请先把应用安装到系统文件夹。"));

@@ -57,7 +57,9 @@ private:
             = runToEnd(pkexec, QStringList { "--disable-internal-agent", program } + arguments);
         switch (result.exitCode) {
         case questionDismissed: return { Answer::Dismissed };
-        case notAuthorized: return { Answer::Refused };
+        case notAuthorized:
+            return { result.errors.contains("No authentication agent") ? Answer::NobodyAsks
+                                                                       : Answer::Refused };
         default: return ran(result);
         }
     }

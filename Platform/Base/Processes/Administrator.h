@@ -19,6 +19,8 @@ public:
             UnsafeProgram,
             /// This system can't ask for an administrator.
             CannotAsk,
+            /// No program of this desktop shows the question.
+            NobodyAsks,
         };
 
         Kind kind;
