@@ -40,3 +40,11 @@ void selectInClickedWindow(const QStringList& made, const MenuContext& context)
             Workspace::shared().selectWhereShown(made);
     });
 }
+
+void showNewItem(const QString& path, const MenuContext& context)
+{
+    if (context.isDirectoryShown)
+        selectInClickedWindow({ path }, context);
+    else
+        MainQueue::post([path] { Workspace::shared().reveal({ path }); });
+}

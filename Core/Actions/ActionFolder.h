@@ -15,3 +15,7 @@ void waitForAnswer(const MenuItem& item, const MenuContext& context);
 
 /// Selects what an action has made there in the window of the click, if that shows the folder.
 void selectInClickedWindow(const QStringList& made, const MenuContext& context);
+
+/// Selects a new item in the window of the click. One that doesn't show the folder, such as a list
+/// of found files, leaves that to another window.
+void showNewItem(const QString& path, const MenuContext& context);

@@ -90,9 +90,7 @@ QString makeNewFolder(const MenuItem& item, const MenuContext& context)
             askHelper<&RootHelperProtocol::createDirectoryAtPath>(path, true, getuid(), getgid());
         });
     });
-    selectInClickedWindow({ path }, context);
-    if (!context.isDirectoryShown)
-        MainQueue::post([path] { Workspace::shared().reveal({ path }); });
+    showNewItem(path, context);
     return path;
 }
 
@@ -119,7 +117,7 @@ QString pasteImage(const MenuItem& item, const MenuContext& context)
     const auto path = makeAtFreePath(
         [&] { return uniqueDestinationPath(folder + '/' + localized("粘贴的图片") + ".png"); },
         [&](const QString& path) { Files::createFile(path, png); });
-    selectInClickedWindow({ path }, context);
+    showNewItem(path, context);
     return path;
 }
 

@@ -139,8 +139,8 @@ void MenuActionExecutor::executeNewFileAction(
     };
     inBackground(qApp, create,
         [item, context, path, completion = std::move(completion)](const Outcome<void>& outcome) {
-            if (outcome)
-                selectInClickedWindow({ *path }, context);
+            if (outcome && (context.isDirectoryShown || !item.openAfterCreate))
+                showNewItem(*path, context);
             if (outcome && item.openAfterCreate)
                 Workspace::shared().open(*path);
             completion(outcome);

@@ -66,6 +66,9 @@ private Q_SLOTS:
         QVERIFY(actions.run(item));
         item.fileExtension = "*.txt";
         QVERIFY(actions.run(item));
+        // The window of the click doesn't show the folder, only what was found in it.
+        QTRY_COMPARE(actions.workspace.lastCall(), "reveal " + actions.path("未命名 2.txt"));
+        actions.workspace.takeCalls();
         QVERIFY(symlink("missing", qPrintable(actions.path("未命名 3.txt"))) == 0);
         item.openAfterCreate = true;
         QVERIFY(actions.run(item));
