@@ -103,9 +103,7 @@ std::optional<MenuEntry> StatusBarMenuBuilder::buildAlternateForRoot(const MenuI
             "' 的快捷键含 ⌥，与 alternate 冲突，跳过 ⌥-root 项");
         return std::nullopt;
     }
-    auto asRoot = item;
-    asRoot.execPrivilege = ExecPrivilege::root;
-    auto built = entry(asRoot, localized("以管理员身份 %@", title(item)));
+    auto built = entry(item, localized("以管理员身份 %@", title(item)));
     built.isAlternate = true;
     built.modifiers = (keys ? keys->keyEquivalentModifierMask() : 0) | KeyCodes::Option;
     return built;
@@ -123,7 +121,6 @@ MenuEntry StatusBarMenuBuilder::entry(const MenuItem& item, const QString& title
                 if (target)
                     action(chosen);
             },
-        .item = std::make_shared<const MenuItem>(item),
     };
     if (const auto keys = shortcut(item)) {
         built.keyEquivalent = keys->keyEquivalent();

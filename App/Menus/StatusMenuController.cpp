@@ -8,6 +8,7 @@
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/Notifications.h"
 #include "Core/Data/WebsiteURL.h"
+#include "Core/IPC/LostClick.h"
 #include "Core/Plugins/PluginAvailabilityChecker.h"
 #include "Core/UI/ApplicationShell.h"
 #include "Core/UI/FileManagerMenu.h"
@@ -208,15 +209,22 @@ void StatusMenuController::removeDynamicMenuItems()
 
 void StatusMenuController::onMenuItemAction(const MenuEntry& entry)
 {
-    if (!entry.item)
-        return;
-    const auto item = *entry.item;
-    Log::info("[StatusMenu] Executing menu item: ", item.title, ", action_type=", item.actionType);
-    if (item.actionType == ActionType::script) {
-        MenuActionExecutor::shared().executeMenuItem(item, std::nullopt);
+    // The menu may have opened just before the last change to the item was stored.
+    auto item = MenuManager::shared().fetch(entry.tag);
+    if (!item) {
+        Log::error("[StatusMenu] Menu item not found: ", entry.tag);
+        tellLostClick(localized("菜单已经改变，请重新打开它。"));
         return;
     }
-    MenuActionExecutor::shared().askAndRun(item, std::nullopt, runLogged);
+    if (entry.isAlternate)
+        item->execPrivilege = ExecPrivilege::root;
+    Log::info(
+        "[StatusMenu] Executing menu item: ", item->title, ", action_type=", item->actionType);
+    if (item->actionType == ActionType::script) {
+        MenuActionExecutor::shared().executeMenuItem(*item, std::nullopt);
+        return;
+    }
+    MenuActionExecutor::shared().askAndRun(*item, std::nullopt, runLogged);
 }
 
 void StatusMenuController::onRestartFinder()

@@ -10,7 +10,6 @@
 #include <QString>
 
 struct Menu;
-class MenuItem;
 
 /// One line of a menu, free of any toolkit: shown as a QMenu, handed to the file manager or read
 /// by a test.
@@ -29,8 +28,6 @@ struct MenuEntry {
     /// The character of the key that chooses it while the menu is open, with these held.
     QString keyEquivalent {};
     quint64 modifiers = KeyCodes::Command;
-    /// What it stands for, as it was when the menu was built.
-    std::shared_ptr<const MenuItem> item {};
     /// Shown in place of the entry before it while Option is held.
     bool isAlternate = false;
     bool isHidden = false;

@@ -83,8 +83,6 @@ private Q_SLOTS:
         QCOMPARE(alternate->keyEquivalent, entry.keyEquivalent);
         QCOMPARE(alternate->modifiers,
             quint64(KeyCodes::Option) | (shortcut.isEmpty() ? 0 : entry.modifiers));
-        QCOMPARE(alternate->item->execPrivilege, "root");
-        QCOMPARE(entry.item->execPrivilege, privilege);
     }
 
     void showsTheUsersItemsOnTop()
@@ -240,6 +238,24 @@ private Q_SLOTS:
         desktop.clickStatusIcon(StatusIcon::Button::Right);
         QTRY_COMPARE(alerts.asked().size(), 1);
         QVERIFY((alerts.lastMessage() + alerts.asked().first().detail).contains("/gone"));
+    }
+
+    void runsItemsAsTheyWereStoredLast()
+    {
+        RecordingWorkspace workspace;
+        ScriptedDesktop desktop;
+        ScriptedMenus menus;
+        auto folder = item("Folder", ActionType::openFolder);
+        folder.targetPath = "/gone";
+        folder = MenuManager::shared().save(folder);
+        StatusMenuController controller;
+        controller.showStatusItem();
+        // The menu hears of it a moment later.
+        folder.targetPath = "~";
+        MenuManager::shared().save(folder);
+        menus.choice = "Folder";
+        desktop.clickStatusIcon(StatusIcon::Button::Right);
+        QTRY_COMPARE(workspace.lastCall(), "open " + QDir::homePath());
     }
 
     void asksAndTellsAsTheItemWants()
