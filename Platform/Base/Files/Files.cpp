@@ -90,7 +90,7 @@ void requireRemovable(const QString& path)
     }
 }
 
-/// The original gets a hidden name before anything of it goes: should this process be killed, no
+/// The original gets hidden before anything of it goes: should this process be killed, no
 /// part of a folder stays beside the complete copy.
 void removeOriginal(const QString& source, const QString& copy, const CopiedItems& copied)
 {
@@ -98,10 +98,8 @@ void removeOriginal(const QString& source, const QString& copy, const CopiedItem
     const auto name = path.mid(path.lastIndexOf('/') + 1);
     const FileDescriptor parent(
         open(pathBytes(parentOf(source)).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    const HiddenItem original(parent.number(), name);
-    const auto hidden = original.name();
-    if (!renameExclusively(
-            parent.number(), name.constData(), parent.number(), hidden.constData())) {
+    HiddenItem original(parent.number(), name);
+    if (!original.take(name)) {
         // Somebody has deleted it already.
         if (errno == ENOENT)
             return;
@@ -112,7 +110,7 @@ void removeOriginal(const QString& source, const QString& copy, const CopiedItem
     }
     try {
         // Once more, since from now on nobody finds it to change it.
-        copied.requireUnchanged(parent.number(), hidden, source);
+        copied.requireUnchanged(parent.number(), original.name(), source);
     } catch (const FileError& error) {
         // The copy lacks the change, and has just appeared, so nobody uses it yet.
         if (original.show(source) && error.systemError == EINPROGRESS)

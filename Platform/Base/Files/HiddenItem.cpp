@@ -95,6 +95,7 @@ void removeNoted(const QByteArray& note)
 HiddenItem::HiddenItem(int folder, const QByteArray& name)
     : m_folder(folder)
     , m_name(hiddenName(name))
+    , m_item(m_name)
 {
     std::scoped_lock lock(notes().mutex);
     if (notes().folder.isEmpty())
@@ -116,9 +117,31 @@ HiddenItem::~HiddenItem()
         unlink(m_note.constData());
 }
 
+bool HiddenItem::take(const QByteArray& name)
+{
+    const auto hide = [&](const QByteArray& item) {
+        const bool isHidden
+            = renameExclusively(m_folder, name.constData(), m_folder, item.constData());
+        if (isHidden)
+            m_item = item;
+        return isHidden;
+    };
+    // Thunar goes on showing a file that gets a hidden name and is gone at once. One that goes into
+    // a folder disappears.
+    if (mkdirat(m_folder, m_name.constData(), 0700) == 0) {
+        if (hide(m_name + '/' + name))
+            return true;
+        removeEmptyFolder();
+    }
+    // A full disk takes no new folder, and write-protected folders can't go into another one.
+    return hide(m_name);
+}
+
 bool HiddenItem::remove() const
 {
-    const auto error = removeAll((throughFolder(m_folder) + '/' + m_name).constData());
+    const auto error = removeAll((throughFolder(m_folder) + '/' + m_item).constData());
+    // On a network disk it may hold what is still open. Then the next start removes it.
+    removeEmptyFolder();
     errno = error.value();
     return !error;
 }
@@ -126,7 +149,17 @@ bool HiddenItem::remove() const
 bool HiddenItem::show(const QString& path) const
 {
     const auto shown = pathBytes(uniqueDestinationPath(path));
-    return renameExclusively(m_folder, m_name.constData(), AT_FDCWD, shown.constData());
+    const bool isShown
+        = renameExclusively(m_folder, m_item.constData(), AT_FDCWD, shown.constData());
+    removeEmptyFolder();
+    return isShown;
+}
+
+void HiddenItem::removeEmptyFolder() const
+{
+    const int systemError = errno;
+    rmdir((throughFolder(m_folder) + '/' + m_name).constData());
+    errno = systemError;
 }
 
 void HiddenItem::keepNotesIn(const QString& folder)

@@ -13,7 +13,10 @@ public:
     HiddenItem(const HiddenItem&) = delete;
     HiddenItem& operator=(const HiddenItem&) = delete;
 
-    const QByteArray& name() const { return m_name; }
+    /// From the open folder; after `take` that of the item which was taken.
+    const QByteArray& name() const { return m_item; }
+    /// Hides the item of this name in the open folder. False, with errno set, when that failed.
+    bool take(const QByteArray& name);
     /// With all it holds. False, with errno set, when something of it stays.
     bool remove() const;
     /// Moves it to this path, or beside what somebody has put there meanwhile. False when that
@@ -25,8 +28,11 @@ public:
     static void keepNotesIn(const QString& folder);
 
 private:
+    void removeEmptyFolder() const;
+
     const int m_folder;
     const QByteArray m_name;
+    QByteArray m_item;
     /// A link to the item; empty without one.
     QByteArray m_note;
 };

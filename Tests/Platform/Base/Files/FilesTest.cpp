@@ -2,6 +2,7 @@
 #include "Platform/Base/Files/Archive.h"
 #include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/FileAddress.h"
+#include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/HiddenItem.h"
@@ -14,6 +15,7 @@
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <array>
 #include <csignal>
 #include <cstddef>
 #include <functional>
@@ -22,6 +24,7 @@
 #include <QFile>
 #include <QScopeGuard>
 #include <QTest>
+#include <sys/inotify.h>
 #include <sys/mount.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -377,6 +380,20 @@ private Q_SLOTS:
             }
             QVERIFY(wholeItems > 0);
         }
+    }
+
+    /// Thunar would go on showing it.
+    void aMovedItemGetsNoOtherNameInItsFolder()
+    {
+        const QTemporaryDir disk;
+        const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
+        Files::replaceContents(disk.filePath("file"), "text");
+        const FileDescriptor news(inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
+        inotify_add_watch(news.number(), pathBytes(disk.path()).constData(), IN_MOVED_TO);
+        Files::move(disk.filePath("file"), otherDisk.filePath("file"));
+        std::array<char, 4096> event;
+        QCOMPARE(read(news.number(), event.data(), event.size()), -1);
+        QCOMPARE(Files::list(disk.path()), QStringList());
     }
 
     /// People go on working in a folder while it is on its way to another disk.
