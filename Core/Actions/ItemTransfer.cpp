@@ -5,7 +5,6 @@
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/HelperCall.h"
 #include "Core/Actions/MenuActionError.h"
-#include "Core/Actions/PathClaim.h"
 #include "Core/Actions/ResultFolder.h"
 #include "Core/Actions/WorkElsewhere.h"
 #include "Core/Data/MenuContext.h"
@@ -16,6 +15,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/InsideFolder.h"
+#include "Platform/Base/Files/PathClaim.h"
 #include "Platform/Base/Files/Places.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
@@ -75,18 +75,6 @@ bool isOwnFolder(const QString& folder)
     // The folder itself, also behind a link.
     const auto attributes = Files::attributes(folder + "/.");
     return attributes && attributes->owner == getuid();
-}
-
-/// Other copies that are still running get the names they have chosen.
-std::unique_ptr<PathClaim> claimFreeName(const QString& wanted)
-{
-    while (true) {
-        const auto others = PathClaim::all();
-        auto claim = std::make_unique<PathClaim>(uniqueDestinationPath(wanted, others));
-        // When all numbers are taken, the copy fails.
-        if (claim->isGranted() || others.contains(claim->path()))
-            return claim;
-    }
 }
 
 }
@@ -179,7 +167,7 @@ void ItemTransfer::transfer(const QString& source)
     requireDisk();
     if (isThereAlready(source))
         return;
-    const auto destination = claimFreeName(m_folder + '/' + QFileInfo(source).fileName());
+    const auto destination = PathClaim::ofFreeName(m_folder + '/' + QFileInfo(source).fileName());
     transferTo(source, destination->path());
     m_created.append(destination->path());
 }

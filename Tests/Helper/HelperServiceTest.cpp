@@ -152,6 +152,26 @@ private Q_SLOTS:
         QVERIFY(!Files::exists(other));
     }
 
+    void copiesAtTheSameTimeGetNamesOfTheirOwn()
+    {
+        HelperFixture machine;
+        const auto source = machine.path("source");
+        const auto target = machine.path("target");
+        Files::makeFolder(source);
+        Files::makeFolder(target);
+        constexpr int count = 1000;
+        for (int number = 0; number < count; ++number)
+            Files::createFile(source + '/' + QString::number(number), {});
+        const auto copy = call("copyItemsAtPaths:toDirectory:ownerUID:ownerGID:reply:",
+            { QStringList { source }, target, nullptr, nullptr });
+        const auto answers = HelperFixture::answers(*machine.start(user, { copy, copy }));
+        QCOMPARE(answers.size(), 2);
+        for (const auto& answer : answers)
+            QVERIFY(isReply(answer, { nullptr }));
+        for (const auto* name : { "/source", "/source 2" })
+            QCOMPARE(Files::list(target + name).size(), count);
+    }
+
     void largeContentsAndAbsentValues()
     {
         HelperFixture machine;

@@ -2,8 +2,8 @@
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FolderReader.h"
-#include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/PathClaim.h"
 #include "Platform/Base/Files/Places.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Files/TargetDisk.h"
@@ -36,6 +36,15 @@ void transferItem(Transfer transfer, const QString& source, const QString& desti
     applyOwnership(destination, uid, gid);
 }
 
+/// Of two moves of one item at the same time, the second finds nothing any more.
+void moveOnce(const QString& source, const QString& destination)
+{
+    const PathClaim original(source);
+    if (!original.isGranted())
+        throw FileError::fromSystem(FileError::Access::Reading, ENOENT, source);
+    Files::move(source, destination);
+}
+
 /// How the log speaks of a batch.
 struct BatchWords {
     const char* done;
@@ -61,7 +70,8 @@ void transferItems(Transfer transfer, const BatchWords& words, const QStringList
         if (!disk.isStillThere())
             throw FileError::fromSystem(FileError::Access::Reading, ENOENT, folder);
         const auto name = source.section('/', -1, -1, QString::SectionSkipEmpty);
-        const auto target = uniqueDestinationPath(folder + '/' + name);
+        const auto claim = PathClaim::ofFreeName(folder + '/' + name);
+        const auto& target = claim->path();
         try {
             transfer(source, target);
             applyOwnership(target, uid, gid);
@@ -189,6 +199,6 @@ void RootHelper::moveItemsAtPaths(const QStringList& paths, const QString& toDir
 {
     reply(Outcome<void>::of([&] {
         refusePlaces(paths);
-        transferItems(Files::move, { "Moved", "move" }, paths, toDirectory, ownerUID, ownerGID);
+        transferItems(moveOnce, { "Moved", "move" }, paths, toDirectory, ownerUID, ownerGID);
     }));
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <QSet>
 #include <QString>
 
@@ -16,9 +17,12 @@ public:
     bool isGranted() const { return m_isGranted; }
     const QString& path() const { return m_path; }
 
-    static QSet<QString> all();
+    /// The wanted path, or one with a number where something lies or another copy will.
+    static std::unique_ptr<PathClaim> ofFreeName(const QString& wanted);
 
 private:
+    static QSet<QString> all();
+
     const QString m_path;
     const bool m_isGranted;
 };

@@ -1,4 +1,6 @@
-#include "Core/Actions/PathClaim.h"
+#include "Platform/Base/Files/PathClaim.h"
+
+#include "Platform/Base/Files/FreeName.h"
 
 #include <mutex>
 
@@ -37,6 +39,17 @@ PathClaim::~PathClaim()
     std::scoped_lock lock(claims().mutex);
     if (m_isGranted)
         claims().paths.remove(m_path);
+}
+
+std::unique_ptr<PathClaim> PathClaim::ofFreeName(const QString& wanted)
+{
+    while (true) {
+        const auto others = all();
+        auto claim = std::make_unique<PathClaim>(uniqueDestinationPath(wanted, others));
+        // When all numbers are taken, the copy fails.
+        if (claim->isGranted() || others.contains(claim->path()))
+            return claim;
+    }
 }
 
 QSet<QString> PathClaim::all()
