@@ -15,13 +15,22 @@ SearchField::SearchField(const QString& placeholder, QWidget* parent)
     setFont(Appearance::font());
     setClearButtonEnabled(true);
     addAction(symbolIcon("magnifyingglass", SystemColor::SecondaryLabel), LeadingPosition);
-    connect(
-        this, &QLineEdit::textChanged, this, [this](const QString& text) { m_texts.send(text); });
 }
 
-Observable<QString> SearchField::keywords(std::chrono::milliseconds pause, Clock& clock) const
+Observable<QString> SearchField::keywords(std::chrono::milliseconds pause, Clock& clock)
 {
-    return m_texts.asObservable().debounce(pause, clock);
+    connect(this, &QLineEdit::textChanged, this, [this, pause, &clock] {
+        m_isSearchDue = true;
+        m_pause.clear();
+        clock.callAfter(pause, [this] { search(); }).disposedBy(m_pause);
+    });
+    return m_keywords.asObservable();
+}
+
+void SearchField::search()
+{
+    if (std::exchange(m_isSearchDue, false))
+        m_keywords.send(text());
 }
 
 void SearchField::start()
@@ -32,6 +41,10 @@ void SearchField::start()
 
 void SearchField::enterList()
 {
+    // A quick typist would come to a row that isn't found.
+    search();
+    if (!m_list->isVisible() || m_list->model()->rowCount() == 0)
+        return;
     m_list->setFocus(Qt::TabFocusReason);
     if (!m_list->selectionModel()->hasSelection())
         m_list->setCurrentIndex(m_list->model()->index(0, 0));
@@ -41,8 +54,7 @@ void SearchField::keyPressEvent(QKeyEvent* event)
 {
     if (event->key() == Qt::Key_Escape && !text().isEmpty())
         clear();
-    else if (event->key() == Qt::Key_Down && m_list && m_list->isVisible()
-        && m_list->model()->rowCount() > 0)
+    else if (event->key() == Qt::Key_Down && m_list)
         enterList();
     else
         QLineEdit::keyPressEvent(event);

@@ -12,9 +12,8 @@ class SearchField : public QLineEdit {
 public:
     explicit SearchField(const QString& placeholder, QWidget* parent = nullptr);
 
-    /// The text after each pause in typing.
-    Observable<QString> keywords(
-        std::chrono::milliseconds pause, Clock& clock = Clock::system()) const;
+    /// The text after each pause in typing, or when the user goes on to the list. For one caller.
+    Observable<QString> keywords(std::chrono::milliseconds pause, Clock& clock = Clock::system());
 
     /// The down arrow leads into this list.
     void setList(QAbstractItemView& list) { m_list = &list; }
@@ -25,8 +24,11 @@ protected:
     void keyPressEvent(QKeyEvent* event) override;
 
 private:
+    void search();
     void enterList();
 
     QAbstractItemView* m_list = nullptr;
-    Subject<QString> m_texts;
+    Subject<QString> m_keywords;
+    bool m_isSearchDue = false;
+    DisposeBag m_pause;
 };

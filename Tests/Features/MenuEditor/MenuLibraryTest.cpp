@@ -186,6 +186,18 @@ private Q_SLOTS:
         QCOMPARE(library.outline.model()->rowCount(), 0);
     }
 
+    void arrowKeyLeadsToWhatIsFound()
+    {
+        Library library;
+        library.controller.loadTemplates(m_templates);
+        auto* search = library.controller.view()->findChild<SearchField*>();
+        QTest::keyClicks(search, "copy");
+        // Before the pause that ends the typing.
+        QTest::keyClick(search, Qt::Key_Down);
+        const QStringList found { "BUILT-IN ACTIONS", ".Copy Path" };
+        QCOMPARE(texts(*library.outline.model()), found);
+    }
+
     void pluginIconsStayInTheirFolder()
     {
         MenuTemplateViewModel library;
