@@ -14,6 +14,8 @@ app.shell = {}
 
 ---Runs a command and waits for its end: **for a minute**, then it is ended. A program that shall stay open gets a `&` behind it. In a function that `app.thread.create` runs it has an hour, and others go on meanwhile.
 ---
+---Where the user runs your menu item as administrator, its function runs commands as root. `start`, functions of `app.thread.create` and later callbacks don't.
+---
 ---A command that goes wrong is no failure here, so look at `code`:
 ---```lua
 ---local result = app.shell.execute('wc -c < "$FILE"', { env = { FILE = photo } })
