@@ -48,6 +48,7 @@ void SearchField::enterList()
     m_list->setFocus(Qt::TabFocusReason);
     if (!m_list->selectionModel()->hasSelection())
         m_list->setCurrentIndex(m_list->model()->index(0, 0));
+    m_list->scrollTo(m_list->currentIndex());
 }
 
 void SearchField::keyPressEvent(QKeyEvent* event)

@@ -367,6 +367,19 @@ private Q_SLOTS:
             QStringList({ "打开文件夹", "脚本", "子菜单", "分隔线" }));
     }
 
+    void searchesShowTheirFirstHits()
+    {
+        const LetteredMenu menu(QString("ab").repeated(40), MenuDisplayType::ContextMenu);
+        MenuDesignerView designer(MenuDisplayType::ContextMenu);
+        designer.setDataSource(menu.source);
+        designer.resize(400, 300);
+        designer.show();
+        auto& outline = *designer.findChild<QTreeView*>();
+        outline.scrollToBottom();
+        designer.viewModel().searchTextInput.send("a");
+        QCOMPARE(outline.indexAt({ 50, 5 }), outline.model()->index(0, 0));
+    }
+
     /// A renamed row stays in sight until the next search.
     void dropsLandAtTheLineAfterARename()
     {

@@ -105,8 +105,10 @@ void MenuDesignerView::setupBindings()
     m_viewModel.reload
         .subscribe([this](auto) {
             reloadAndExpandAll();
-            // Often the search was for the item that is selected now.
-            if (!selectedIds().isEmpty() && !dataSource()->isFiltering())
+            // After the search, the item that it was for is often selected.
+            if (dataSource() && dataSource()->isFiltering())
+                m_outline->scrollToTop();
+            else if (!selectedIds().isEmpty())
                 m_outline->scrollTo(m_outline->currentIndex());
         })
         .disposedBy(disposeBag);
