@@ -107,9 +107,11 @@ void ShortcutRecorderField::record(const QKeyEvent& event)
     constexpr KeyCodes::Code forwardDelete = 117;
     constexpr KeyCodes::Code escape = 53;
     const KeyboardShortcut pressed(pressedKey(event).value_or(unnamedKey), heldModifiers(event));
+    // Without a name, such as “Ö”, it can't be stored, and would never work.
+    const bool hasName = !pressed.keyEquivalent().isEmpty();
     if (pressed.keyCode == backspace || pressed.keyCode == forwardDelete)
         change(std::nullopt);
-    else if (pressed.isValid() && pressed.keyCode != escape)
+    else if (pressed.isValid() && hasName && pressed.keyCode != escape)
         change(pressed);
     else if (pressed.keyCode != escape)
         return QApplication::beep();

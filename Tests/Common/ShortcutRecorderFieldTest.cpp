@@ -64,7 +64,7 @@ private Q_SLOTS:
         row("Super", { { Qt::Key_F5, Qt::MetaModifier } }, { "⌃F5" }, false);
         row("keypad", { { Qt::Key_7, ctrl | Qt::KeypadModifier } }, { "⌘7" }, false);
         row("Tab with Alt", { { Qt::Key_Tab, alt } }, { "⌥⇥" }, false);
-        row("a key without a name", { { Qt::Key_Print, ctrl } }, { "⌘?" }, false);
+        row("a key without a name", { { Qt::Key_Print, ctrl } }, nothing, true);
         row("taken away from typing", { { Qt::Key_K }, { Qt::Key_K, shift }, { Qt::Key_Tab } },
             nothing, true);
         row("locks and modifiers alone", { { Qt::Key_CapsLock }, { Qt::Key_Alt, alt } }, nothing,
