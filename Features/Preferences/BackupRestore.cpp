@@ -63,7 +63,8 @@ LastBackup lastBackupAfter(const BackupContents& restored, bool isWhole)
 {
     const auto last = LastBackup::stored();
     auto replaceable = last.replaceable;
-    if (!last.isRestored)
+    // Otherwise it is the only one of the menus that are being replaced.
+    if (restored.predecessors().contains(last.identity))
         replaceable.append(last.identity);
     if (isWhole)
         return { restored.identity(), {}, restored.computer(), true, replaceable,

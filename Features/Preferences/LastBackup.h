@@ -18,7 +18,7 @@ struct LastBackup {
     /// The name of the one that has made it.
     QString computer;
     bool isRestored = false;
-    /// Others that the next one may replace, too: made here, or given up by the user.
+    /// Others that the next one may replace, too: earlier ones of these menus, or given up.
     QStringList replaceable;
     /// Those from which this one has come, on any computer; the newest first.
     QStringList predecessors;

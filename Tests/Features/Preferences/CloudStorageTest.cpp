@@ -1016,12 +1016,13 @@ return Tool
         switchTo("B");
         QCOMPARE(restore(Missing::Refused, others().first()), "");
         QVERIFY(m_storage.hasRestored(m_storage.restorableBackups().first()));
-        Files::copy(documents() + "/Tevolta.db", documents() + "/Tevolta (conflict).db");
+        // No other backup holds the menus that B has replaced.
+        QCOMPARE(others().size(), 1);
         m_storage.autoBackupIfNeeded(AutoBackup::Now);
-        QCOMPARE(restore(), "");
-        QCOMPARE(marks(), all("A"));
-        QCOMPARE(Files::list(separate()).size(), 1);
-        QCOMPARE(backup(), "");
+        QTRY_VERIFY(m_storage.autoBackupObstacle());
+        QCOMPARE(Files::list(separate()).size(), 2);
+        Files::copy(documents() + "/Tevolta.db", documents() + "/Tevolta (conflict).db");
+        QCOMPARE(backup(Upload::LeftToItself, others()), "");
         QCOMPARE(Files::list(separate()).size(), 1);
         QVERIFY(!Files::exists(documents() + "/Tevolta (conflict).db"));
         switchTo("A");
