@@ -173,8 +173,10 @@ bool CloudStorage::hasRestored(const CloudBackups::Backup& newest) const
 {
     const auto last = LastBackup::stored();
     const auto replaced = replacedConfiguration();
-    return last.isRestored && replaced
-        && (last.identity == newest.identity || replaced->date > newest.date);
+    if (!last.isRestored || !replaced)
+        return false;
+    // After a change of the folder, the backups in the new one are wanted, however old.
+    return last.identity == newest.identity || (lastBackupAt() && replaced->date > newest.date);
 }
 
 bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const

@@ -513,6 +513,12 @@ return Tool
     void replacedMenusComeBack()
     {
         startAnew();
+        mark("elsewhere");
+        QCOMPARE(backup(), "");
+        const auto elsewhere = m_container.path("elsewhere");
+        Files::makeFolder(elsewhere);
+        Files::move(container(), elsewhere + '/' + container().section('/', -1));
+        startAnew();
         mark("theirs");
         QCOMPARE(backup(), "");
         switchTo("new one");
@@ -535,6 +541,11 @@ return Tool
         Files::createFile(AppPaths::pluginDataDirectory(pluginId) + "/started", "");
         QVERIFY(!m_storage.isPresent(theirs.identity));
         QVERIFY(m_storage.hasRestored(theirs));
+        m_storage.changeFolder(elsewhere);
+        // Waits for the look at the folder.
+        restore(Missing::Refused, "none");
+        QVERIFY(!m_storage.hasRestored(m_storage.restorableBackups().first()));
+        m_storage.changeFolder(cloud());
         QCOMPARE(restore(Missing::Refused, mine->identity), "");
         QCOMPARE(marks(), all("mine"));
         // The backup is that of the other computer again.
