@@ -164,7 +164,7 @@ void LuaPluginManager::loadChanged(const Plugin& plugin)
     if (error && error->cause != PluginLoadError::Changed)
         PluginEnvironment::tellThatItFailed(plugin, error->explanation());
     else if (const auto loaded = environment(plugin.id))
-        loaded->postTellingOfOnLoad();
+        loaded->postTellingOfFailure();
 }
 
 void LuaPluginManager::applyChange(const QString& action, const QString& pluginId)

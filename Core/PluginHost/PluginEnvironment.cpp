@@ -139,24 +139,31 @@ void PluginEnvironment::postOnLoad()
         } catch (const AppError& error) {
             Log::error("[LuaPluginManager] Plugin ", id, " onLoad() failed: ", error);
             PluginLogger::shared().problem(id, "onLoad() failed: " + error.text());
-            environment.m_onLoadFailure = error.text();
+            environment.m_failure = localized("它的脚本出错了：%@", error.text());
         }
     });
 }
 
-void PluginEnvironment::postTellingOfOnLoad()
+void PluginEnvironment::postTellingOfFailure()
 {
     post([](PluginEnvironment& environment) {
-        const auto failure = std::exchange(environment.m_onLoadFailure, {});
+        const auto failure = std::exchange(environment.m_failure, {});
         // One that is being unloaded may fail for that reason.
         if (!failure.isEmpty() && !environment.m_api->engine().isAskedToEnd())
-            tellThatItFailed(environment.m_plugin, localized("它的脚本出错了：%@", failure));
+            tellThatItFailed(environment.m_plugin, failure);
     });
 }
 
 void PluginEnvironment::postNotedUpdate()
 {
-    post([](PluginEnvironment& environment) { environment.finishNotedUpdate(); });
+    post([](PluginEnvironment& environment) {
+        try {
+            environment.finishNotedUpdate();
+        } catch (const LuaError& error) {
+            if (environment.m_failure.isEmpty())
+                environment.m_failure = error.text();
+        }
+    });
 }
 
 void PluginEnvironment::finishNotedUpdate()
@@ -172,28 +179,32 @@ void PluginEnvironment::finishNotedUpdate()
         return;
     // The other may be done by now.
     const auto oldVersion = Plugin::notedUpdate(id);
-    if (oldVersion && callLifecycle("onUpdate", { *oldVersion }))
-        Plugin::forgetUpdate(id, m_plugin.version);
+    if (!oldVersion)
+        return;
+    const auto update = callLifecycle("onUpdate", { *oldVersion });
+    if (!update)
+        throw LuaError::executionFailed(localized("插件的更新没有完成：%@", update.errorText()));
+    Plugin::forgetUpdate(id, m_plugin.version);
 }
 
-bool PluginEnvironment::callLifecycle(const QString& method, const QStringList& arguments)
+Outcome<void> PluginEnvironment::callLifecycle(const QString& method, const QStringList& arguments)
 {
     const auto& id = m_plugin.id;
     // For a last question.
     m_api->dialogs()->welcome();
     if (!hasMethod(method.toUtf8().constData()))
-        return true;
+        return {};
     try {
         Value::List values { method };
         for (const auto& argument : arguments)
             values.append(argument);
         runScript(*m_api, [&] { m_api->engine().call("__callLifecycle", values); });
         Log::info("[LuaPluginManager] Plugin ", id, " ", method, "() called");
-        return true;
+        return {};
     } catch (const AppError& error) {
         Log::error("[LuaPluginManager] Plugin ", id, " ", method, "() failed: ", error);
         PluginLogger::shared().problem(id, method + "() failed: " + error.text());
-        return false;
+        return std::current_exception();
     }
 }
 
@@ -313,10 +324,12 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
         api.setContext(selection.files, selection.currentDirectory);
         api.setRefusedPermissions(refusedPermissions);
         // It may have lacked a permission, for which it can ask now.
-        environment.finishNotedUpdate();
+        const auto update = Outcome<void>::of([&] { environment.finishNotedUpdate(); });
         api.setPrivilege(privilege);
         api.beginRun();
         const auto result = Outcome<Value>::of([&] {
+            // The action would take what is stored in its old form for missing, and add to it.
+            update.value();
             return runScript(api, [&] { return api.engine().call("__callHandler", { menuId }); });
         });
         // Timers and other callbacks that come later have no part in it.

@@ -21,8 +21,8 @@ public:
     /// Nothing stops a search for a pattern, say, or a finalizer, but the end of the application.
     static void tellThatItRunsOn(const Plugin& plugin);
     static void tellThatItFailed(const Plugin& plugin, const QString& explanation);
-    /// Tells the user when `onLoad` fails, which has been posted before.
-    void postTellingOfOnLoad();
+    /// Tells the user when `onLoad` or `onUpdate` fails, which have been posted before.
+    void postTellingOfFailure();
 
     const Plugin& plugin() const { return m_plugin; }
     const QList<LuaPluginMenuItem>& menuItems() const { return m_menuItems; }
@@ -65,8 +65,8 @@ private:
     PluginEnvironment(Plugin plugin, std::shared_ptr<LuaPluginAPI> api, CodeFiles files);
 
     bool hasMethod(const char* name);
-    /// False when the method fails.
-    bool callLifecycle(const QString& method, const QStringList& arguments);
+    Outcome<void> callLifecycle(const QString& method, const QStringList& arguments);
+    /// Throws when `onUpdate` fails.
     void finishNotedUpdate();
     void post(std::function<void(PluginEnvironment&)> work);
     /// False when the work hasn't ended in time; it goes on then.
@@ -80,6 +80,6 @@ private:
     QList<LuaPluginMenuItem> m_menuItems;
     std::atomic<bool> m_hasBeenToldOfUninstallation = false;
     /// Used on the plugin's queue only.
-    QString m_onLoadFailure;
+    QString m_failure;
     std::atomic<bool> m_owesTitle = false;
 };

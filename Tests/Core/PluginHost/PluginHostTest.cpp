@@ -655,6 +655,17 @@ private Q_SLOTS:
         const InstalledPlugin other("test.late", "function self:onLoad() error('no icon', 0) end");
         host.handlePluginChanged(PluginNotification::install, "test.late");
         QTRY_COMPARE(notifications.posted().value(1).body, "它的脚本出错了：no icon");
+
+        const InstalledPlugin third("test.converting", R"(
+            function self:onUpdate() error('no title', 0) end
+            self:registerHandler("go", function() note("go") end))");
+        AppDatabase::shared().write([](SQLite::Database& database) {
+            Plugin::noteUpdate(database, "test.converting", "0.9");
+        });
+        host.handlePluginChanged(PluginNotification::update, "test.converting");
+        QTRY_COMPARE(notifications.posted().value(2).body, "插件的更新没有完成：no title");
+        QCOMPARE(failure(host, "test.converting"), "插件的更新没有完成：no title");
+        QVERIFY(!third.notes().contains("go"));
     }
 
     void authorsFindTheirErrorsInThePluginsLog()
