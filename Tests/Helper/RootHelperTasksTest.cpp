@@ -1,10 +1,15 @@
+#include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
 #include "Tests/Support/HttpServer.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/TestContainer.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
+#include <csignal>
+#include <fcntl.h>
 #include <QTest>
 
 using namespace std::chrono_literals;
@@ -57,6 +62,30 @@ private Q_SLOTS:
             m_helper.cancelTaskWithTaskId("task", [cancelled] { cancelled.give(true); });
             QVERIFY(cancelled.wait(60s));
         }
+        QCOMPARE(ended.wait(60s), std::optional<qint64>(15));
+    }
+
+    void aProgramOnASilentDiskHoldsNothingUp()
+    {
+        const TestContainer container;
+        const auto program = container.path("program");
+        Files::copy("/usr/bin/sleep", program);
+        // Until the lease is given back, whoever runs the program waits as for its disk.
+        std::signal(SIGIO, SIG_IGN);
+        const FileDescriptor file(::open(pathBytes(program).constData(), O_RDONLY | O_CLOEXEC));
+        if (::fcntl(file.number(), F_SETLEASE, F_WRLCK) != 0)
+            QSKIP("The disk of this test knows no leases");
+        const Answer<qint64> ended;
+        const Answer<bool> cancelled;
+        GlobalQueue::post([this, program, ended, cancelled] {
+            m_helper.launchTaskWithTaskId("task", program, std::nullopt, QStringList("1000"),
+                std::nullopt, true,
+                [ended](qint64 status, const Text&, const Text&) { ended.give(status); });
+            m_helper.cancelTaskWithTaskId("task", [cancelled] { cancelled.give(true); });
+        });
+        // The system itself ends the lease after 45 s.
+        QVERIFY(cancelled.wait(30s));
+        ::fcntl(file.number(), F_SETLEASE, F_UNLCK);
         QCOMPARE(ended.wait(60s), std::optional<qint64>(15));
     }
 

@@ -1,4 +1,6 @@
 #include "Platform/Base/Processes/ProcessRunner.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Values/UniqueId.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
 #include <mutex>
@@ -19,9 +21,8 @@ void RootHelper::launchAtPath(const QString& path, std::optional<QString> workin
     std::optional<QStringList> arguments, std::optional<TextDictionary> environment,
     bool echoOutput, LaunchReply reply)
 {
-    runProcess(path, arguments.value_or(QStringList()), workingDirectory, environment, echoOutput,
-        [reply](
-            const ProcessResult& result) { reply(result.exitCode, result.stdout, result.stderr); });
+    launchTaskWithTaskId(
+        uniqueId(), path, workingDirectory, arguments, environment, echoOutput, reply);
 }
 
 void RootHelper::launchTaskWithTaskId(const QString& taskId, const QString& path,
@@ -41,7 +42,7 @@ void RootHelper::launchTaskWithTaskId(const QString& taskId, const QString& path
         std::scoped_lock lock(m_tasks->taskLock);
         m_tasks->runningTasks.insert(taskId, process);
     }
-    startProcess(process, [tasks = m_tasks, taskId, process, reply](const ProcessResult& result) {
+    const auto ended = [tasks = m_tasks, taskId, process, reply](const ProcessResult& result) {
         {
             std::scoped_lock lock(tasks->taskLock);
             // A newer task with this id stays.
@@ -49,7 +50,9 @@ void RootHelper::launchTaskWithTaskId(const QString& taskId, const QString& path
                 tasks->runningTasks.remove(taskId);
         }
         reply(result.exitCode, result.stdout, result.stderr);
-    });
+    };
+    // The way into its folder may never end, and the next call may be the one that cancels it.
+    GlobalQueue::post([process, ended] { startProcess(process, ended); });
 }
 
 void RootHelper::cancelTaskWithTaskId(const QString& taskId, Reply<> reply)
