@@ -232,6 +232,11 @@ QWidget* PluginDetailViewController::makeActionBar()
     m_settingsButton->setMinimumWidth(70);
     m_installButton->setMinimumWidth(80);
     m_uninstallButton->setMinimumWidth(70);
+    // Else it would appear below the pointer that has just clicked “Install”, and the next click
+    // would disable the new plugin.
+    auto policy = m_enableSwitch->sizePolicy();
+    policy.setRetainSizeWhenHidden(true);
+    m_enableSwitch->setSizePolicy(policy);
 
     auto* buttons = new QHBoxLayout;
     buttons->setSpacing(8);

@@ -332,8 +332,11 @@ private Q_SLOTS:
         QTRY_VERIFY(window.model().displayItem(toolId)->storeItem->permissions->size() == 1);
         auto* install = window.shown<QPushButton>("安装");
         install->setFocus();
+        const auto place = install->mapTo(window.controller.view(), install->rect().center());
         install->click();
         QTRY_COMPARE(window.rows(), QStringList("Tool 已启用"));
+        // A second click there must not disable it.
+        QVERIFY(window.controller.view()->childAt(place) != window.shown<QCheckBox>("启用"));
         QTRY_COMPARE(window.controller.view()->focusWidget(), &window.table());
         QVERIFY(window.shown<QCheckBox>("启用")->isChecked());
 
