@@ -113,7 +113,7 @@ void PluginDisplayItem::readManifest()
     category = manifest->category.value_or(category);
     if (manifest->icon)
         iconPath = IconLoader::fileInside(installedPlugin->installPath, *manifest->icon);
-    m_name = PlainText::name(localizedText(*installedPlugin, manifest->name));
+    m_name = PlainText::name(installedPlugin->localizedName());
     if (manifest->description)
         m_description = shortened(localizedText(*installedPlugin, *manifest->description));
     m_permissions = manifest->permissions;

@@ -193,7 +193,7 @@ void PluginManager::translateMenus()
     bool hasChanged = false;
     for (const auto& plugin : getInstalledPlugins()) {
         try {
-            if (PluginLocalization::exists(plugin.installPath) && translateMenus(plugin))
+            if (!PluginLocalization(plugin.installPath).isEmpty() && translateMenus(plugin))
                 hasChanged = true;
         } catch (const std::exception& error) {
             Log::error("[PluginManager] Failed to translate menus of ", plugin.id, ": ", error);

@@ -33,12 +33,15 @@ std::optional<PluginMetadata> Plugin::metadata() const
 
 QString Plugin::localizedName() const
 {
-    if (const auto config = PluginConfigCache::shared().config(id))
-        return config->localized(config->metadata.name);
+    const auto config = PluginConfigCache::shared().config(id);
     // Not in the database, as while it is being installed.
-    const auto manifest = metadata();
+    const auto manifest = config ? std::optional(config->metadata) : metadata();
     const auto name = manifest ? manifest->name : id;
-    return name.contains("{{") ? PluginLocalization(installPath).interpolate(name) : name;
+    if (!name.contains("{{"))
+        return name;
+    const auto texts
+        = config && config->localization ? *config->localization : PluginLocalization(installPath);
+    return texts.isEmpty() ? id : texts.interpolate(name);
 }
 
 PluginSettings Plugin::settings() const { return PluginSettings(id); }

@@ -23,6 +23,8 @@ public:
     QString translate(const QString& key, const QStringList& arguments = {},
         const std::optional<QString>& defaultValue = {}) const;
     bool hasTranslation(const QString& key) const { return m_translations.contains(key); }
+    /// True when the texts haven't arrived, as in a part of a backup.
+    bool isEmpty() const { return m_translations.isEmpty(); }
 
     /// Replaces each `{{key}}` by its translation.
     QString interpolate(const QString& text) const;

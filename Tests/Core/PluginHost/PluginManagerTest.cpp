@@ -4,6 +4,7 @@
 #include "Core/Data/Sql.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginStoreService.h"
+#include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSettings.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Files.h"
@@ -338,18 +339,24 @@ private Q_SLOTS:
         Files::makeFolder(source.folder() + "/locales");
         source.write("locales/zh-Hans.json", R"({"go": "走", "stop": "停"})");
         source.write("locales/en.json", R"({"go": "Go", "stop": "Stop"})");
+        source.set("name", "{{go}}");
         source.set("menus", Json::parse(QByteArray(R"([{ "id": "go", "title": "{{go}}" },
             { "id": "stop", "title": "{{stop}}" }])")));
         inBackground([&] { m_plugins.installPlugin(source.folder()); });
         execute("UPDATE menu_items SET title = '别动' WHERE title = '停'");
 
-        // A process keeps its language, so the other one has to go.
-        Files::remove(place() + "/locales/zh-Hans.json");
-        m_plugins.syncWithFilesystem();
-        QCOMPARE(storedRows("SELECT title FROM menu_items WHERE plugin_id IS NOT NULL"),
-            QStringList({ "Go", "别动" }));
-        QCOMPARE(storedRows("SELECT title FROM menu_templates WHERE plugin_id IS NOT NULL"),
-            QStringList({ "Go", "Stop" }));
+        // A process keeps its language, so the other one has to go. A part of a backup may come
+        // without any.
+        for (const auto* gone : { "zh-Hans", "en" }) {
+            Files::remove(place() + "/locales/" + gone + ".json");
+            PluginConfigCache::shared().invalidateAll();
+            m_plugins.syncWithFilesystem();
+            QCOMPARE(storedRows("SELECT title FROM menu_items WHERE plugin_id IS NOT NULL"),
+                QStringList({ "Go", "别动" }));
+            QCOMPARE(storedRows("SELECT title FROM menu_templates WHERE plugin_id IS NOT NULL"),
+                QStringList({ "Go", "Stop" }));
+        }
+        QCOMPARE(m_plugins.getInstalledPlugins(true).first().localizedName(), toolId);
     }
 
     void asksTheStoreOnceAnHour()
