@@ -110,7 +110,7 @@ void removeOriginal(const QString& source, const QString& copy, const CopiedItem
     }
     try {
         // Once more, since from now on nobody finds it to change it.
-        copied.requireUnchanged(parent.number(), original.name(), source);
+        copied.requireUnchanged(original.folder(), original.name(), source);
     } catch (const FileError& error) {
         // The copy lacks the change, and has just appeared, so nobody uses it yet.
         if (original.show(source) && error.systemError == EINPROGRESS)

@@ -119,27 +119,29 @@ HiddenItem::~HiddenItem()
 
 bool HiddenItem::take(const QByteArray& name)
 {
-    const auto hide = [&](const QByteArray& item) {
-        const bool isHidden
-            = renameExclusively(m_folder, name.constData(), m_folder, item.constData());
-        if (isHidden)
-            m_item = item;
-        return isHidden;
+    const auto hide = [&](int folder, const QByteArray& item) {
+        return renameExclusively(m_folder, name.constData(), folder, item.constData());
     };
     // Thunar goes on showing a file that gets a hidden name and is gone at once. One that goes into
     // a folder disappears.
     if (mkdirat(m_folder, m_name.constData(), 0700) == 0) {
-        if (hide(m_name + '/' + name))
+        // Kept open: whoever owns the folder around it could put a link in its place.
+        constexpr int flags = O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
+        FileDescriptor ownFolder(openat(m_folder, m_name.constData(), flags));
+        if (ownFolder && hide(ownFolder.number(), name)) {
+            m_ownFolder = std::move(ownFolder);
+            m_item = name;
             return true;
+        }
         removeEmptyFolder();
     }
     // A full disk takes no new folder, and write-protected folders can't go into another one.
-    return hide(m_name);
+    return hide(m_folder, m_name);
 }
 
 bool HiddenItem::remove() const
 {
-    const auto error = removeAll((throughFolder(m_folder) + '/' + m_item).constData());
+    const auto error = removeAll((throughFolder(folder()) + '/' + m_item).constData());
     // On a network disk it may hold what is still open. Then the next start removes it.
     removeEmptyFolder();
     errno = error.value();
@@ -148,9 +150,9 @@ bool HiddenItem::remove() const
 
 bool HiddenItem::show(const QString& path) const
 {
-    const auto shown = pathBytes(uniqueDestinationPath(path));
+    const auto name = pathBytes(uniqueDestinationPath(path).section('/', -1));
     const bool isShown
-        = renameExclusively(m_folder, m_item.constData(), AT_FDCWD, shown.constData());
+        = renameExclusively(folder(), m_item.constData(), m_folder, name.constData());
     removeEmptyFolder();
     return isShown;
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Base/Files/FileDescriptor.h"
+
 #include <QByteArray>
 #include <QString>
 
@@ -13,14 +15,15 @@ public:
     HiddenItem(const HiddenItem&) = delete;
     HiddenItem& operator=(const HiddenItem&) = delete;
 
-    /// From the open folder; after `take` that of the item which was taken.
+    /// The open folder and the name in it; `take` may change both.
+    int folder() const { return m_ownFolder ? m_ownFolder.number() : m_folder; }
     const QByteArray& name() const { return m_item; }
     /// Hides the item of this name in the open folder. False, with errno set, when that failed.
     bool take(const QByteArray& name);
     /// With all it holds. False, with errno set, when something of it stays.
     bool remove() const;
-    /// Moves it to this path, or beside what somebody has put there meanwhile. False when that
-    /// failed.
+    /// Gives it the name in this path, which leads to the same folder, or one beside what somebody
+    /// has put there meanwhile. False when that failed.
     bool show(const QString& path) const;
 
     /// From now on this process notes its hidden items in this folder, where no other one may write
@@ -33,6 +36,8 @@ private:
     const int m_folder;
     const QByteArray m_name;
     QByteArray m_item;
+    /// That of the hidden name, when the item lies in it.
+    FileDescriptor m_ownFolder;
     /// A link to the item; empty without one.
     QByteArray m_note;
 };

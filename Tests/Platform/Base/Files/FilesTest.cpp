@@ -18,6 +18,7 @@
 #include <array>
 #include <csignal>
 #include <cstddef>
+#include <fcntl.h>
 #include <functional>
 #include <linux/filter.h>
 #include <linux/seccomp.h>
@@ -397,6 +398,25 @@ private Q_SLOTS:
     }
 
     /// People go on working in a folder while it is on its way to another disk.
+    /// Root moves things out of folders in which others may exchange anything meanwhile.
+    void aHiddenOriginalIsNoWayElsewhere()
+    {
+        const QTemporaryDir folder;
+        const auto at = [&](const QString& name) { return folder.filePath(name); };
+        Files::makeFolder(at("shared"));
+        Files::createFile(at("shared/passwd"), "moved");
+        Files::createFile(at("passwd"), "of the system");
+        const FileDescriptor shared(open(pathBytes(at("shared")).constData(), O_PATH | O_CLOEXEC));
+        HiddenItem original(shared.number(), "passwd");
+        QVERIFY(original.take("passwd"));
+        const auto hidden = at("shared/" + Files::list(at("shared")).first());
+        Files::move(hidden, at("aside"));
+        Files::makeLink(hidden, folder.path());
+        QVERIFY(original.remove());
+        QCOMPARE(Files::contents(at("passwd")), "of the system");
+        QCOMPARE(Files::list(at("aside")), QStringList());
+    }
+
     void aMoveLosesNoChange_data()
     {
         QTest::addColumn<QString>("moved");
