@@ -257,6 +257,24 @@ bool isDeleted(const Place& original, const std::exception_ptr& failure)
         longestWait, [&] { return isMissing(original); }, 50ms);
 }
 
+/// Gives the complete copy its name.
+void putInPlace(const Place& copy, const Place& place, TreeCopy::Owner owner)
+{
+    const auto* hiddenName = copy.name.constData();
+    const auto* name = place.name.constData();
+    if (!renameExclusively(place.folder, hiddenName, place.folder, name))
+        place.fail(Access::Writing);
+    if (owner != TreeCopy::Owner::Kept)
+        return;
+    // Its name has to be on the disk, too: the next start removes what has the hidden one.
+    const FileDescriptor names(openat(place.folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (names && isLoss(fsync(names.number()))) {
+        const int systemError = errno;
+        renameat(place.folder, name, place.folder, hiddenName);
+        place.fail(Access::Writing, systemError);
+    }
+}
+
 }
 
 CopiedItems TreeCopy::run(
@@ -291,18 +309,7 @@ CopiedItems TreeCopy::run(
             if (!isMissing(original))
                 copier.copied().requireUnchanged(original.folder, original.name, original.path);
         }
-        if (!renameExclusively(folder.number(), temporary.name.constData(), folder.number(),
-                place.name.constData()))
-            place.fail(Access::Writing);
-        // Its name, too: the next start removes what has the hidden one.
-        const FileDescriptor names(
-            openat(folder.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        if (owner == Owner::Kept && names && isLoss(fsync(names.number()))) {
-            const int systemError = errno;
-            renameat(folder.number(), place.name.constData(), folder.number(),
-                temporary.name.constData());
-            place.fail(Access::Writing, systemError);
-        }
+        putInPlace(temporary, place, owner);
         return copier.copied();
     } catch (...) {
         if (isDeleted(original, std::current_exception())) {
