@@ -175,8 +175,13 @@ bool CloudStorage::hasRestored(const CloudBackups::Backup& newest) const
     const auto replaced = replacedConfiguration();
     if (!last.isRestored || !replaced)
         return false;
-    // After a change of the folder, the backups in the new one are wanted, however old.
-    return last.identity == newest.identity || (lastBackupAt() && replaced->date > newest.date);
+    if (last.identity == newest.identity)
+        return true;
+    // After a change of the folder, the backups in the new one are wanted, however old. But what
+    // was here may have gone on from one of them.
+    return replaced->date > newest.date
+        && (lastBackupAt()
+            || BackupContents(replaced->folder).predecessors().contains(newest.identity));
 }
 
 bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const

@@ -557,6 +557,16 @@ return Tool
         QCOMPARE(restore(Missing::Refused, m_storage.replacedConfiguration()->identity), "");
         QCOMPARE(marks(), all("mine"));
         QCOMPARE(others(), QStringList());
+
+        // Whoever comes back from another folder wants the last state of their own menus.
+        QCOMPARE(backup(), "");
+        mark("newer");
+        m_storage.changeFolder(elsewhere);
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("elsewhere"));
+        m_storage.changeFolder(cloud());
+        restore(Missing::Refused, "none");
+        QVERIFY(m_storage.hasRestored(m_storage.restorableBackups().first()));
     }
 
     void allOfTheReplacedComesBack_data()
