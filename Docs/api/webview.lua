@@ -2,7 +2,7 @@
 
 ---Windows that show web pages, from the web or the plugin's own. Permission: `webview`.
 ---
----A page can't call the plugin; the plugin asks it with `eval`. Nor can it choose files, use `confirm` and `prompt`, open windows or save downloads: `app.dialog` and `app.http` do that for the plugin.
+---A page can't call the plugin; the plugin asks it with `eval`. Nor can it choose files, use `confirm` and `prompt`, print, open windows or save downloads: `app.dialog` and `app.http` do most of that for the plugin.
 ---
 ---The page stays usable while a function of the plugin runs. So a function can also ask it in a loop, with `app.thread.sleep` in between, until `eval` answers a `Failure` because the window is closed. Nothing else of the plugin runs meanwhile.
 ---@class app.webview
@@ -10,7 +10,7 @@ app.webview = {}
 
 ---@class app.webview.Options
 ---@field url? string a whole address: `"https://example.com"` or `"file:///home/lina/page.html"`. Paths may hold blanks and the like, so `app.url.build { scheme = "file", path = path }` makes one of them. Where the program runs as root, files have to be readable by everyone
----@field html? string the page itself, unless there is a `url`. Pictures and scripts in files aren't loaded into it: write the page into a file beside them, and give its `url`, also for `localStorage`
+---@field html? string the page itself, unless there is a `url`. Pictures and scripts in files aren't loaded into it: write the page into a file beside them, and give its `url`, also for `localStorage`. A `<form>` that is sent, also with the Enter key, leaves an empty page unless it has `onsubmit="return false"`
 ---@field title? string of the window
 ---@field width? number of the page, 800 unless given
 ---@field height? number 600 unless given
