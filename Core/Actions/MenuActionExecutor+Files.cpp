@@ -81,11 +81,12 @@ QString freeFilePath(const QString& folder, const QString& extension)
 
 void createFromTemplate(const QString& templatePath, const QString& path)
 {
-    constexpr int ownerMayWrite = 0200;
     // Not those of a link, which everybody may run.
     const auto attributes = Files::attributes(QFileInfo(templatePath).canonicalFilePath());
     const int mode = attributes ? attributes->permissions & 0777 : 0644;
-    Files::createFile(path, Files::contents(templatePath), mode | ownerMayWrite);
+    // Who may read it may change the new file, as far as the folder shares that with them.
+    constexpr int mayRead = 0444;
+    Files::createFile(path, Files::contents(templatePath), mode | (mode & mayRead) >> 1);
 }
 
 void startTransfer(const MenuItem& item, const MenuContext& context, ItemTransfer::Kind kind,

@@ -88,7 +88,7 @@ public:
     static void makeLink(const QString& path, const QString& destination);
     static QString linkDestination(const QString& path);
     /// A new file; fails when anything lies at the path. Of a failed write nothing stays.
-    static void createFile(const QString& path, const QByteArray& contents, int mode = 0644);
+    static void createFile(const QString& path, const QByteArray& contents, int mode = 0666);
     /// The copy belongs to the caller and keeps mode, modification time and extended attributes.
     static void copy(const QString& source, const QString& destination);
     static void copy(const QString& source, const QString& destination, const CopyStep& step);

@@ -27,6 +27,7 @@
 #include <QMimeData>
 #include <QScopeGuard>
 #include <QTest>
+#include <sys/stat.h>
 #include <unistd.h>
 
 using namespace std::chrono_literals;
@@ -79,8 +80,11 @@ private Q_SLOTS:
 
         item.actionTarget = "Shell.sh";
         item.fileExtension.reset();
+        // As where people work in shared folders.
+        const auto mask = umask(0002);
+        const auto maskAgain = qScopeGuard([&] { umask(mask); });
         QVERIFY(actions.run(item));
-        QVERIFY(Files::attributes(actions.path("未命名.sh"))->permissions & 0100);
+        QCOMPARE(Files::attributes(actions.path("未命名.sh"))->permissions, 0775);
 
         actions.alerts.answerAll("好");
         item.actionTarget = "missing.txt";
