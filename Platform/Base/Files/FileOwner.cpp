@@ -43,6 +43,10 @@ int changeOwner(const QString& path, std::optional<uint> user, std::optional<uin
 
 bool setMode(int file, int mode)
 {
+    // Even the same mode again would take the group's mark from a folder of somebody else's group.
+    struct stat info;
+    if (::fstat(file, &info) == 0 && int(info.st_mode & 07777) == mode)
+        return true;
     return ::fchmod(file, mode) == 0 || errno == EPERM || errno == EOPNOTSUPP || errno == ENOSYS;
 }
 

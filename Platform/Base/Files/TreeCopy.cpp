@@ -50,6 +50,15 @@ struct Place {
     }
 };
 
+/// Whether the folder has a list of who may do what there, or one for what is made in it.
+bool hasRules(int folder, const char* list) { return fgetxattr(folder, list, nullptr, 0) > 0; }
+
+/// Whether others may join in where the folder's copy is shared with them.
+bool isOpenToOthers(int folder, mode_t mode)
+{
+    return (mode & S_IWUSR) && (mode & S_IRGRP) && !hasRules(folder, "system.posix_acl_access");
+}
+
 class Copier {
 public:
     Copier(TreeCopy::Owner owner, const CopyStep& step)
@@ -111,12 +120,20 @@ private:
         while (const auto name = from.next())
             children.push_back(*name);
         // Its own mode, which may forbid writing, comes when all is in it.
-        const mode_t mode = 0700 | (info.st_mode & 0777);
-        check(destination, mkdirat(destination.folder, destination.name.constData(), mode));
+        const bool isOpen
+            = m_owner == TreeCopy::Owner::Caller && isOpenToOthers(from.number(), info.st_mode);
+        const mode_t firstMode = S_IRWXU | (info.st_mode & 0777) | (isOpen ? S_IRWXG : 0);
+        check(destination, mkdirat(destination.folder, destination.name.constData(), firstMode));
         const auto to = destination.open(O_RDONLY | O_DIRECTORY, Access::Writing);
+        struct stat made;
+        check(destination, fstat(to.number(), &made));
+        // A shared folder passes on its group and often also who may work in it.
+        const bool isShared = isOpen && hasRules(to.number(), "system.posix_acl_default");
+        const mode_t mode = isShared ? made.st_mode : info.st_mode;
         for (const auto& name : children)
             copy(source.child(from.number(), name), destination.child(to.number(), name));
-        finish(from.number(), destination, to.number(), info);
+        finish(from.number(), destination, to.number(), info,
+            (mode & 01777) | (made.st_mode & S_ISGID));
     }
 
     void copyFile(const Place& source, const Place& destination)
@@ -135,7 +152,7 @@ private:
         if (info.st_blocks * blockSize < info.st_size)
             copyAroundHoles(source, from.number(), destination, to);
         copyBytes(source, from.number(), destination, to, std::numeric_limits<qint64>::max());
-        finish(from.number(), destination, to.number(), info);
+        finish(from.number(), destination, to.number(), info, info.st_mode & 01777);
         // Only now some disks on a network tell that they are full.
         if (!to.close())
             destination.fail(Access::Writing);
@@ -213,15 +230,15 @@ private:
             fchownat(destination.folder, name, info.st_uid, info.st_gid, AT_SYMLINK_NOFOLLOW);
     }
 
-    void finish(int from, const Place& destination, int to, const struct stat& info) const
+    void finish(int from, const Place& destination, int to, const struct stat& info,
+        mode_t modeForCaller) const
     {
         copyExtendedAttributes(from, to);
         const std::array times { info.st_atim, info.st_mtim };
         futimens(to, times.data());
-        const int mode = int(info.st_mode);
         const bool hasMode = m_owner == TreeCopy::Owner::Kept
-            ? setOwnerAndMode(to, info.st_uid, info.st_gid, mode)
-            : setMode(to, mode & 01777);
+            ? setOwnerAndMode(to, info.st_uid, info.st_gid, int(info.st_mode))
+            : setMode(to, int(modeForCaller));
         if (!hasMode)
             destination.fail(Access::Writing);
     }

@@ -32,6 +32,7 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <thread>
 #include <unistd.h>
 
@@ -256,6 +257,42 @@ private Q_SLOTS:
             Files::remove(folder);
         }
         QCOMPARE(Files::list(elsewhere.path()), QStringList());
+    }
+
+    void copiesObeyTheRulesOfASharedFolder_data()
+    {
+        QTest::addColumn<bool>("hasRules");
+        QTest::addColumn<int>("original");
+        QTest::addColumn<int>("copy");
+        QTest::newRow("only its group") << false << 0755 << 02755;
+        QTest::newRow("its group may write") << true << 0755 << 02770;
+        QTest::newRow("private") << true << 0700 << 02700;
+        QTest::newRow("only to read") << true << 0555 << 02555;
+    }
+    void copiesObeyTheRulesOfASharedFolder()
+    {
+        QFETCH(bool, hasRules);
+        QFETCH(int, original);
+        TestContainer container;
+        const auto shared = container.path("shared");
+        Files::makeFolder(shared);
+        chmod(QFile::encodeName(shared).constData(), 02775);
+        // What "setfacl -d -m u::rwx,g::rwx,o::-" writes.
+        const auto rules
+            = QByteArray::fromHex("02000000 01000700ffffffff 04000700ffffffff 20000000ffffffff");
+        if (hasRules
+            && setxattr(QFile::encodeName(shared).constData(), "system.posix_acl_default",
+                   rules.constData(), size_t(rules.size()), 0)
+                != 0)
+            QSKIP("This disk keeps no such rules.");
+
+        const auto source = container.path("source");
+        Files::makeFolder(source + "/inner");
+        chmod(QFile::encodeName(source + "/inner").constData(), mode_t(original));
+        Files::copy(source, shared + "/copy");
+        struct stat copy;
+        QCOMPARE(stat(QFile::encodeName(shared + "/copy/inner").constData(), &copy), 0);
+        QTEST(int(copy.st_mode & 07777), "copy");
     }
 
     /// The image of a disk is far larger than what it takes.
