@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/PathClaim.h"
 
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 
 #include <mutex>
@@ -43,12 +44,15 @@ PathClaim::~PathClaim()
 
 std::unique_ptr<PathClaim> PathClaim::ofFreeName(const QString& wanted)
 {
+    QString latest;
     while (true) {
-        const auto others = all();
-        auto claim = std::make_unique<PathClaim>(uniqueDestinationPath(wanted, others));
-        // When all numbers are taken, the copy fails.
-        if (claim->isGranted() || others.contains(claim->path()))
+        auto claim = std::make_unique<PathClaim>(uniqueDestinationPath(wanted, all()));
+        // Another copy may have begun or ended since the choice. When all numbers are taken, this
+        // one fails.
+        const bool isFree = claim->isGranted() && !Files::isTaken(claim->path());
+        if (isFree || claim->path() == latest)
             return claim;
+        latest = claim->path();
     }
 }
 

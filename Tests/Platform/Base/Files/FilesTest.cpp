@@ -8,6 +8,7 @@
 #include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/PathClaim.h"
 #include "Platform/Base/Files/TargetDisk.h"
 #include "Platform/Base/Files/Trash.h"
 #include "Platform/Base/Files/VisibleItems.h"
@@ -16,6 +17,7 @@
 #include "Tests/Support/TestContainer.h"
 
 #include <array>
+#include <atomic>
 #include <csignal>
 #include <cstddef>
 #include <fcntl.h>
@@ -688,6 +690,30 @@ private Q_SLOTS:
         });
         QCOMPARE(made, folder.filePath("new 2"));
         QCOMPARE(Files::contents(folder.filePath("new")), "theirs");
+    }
+
+    void choosesNamesOfTheirOwnAtTheSameMoment()
+    {
+        const QTemporaryDir folder;
+        std::atomic<int> arrivals = 0;
+        std::atomic<int> failures = 0;
+        const auto copyAll = [&] {
+            for (int number = 1; number <= 1000; ++number) {
+                ++arrivals;
+                while (arrivals < 2 * number)
+                    std::this_thread::yield();
+                try {
+                    const auto wanted = folder.filePath(QString::number(number));
+                    Files::createFile(PathClaim::ofFreeName(wanted)->path(), {});
+                } catch (const FileError&) {
+                    ++failures;
+                }
+            }
+        };
+        std::thread other(copyAll);
+        copyAll();
+        other.join();
+        QCOMPARE(failures, 0);
     }
 
     void replacesContentsBehindALink()
