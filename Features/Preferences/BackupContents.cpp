@@ -88,14 +88,18 @@ BackupContents::BackupContents(QString folder)
         m_identity = identityOf(contents);
         const auto seal = BackupRecord::sealOf(contents);
         m_isDatabaseWhole = seal != BackupRecord::Seal::Broken;
+        const auto size = contents.size();
+        // Copies of an open database want a log beside them, which memory doesn't have.
+        if (size > 20)
+            contents[18] = contents[19] = 1;
         // In memory: SQLite would write beside the file, and the sync program may exchange it.
         SQLite::Database database(":memory:", SQLite::OPEN_READWRITE);
-        const auto size = contents.size();
         if (sqlite3_deserialize(database.getHandle(), "main",
                 reinterpret_cast<unsigned char*>(contents.data()), size, size,
                 SQLITE_DESERIALIZE_READONLY)
             != SQLITE_OK)
             return;
+        m_isDatabaseReadable = database.tableExists("menu_items");
         if (seal == BackupRecord::Seal::Intact)
             m_record = BackupRecord::read(database);
         m_plugins = pluginFolders(database);

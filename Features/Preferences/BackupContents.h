@@ -20,6 +20,8 @@ public:
     /// Every backup has another one. Empty as long as there is no database.
     QString identity() const { return m_identity; }
     static QString identityOf(const QByteArray& database);
+    /// Has the database arrived, and undamaged?
+    bool hasMenus() const { return m_isDatabaseWhole && m_isDatabaseReadable; }
     /// A sync program keeps the database of one of two backups under another name.
     static bool isConflictingDatabase(const QString& file);
     /// Such a backup has no record.
@@ -57,6 +59,7 @@ private:
     std::optional<BackupRecord> m_record;
     QStringList m_predecessors;
     bool m_isDatabaseWhole = false;
+    bool m_isDatabaseReadable = false;
     /// Folders in `Plugins` that the database names.
     QStringList m_plugins;
     mutable std::optional<BackupRecord::Items> m_present;

@@ -22,8 +22,8 @@ public:
         QString folder;
         QString computer;
         QDateTime date;
-        /// False while it arrives.
-        bool hasDatabase = false;
+        /// False while the database arrives, and when it is damaged.
+        bool hasMenus = false;
     };
 
     explicit CloudBackups(QString folder);

@@ -31,7 +31,7 @@ void noteConfiguration()
 QList<CloudBackups::Backup> CloudStorage::restorableBackups() const
 {
     auto backups = allBackups();
-    backups.removeIf([](const CloudBackups::Backup& backup) { return !backup.hasDatabase; });
+    backups.removeIf([](const CloudBackups::Backup& backup) { return !backup.hasMenus; });
     return backups;
 }
 

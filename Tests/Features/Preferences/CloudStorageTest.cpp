@@ -395,6 +395,28 @@ return Tool
         PluginFolder::remove(folder);
     }
 
+    /// After a power failure, for example. The same backup also lies in a folder of its own.
+    void restoresPastADamagedDatabase()
+    {
+        mark("old");
+        QCOMPARE(backup(), "");
+        const auto database = documents() + "/Tevolta.db";
+        const auto whole = Files::contents(database);
+        for (const auto& damaged :
+            { whole.left(whole.size() / 2), QByteArray(whole.size(), '\0'), QByteArray() }) {
+            mark("new");
+            Files::replaceContents(database, damaged);
+            QCOMPARE(restore(), "");
+            QCOMPARE(marks(), all("old"));
+        }
+        Files::replaceContents(database, whole);
+        makeEarlier(documents());
+        SQLite::Database(database.toStdString(), SQLite::OPEN_READWRITE)
+            .exec("PRAGMA journal_mode = WAL");
+        QCOMPARE(m_storage.restorableBackups().size(), 2);
+        PluginFolder::discard(container());
+    }
+
     void refusedRestores_data()
     {
         QTest::addColumn<std::function<void(const QString&)>>("spoil");

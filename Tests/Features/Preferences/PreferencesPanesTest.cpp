@@ -32,6 +32,7 @@
 #include <QPushButton>
 #include <QTest>
 #include <QTextBlock>
+#include <SQLiteCpp/SQLiteCpp.h>
 
 using namespace std::chrono_literals;
 using namespace UserActs;
@@ -326,9 +327,12 @@ private Q_SLOTS:
         // Another computer has backed up at the same time.
         const auto container = cloud + "/iCloud.net.brenlow.Tevolta.pro";
         Files::makeFolder(container + "/Backups/other");
-        QFile damaged(container + "/Backups/other/Tevolta.db");
-        QVERIFY(damaged.open(QIODevice::WriteOnly));
-        damaged.setFileTime(QDateTime::fromSecsSinceEpoch(0), QFileDevice::FileModificationTime);
+        QFile unusable(container + "/Backups/other/Tevolta.db");
+        SQLite::Database(
+            unusable.fileName().toStdString(), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE)
+            .exec("CREATE TABLE menu_items (x)");
+        QVERIFY(unusable.open(QIODevice::ReadWrite));
+        unusable.setFileTime(QDateTime::fromSecsSinceEpoch(0), QFileDevice::FileModificationTime);
         restore("恢复", [](QWidget& choice) {
             QCOMPARE(static_cast<QComboBox&>(choice).count(), 2);
             static_cast<QComboBox&>(choice).setCurrentIndex(1);
