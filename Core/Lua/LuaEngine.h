@@ -37,6 +37,8 @@ public:
     /// From a function that Lua has called: takes back what is only begun should the code end with
     /// an error.
     void addUndo(std::function<void()> undo) { m_undos.push_back(std::move(undo)); }
+    /// Has the running code begun something like that?
+    bool hasUndos() const { return !m_undos.empty(); }
 
     /// Hears what functions raise that were passed to the application and that it calls.
     std::function<void(const LuaError&)> callbackFailed;

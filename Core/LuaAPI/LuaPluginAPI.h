@@ -133,6 +133,8 @@ public:
     static constexpr const char* permissionDeniedPrefix = "[PERMISSION_DENIED]";
     /// The same error, but that of a closed module as one that says what is missing.
     LuaError explained(const LuaError& error) const;
+    /// Tells the plugin's author of a mistake, in its log.
+    void noteOnce(const QString& note);
     /// Shows why a callback has failed that carries out what the user has just asked for.
     void showFailure(const LuaError& error);
 
@@ -163,7 +165,6 @@ private:
     void registerErrorsTable();
     void injectModuleGuards();
     bool isGated(const LuaAPIModule& module) const;
-    void noteOnce(const QString& note);
     LuaEngine::HostFunction hostFunction(const LuaAPIFunc& function, const LuaAPIModule* module);
     /// The refused permission.
     std::optional<QString> checkPluginConsent(const QString& permission);

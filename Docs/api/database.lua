@@ -46,7 +46,7 @@ function Database:execute(sql, params) end
 ---@return Failure? failure
 function Database:query(sql, params) end
 
----Begins a transaction: what follows is stored by `commit` all at once, which is also much faster for many rows. **Until then nothing is**, whichever function it comes from.
+---Begins a transaction: what follows is stored by `commit` all at once, which is also much faster for many rows. **Until then nothing is**, whichever function it comes from. The plugin's log tells when a later function finds it still open.
 ---
 ---An error that ends the function takes back what it has begun. A task of `app.thread` that has waited since does so itself.
 ---```lua

@@ -119,6 +119,9 @@ LuaResult execute(LuaPluginAPI& api, const LuaArguments& arguments)
                     if (const auto open = database.lock())
                         Outcome<void>::of([&] { open->rollBack(); });
                 });
+            } else if (database.isInTransaction() && !api.engine().hasUndos()) {
+                api.noteOnce("app.database: A transaction is still open that was begun earlier. "
+                             "Nothing is stored until its commit()");
             }
             Log::debug("[LuaPluginAPI] SQL executed");
             return LuaResult(true);

@@ -94,8 +94,13 @@ private Q_SLOTS:
         fail("db:begin() db:execute('INSERT INTO t VALUES (2)') db:commit()");
         QCOMPARE(sandbox.result("return { db:query('SELECT x FROM t'), db:begin() }"),
             R"([[{"x":2}],true])");
-        // One that was there before goes on.
+        // One that was there before goes on. Its commit may have been forgotten.
+        const LogRecorder log(Log::Warning);
+        sandbox.run("local own = app.database.open(':memory:')"
+                    "own:begin() own:execute('CREATE TABLE t (x)') own:commit()");
+        QVERIFY(!log.contains("Nothing is stored until its commit()"));
         fail("db:execute('INSERT INTO t VALUES (3)')");
+        QVERIFY(log.contains("Nothing is stored until its commit()"));
         QCOMPARE(sandbox.result("return db:commit() and #db:query('SELECT x FROM t')"), "2");
     }
 
