@@ -32,7 +32,7 @@ function app.context.pluginsDirectory() end
 ---@return string path
 function app.context.pluginDirectory() end
 
----A folder for the plugin's own files. Updates leave it alone, the removal of the plugin deletes it. `settings.json` in it belongs to `app.settings`.
+---A folder for the plugin's own files. Updates leave it alone, the removal of the plugin deletes it. Backups take it along to computers where its path is another one, so store names of what is in it, not paths. `settings.json` in it belongs to `app.settings`.
 ---```lua
 ---local notes = app.context.dataDirectory() .. "/notes.txt"
 ---```
