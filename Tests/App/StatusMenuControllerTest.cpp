@@ -243,6 +243,7 @@ private Q_SLOTS:
     void runsItemsAsTheyWereStoredLast()
     {
         RecordingWorkspace workspace;
+        RecordingNotifications notifications;
         ScriptedDesktop desktop;
         ScriptedMenus menus;
         auto folder = item("Folder", ActionType::openFolder);
@@ -256,6 +257,7 @@ private Q_SLOTS:
         menus.choice = "Folder";
         desktop.clickStatusIcon(StatusIcon::Button::Right);
         QTRY_COMPARE(workspace.lastCall(), "open " + QDir::homePath());
+        QTRY_COMPARE(notifications.posted().size(), 1);
     }
 
     void asksAndTellsAsTheItemWants()

@@ -128,7 +128,7 @@ class StatusIconTest : public QObject {
 private Q_SLOTS:
     void showsItselfInASmallPanel()
     {
-        const SmallPanel panel;
+        const auto& panel = m_smallPanel.emplace();
         QTRY_VERIFY(panel.hasIcon());
         panel.click("Activate");
         QTRY_COMPARE(m_shell.shown, QStringList("main"));
@@ -145,6 +145,7 @@ private Q_SLOTS:
         QTRY_COMPARE(m_menus.shown.size(), 1);
         QVERIFY(hasAnswerWhileOpen);
         m_menus.whileOpen = {};
+        m_smallPanel.reset();
     }
 
     void asksThePanelAfterADeadOne()
@@ -298,6 +299,9 @@ private:
     TestContainer m_container;
     RecordingShell m_shell;
     ObservedMenus m_menus;
+    /// In a place of its own: the thread sanitizer doesn't see how Qt locks it, and would complain
+    /// of whatever came there next.
+    std::optional<SmallPanel> m_smallPanel;
     std::unique_ptr<StatusMenuController> m_controller = std::make_unique<StatusMenuController>();
 };
 
