@@ -36,7 +36,12 @@ PluginDownloads::File::File(QString name)
     : m_folder(AppPaths::tmpDirectory() + "/download-" + uniqueId())
     , m_name(name.replace('/', '_'))
 {
-    Files::makeFolder(m_folder);
+    try {
+        Files::makeFolder(m_folder);
+    } catch (const FileError& error) {
+        // People know nothing of the folder.
+        throw FileError::fromSystem(FileError::Access::Writing, error.systemError, path());
+    }
 }
 
 PluginDownloads::File::~File() { PluginFolder::discard(m_folder); }
