@@ -5,6 +5,7 @@
 #include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Base/Session/SessionService.h"
 #include "Platform/Desktop/Programs/FileManagerProgram.h"
+#include "Platform/Desktop/Programs/Workspace.h"
 #include "Tests/Support/DesktopUser.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/SessionBus.h"
@@ -159,6 +160,10 @@ private Q_SLOTS:
 
         QVERIFY(runsOn({ m_files, m_files + '/' + m_name, m_files + "/c.txt" }, { "ctrl+a" }));
         QVERIFY(runsOn({ m_files }, keysToSelectNothing));
+        if (program == "nautilus") {
+            Workspace::real().selectWhereShown({ m_files + "/c.txt" });
+            QVERIFY(runsOn({ m_files, m_files + "/c.txt" }, {}));
+        }
 
         m_item.title = "Note it in " + program;
         m_item = MenuManager::shared().save(m_item);

@@ -62,12 +62,9 @@ QString visibleFolder(WindowElements& elements, const DesktopWindows::Window& wi
 /// Nautilus tells them.
 QStringList toldFolders(const QSet<qint64>& processes)
 {
-    const QString service = "org.freedesktop.FileManager1";
-    if (!processes.contains(SessionService::process(service).value_or(0)))
+    const auto question = openLocationsQuestion();
+    if (!processes.contains(SessionService::process(question.service()).value_or(0)))
         return {};
-    auto question = QDBusMessage::createMethodCall(
-        service, "/org/freedesktop/FileManager1", "org.freedesktop.DBus.Properties", "Get");
-    question << service << "OpenLocations";
     const QDBusReply<QVariant> reply
         = QDBusConnection::sessionBus().call(question, QDBus::Block, longestAnswer);
     return reply.value().toStringList();
@@ -104,4 +101,14 @@ QStringList shownFolders(
         ThunarLibrary::question("ShownFolders"), QDBus::Block, longestAnswer);
     // One that was open before our library was there is often restarted for it.
     return reply.isValid() ? reply.value() : visibleFolders(windows);
+}
+
+QDBusMessage openLocationsQuestion()
+{
+    const QString service = "org.freedesktop.FileManager1";
+    auto question = QDBusMessage::createMethodCall(
+        service, "/org/freedesktop/FileManager1", "org.freedesktop.DBus.Properties", "Get");
+    question.setAutoStartService(false);
+    question << service << "OpenLocations";
+    return question;
 }

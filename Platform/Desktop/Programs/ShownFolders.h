@@ -2,6 +2,7 @@
 
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
+#include <QDBusMessage>
 #include <QSet>
 
 /// The folders in these windows of the file manager, by address, the one used last first. Some tell
@@ -9,3 +10,6 @@
 /// never on the main thread.
 QStringList shownFolders(
     const QList<DesktopWindows::Window>& windows, const QSet<qint64>& processes);
+
+/// Asks the running file manager for the addresses of the folders in its windows. Nautilus answers.
+QDBusMessage openLocationsQuestion();

@@ -9,8 +9,10 @@
 #include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Base/Session/SessionService.h"
 #include "Platform/Desktop/Programs/LaunchNotice.h"
+#include "Platform/Desktop/Programs/ShownFolders.h"
 #include "Platform/Desktop/Programs/ThunarLibrary.h"
 
+#include <algorithm>
 #include <gio/gdesktopappinfo.h>
 #include <gio/gio.h>
 #include <memory>
@@ -154,13 +156,28 @@ public:
         }
     }
 
-    /// Our library in Thunar does it.
+    /// Our library in Thunar does it, and Nautilus itself.
     void selectWhereShown(const QStringList& paths) override
     {
         QStringList addresses;
         for (const auto& path : paths)
             addresses.append(addressOf(path));
-        QDBusConnection::sessionBus().send(ThunarLibrary::question("SelectFiles") << addresses);
+        const auto bus = QDBusConnection::sessionBus();
+        bus.send(ThunarLibrary::question("SelectFiles") << addresses);
+
+        // Asked to show files of other folders, it would open a window.
+        constexpr int longestAnswer = 500;
+        auto* watcher
+            = new QDBusPendingCallWatcher(bus.asyncCall(openLocationsQuestion(), longestAnswer));
+        QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [=, this] {
+            watcher->deleteLater();
+            const QDBusPendingReply<QVariant> reply = *watcher;
+            const auto folder = QFileInfo(paths.first()).path();
+            const auto shown = reply.value().toStringList();
+            if (std::ranges::any_of(shown,
+                    [&](const auto& address) { return FileAddress::localPath(address) == folder; }))
+                reveal(paths);
+        });
     }
 
     void reveal(const QStringList& paths) override
