@@ -51,7 +51,12 @@ struct Place {
 };
 
 /// Whether the folder has a list of who may do what there, or one for what is made in it.
-bool hasRules(int folder, const char* list) { return fgetxattr(folder, list, nullptr, 0) > 0; }
+bool hasRules(int folder, const char* list)
+{
+    // By its path, since the folder may be open only as the way to what is in it.
+    const auto path = "/proc/self/fd/" + QByteArray::number(folder);
+    return getxattr(path.constData(), list, nullptr, 0) > 0;
+}
 
 /// Whether others may join in where the folder's copy is shared with them.
 bool isOpenToOthers(int folder, mode_t mode)
@@ -119,16 +124,16 @@ private:
         std::vector<QByteArray> children;
         while (const auto name = from.next())
             children.push_back(*name);
+        // A shared folder passes on its group and often also who may work in it.
+        const bool isShared = m_owner == TreeCopy::Owner::Caller
+            && isOpenToOthers(from.number(), info.st_mode)
+            && hasRules(destination.folder, "system.posix_acl_default");
         // Its own mode, which may forbid writing, comes when all is in it.
-        const bool isOpen
-            = m_owner == TreeCopy::Owner::Caller && isOpenToOthers(from.number(), info.st_mode);
-        const mode_t firstMode = S_IRWXU | (info.st_mode & 0777) | (isOpen ? S_IRWXG : 0);
+        const mode_t firstMode = S_IRWXU | (info.st_mode & 01777) | (isShared ? S_IRWXG : 0);
         check(destination, mkdirat(destination.folder, destination.name.constData(), firstMode));
         const auto to = destination.open(O_RDONLY | O_DIRECTORY, Access::Writing);
         struct stat made;
         check(destination, fstat(to.number(), &made));
-        // A shared folder passes on its group and often also who may work in it.
-        const bool isShared = isOpen && hasRules(to.number(), "system.posix_acl_default");
         const mode_t mode = isShared ? made.st_mode : info.st_mode;
         for (const auto& name : children)
             copy(source.child(from.number(), name), destination.child(to.number(), name));

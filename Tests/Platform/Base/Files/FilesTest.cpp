@@ -268,6 +268,7 @@ private Q_SLOTS:
         QTest::addColumn<int>("copy");
         QTest::newRow("only its group") << false << 0755 << 02755;
         QTest::newRow("its group may write") << true << 0755 << 02770;
+        QTest::newRow("each may delete only their own") << true << 01755 << 03770;
         QTest::newRow("private") << true << 0700 << 02700;
         QTest::newRow("only to read") << true << 0555 << 02555;
     }
