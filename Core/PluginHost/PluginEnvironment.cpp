@@ -325,11 +325,16 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
         api.setRefusedPermissions(refusedPermissions);
         // It may have lacked a permission, for which it can ask now.
         const auto update = Outcome<void>::of([&] { environment.finishNotedUpdate(); });
+        const bool isWarning = !update && !std::exchange(environment.m_hasWarnedOfUpdate, true);
         api.setPrivilege(privilege);
         api.beginRun();
         const auto result = Outcome<Value>::of([&] {
-            // The action would take what is stored in its old form for missing, and add to it.
-            update.value();
+            // The action would take what is stored in its old form for missing, and add to it. But
+            // an update that never succeeds must not take the plugin away.
+            if (isWarning) {
+                throw LuaError::executionFailed(update.errorText() + "\n\n"
+                    + localized("再次选择时它仍会运行，但可能找不到以前保存的内容。"));
+            }
             return runScript(api, [&] { return api.engine().call("__callHandler", { menuId }); });
         });
         // Timers and other callbacks that come later have no part in it.

@@ -81,5 +81,6 @@ private:
     std::atomic<bool> m_hasBeenToldOfUninstallation = false;
     /// Used on the plugin's queue only.
     QString m_failure;
+    bool m_hasWarnedOfUpdate = false;
     std::atomic<bool> m_owesTitle = false;
 };

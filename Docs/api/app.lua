@@ -65,7 +65,7 @@ function Plugin:onInstall() end
 
 ---Runs once after an update, following `onLoad`: the place to bring stored data into a new form. A plugin that is switched off meanwhile hears of it when it is loaded again.
 ---
----**When it fails it runs again,** before the next entry that is chosen and after the next start. No entry does its work until it has succeeded, and people read why. So let it fail when a permission is refused, and delete the old data last.
+---**When it fails it runs again,** before the next entry that is chosen and after the next start. The first entry that is chosen then tells people why instead of doing its work; when they choose one again, it runs on what is stored. So let it fail when a permission is refused, and delete the old data last.
 ---@param oldVersion string the one that ran last, also after several updates. The same one when it was installed again
 function Plugin:onUpdate(oldVersion) end
 

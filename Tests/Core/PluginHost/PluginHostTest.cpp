@@ -664,8 +664,11 @@ private Q_SLOTS:
         });
         host.handlePluginChanged(PluginNotification::update, "test.converting");
         QTRY_COMPARE(notifications.posted().value(2).body, "插件的更新没有完成：no title");
-        QCOMPARE(failure(host, "test.converting"), "插件的更新没有完成：no title");
+        QVERIFY(failure(host, "test.converting").startsWith("插件的更新没有完成：no title\n"));
         QVERIFY(!third.notes().contains("go"));
+        // Who chooses it again has read of it.
+        run(host, "test.converting");
+        QVERIFY(third.notes().contains("go"));
     }
 
     void authorsFindTheirErrorsInThePluginsLog()
