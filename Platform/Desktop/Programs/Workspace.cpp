@@ -6,6 +6,8 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ChildProcess.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Base/Session/SessionService.h"
 #include "Platform/Desktop/Programs/LaunchNotice.h"
@@ -20,6 +22,7 @@
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
+#include <QDir>
 #include <QFileInfo>
 #include <QSet>
 #include <QStandardPaths>
@@ -176,7 +179,7 @@ public:
             const auto shown = reply.value().toStringList();
             if (std::ranges::any_of(shown,
                     [&](const auto& address) { return FileAddress::localPath(address) == folder; }))
-                reveal(paths);
+                revealInSmallFolder(folder, paths);
         });
     }
 
@@ -200,6 +203,17 @@ public:
                     open(folder);
                 watcher->deleteLater();
             });
+    }
+
+private:
+    /// Nautilus loads the folder again for that, and shows thousands of files only after seconds.
+    void revealInSmallFolder(const QString& folder, const QStringList& paths)
+    {
+        constexpr int mostItems = 1500;
+        GlobalQueue::post([=, this] {
+            if (QDir(folder, {}, QDir::Unsorted).count() <= mostItems)
+                MainQueue::post([=, this] { reveal(paths); });
+        });
     }
 };
 
