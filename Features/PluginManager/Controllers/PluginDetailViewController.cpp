@@ -232,20 +232,17 @@ QWidget* PluginDetailViewController::makeActionBar()
     m_settingsButton->setMinimumWidth(70);
     m_installButton->setMinimumWidth(80);
     m_uninstallButton->setMinimumWidth(70);
-    // Else it would appear below the pointer that has just clicked “Install”, and the next click
-    // would disable the new plugin.
-    auto policy = m_enableSwitch->sizePolicy();
-    policy.setRetainSizeWhenHidden(true);
-    m_enableSwitch->setSizePolicy(policy);
 
     auto* buttons = new QHBoxLayout;
     buttons->setSpacing(8);
-    for (auto* button : { m_settingsButton, m_installButton, m_uninstallButton })
+    for (auto* button : { m_settingsButton, m_uninstallButton })
         buttons->addWidget(button);
     buttons->addStretch();
     auto* state = new QHBoxLayout;
     state->addWidget(m_enableSwitch);
     state->addStretch();
+    // Where nothing else appears afterwards: a second click would disable or uninstall the plugin.
+    state->addWidget(m_installButton);
     state->addWidget(m_updateButton);
     auto* bar = new QWidget;
     auto* layout = new QVBoxLayout(bar);

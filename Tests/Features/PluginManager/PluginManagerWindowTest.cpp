@@ -335,8 +335,8 @@ private Q_SLOTS:
         const auto place = install->mapTo(window.controller.view(), install->rect().center());
         install->click();
         QTRY_COMPARE(window.rows(), QStringList("Tool 已启用"));
-        // A second click there must not disable it.
-        QVERIFY(window.controller.view()->childAt(place) != window.shown<QCheckBox>("启用"));
+        // A second click there must not disable or uninstall it.
+        QVERIFY(!qobject_cast<QAbstractButton*>(window.controller.view()->childAt(place)));
         QTRY_COMPARE(window.controller.view()->focusWidget(), &window.table());
         QVERIFY(window.shown<QCheckBox>("启用")->isChecked());
 
