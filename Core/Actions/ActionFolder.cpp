@@ -36,8 +36,10 @@ void selectInClickedWindow(const QStringList& made, const MenuContext& context)
         return;
     MainQueue::post([made] {
         // Whoever has gone on works with what is selected by now, or deletes it.
-        if (UserRequest::isAwaited(UserRequest::Clock::duration::max()))
-            Workspace::shared().selectWhereShown(made);
+        const auto isAwaited
+            = [] { return UserRequest::isAwaited(UserRequest::Clock::duration::max()); };
+        if (isAwaited())
+            Workspace::shared().selectWhereShown(made, isAwaited);
     });
 }
 

@@ -161,7 +161,7 @@ private Q_SLOTS:
         QVERIFY(runsOn({ m_files, m_files + '/' + m_name, m_files + "/c.txt" }, { "ctrl+a" }));
         QVERIFY(runsOn({ m_files }, keysToSelectNothing));
         if (program == "nautilus") {
-            Workspace::real().selectWhereShown({ m_files + "/c.txt" });
+            Workspace::real().selectWhereShown({ m_files + "/c.txt" }, [] { return true; });
             QVERIFY(runsOn({ m_files, m_files + "/c.txt" }, {}));
         }
 

@@ -27,7 +27,7 @@ public:
         return record(application.section('/', -1) + " in " + folder);
     }
     void reveal(const QStringList& paths) override { record("reveal " + paths.join(", ")); }
-    void selectWhereShown(const QStringList& paths) override
+    void selectWhereShown(const QStringList& paths, const std::function<bool()>&) override
     {
         record("select " + paths.join(", "));
     }

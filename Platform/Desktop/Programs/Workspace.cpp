@@ -160,7 +160,8 @@ public:
     }
 
     /// Our library in Thunar does it, and Nautilus itself.
-    void selectWhereShown(const QStringList& paths) override
+    void selectWhereShown(
+        const QStringList& paths, const std::function<bool()>& isStillWanted) override
     {
         QStringList addresses;
         for (const auto& path : paths)
@@ -179,7 +180,7 @@ public:
             const auto shown = reply.value().toStringList();
             if (std::ranges::any_of(shown,
                     [&](const auto& address) { return FileAddress::localPath(address) == folder; }))
-                revealInSmallFolder(folder, paths);
+                revealInSmallFolder(folder, paths, isStillWanted);
         });
     }
 
@@ -207,12 +208,17 @@ public:
 
 private:
     /// Nautilus loads the folder again for that, and shows thousands of files only after seconds.
-    void revealInSmallFolder(const QString& folder, const QStringList& paths)
+    void revealInSmallFolder(const QString& folder, const QStringList& paths,
+        const std::function<bool()>& isStillWanted)
     {
         constexpr int mostItems = 1500;
         GlobalQueue::post([=, this] {
             if (QDir(folder, {}, QDir::Unsorted).count() <= mostItems)
-                MainQueue::post([=, this] { reveal(paths); });
+                MainQueue::post([=, this] {
+                    // Whoever has gone on meanwhile may be about to delete what is selected.
+                    if (isStillWanted())
+                        reveal(paths);
+                });
         });
     }
 };

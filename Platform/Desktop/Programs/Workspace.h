@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Service.h"
 
+#include <functional>
 #include <QStringList>
 
 /// Opens files and folders with the desktop's applications. Nothing waits for an application.
@@ -21,8 +22,11 @@ public:
         = 0;
     /// Shows the items selected in the file manager, one window for each folder.
     virtual void reveal(const QStringList& paths) = 0;
-    /// The same for new files, in a window that shows their folder already; opens none.
-    virtual void selectWhereShown(const QStringList& paths) = 0;
+    /// The same for new files, in a window that shows their folder already; opens none. Asks once
+    /// more before it does so late.
+    virtual void selectWhereShown(
+        const QStringList& paths, const std::function<bool()>& isStillWanted)
+        = 0;
 
     static Workspace& real();
 };

@@ -271,7 +271,7 @@ private Q_SLOTS:
             selectNothing();
             const auto file = m_files + '/' + name;
             Files::createFile(file, {});
-            Workspace::shared().selectWhereShown({ file });
+            Workspace::shared().selectWhereShown({ file }, [] { return true; });
             QTRY_VERIFY((act({ "key", "ctrl+c" }), cutFiles().endsWith(name)));
             QCOMPARE(thunarWindows(), windows);
             Files::remove(file);
