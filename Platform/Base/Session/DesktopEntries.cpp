@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Session/CurrentDesktop.h"
 
+#include <algorithm>
 #include <QDirIterator>
 #include <QLocale>
 #include <QMap>
@@ -15,18 +16,38 @@ constexpr QLatin1StringView suffix(".desktop");
 
 using Lines = QMap<QString, QString>;
 
-/// The lines of the group that describes the application itself.
+/// "zh_CN.UTF-8" is looked up as zh_CN, then as zh.
+QStringList userLanguages()
+{
+    const auto locale = QLocale::system().name();
+    return { locale, locale.section('_', 0, 0) };
+}
+
+/// The lines of the group that describes the application itself. Most lines of a file are names in
+/// other languages, so those are left out.
 Lines mainGroup(const QByteArray& contents)
 {
+    QByteArrayList endings;
+    for (const auto& language : userLanguages())
+        endings.append('[' + language.toLatin1() + ']');
+
     Lines lines;
     bool isInside = false;
-    for (const auto& bytes : contents.split('\n')) {
-        const auto line = QString::fromUtf8(bytes).trimmed();
+    for (qsizetype start = 0, end = 0; start < contents.size(); start = end + 1) {
+        end = contents.indexOf('\n', start);
+        if (end < 0)
+            end = contents.size();
+        const auto line = QByteArrayView(contents).sliced(start, end - start).trimmed();
         if (line.startsWith('['))
             isInside = line == "[Desktop Entry]";
         const auto equals = line.indexOf('=');
-        if (isInside && equals > 0 && !line.startsWith('#'))
-            lines.insert(line.first(equals).trimmed(), line.sliced(equals + 1).trimmed());
+        if (!isInside || equals <= 0 || line.startsWith('#'))
+            continue;
+        const auto key = line.first(equals).trimmed();
+        const auto isKeyEnding = [&](const QByteArray& ending) { return key.endsWith(ending); };
+        if (!key.endsWith(']') || std::ranges::any_of(endings, isKeyEnding))
+            lines.insert(
+                QString::fromUtf8(key), QString::fromUtf8(line.sliced(equals + 1).trimmed()));
     }
     return lines;
 }
@@ -47,9 +68,7 @@ QString unescaped(const QString& value)
 /// The value for the user's language, else the general one.
 QString localizedValue(const Lines& lines, const QString& key)
 {
-    // "zh_CN.UTF-8" is looked up as zh_CN, then as zh.
-    const auto locale = QLocale::system().name();
-    for (const auto& language : { locale, locale.section('_', 0, 0) }) {
+    for (const auto& language : userLanguages()) {
         const auto value = lines.constFind(key + '[' + language + ']');
         if (value != lines.constEnd())
             return unescaped(*value);
