@@ -26,7 +26,11 @@ void WebPanelProgram::receive()
         while (const auto message = m_socket.receive())
             MainQueue::post([this, message = Cbor::parse(*message)] { handle(message); });
     });
-    MainQueue::post([] { QCoreApplication::quit(); });
+    MainQueue::post([this] {
+        // A window that only its plugin may close would refuse the end.
+        m_panels.clear();
+        QCoreApplication::quit();
+    });
 }
 
 void WebPanelProgram::handle(const Value& message)

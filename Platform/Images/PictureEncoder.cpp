@@ -109,6 +109,31 @@ QByteArray gif(const QImage& picture)
     return isWritten && isClosed ? bytes : QByteArray();
 }
 
+template <class Test> bool isTrueOfAllBytes(const QImage& picture, Test test)
+{
+    for (int y = 0; y < picture.height(); ++y) {
+        const auto* line = picture.constScanLine(y);
+        if (!std::all_of(line, line + picture.width(), test))
+            return false;
+    }
+    return true;
+}
+
+/// With only the bits that its colours need: a scanned page is many times smaller then.
+QImage withFewestBits(const QImage& picture)
+{
+    const auto isSeen = [](uchar alpha) { return alpha == 255; };
+    const bool isOpaque = !picture.hasAlphaChannel()
+        || isTrueOfAllBytes(picture.convertToFormat(QImage::Format_Alpha8), isSeen);
+    if (!isOpaque || !picture.allGray())
+        return picture;
+    const auto gray = picture.convertToFormat(QImage::Format_Grayscale8);
+    const auto isBlackOrWhite = [](uchar value) { return value == 0 || value == 255; };
+    return isTrueOfAllBytes(gray, isBlackOrWhite)
+        ? gray.convertToFormat(QImage::Format_Mono, Qt::ThresholdDither)
+        : gray;
+}
+
 }
 
 QByteArray PictureEncoder::encode(const QImage& picture, const QString& format)
@@ -122,9 +147,14 @@ QByteArray PictureEncoder::encode(const QImage& picture, const QString& format)
     QByteArray bytes;
     QBuffer buffer(&bytes);
     buffer.open(QIODevice::WriteOnly);
-    const bool isOpaque = writer == "jpeg" || writer == "bmp";
-    return QImageWriter(&buffer, writer)
-               .write(isOpaque ? PictureDrawing::onWhite(picture) : picture)
-        ? bytes
-        : QByteArray();
+    QImageWriter file(&buffer, writer);
+    bool isWritten;
+    if (writer == "tiff") {
+        file.setCompression(1);
+        isWritten = file.write(withFewestBits(picture));
+    } else {
+        const bool isOpaque = writer == "jpeg" || writer == "bmp";
+        isWritten = file.write(isOpaque ? PictureDrawing::onWhite(picture) : picture);
+    }
+    return isWritten ? bytes : QByteArray();
 }

@@ -449,6 +449,14 @@ private Q_SLOTS:
                                       " return { w.x, w.y, w.width, w.height }"),
             "[100,50,600,400]");
         QCOMPARE(m_sandbox.result("return page:close()"), "true");
+
+        // With the last page its program ends, even where no user can close it.
+        const auto isShown = "for _, w in ipairs(app.window.list()) do"
+                             " if w.title == 'Fixed' then return true end end return false";
+        m_sandbox.run("app.webview.open { title = 'Fixed', closable = false }");
+        QTRY_COMPARE(m_sandbox.result(isShown), "true");
+        m_sandbox.run("app.webview.closeAll()");
+        QTRY_COMPARE(m_sandbox.result(isShown), "false");
     }
 
     void elementsOfAnEditor()

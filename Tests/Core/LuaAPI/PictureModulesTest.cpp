@@ -238,6 +238,28 @@ private Q_SLOTS:
         QTEST(colorName(picture.pixel(39, 19)), "lastCorner");
     }
 
+    /// In full colour a scanned book would take gigabytes.
+    void scannedPagesStaySmall()
+    {
+        QImage page(2000, 3000, QImage::Format_RGB32);
+        page.fill(Qt::white);
+        QPainter(&page).fillRect(100, 200, 900, 30, Qt::black);
+        auto gray = page;
+        gray.setPixelColor(5, 5, Qt::darkGray);
+        auto colored = page;
+        colored.setPixelColor(5, 5, Qt::red);
+        for (const auto& picture : { page, gray, colored }) {
+            QVERIFY(picture.save(m_folder + "a.png"));
+            QCOMPARE(m_sandbox->result("return i.rotate(a, folder .. 'a.tif', 180)"), "true");
+            const QImage result(m_folder + "a.tif");
+            QCOMPARE(result.convertToFormat(page.format()), picture.mirrored(true, true));
+            const auto bitsOfPixel = picture == page ? 1 : picture == gray ? 8 : 32;
+            QCOMPARE(result.depth(), bitsOfPixel);
+            constexpr qint64 megabyte = 1 << 20;
+            QCOMPARE_LT(QFileInfo(m_folder + "a.tif").size(), megabyte);
+        }
+    }
+
     void colorsOfGif()
     {
         QImage picture(300, 100, QImage::Format_ARGB32);
