@@ -96,29 +96,29 @@ void GlobalContextMenuService::showSystemContextMenu()
         return;
     }
     Log::info("[GlobalContextMenu] Triggering system context menu");
-    replayRightClick(*m_lastMouseLocation);
+    replayClick(*m_lastMouseLocation, MenuTrigger::RightClick);
 }
 
-void GlobalContextMenuService::replayRightClick(const QPoint& point)
+void GlobalContextMenuService::replayClick(const QPoint& point, MenuTrigger trigger)
 {
-    MainQueue::postAfter(this, closingTime, [this, point] {
+    MainQueue::postAfter(this, closingTime, [=, this] {
         using Kind = InputPoster::Record::Kind;
-        constexpr int rightButton = 3;
+        const int button = trigger == MenuTrigger::RightClick ? rightButton : middleButton;
         auto& input = InputPoster::shared();
         // After a long press, as on a touchpad, the button may still be down.
-        if (input.isHeld(rightButton)) {
-            replayRightClick(point);
+        if (input.isHeld(button)) {
+            replayClick(point, trigger);
             return;
         }
         const bool isPosted = input.post({
-            { .kind = Kind::ButtonDown, .button = rightButton, .point = point },
-            { .kind = Kind::ButtonUp, .button = rightButton, .point = point },
+            { .kind = Kind::ButtonDown, .button = button, .point = point },
+            { .kind = Kind::ButtonUp, .button = button, .point = point },
         });
         if (!isPosted)
             return;
         // The tap asks about the press later, on this thread.
-        m_ignoreNextEvent = m_isEnabled && m_settings.overrideRightClick;
-        Log::debug("[GlobalContextMenu] System context menu triggered");
+        m_ignoreNextEvent = m_isEnabled && m_settings.buttons().contains(button);
+        Log::debug("[GlobalContextMenu] Click passed on to the file manager");
     });
 }
 

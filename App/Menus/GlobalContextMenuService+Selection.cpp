@@ -123,8 +123,7 @@ void GlobalContextMenuService::showMenuForCopiedPaths(const QPoint& point, MenuT
 void GlobalContextMenuService::giveBack(MenuTrigger trigger)
 {
     m_isMenuShowing = false;
-    if (trigger == MenuTrigger::RightClick)
-        showSystemContextMenu();
+    replayClick(*m_lastMouseLocation, trigger);
 }
 
 GlobalContextMenuService::FinderContext GlobalContextMenuService::finderContext(

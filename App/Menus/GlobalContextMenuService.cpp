@@ -13,9 +13,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int middleButton = 2;
-constexpr int rightButton = 3;
-
 /// A window that was just activated needs a moment before it takes a command.
 constexpr auto activationTime = 150ms;
 

@@ -53,6 +53,9 @@ public:
     void teardown();
 
 private:
+    static constexpr int middleButton = 2;
+    static constexpr int rightButton = 3;
+
     static Settings storedSettings();
     void apply(const Settings& settings);
     PointerTap::Answer handleEvent(const PointerTap::Event& event);
@@ -66,7 +69,7 @@ private:
     void copySelection(const QPoint& point, MenuTrigger trigger);
     void borrowClipboard(const QPoint& point, MenuTrigger trigger);
     void showMenuForCopiedPaths(const QPoint& point, MenuTrigger trigger);
-    /// The click belongs to the folder's own menu.
+    /// The file manager does with the click what it does without us.
     void giveBack(MenuTrigger trigger);
     static FinderContext finderContext(const QStringList& copiedPaths, const QPoint& point);
 
@@ -76,7 +79,7 @@ private:
     MenuEntry makeSystemMenuItem();
     void showSystemContextMenu();
     /// Once the user has let go of the button.
-    void replayRightClick(const QPoint& point);
+    void replayClick(const QPoint& point, MenuTrigger trigger);
     void executeMenuItem(const MenuEntry& entry);
 
     Settings m_settings;

@@ -50,7 +50,7 @@ QString successText(const MenuItem& item)
 {
     // File managers read the list of hidden names when they open a folder, and keep it for a while.
     return item.actionTarget == BuiltinOperation::toggleHidden
-        ? localized("执行完成。按 F5 并重新打开文件夹后可见。")
+        ? localized("执行完成。按 F5 并重新打开文件夹后生效。")
         : localized("执行完成");
 }
 

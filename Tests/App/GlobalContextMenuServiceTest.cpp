@@ -256,12 +256,11 @@ private Q_SLOTS:
         QTRY_COMPARE(session.desktop.passed, QList<QPoint>(2, points[desktopWindow]));
         QVERIFY(session.menus.shown.isEmpty());
 
-        session.desktop.posted.clear();
-        LogRecorder log;
+        // It closes tabs and opens folders in new windows.
+        session.desktop.passed.clear();
         QVERIFY(session.swallows(middle, folder));
-        QTRY_VERIFY(log.contains("No currentDirectory available"));
-        QTest::qWait(200);
-        QVERIFY(session.desktop.posted.isEmpty());
+        QTRY_COMPARE(session.desktop.passed, QList { points[folder] });
+        QCOMPARE(session.desktop.posted.last().button, middle);
     }
 
     /// There the copy command could end a running program.
