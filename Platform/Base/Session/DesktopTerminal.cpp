@@ -45,6 +45,11 @@ Rank rankOf(const DesktopEntry& terminal, const QString& chosen)
 
 std::optional<DesktopEntry> desktopTerminal()
 {
+    // It starts the one in Xfce's settings.
+    if (currentDesktop().contains("XFCE")) {
+        if (const auto entry = DesktopEntries::withId("xfce4-terminal-emulator"))
+            return entry;
+    }
     const auto chosen = chosenProgram();
     const auto rank = [&](const DesktopEntry& entry) { return rankOf(entry, chosen); };
     auto terminals = DesktopEntries::all();

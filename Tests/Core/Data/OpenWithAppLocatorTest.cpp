@@ -108,9 +108,17 @@ private Q_SLOTS:
             "Name=Settings\nExec=env --settings\nCategories=TerminalEmulator;");
         addEntry(apps + "chosen.desktop",
             "Name=Chosen\nExec=env\nCategories=TerminalEmulator;\nOnlyShowIn=XFCE;");
-        QCOMPARE(OpenWithAppLocator::applicationURL(OpenType::service, "New Terminal at Folder")
-                     .value_or(QString()),
-            m_container.path(apps + "chosen.desktop"));
+        const auto terminal = [] {
+            return OpenWithAppLocator::applicationURL(OpenType::service, "New Terminal at Folder")
+                .value_or(QString());
+        };
+        QCOMPARE(terminal(), m_container.path(apps + "chosen.desktop"));
+
+        // Xfce has an entry for it.
+        ProcessEnvironment::setValue("XDG_CURRENT_DESKTOP", "XFCE");
+        const auto entry = apps + "xfce4-terminal-emulator.desktop";
+        addEntry(entry, "Name=Terminal Emulator\nExec=env\nOnlyShowIn=XFCE;");
+        QCOMPARE(terminal(), m_container.path(entry));
     }
 
     void texts()
