@@ -220,8 +220,8 @@ void PreferencesDataViewController::askBeforeReplacing(
                 .message = localized("替换已有的备份？"),
                 .detail = others.value()->texts.join('\n') + (last ? '\n' + *last : QString())
                     + "\n\n"
-                    + localized("新备份会替换它。想取回那些菜单，请先恢复。想两份都保留，请"
-                                "先为这台电脑选择另一个文件夹。"),
+                    + localized("新备份会替换文件夹里所有的备份。想取回那里的菜单，请先恢复。想保留"
+                                "它们，请先为这台电脑选择另一个文件夹。"),
                 .style = Alert::Style::Warning,
                 .buttons = { localized("替换"), localized("取消") },
                 .warnsOfLoss = true,
