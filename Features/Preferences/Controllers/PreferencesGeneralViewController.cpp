@@ -33,10 +33,15 @@ void PreferencesGeneralViewController::setupUI()
         localized("建议保持开启。主程序为右键菜单和插件提供核心服务，关闭后将导致功能异常。"));
     connect(m_launchAtLogin, &QCheckBox::clicked, this, &Pane::launchAtLoginClicked);
 
-    m_statusBarIcon = addCheckBox(20, localized("在状态栏显示图标"),
-        StatusIcon::shared().hasPanel().value()
-            ? localized("关闭后状态栏菜单将不可用。双击应用图标可重新打开主窗口。")
-            : localized("这个桌面的面板不显示图标。双击应用图标可重新打开主窗口。"));
+    m_statusBarIcon = addCheckBox(20, localized("在状态栏显示图标"), {});
+    StatusIcon::shared()
+        .hasPanel()
+        .bind([this](bool hasPanel) {
+            setHelp(m_statusBarIcon,
+                hasPanel ? localized("关闭后状态栏菜单将不可用。双击应用图标可重新打开主窗口。")
+                         : localized("这个桌面的面板不显示图标。双击应用图标可重新打开主窗口。"));
+        })
+        .disposedBy(disposeBag);
     connect(m_statusBarIcon, &QCheckBox::clicked, this, &Pane::statusBarIconClicked);
 
     const bool canUpdate = UpdaterService::shared().isConfigured();

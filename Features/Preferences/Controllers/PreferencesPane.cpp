@@ -105,9 +105,15 @@ QCheckBox* PreferencesPane::addCheckBox(
     // Its free room would take clicks, too.
     checkBox->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
     add(distance, checkBox, indent);
-    checkBox->setAccessibleDescription(help);
-    addText(4, help, helpColor, indent);
+    m_helps[checkBox] = addText(4, {}, helpColor, indent);
+    setHelp(checkBox, help);
     return checkBox;
+}
+
+void PreferencesPane::setHelp(QCheckBox* checkBox, const QString& help)
+{
+    checkBox->setAccessibleDescription(help);
+    m_helps[checkBox]->setText(help);
 }
 
 void PreferencesPane::addSeparator() { add(20, new SeparatorLine); }

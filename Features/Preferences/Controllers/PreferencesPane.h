@@ -3,6 +3,8 @@
 #include "Common/Views/Label.h"
 #include "Common/Views/ViewController.h"
 
+#include <QHash>
+
 class QBoxLayout;
 class QCheckBox;
 class QPushButton;
@@ -33,6 +35,7 @@ protected:
         SystemColor color = SystemColor::SecondaryLabel, int indent = 0);
     QCheckBox* addCheckBox(int distance, const QString& title, const QString& help, int indent = 0,
         SystemColor helpColor = SystemColor::SecondaryLabel);
+    void setHelp(QCheckBox* checkBox, const QString& help);
     void addSeparator();
 
     static Label* makeTitle(const QString& text);
@@ -45,5 +48,6 @@ private:
     void tellNotStored(const QString& reason);
 
     QBoxLayout* m_column = nullptr;
+    QHash<QCheckBox*, Label*> m_helps;
     bool m_isTelling = false;
 };

@@ -217,6 +217,20 @@ private Q_SLOTS:
         QTRY_COMPARE(desktop.restarts, 1);
     }
 
+    void tellsWhetherThePanelShowsIcons()
+    {
+        ScriptedDesktop desktop;
+        desktop.panelShowsIcons.setValue(false);
+        PreferencesGeneralViewController pane;
+        const auto isTold = [&](const QString& text) {
+            return shows(pane, text)
+                && checkBox(pane, "在状态栏显示图标").accessibleDescription() == text;
+        };
+        QVERIFY(isTold("这个桌面的面板不显示图标。双击应用图标可重新打开主窗口。"));
+        desktop.panelShowsIcons.setValue(true);
+        QVERIFY(isTold("关闭后状态栏菜单将不可用。双击应用图标可重新打开主窗口。"));
+    }
+
     void permissionsFollowTheDesktop()
     {
         PreferencesPermissionsViewController pane;
