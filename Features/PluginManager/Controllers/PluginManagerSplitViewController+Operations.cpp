@@ -86,12 +86,15 @@ void PluginManagerSplitViewController::finishUpdateCheck(
         return showFailure("Update check failed", localized("检查更新失败"), updates.error());
     m_list.viewModel().setAvailableUpdates(updates.value());
     const auto count = updates.value().size();
+    // The store isn't even asked without any.
+    const bool hasPlugins = m_list.viewModel().itemCount(PluginDisplayCategory::Installed) > 0;
     auto* message = ProgressHUD::showHUD(view(), true);
     message->setUserInteractionEnabled(false);
     message->removeFromSuperViewOnHide = true;
     message->setMode(ProgressHUDMode::Text);
-    message->setLabelText(
-        count > 0 ? localized("有 %d 个插件可以更新", count) : localized("所有插件都是最新版本"));
+    message->setLabelText(count > 0 ? localized("有 %d 个插件可以更新", count)
+            : hasPlugins            ? localized("所有插件都是最新版本")
+                                    : localized("没有安装插件"));
     message->hide(true, 1500ms);
     Log::info("[PluginManagerSplitViewController] Found ", count, " updates");
 }

@@ -495,6 +495,9 @@ private Q_SLOTS:
         Window window;
         QTRY_VERIFY(window.shown<QLabel>("没有安装插件"));
         QVERIFY(!window.shown<QPushButton>("重试"));
+        window.model().checkUpdatesTapped.send({});
+        QTRY_VERIFY(ProgressHUD::overlay(window.controller.view()));
+        QCOMPARE(ProgressHUD::overlay(window.controller.view())->accessibleName(), "没有安装插件");
 
         auto* categories = window.controller.view()->findChild<QListWidget*>();
         categories->setCurrentRow(3);
