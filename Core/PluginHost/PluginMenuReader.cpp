@@ -16,7 +16,7 @@ QString requiredText(const Value& entry, const QString& key)
 {
     const auto text = entry[key].text();
     if (!text)
-        throw PluginManager::makeError(localized("缺少「%@」。", key));
+        throw PluginManager::makeError(localized("「%@」缺失或类型不正确。", key));
     return *text;
 }
 

@@ -310,8 +310,8 @@ return Tool
             source.write("more.lua", "");
             return source.folder();
         });
-        row("faulty menu", "plugin.json 中第 1 个菜单项有错误：缺少「id」。",
-            withManifest("menus", Value::list({ Value::dictionary({}) })));
+        row("faulty menu", "plugin.json 中第 1 个菜单项有错误：「id」缺失或类型不正确。",
+            withManifest("menus", Value::list({ Value::dictionary({ { "id", 5 } }) })));
         row("installed already", "「Tool」已经安装。", [this](PluginSource& source) {
             install(source.folder());
             return source.packed();
