@@ -218,7 +218,8 @@ void PluginEnvironment::callLifecycleAndWait(const QString& method, const QStrin
         environment.callLifecycle(method, arguments);
     };
     if (!postAndWait(PluginHostLimits::lifecycle, call))
-        Log::error("[LuaPluginManager] Plugin ", m_plugin.id, " ", method, "() timed out");
+        Log::error(
+            "[LuaPluginManager] Plugin ", m_plugin.id, " ", method, "() timed out, but goes on");
 }
 
 void PluginEnvironment::unloadAndWait()
