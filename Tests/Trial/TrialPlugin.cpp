@@ -63,7 +63,7 @@ int create(const QString& folder)
 }
 
 /// A signed copy of the folder, without the file that tells the editor of this machine's folders.
-QString signedCopy(const QString& folder, const QTemporaryDir& copies, const QString& keyFile = {})
+QString signedCopy(const QString& folder, const QTemporaryDir& copies, const QString& keyFile)
 {
     const auto copy = copies.filePath("plugin");
     Files::copy(QFileInfo(folder).canonicalFilePath(), copy);
@@ -152,14 +152,14 @@ void checkTranslations(const QString& folder)
     }
 }
 
-/// Installs a folder, signed with the key of this build, or an archive as it is. An installed
-/// plugin is updated.
-int add(const QString& path)
+/// Installs a folder, signed with the key, or an archive as it is. An installed plugin is
+/// updated.
+int add(const QString& path, const QString& keyFile)
 {
     const QTemporaryDir copies;
     auto source = path;
     if (Files::isFolder(path))
-        source = signedCopy(path, copies);
+        source = signedCopy(path, copies, keyFile);
     auto& plugins = PluginManager::shared();
     Plugin offered;
     const PluginPackage package(source);
@@ -240,7 +240,7 @@ int runCommand(int argumentCount, char** arguments)
         if (words.size() == 2 && words[0] == "sign")
             return sign(QDir::current().absoluteFilePath(words[1]), parser.value(key));
         if (words.size() == 2 && words[0] == "add")
-            return add(QDir::current().absoluteFilePath(words[1]));
+            return add(QDir::current().absoluteFilePath(words[1]), parser.value(key));
         if (words.size() == 2 && words[0] == "remove")
             return remove(words[1]);
         if (words.size() >= 3 && words[0] == "run")
