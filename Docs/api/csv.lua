@@ -10,7 +10,7 @@ app.csv = {}
 ---@field delimiter? string one character between the cells, such as `";"` or `"\t"`; `","` unless given
 ---@field header? boolean `true` answers the other rows as tables by the names in the first; `false` unless given
 
----The cells of a text, all of them as texts.
+---The cells of a text, all of them as texts. An empty line is a row with one empty cell.
 ---```lua
 ---app.csv.parse("name,size\na.jpg,12") --> { { "name", "size" }, { "a.jpg", "12" } }
 ---app.csv.parse("name,size\na.jpg,12", { header = true }) --> { { name = "a.jpg", size = "12" } }
