@@ -153,8 +153,7 @@ void MenuActionExecutor::showErrorDialog(const QString& title, const std::except
     });
 }
 
-void MenuActionExecutor::showResultDialog(
-    const QString& title, const QString& output, std::function<void()> whenClosed)
+void MenuActionExecutor::showResultDialog(const QString& title, const QString& output)
 {
     const auto fullOutput = isOutputCut(output) ? writeFullOutput(output) : std::nullopt;
     Alert alert {
@@ -170,11 +169,10 @@ void MenuActionExecutor::showResultDialog(
             fullOutput ? localized("… 输出过长，点击「查看完整输出」查看全部")
                        : localized("… 输出过长，仅显示开头部分"));
     }
-    MainQueue::post([alert, fullOutput, whenClosed = std::move(whenClosed)] {
-        alert.ask(nullptr, [fullOutput, whenClosed](int button) {
+    MainQueue::post([alert, fullOutput] {
+        alert.ask(nullptr, [fullOutput](int button) {
             if (button == 1)
                 Workspace::shared().open(*fullOutput);
-            whenClosed();
         });
     });
 }

@@ -134,10 +134,10 @@ private:
         }
         ActionLogger::shared().logSuccess(
             m_item.title, ScriptExecutor::interpreterName(m_script), m_context.selectedItems);
-        if (m_item.notifyType != NotifyType::resultDialog)
-            return complete({});
-        MenuActionExecutor::shared().showResultDialog(displayTitle(m_item),
-            output.value_or(QString()), [self = shared_from_this()] { self->complete({}); });
+        if (m_item.notifyType == NotifyType::resultDialog)
+            MenuActionExecutor::shared().showResultDialog(
+                displayTitle(m_item), output.value_or(QString()));
+        complete({});
     }
 
     void complete(const Outcome<void>& outcome) const

@@ -69,7 +69,6 @@ public:
     void presentError(const std::exception_ptr& error, const MenuItem& item);
     void showErrorDialog(const QString& title, const std::exception_ptr& error,
         const std::optional<QString>& output, const std::optional<QString>& logPath);
-    void showResultDialog(
-        const QString& title, const QString& output, std::function<void()> whenClosed);
+    void showResultDialog(const QString& title, const QString& output);
     void playSound(const std::optional<QString>& name);
 };

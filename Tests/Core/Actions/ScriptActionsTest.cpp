@@ -190,6 +190,21 @@ private Q_SLOTS:
         QCOMPARE(actions.notifications.posted().size(), 1);
     }
 
+    /// Who waits in another window hears of it at once.
+    void theEndIsToldWhileTheOutputIsShown()
+    {
+        class : public AlertPresenter {
+            void present(const Alert&, QWidget*, Alert::Completion) override { }
+            int ask(const Alert&) override { return 0; }
+        } windowThatStaysOpen;
+        ActionRunner actions;
+        const Substitute<AlertPresenter> presenter(windowThatStaysOpen);
+        auto item = script("echo out");
+        item.notifyType = NotifyType::resultDialog;
+        QVERIFY(actions.run(item));
+        QCOMPARE(actions.notifications.posted().size(), 1);
+    }
+
     void fullOutputsOfOneMomentStayApart()
     {
         const auto first = writeFullOutput("first");
