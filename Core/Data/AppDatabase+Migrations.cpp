@@ -174,6 +174,19 @@ void fixBrokenScriptTemplates(SQLite::Database& database)
     }
 }
 
+/// These editors can't open any. An item that opens something else by now stays as it is.
+void keepFoldersFromTextEditors(SQLite::Database& database)
+{
+    database.exec("UPDATE menu_items AS item SET show_on_folders = 0 "
+                  "FROM menu_templates AS template "
+                  "WHERE template.id = item.template_id AND template.builtin = 1 "
+                  "AND template.identifier IN ('open_with.text_editor', 'open_with.mousepad') "
+                  "AND item.show_on_files = 1 AND item.open_type = template.open_type "
+                  "AND item.action_target = template.action_target");
+    database.exec("UPDATE menu_templates SET show_on_folders = 0 WHERE builtin = 1 "
+                  "AND identifier IN ('open_with.text_editor', 'open_with.mousepad')");
+}
+
 struct Migration {
     QString identifier;
     std::function<void(SQLite::Database&)> run;
@@ -222,6 +235,7 @@ const std::vector<Migration>& migrations()
                               "WHERE key = 'backup.none' AND value = '1'");
                 database.exec("DELETE FROM preferences WHERE key = 'backup.none'");
             } },
+        { "v13_text_editors_without_folders", keepFoldersFromTextEditors },
     };
     return migrations;
 }

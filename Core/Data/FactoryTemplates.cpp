@@ -158,6 +158,7 @@ void addApplications(Library& library)
         QString openType = OpenType::appName;
         /// Empty: the title.
         QString target = {};
+        bool opensFolders = true;
     };
     static const QList<Row> rows {
         { "terminal", "终端", "Terminal", OpenType::service, "New Terminal at Folder" },
@@ -165,9 +166,9 @@ void addApplications(Library& library)
         { "vscodium", "VSCodium", "VSCode" },
         { "sublime_text", "Sublime Text", "Sublime3" },
         // The name that several desktops give their editor.
-        { "text_editor", "文本编辑器", "", OpenType::appName, "Text Editor" },
+        { "text_editor", "文本编辑器", "", OpenType::appName, "Text Editor", false },
         { "kate", "Kate", "" },
-        { "mousepad", "Mousepad", "" },
+        { "mousepad", "Mousepad", "", OpenType::appName, "", false },
         { "emacs", "Emacs", "Emacs", OpenType::bundleId, "emacs" },
         { "gvim", "GVim", "" },
         { "typora", "Typora", "Typora" },
@@ -182,6 +183,7 @@ void addApplications(Library& library)
             MenuGroup::openWith, "open_with." + row.key, row.title, ActionType::openWith);
         added.openType = row.openType;
         added.actionTarget = row.target.isEmpty() ? row.title : row.target;
+        added.showOnFolders = row.opensFolders;
         setPicture(added, row.picture);
         if (row.openType == OpenType::service)
             showAlways(added);

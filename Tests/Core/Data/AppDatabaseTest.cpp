@@ -231,6 +231,35 @@ private Q_SLOTS:
             "mine");
     }
 
+    void textEditorsGetNoFolders()
+    {
+        TestContainer container;
+        const auto file = container.path("Tevolta.db");
+        AppDatabase::createSeed(file);
+        SQLite::Database(file.toStdString(), SQLite::OPEN_READWRITE)
+            .exec("UPDATE menu_templates SET show_on_folders = 1;"
+                  "INSERT INTO menu_items (title, action_type, template_id, open_type, "
+                  "action_target, show_on_files, created_at, updated_at) "
+                  "SELECT new.title, 'open_with', template.id, 'app_name', new.target, new.files, "
+                  "0, 0 FROM menu_templates template, "
+                  "(SELECT 'supplied' title, 'Mousepad' target, 1 files "
+                  "UNION SELECT 'other program', 'Code', 1 "
+                  "UNION SELECT 'folders alone', 'Mousepad', 0) new "
+                  "WHERE identifier = 'open_with.mousepad';"
+                  "DELETE FROM schema_migrations WHERE identifier LIKE 'v13%'");
+
+        AppDatabase database(file, seed(), nothingInstalled);
+        QCOMPARE(answer(database,
+                     "SELECT group_concat(title) FROM (SELECT title FROM menu_items "
+                     "WHERE show_on_folders = 1 ORDER BY title)"),
+            "folders alone,other program");
+        QCOMPARE(answer(database,
+                     "SELECT group_concat(identifier) FROM (SELECT identifier FROM menu_templates "
+                     "WHERE category = 'open_with' AND show_on_folders = 0 "
+                     "AND open_type != 'service' ORDER BY identifier)"),
+            "open_with.mousepad,open_with.text_editor");
+    }
+
     void emptiedMenuStaysEmpty()
     {
         TestContainer container;
