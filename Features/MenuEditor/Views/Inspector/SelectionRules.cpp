@@ -111,7 +111,8 @@ SelectionRules::SelectionRules(
         { { localized("不限制"), MatchType::none }, { localized("扩展名"), MatchType::extension },
             { localized("正则表达式"), MatchType::regex } },
         m_fields.matchType);
-    addCaptioned(localized("名称匹配"), matchType);
+    addCaptioned(localized("名称匹配"), matchType,
+        localized("选中项中有一个匹配即可，菜单项会处理全部选中项。"));
     m_controls << matchType;
     addPatternRows();
     if (kind == Kind::Files)
@@ -127,9 +128,9 @@ SelectionRules::SelectionRules(
     page.follow(m_fields.patterns, [this](const auto&) { showPatterns(); });
 }
 
-Label* SelectionRules::addCaptioned(const QString& caption, QWidget* control)
+Label* SelectionRules::addCaptioned(const QString& caption, QWidget* control, const QString& help)
 {
-    auto* label = m_page.addCaptioned(caption, control);
+    auto* label = m_page.addCaptioned(caption, control, help);
     // The other kind has a control of the same caption.
     control->setAccessibleName(m_fields.heading + ' ' + caption);
     return label;

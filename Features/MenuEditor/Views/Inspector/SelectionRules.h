@@ -19,7 +19,7 @@ private:
     struct Fields;
     static const Fields& fields(Kind kind);
 
-    Label* addCaptioned(const QString& caption, QWidget* control);
+    Label* addCaptioned(const QString& caption, QWidget* control, const QString& help = {});
     void addPatternRows();
     void addExecutableRow();
     void addCountRow(const QString& caption, int MenuItem::*field);
