@@ -5,6 +5,7 @@
 #include "Core/Data/DatabaseFiles.h"
 #include "Core/Data/DatabaseJournal.h"
 #include "Core/Data/FactoryMenus.h"
+#include "Core/Data/MenuTree.h"
 #include "Core/Data/OpenWithAppLocator.h"
 #include "Core/Data/Sql.h"
 #include "Platform/Base/Bundle.h"
@@ -69,6 +70,18 @@ bool hasNumbersLeft(SQLite::Database& database)
         "UNION SELECT max(id) FROM menu_templates UNION SELECT seq FROM sqlite_sequence) "
         "WHERE number > ?",
         half));
+}
+
+/// As those are that somebody makes.
+bool hasBottom(SQLite::Database& database)
+{
+    return !Sql::firstValue<int>(Sql::statement(database,
+        "WITH RECURSIVE levels (id, level) AS ("
+        "SELECT id, 1 FROM menu_items WHERE parent_menu_id IS NULL UNION ALL "
+        "SELECT menu_items.id, level + 1 FROM levels JOIN menu_items "
+        "ON parent_menu_id = levels.id WHERE level <= ?) "
+        "SELECT 1 FROM levels WHERE level > ?",
+        MenuTree::mostLevels, MenuTree::mostLevels));
 }
 
 }
@@ -276,7 +289,7 @@ void AppDatabase::checkFile(const QString& path)
             && database.tableExists("menu_items")) {
             removeTriggersAndViews(database);
             migrate(database);
-            isSound = hasAllColumns(database) && hasNumbersLeft(database);
+            isSound = hasAllColumns(database) && hasNumbersLeft(database) && hasBottom(database);
         }
     } catch (const SQLite::Exception& error) {
         Log::warning("[AppDatabase] Unusable database ", path, ": ", error);

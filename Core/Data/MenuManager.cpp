@@ -125,11 +125,9 @@ MenuTree MenuManager::fetchTree(const QString& location) const
         else if (item.menuLocation == location)
             tree.topLevel.append(item);
     }
-    // What hangs on a disabled item, or in the other menu, stays out. Nobody makes menus deeper
-    // than this; one from a spoilt backup would overflow the stack of whoever builds it.
-    constexpr int mostLevels = 100;
+    // What hangs on a disabled item, or in the other menu, stays out.
     auto open = tree.topLevel;
-    for (int level = 0; level < mostLevels && !open.isEmpty(); ++level) {
+    for (int level = 0; level < MenuTree::mostLevels && !open.isEmpty(); ++level) {
         for (const auto& item : std::exchange(open, {})) {
             if (!item.isSubmenu() || !item.id)
                 continue;

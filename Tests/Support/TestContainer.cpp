@@ -4,6 +4,8 @@
 #include "Core/Data/MenuManager.h"
 #include "Platform/Base/Bundle.h"
 
+#include <SQLiteCpp/SQLiteCpp.h>
+
 TestContainer::TestContainer()
     : m_previous(qgetenv("TEVOLTA_CONTAINER"))
 {
@@ -33,4 +35,13 @@ void TestContainer::emptyMenus()
     for (const auto& item : MenuManager::shared().fetchAll())
         ids.append(*item.id);
     MenuManager::shared().remove(ids);
+}
+
+void TestContainer::addDeepMenu(SQLite::Database& database)
+{
+    database.exec("WITH RECURSIVE levels(id) AS (SELECT 1000 UNION ALL "
+                  "SELECT id + 1 FROM levels WHERE id < 100000) "
+                  "INSERT INTO menu_items "
+                  "(id, parent_menu_id, title, action_type, created_at, updated_at) "
+                  "SELECT id, nullif(id - 1, 999), 'Deep', 'submenu', 0, 0 FROM levels");
 }

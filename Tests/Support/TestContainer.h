@@ -6,6 +6,10 @@
 
 class AppDatabase;
 
+namespace SQLite {
+class Database;
+}
+
 /// A fresh container folder for one test; every service and child process uses it.
 class TestContainer {
 public:
@@ -20,6 +24,9 @@ public:
     AppDatabase& database();
     /// Takes all items out of the menus that the whole process shares.
     static void emptyMenus();
+    /// Adds submenus named "Deep", each in the one before: so many that a function which calls
+    /// itself for each of them overflows the stack.
+    static void addDeepMenu(SQLite::Database& database);
 
 private:
     QTemporaryDir m_folder;

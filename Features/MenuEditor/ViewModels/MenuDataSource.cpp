@@ -127,11 +127,12 @@ void MenuDataSource::applyFilter()
 }
 
 /// Also remembers which children are shown below it.
-bool MenuDataSource::isShown(const MenuItem& item)
+bool MenuDataSource::isShown(const MenuItem& item, int level)
 {
     Rows children;
-    for (const auto& child : m_submenuMap.value(*item.id)) {
-        if (isShown(*child))
+    const bool isBottom = level == MenuTree::mostLevels;
+    for (const auto& child : isBottom ? Rows() : m_submenuMap.value(*item.id)) {
+        if (isShown(*child, level + 1))
             children.append(child);
     }
     const bool hasChildren = !children.isEmpty();

@@ -96,7 +96,7 @@ private:
 
     void rebuildTree();
     void applyFilter();
-    bool isShown(const MenuItem& item);
+    bool isShown(const MenuItem& item, int level = 1);
     bool titleMatches(const MenuItem& item) const;
     static QList<MenuItem> records(const Rows& rows);
     QSet<qint64> subtree(const QList<MenuItem>& items) const;

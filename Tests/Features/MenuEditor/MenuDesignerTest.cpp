@@ -380,6 +380,19 @@ private Q_SLOTS:
         QCOMPARE(outline.indexAt({ 50, 5 }), outline.model()->index(0, 0));
     }
 
+    void menusWithoutABottomLeaveItUsable()
+    {
+        const LetteredMenu menu("a", MenuDisplayType::ContextMenu);
+        AppDatabase::shared().write(TestContainer::addDeepMenu);
+        menu.source->loadAllMenus();
+        MenuDesignerView designer(MenuDisplayType::ContextMenu);
+        designer.setDataSource(menu.source);
+        designer.viewModel().searchTextInput.send("deep");
+        menu.source->removeMenuItem(*menu.item("Deep"));
+        QCOMPARE(menu.letters(), "a");
+        QCOMPARE(menu.source->allMenuItems().size(), 1);
+    }
+
     /// A renamed row stays in sight until the next search.
     void dropsLandAtTheLineAfterARename()
     {

@@ -442,6 +442,12 @@ return Tool
                 (folder + "/Tevolta.db").toStdString(), SQLite::OPEN_READWRITE);
             database.exec("ALTER TABLE menu_items DROP COLUMN sort_order");
         }) << "恢复失败：备份的数据库已损坏，无法使用。";
+        QTest::newRow("menu without a bottom") << Spoil([](const QString& folder) {
+            makeEarlier(folder);
+            SQLite::Database database(
+                (folder + "/Tevolta.db").toStdString(), SQLite::OPEN_READWRITE);
+            TestContainer::addDeepMenu(database);
+        }) << "恢复失败：备份的数据库已损坏，无法使用。";
         QTest::newRow("half-written database") << Spoil([](const QString& folder) {
             QFile database(folder + "/Tevolta.db");
             QVERIFY(database.open(QIODevice::ReadWrite) && database.seek(database.size() - 9));

@@ -35,14 +35,14 @@ void MenuDesignerModel::reload()
     endResetModel();
 }
 
-void MenuDesignerModel::add(const QList<MenuItem>& items, qint64 parentId)
+void MenuDesignerModel::add(const QList<MenuItem>& items, qint64 parentId, int level)
 {
     QList<qint64> ids;
     for (const auto& item : items) {
         m_rows.insert(*item.id, { parentId, int(ids.size()) });
         ids.append(*item.id);
-        if (item.isSubmenu())
-            add(m_dataSource->displayedChildren(*item.id), *item.id);
+        if (item.isSubmenu() && level < MenuTree::mostLevels)
+            add(m_dataSource->displayedChildren(*item.id), *item.id, level + 1);
     }
     m_children.insert(parentId, ids);
 }

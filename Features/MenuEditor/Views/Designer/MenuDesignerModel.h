@@ -45,7 +45,7 @@ private:
     /// Stands for the top level; the database counts from 1.
     static constexpr qint64 root = 0;
 
-    void add(const QList<MenuItem>& items, qint64 parentId);
+    void add(const QList<MenuItem>& items, qint64 parentId, int level = 1);
     const MenuDesignerCellViewModel& cell(const MenuItem& item) const;
     MenuDesignerCellViewModel makeCell(const MenuItem& item) const;
     void redrawBelow(const QModelIndex& parent);
