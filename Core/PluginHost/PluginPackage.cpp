@@ -6,29 +6,14 @@
 #include "Platform/Base/Files/Archive.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/InsideFolder.h"
-#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Desktop/Look/PlainText.h"
 
-#include <filesystem>
 #include <QFileInfo>
 
-namespace fs = std::filesystem;
-
 namespace {
-
-/// The first link that leads out of the folder.
-std::optional<QString> linkToOutside(const QString& folder)
-{
-    const fs::path top(pathBytes(folder).toStdString());
-    for (const auto& item : fs::recursive_directory_iterator(top)) {
-        if (item.is_symlink() && !isInside(item.path(), top))
-            return pathText(item.path().lexically_relative(top).c_str());
-    }
-    return std::nullopt;
-}
 
 /// File managers pack a folder as a whole, and then its contents aren't at the top.
 void refusePackedFolder(const QString& folder)
@@ -87,8 +72,8 @@ void PluginPackage::unzipPlugin(const QString& archive)
     } catch (const FileError& error) {
         throw PluginManager::makeError(localized("无法解压插件包：%@", error.text()));
     }
-    if (const auto link = linkToOutside(m_own.path))
-        refuse(*link);
+    if (const auto links = linksToOutside(m_own.path); !links.isEmpty())
+        refuse(links.first());
     refusePackedFolder(m_own.path);
     Log::info("[PluginManager] Plugin extracted to: ", m_own.path);
     m_folder = m_own.path;

@@ -101,7 +101,9 @@ bool PluginSettings::migrateSettings(const QString& installPath, const QString& 
 {
     const auto oldFile = installPath + "/settings.json";
     const auto newFile = settingsFile(pluginId);
-    if (!Files::exists(oldFile))
+    const auto old = Files::attributes(oldFile);
+    // Behind a link, a plugin's settings would replace another file of the user's.
+    if (!old || old->type != FileAttributes::Type::File)
         return false;
     std::scoped_lock lock(settingsMutex);
     // A signature may cover the file; without it the plugin would be refused.

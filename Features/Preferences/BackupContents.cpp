@@ -7,6 +7,7 @@
 #include "Features/Preferences/CloudTransfer.h"
 #include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Digest.h"
 
@@ -34,6 +35,19 @@ bool isLeftToItsComputer(const QString& path)
     const auto name = path.section('/', -1);
     return name.startsWith(".~lock.") || name.startsWith("~$") || name.endsWith('~')
         || name.endsWith(".swp") || notes.contains(name);
+}
+
+/// The folder is one of the local ones, of which the backup holds a copy.
+bool mayStay(const QString& link, const QString& folder, const QString& copy)
+{
+    const auto destination = Files::linkDestination(copy + '/' + link);
+    const auto present = Files::attributes(folder + '/' + link);
+    if (present && present->type == FileAttributes::Type::Link
+        && Files::linkDestination(folder + '/' + link) == destination)
+        return true;
+    // Plugins may name their own files by the whole path.
+    return destination.startsWith(folder + '/')
+        && isInside(copy + destination.mid(folder.size()), copy);
 }
 
 QStringList pluginFolders(SQLite::Database& database)
@@ -222,6 +236,28 @@ QStringList BackupContents::pluginsWithoutFolder() const
     return missing;
 }
 
+QStringList BackupContents::removeLinksToOutside() const
+{
+    QStringList removed;
+    for (const auto& folder : localFolders()) {
+        const auto name = folder.section('/', -1);
+        const auto copy = m_folder + '/' + name;
+        if (!Files::isFolder(copy))
+            continue;
+        for (const auto& link : linksToOutside(copy)) {
+            if (mayStay(link, folder, copy))
+                continue;
+            const auto path = copy + '/' + link;
+            PluginFolder::makeWritable(QFileInfo(path).path());
+            Files::remove(path);
+            removed.append(name + '/' + link);
+        }
+    }
+    if (!removed.isEmpty())
+        Log::warning("[CloudStorage] Links that lead out of the backup: ", removed);
+    return removed;
+}
+
 void BackupContents::tidy() const
 {
     if (!m_record)
@@ -289,9 +325,12 @@ void BackupContents::makeExecutable() const
 {
     const auto& items = present();
     for (auto item = items.cbegin(); item != items.cend(); ++item) {
+        if (!m_record->items.value(item.key()).isExecutable || item->isExecutable)
+            continue;
         const auto path = m_folder + '/' + item.key();
-        if (m_record->items.value(item.key()).isExecutable && !item->isExecutable
-            && Files::isTaken(path))
-            Files::setPermissions(path, Files::requiredAttributes(path).permissions | S_IXUSR);
+        const auto file = Files::attributes(path);
+        // A link would pass on its own permissions, which are all there are.
+        if (file && file->type == FileAttributes::Type::File)
+            Files::setPermissions(path, file->permissions | S_IXUSR);
     }
 }

@@ -34,6 +34,10 @@ public:
 
     /// Names what hasn't arrived, or not in the state in which it was backed up.
     QStringList missing() const;
+    /// Removes the links that lead out of the backup's folders, and names them: whoever writes into
+    /// such a file would change another one of the user's. What this computer has in the same place
+    /// already stays.
+    QStringList removeLinksToOutside() const;
     /// Brings a backup that has a record into the state in which it was made. Empty folders, which
     /// some sync programs leave out, are made, and what was never backed up goes.
     void tidy() const;

@@ -113,7 +113,7 @@ void collectBackup(const QString& folder, const CloudTransfer& transfer, const Q
         Log::info("[CloudStorage] Not present in iCloud, skipped: ", absent);
 }
 
-std::optional<QDateTime> restoreBackup(
+RestoredBackup restoreBackup(
     const QString& collected, const QString& identity, CloudStorage::Missing missing)
 {
     ConfigurationReplacement replacement;
@@ -130,13 +130,14 @@ std::optional<QDateTime> restoreBackup(
         throw CloudStorageError(CloudStorageError::Incomplete, listed(missingItems));
     const bool isWhole = missingItems.isEmpty();
     const auto date = isWhole ? std::optional(backup.date()) : std::nullopt;
+    const auto leftOutLinks = backup.removeLinksToOutside();
     backup.tidy();
     replacement.prepare(lastBackupAfter(backup, isWhole));
-    if (!isWhole)
+    if (!isWhole || !leftOutLinks.isEmpty())
         replacement.makePlacesForPlugins();
     putInPlace(replacement);
     Log::info("Restore from iCloud completed successfully");
-    return date;
+    return { date, listed(leftOutLinks) };
 }
 
 void bringBackReplaced()

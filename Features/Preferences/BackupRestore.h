@@ -8,10 +8,16 @@
 void collectBackup(
     const QString& folder, const CloudTransfer& transfer, const QString& destination);
 
+struct RestoredBackup {
+    /// When it was made. Nothing when this computer has only a part of it.
+    std::optional<QDateTime> date;
+    /// Names what held links that lead elsewhere. These are left out.
+    QString leftOutLinks;
+};
+
 /// Puts it in the place of the present configuration, unless a sync program has brought one of
-/// another identity meanwhile. Without an identity, any will do. Answers when it was made, and
-/// nothing when this computer then has only a part of it.
-std::optional<QDateTime> restoreBackup(
+/// another identity meanwhile. Without an identity, any will do.
+RestoredBackup restoreBackup(
     const QString& collected, const QString& identity, CloudStorage::Missing missing);
 
 /// Exchanges the present configuration and the one that the last restore has replaced.

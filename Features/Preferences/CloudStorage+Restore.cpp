@@ -58,6 +58,7 @@ QString CloudStorage::placeOf(const QString& identity) const
 void CloudStorage::restore(const Progress& progress, const Completion& completion, Missing missing,
     const QString& identity)
 {
+    m_leftOutLinks.clear();
     run(CloudStorageError::RestoreFailed, progress, completion,
         [=, this](const QString&, const CloudTransfer& transfer) {
             const auto replaced = replacedConfiguration();
@@ -76,7 +77,8 @@ void CloudStorage::restoreFromCloud(
     Files::makeSingleFolder(collected.path);
     collectBackup(placeOf(identity), transfer, collected.path);
     transfer.leaveCloud();
-    const auto date = restoreBackup(collected.path, identity, missing);
+    const auto [date, leftOutLinks] = restoreBackup(collected.path, identity, missing);
+    m_leftOutLinks = leftOutLinks;
     noteConfiguration();
     setLastBackupAt(date);
     if (date)

@@ -77,6 +77,9 @@ public:
     /// Without an identity, the newest one.
     void restore(const Progress& progress, const Completion& completion,
         Missing missing = Missing::Refused, const QString& identity = {});
+    /// For its completion: names what held links that lead elsewhere. These are left out. Empty
+    /// when there were none.
+    QString leftOutLinks() const { return m_leftOutLinks; }
 
 private:
     // Keys of what is remembered between two runs of the program.
@@ -119,6 +122,8 @@ private:
     const CloudTransfer::Times m_times;
     SerialQueue m_queue { "net.brenlow.Tevolta.pro.cloudStorage" };
     std::atomic<bool> m_autoBackupInFlight = false;
+    /// By the last restore.
+    QString m_leftOutLinks;
     /// By the cloud folder that doesn't answer, as long as that lasts. Belongs to the queue.
     QMap<QString, std::weak_ptr<LeavableWork>> m_leftBehind;
 };

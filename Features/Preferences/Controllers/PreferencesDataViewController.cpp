@@ -367,6 +367,8 @@ void PreferencesDataViewController::finishRestore(
             + localized("这台电脑不运行没有有效签名的插件：%@。如果信任它们，可以在「设置 → "
                         "高级」中允许。",
                 names);
+    if (const auto links = CloudStorage::shared().leftOutLinks(); !links.isEmpty())
+        text += "\n\n" + localized("没有恢复指向别处的链接，它们在：%@。", links);
     finish(outcome, { localized("恢复成功"), text, localized("恢复成功") },
         { localized("恢复失败"), {}, localized("从 iCloud 恢复失败") });
 }

@@ -71,3 +71,14 @@ bool isInside(const fs::path& path, const fs::path& folder)
     };
     return (placeOf(*inner) + '/').startsWith(placeOf(*outer) + '/');
 }
+
+QStringList linksToOutside(const QString& folder)
+{
+    const auto top = systemPath(folder);
+    QStringList links;
+    for (const auto& item : fs::recursive_directory_iterator(top)) {
+        if (item.is_symlink() && !isInside(item.path(), top))
+            links.append(pathText(item.path().lexically_relative(top).c_str()));
+    }
+    return links;
+}

@@ -93,13 +93,17 @@ private Q_SLOTS:
 
     void movesOldSettings()
     {
+        const auto oldFile = m_folder + "/settings.json";
         QVERIFY(!PluginSettings::migrateSettings(m_folder, pluginId));
+        Files::makeLink(oldFile, m_folder);
+        QVERIFY(!PluginSettings::migrateSettings(m_folder, pluginId));
+        Files::remove(oldFile);
         write("settings.json", R"({"a": 1})");
         QVERIFY(PluginSettings::migrateSettings(m_folder, pluginId));
         QCOMPARE(Files::attributes(m_settingsFile)->permissions & 0777, 0600);
         write("settings.json", R"({"a": 2})");
         QVERIFY(!PluginSettings::migrateSettings(m_folder, pluginId));
-        QVERIFY(!Files::exists(m_folder + "/settings.json"));
+        QVERIFY(!Files::exists(oldFile));
         QCOMPARE(PluginSettings(pluginId).value("a"), 1);
     }
 

@@ -1192,6 +1192,67 @@ return Tool
         PluginFolder::discard(container());
     }
 
+    void linksToOutsideStayOut_data()
+    {
+        QTest::addColumn<bool>("hasRecord");
+        QTest::newRow("with a record") << true;
+        QTest::newRow("of an earlier version") << false;
+    }
+    void linksToOutsideStayOut()
+    {
+        QFETCH(bool, hasRecord);
+        startAnew();
+        const PluginSource workingCopy;
+        const auto plugin = AppPaths::pluginsDirectory() + '/' + pluginId;
+        Files::makeLink(plugin, workingCopy.folder());
+        inBackground([] { PluginManager::shared().syncWithFilesystem(); });
+        mark("old");
+        const auto letter = m_container.path("letter");
+        Files::createFile(letter, "private", 0600);
+        const auto data = AppPaths::pluginDataDirectory();
+        const auto folder = data + "/tool";
+        Files::makeFolder(folder + "/2");
+        Files::createFile(folder + "/2/file", "2");
+        const QStringList foreign { folder + "/settings.json", folder + "/menus",
+            AppPaths::resourcesDirectory() + "/icons", plugin };
+        Files::makeLink(foreign[0], letter);
+        Files::makeLink(foreign[1], "../../Tevolta.db");
+        PluginFolder::discard(foreign[2]);
+        Files::makeLink(foreign[2], cloud());
+        // Plugins may name their files by the whole path.
+        Files::makeLink(folder + "/present", folder + "/2");
+        Files::makeLink(folder + "/known", letter);
+        QCOMPARE(backup(), "");
+        PluginFolder::discard(separate());
+        if (hasRecord) {
+            BackupRecord record { "other", QDateTime::currentDateTime(),
+                BackupRecord::itemsIn(documents(), { "Resources", "Plugins", "PluginData" }) };
+            for (auto& item : record.items)
+                item.isExecutable = !item.isFolder();
+            record.store(documents() + "/Tevolta.db");
+        } else {
+            makeEarlier(documents());
+        }
+        for (const auto& link : foreign + QStringList { folder + "/present" })
+            Files::remove(link);
+        mark("new");
+
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("old"));
+        QCOMPARE(
+            m_storage.leftOutLinks(), "Resources/icons, Plugins/com.example.tool, PluginData/tool");
+        for (const auto& link : foreign)
+            QVERIFY2(!QFileInfo(link).isSymLink(), qPrintable(link));
+        // Its items and data wait for it.
+        QVERIFY(PluginManager::shared().getPlugin(pluginId));
+        QCOMPARE(Files::requiredAttributes(letter).permissions & 0777, 0600);
+        QCOMPARE(Files::contents(folder + "/present/file"), "2");
+        QCOMPARE(Files::linkDestination(folder + "/known"), letter);
+        inBackground([] { PluginManager::shared().uninstallPlugin(pluginId); });
+        Files::remove(folder);
+        Files::remove(letter);
+    }
+
     void endlessDatabasesAreNotFollowed_data()
     {
         QTest::addColumn<QString>("changes");

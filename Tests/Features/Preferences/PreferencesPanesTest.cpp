@@ -1,6 +1,7 @@
 #include "Common/Views/PlaceholderTextView.h"
 #include "Common/Views/ProgressIndicators.h"
 #include "Core/Data/AppDatabase.h"
+#include "Core/Data/AppPaths.h"
 #include "Core/Data/Notifications.h"
 #include "Core/UI/GlobalContextMenu.h"
 #include "Features/Preferences/CloudStorage.h"
@@ -338,6 +339,19 @@ private Q_SLOTS:
                   m_alerts.answerNext(answer, fill);
                   QVERIFY(press(*pane.view(), "从云端恢复"));
               };
+        const auto link = AppPaths::pluginDataDirectory() + "/link";
+        Files::makeLink(link, cloud);
+        m_alerts.answerNext("确定");
+        QVERIFY(press(*pane.view(), "备份到云端"));
+        QTRY_COMPARE(m_alerts.lastMessage(), "备份成功");
+        Files::remove(link);
+        m_alerts.answerNext("恢复");
+        m_alerts.answerNext("确定");
+        QVERIFY(press(*pane.view(), "从云端恢复"));
+        QTRY_COMPARE(m_alerts.lastMessage(), "恢复成功");
+        QVERIFY(m_alerts.asked().last().detail.contains("它们在：PluginData/link。"));
+        Files::remove(m_container.path("Replaced"));
+
         // Another computer has backed up at the same time.
         const auto container = cloud + "/iCloud.net.brenlow.Tevolta.pro";
         Files::makeFolder(container + "/Backups/other");
