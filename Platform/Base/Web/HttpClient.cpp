@@ -103,6 +103,7 @@ HttpError::Reason reasonOf(CURLcode code)
     case CURLE_GOT_NOTHING:
     case CURLE_SEND_ERROR:
     case CURLE_RECV_ERROR: return HttpError::ConnectionLost;
+    case CURLE_TOO_MANY_REDIRECTS: return HttpError::TooManyRedirects;
     case CURLE_SSL_CONNECT_ERROR:
     case CURLE_SSL_CERTPROBLEM:
     case CURLE_PEER_FAILED_VERIFICATION: return HttpError::NotSecure;
@@ -442,6 +443,7 @@ QString HttpError::text() const
     case HostNotFound: return localized("找不到服务器。");
     case CannotConnect: return localized("无法连接到服务器。");
     case ConnectionLost: return localized("网络连接已中断。");
+    case TooManyRedirects: return localized("服务器不断转到别的地址。");
     case InvalidResponse: return localized("无效的响应");
     case InvalidHeader: return localized("请求头无效：%@", detail);
     case TooLarge: return localized("服务器返回的数据过大。");

@@ -76,6 +76,7 @@ public:
         HostNotFound = -1003,
         CannotConnect = -1004,
         ConnectionLost = -1005,
+        TooManyRedirects = -1007,
         /// What came isn't HTTP.
         InvalidResponse = -1011,
         InvalidHeader = -1102,

@@ -49,6 +49,8 @@ class HttpClientTest : public QObject {
             return { .body = request.method + '\n' + request.headers + request.body };
         if (request.path == "/moved")
             return { .status = 302, .body = "moved", .headers = "Location: /page\r\n" };
+        if (request.path == "/circle")
+            return { .status = 302, .headers = "Location: /circle\r\n" };
         if (request.path.startsWith("/echo/"))
             return { .status = request.path.mid(6).toInt(), .headers = "Location: /echo\r\n" };
         if (request.path == "/to-a-file")
@@ -174,6 +176,7 @@ private Q_SLOTS:
         QCOMPARE(reasonOf({ .url = m_server.url("/to-a-file") }), HttpError::InvalidAddress);
         QCOMPARE(reasonOf({ .url = "http://127.0.0.1:1/" }), HttpError::CannotConnect);
         QCOMPARE(reasonOf({ .url = m_server.url("/broken") }), HttpError::ConnectionLost);
+        QCOMPARE(reasonOf({ .url = m_server.url("/circle") }), HttpError::TooManyRedirects);
         QCOMPARE(reasonOf({ .url = m_server.url("/no-http") }), HttpError::InvalidResponse);
         QCOMPARE(reasonOf({ .url = m_server.url("/page"), .largestBody = 3 }), HttpError::TooLarge);
         QCOMPARE(reasonOf({ .url = m_server.url("/page"), .method = "GET /x" }),
