@@ -125,7 +125,8 @@ void PluginManagerSplitViewController::reviewUpdate(const Plugin& installed, con
     };
     const auto finish = [=, this](const Outcome<Plugin>& plugin) {
         if (!plugin)
-            return showFailure("Update failed", localized("更新失败"), plugin.error());
+            return showFailure(
+                "Update failed", localized("更新失败"), plugin.error(), manifest.name);
         Log::info("[PluginManagerSplitViewController] Plugin updated: ", plugin.value().id, " to ",
             plugin.value().version);
         m_list.viewModel().updatePluginInstallationState(plugin.value().id, plugin.value());
@@ -160,9 +161,10 @@ void PluginManagerSplitViewController::doInstallPlugin(
     perform<Plugin>(
         localized("正在安装插件..."),
         [=] { return PluginManager::shared().installPlugin(path, manifest); },
-        [this](const Outcome<Plugin>& plugin) {
+        [this, name = manifest.name](const Outcome<Plugin>& plugin) {
             if (!plugin)
-                return showFailure("Installation failed", localized("安装失败"), plugin.error());
+                return showFailure(
+                    "Installation failed", localized("安装失败"), plugin.error(), name);
             Log::info("[PluginManagerSplitViewController] Plugin installed: ", plugin.value().id);
             m_list.viewModel().updatePluginInstallationState(plugin.value().id, plugin.value());
             tellOfSuccess(plugin.value(), localized("插件已安装"),
@@ -213,7 +215,7 @@ void PluginManagerSplitViewController::installDownload(
         Analytics::signal(Analytics::Event::pluginInstalled, { { "plugin_id", plugin.id } });
         return plugin;
     };
-    const auto finish = [this](const Outcome<Plugin>& plugin) {
+    const auto finish = [this, name = agreed.name](const Outcome<Plugin>& plugin) {
         if (const auto error = errorAs<PluginPermissionError>(plugin.error())) {
             Log::error("[PluginManagerSplitViewController] Permission escalation detected! "
                        "Escalated: ",
@@ -222,7 +224,8 @@ void PluginManagerSplitViewController::installDownload(
                 localized("下载的插件声明了比商店描述更多的权限，安装已被取消以保护安全。"),
                 Alert::Style::Critical);
         } else if (!plugin) {
-            showFailure("Installation from store failed", localized("安装失败"), plugin.error());
+            showFailure(
+                "Installation from store failed", localized("安装失败"), plugin.error(), name);
         } else {
             Log::info("[PluginManagerSplitViewController] Plugin installed from store: ",
                 plugin.value().id);
@@ -239,7 +242,8 @@ void PluginManagerSplitViewController::download(const QString& address,
 {
     m_downloads.download(address, offer, text, [=, this](const auto& package) {
         if (!package)
-            return showFailure("Download failed", localized("下载失败"), package.error());
+            return showFailure(
+                "Download failed", localized("下载失败"), package.error(), offer.name);
         Log::debug("[PluginManagerSplitViewController] Download completed: ", offer.id);
         completion(package.value());
     });

@@ -54,7 +54,10 @@ void PluginManagerSplitViewController::updatePluginFromStore(const PluginUpdateI
 {
     Log::info("[PluginManagerSplitViewController] Updating plugin: ", update.pluginId, " to ",
         update.latestVersion);
-    const PackageManifest offer { .id = update.pluginId, .version = update.latestVersion };
+    const auto present = Plugin::installed(update.pluginId);
+    const PackageManifest offer { .name = present ? present->localizedName() : QString(),
+        .id = update.pluginId,
+        .version = update.latestVersion };
     download(update.downloadURL, offer, localized("正在下载更新..."),
         [this, id = update.pluginId](const PluginDownloads::Package& package) {
             const auto installed = Plugin::installed(id);

@@ -170,9 +170,10 @@ void PluginManagerSplitViewController::hideProgressHUD()
     m_activeHUD = nullptr;
 }
 
-void PluginManagerSplitViewController::showFailure(
-    const char* logText, const QString& title, const std::exception_ptr& error)
+void PluginManagerSplitViewController::showFailure(const char* logText, const QString& title,
+    const std::exception_ptr& error, const QString& plugin)
 {
     Log::error("[PluginManagerSplitViewController] ", logText, ": ", errorText(error));
-    Alert::tell(view(), title, errorText(error), Alert::Style::Critical);
+    const auto text = plugin.isEmpty() ? errorText(error) : plugin + "\n\n" + errorText(error);
+    Alert::tell(view(), title, text, Alert::Style::Critical);
 }

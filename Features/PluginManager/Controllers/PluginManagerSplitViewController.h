@@ -42,8 +42,9 @@ private:
     // Work under way:
     void showProgressHUD(const QString& text);
     void hideProgressHUD();
-    /// The log has its own words for it.
-    void showFailure(const char* logText, const QString& title, const std::exception_ptr& error);
+    /// The log has its own words for it. The plugin is named where work on several may be underway.
+    void showFailure(const char* logText, const QString& title, const std::exception_ptr& error,
+        const QString& plugin = {});
     /// Does the work on a background thread, below a text that says so.
     template <class Result>
     void perform(const QString& text, std::function<Result()> work,

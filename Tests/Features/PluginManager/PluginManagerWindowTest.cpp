@@ -392,7 +392,10 @@ private Q_SLOTS:
             tapped.send(wish);
             if (!comesTrue([&] { return alerts.asked().size() > before; }))
                 return QString();
-            return alerts.lastMessage() == "权限确认" ? QString() : alerts.asked().last().detail;
+            // Below the plugin's name.
+            return alerts.lastMessage() == "权限确认"
+                ? QString()
+                : alerts.asked().last().detail.section("\n\n", 1);
         };
         const auto installed = [] {
             const auto plugin = PluginManager::shared().getPlugin(toolId);
