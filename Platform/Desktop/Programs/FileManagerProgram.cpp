@@ -191,7 +191,7 @@ public:
         auto id = folderApplication();
         const auto host = hostBehind(id);
         for (const auto& window :
-            DesktopWindows::shared().visibleWindows().value_or(QList<DesktopWindows::Window>())) {
+            DesktopWindows::shared().allWindows().value_or(QList<DesktopWindows::Window>())) {
             if (!owns(window) || window.process <= 0)
                 continue;
             if (id.isEmpty())

@@ -46,7 +46,9 @@ public:
         , m_window(window)
         , m_types(ask("_NET_WM_WINDOW_TYPE"))
         , m_frame(ask("_NET_FRAME_EXTENTS"))
+        , m_shadow(ask("_GTK_FRAME_EXTENTS"))
         , m_state(ask("_NET_WM_STATE"))
+        , m_iconState(ask("WM_STATE"))
         , m_statedProcess(ask("_NET_WM_PID"))
         , m_process(askProcess())
         , m_class(ask("WM_CLASS"))
@@ -66,8 +68,10 @@ public:
     std::optional<Answer> read() const
     {
         const auto types = numbers(m_types);
-        const auto frame = numbers(m_frame);
+        const auto frame = borders(numbers(m_frame));
+        const auto shadow = borders(numbers(m_shadow));
         const auto state = numbers(m_state);
+        const auto iconState = numbers(m_iconState);
         const auto statedProcess = numbers(m_statedProcess);
         const auto process = serverProcess();
         const WindowNames names { .applicationId = text(m_applicationId),
@@ -82,19 +86,19 @@ public:
         if (!attributes || !geometry || !origin)
             return std::nullopt;
 
-        QRect bounds(origin->dst_x, origin->dst_y, geometry->width, geometry->height);
-        if (frame.size() == 4)
-            bounds.adjust(-int(frame[0]), -int(frame[2]), int(frame[1]), int(frame[3]));
+        const QRect contents(origin->dst_x, origin->dst_y, geometry->width, geometry->height);
         return Answer {
             .window = {
                 .id = m_window,
                 .kind = kindOf(m_display, types),
-                .bounds = bounds,
+                .bounds = contents + frame - shadow,
                 .process = process.value_or(statedProcess.value(0)),
                 .isMinimized = state.contains(m_display.atom("_NET_WM_STATE_HIDDEN")),
             },
             .names = names,
-            .isVisible = attributes->map_state == XCB_MAP_STATE_VIEWABLE,
+            // GNOME and Cinnamon go on drawing what is minimised or on another workspace.
+            .isVisible = attributes->map_state == XCB_MAP_STATE_VIEWABLE
+                && iconState.value(0) != XDisplay::iconicState,
         };
     }
 
@@ -156,7 +160,9 @@ private:
     xcb_window_t m_window;
     xcb_get_property_cookie_t m_types;
     xcb_get_property_cookie_t m_frame;
+    xcb_get_property_cookie_t m_shadow;
     xcb_get_property_cookie_t m_state;
+    xcb_get_property_cookie_t m_iconState;
     xcb_get_property_cookie_t m_statedProcess;
     std::optional<xcb_res_query_client_ids_cookie_t> m_process;
     xcb_get_property_cookie_t m_class;

@@ -98,10 +98,7 @@ private:
 
     QMargins margins(const char* property) const
     {
-        const auto sides = m_display.property(m_id, property);
-        if (sides.size() != 4)
-            return {};
-        return { int(sides[0]), int(sides[2]), int(sides[1]), int(sides[3]) };
+        return borders(m_display.property(m_id, property));
     }
 
     const XDisplay& m_display;

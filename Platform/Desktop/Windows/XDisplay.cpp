@@ -252,7 +252,6 @@ bool XDisplay::isViewable(xcb_window_t window) const
 
 void XDisplay::minimize(xcb_window_t window) const
 {
-    constexpr quint32 iconicState = 3;
     request(window, "WM_CHANGE_STATE", { iconicState });
 }
 

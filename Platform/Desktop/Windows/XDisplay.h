@@ -7,6 +7,7 @@
 #include <optional>
 #include <QByteArray>
 #include <QList>
+#include <QMargins>
 #include <xcb/xcb.h>
 
 /// Replies of the server are freed by their reader.
@@ -21,6 +22,13 @@ inline int keyboardLayout(quint32 keyState) { return keyState >> 13 & 3; }
 
 /// What has happened, whether the server tells it or another program.
 inline int kindOf(const xcb_generic_event_t& event) { return event.response_type & 0x7f; }
+
+/// Around a window, as its properties tell them.
+inline QMargins borders(const QList<quint32>& sides)
+{
+    return sides.size() == 4 ? QMargins(int(sides[0]), int(sides[2]), int(sides[1]), int(sides[3]))
+                             : QMargins();
+}
 
 /// A connection to the X server, and the display as the window manager shares it with all
 /// programs. From any thread.
@@ -76,6 +84,8 @@ public:
     bool isMinimized(xcb_window_t window) const;
     bool isViewable(xcb_window_t window) const;
     void minimize(xcb_window_t window) const;
+    /// As WM_STATE tells it, and as a window manager is asked for it.
+    static constexpr quint32 iconicState = 3;
 
     /// Asks the window manager for something that concerns the window.
     void request(xcb_window_t window, const QByteArray& type, std::array<quint32, 5> data) const;

@@ -1,3 +1,4 @@
+#include "App/Menus/ClickedPlace.h"
 #include "App/Menus/GlobalContextMenuService.h"
 #include "Core/Data/MenuManager.h"
 #include "Platform/Base/Files/Files.h"
@@ -174,6 +175,36 @@ private Q_SLOTS:
         QCOMPARE(m_menus.shown.first().entries.first().title, "已选：c.txt");
     }
 
+    void isForTheWindowThatCanBeSeen_data()
+    {
+        QTest::addColumn<QString>("property");
+        QTest::addColumn<QString>("values");
+        QTest::addColumn<bool>("isForThunar");
+        QTest::newRow("behind another one") << ""
+                                            << "" << false;
+        // Only GNOME and Cinnamon go on drawing it.
+        QTest::newRow("behind a minimised one") << "WM_STATE"
+                                                << "3" << true;
+        QTest::newRow("in the shadow of another one") << "_GTK_FRAME_EXTENTS"
+                                                      << "0, 0, 0, 300" << true;
+    }
+
+    void isForTheWindowThatCanBeSeen()
+    {
+        QFETCH(QString, property);
+        QFETCH(QString, values);
+        QFETCH(bool, isForThunar);
+        QWidget other;
+        other.setGeometry(100, 100, 600, 500);
+        other.show();
+        QVERIFY(QTest::qWaitForWindowActive(&other, patience));
+        if (!property.isEmpty())
+            output("xprop",
+                { "-id", QString::number(other.winId()), "-f", property, "32c", "-set", property,
+                    values });
+        QCOMPARE(ClickedPlace({ 400, 400 }).isInFinderWindow(), isForThunar);
+    }
+
     /// Thunar copies from the folder that was pressed last.
     void isForTheFileInTheOtherHalfOfTheWindow()
     {
@@ -323,6 +354,9 @@ private Q_SLOTS:
             QVERIFY(Workspace::shared().open(m_folder.filePath(name)));
             QTRY_VERIFY(!titledWindow(name + " - Thunar").isEmpty());
         }
+        for (const auto& window : thunarWindows())
+            act({ "windowminimize", window });
+        QTRY_VERIFY(thunarWindows().isEmpty());
         bool hasEnded = false;
         FileManagerProgram::shared().restart([&] { hasEnded = true; });
         QTRY_VERIFY(hasEnded);
