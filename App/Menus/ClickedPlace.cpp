@@ -36,7 +36,7 @@ bool ClickedPlace::isOnDesktop() const
 {
     const auto* window = clickedWindow();
     return m_isVisible && !isInFinderWindow() && isFinderFrontmost()
-        && !(window && window->kind == Kind::Ordinary);
+        && !(window && window->kind != Kind::Desktop);
 }
 
 std::optional<DesktopWindows::WindowId> ClickedPlace::target() const
@@ -61,10 +61,8 @@ const DesktopWindows::Window* ClickedPlace::clickedWindow() const
 {
     if (!m_windows)
         return nullptr;
-    const auto hit = std::ranges::find_if(*m_windows, [&](const auto& window) {
-        return (window.kind == Kind::Ordinary || window.kind == Kind::Desktop)
-            && window.bounds.contains(m_point);
-    });
+    const auto hit = std::ranges::find_if(
+        *m_windows, [&](const auto& window) { return window.bounds.contains(m_point); });
     return hit != m_windows->end() ? &*hit : nullptr;
 }
 

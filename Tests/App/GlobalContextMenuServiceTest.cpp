@@ -30,9 +30,11 @@ constexpr quint32 editor = 1;
 constexpr quint32 folder = 2;
 constexpr quint32 otherFolder = 3;
 constexpr quint32 panel = 4;
+constexpr quint32 palette = 5;
 constexpr quint32 desktopWindow = 9;
 const QHash<quint32, QPoint> points { { editor, { 50, 50 } }, { folder, { 450, 300 } },
-    { otherFolder, { 900, 300 } }, { panel, { 600, 780 } }, { desktopWindow, { 600, 700 } } };
+    { otherFolder, { 900, 300 } }, { panel, { 600, 780 } }, { palette, { 650, 450 } },
+    { desktopWindow, { 600, 700 } } };
 
 QByteArray addresses(const QStringList& paths)
 {
@@ -48,6 +50,7 @@ struct Session {
         bool watchesMiddle = false, bool watchesRight = true, Position position = Position::Bottom)
     {
         desktop.windows = { { panel, Kind::Panel, { 0, 770, 1280, 30 }, 1, "xfce4-panel.desktop" },
+            { palette, Kind::Other, { 600, 400, 100, 100 }, 2, "editor.desktop" },
             { editor, Kind::Ordinary, { 0, 0, 300, 400 }, 2, "editor.desktop" },
             { folder, Kind::Ordinary, { 300, 100, 400, 400 }, 3, "thunar.desktop" },
             { otherFolder, Kind::Ordinary, { 720, 100, 400, 400 }, 3, "thunar.desktop" },
@@ -101,6 +104,8 @@ private Q_SLOTS:
         QTest::newRow("another folder") << right << otherFolder << folder << true << otherFolder;
         QTest::newRow("folder behind") << right << folder << editor << true << folder;
         QTest::newRow("other program") << right << editor << editor << false << none;
+        QTest::newRow("other program's palette in front of a folder")
+            << right << palette << editor << false << none;
         QTest::newRow("desktop behind a program")
             << right << desktopWindow << editor << false << none;
         QTest::newRow("desktop") << right << desktopWindow << folder << true << desktopWindow;
