@@ -345,18 +345,15 @@ QList<DesktopWindows::WindowId> DesktopWindows::minimizeOthers()
     if (!display)
         return {};
     QList<WindowId> minimized;
-    for (const auto window : display->property(display->root(), "_NET_CLIENT_LIST")) {
-        const auto process = display->property(window, "_NET_WM_PID");
-        const auto isOurs
-            = process == QList<quint32> { quint32(QCoreApplication::applicationPid()) }
-            || WebPanels::isProgram(ProcessFacts::executable(process.value(0)));
+    for (const auto& window : shared().visibleWindows().value_or(QList<Window>())) {
+        const bool isOurs = window.process == QCoreApplication::applicationPid()
+            || WebPanels::isProgram(ProcessFacts::executable(window.process));
         // Panels and the desktop itself are windows too.
-        const auto isOrdinary = kindOf(*display, display->property(window, "_NET_WM_WINDOW_TYPE"))
-            == Window::Kind::Ordinary;
-        if (isOurs || !isOrdinary || display->isMinimized(window))
+        if (isOurs || window.kind != Window::Kind::Ordinary)
             continue;
-        display->minimize(window);
-        minimized << window;
+        display->minimize(window.id);
+        // The one in front is restored last, and so comes to the front again.
+        minimized.prepend(window.id);
     }
     return minimized;
 }

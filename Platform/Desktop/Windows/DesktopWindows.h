@@ -73,7 +73,7 @@ public:
     /// The same for one that wants nothing of the user. It blocks nothing.
     static void openPanelWithoutKeys(QDialog& dialog);
 
-    /// Minimises the windows of all other programs and answers which ones.
+    /// Minimises what can be seen of all other programs and answers which windows.
     static QList<WindowId> minimizeOthers();
     static void restore(const QList<WindowId>& windows);
 
