@@ -125,5 +125,9 @@ MenuItem MenuDesignerView::defaultMenuItem(const QString& actionType) const
     // An empty file suits every extension that the user may give it.
     if (actionType == ActionType::newFile)
         item.actionTarget = "Text.txt";
+    // Whoever sees the folder, the application or the file needs no notification over it.
+    if (actionType == ActionType::newFile || actionType == ActionType::openFolder
+        || actionType == ActionType::openWith)
+        item.notifyType = NotifyType::none;
     return item;
 }
