@@ -112,7 +112,8 @@ SelectionRules::SelectionRules(
             { localized("正则表达式"), MatchType::regex } },
         m_fields.matchType);
     addCaptioned(localized("名称匹配"), matchType,
-        localized("选中项中有一个匹配即可，菜单项会处理全部选中项。"));
+        kind == Kind::Files ? localized("有一个文件匹配即可，菜单项会处理全部选中项。")
+                            : localized("有一个文件夹匹配即可，菜单项会处理全部选中项。"));
     m_controls << matchType;
     addPatternRows();
     if (kind == Kind::Files)
