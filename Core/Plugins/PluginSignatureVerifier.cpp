@@ -52,13 +52,29 @@ void walk(const QString& folder, fs::directory_options options, const Visit& vis
         throw AppError("PluginSignatureVerifier", -1, "Failed to enumerate plugin directory");
 }
 
+qint64 nanoseconds(const timespec& time) { return time.tv_sec * 1'000'000'000LL + time.tv_nsec; }
+
 /// The time of the folder itself, which moves when an entry comes or goes.
 std::optional<qint64> modificationTime(const QString& folder)
 {
     struct stat info;
     if (stat(pathBytes(folder).constData(), &info) != 0)
         return std::nullopt;
-    return info.st_mtim.tv_sec * 1'000'000'000LL + info.st_mtim.tv_nsec;
+    return nanoseconds(info.st_mtim);
+}
+
+/// When the newest of the files was written to, in a way that nobody can set back. Negative when
+/// one is missing.
+qint64 lastChange(const QString& folder, const QList<QByteArray>& files)
+{
+    qint64 last = 0;
+    for (const auto& file : files) {
+        struct stat info;
+        if (stat((pathBytes(folder) + '/' + file).constData(), &info) != 0)
+            return -1;
+        last = std::max(last, nanoseconds(info.st_ctim));
+    }
+    return last;
 }
 
 /// Null when nothing readable is there.
@@ -272,12 +288,12 @@ PluginSignatureVerifier::Verification PluginSignatureVerifier::verification(
     if (folderTime) {
         std::scoped_lock lock(m_mutex);
         const auto known = m_verifications.constFind(pluginDirectory);
-        if (known != m_verifications.cend() && known->folderTime == *folderTime)
+        if (known != m_verifications.cend() && known->folderTime == *folderTime
+            && known->filesTime == lastChange(pluginDirectory, known->files))
             return *known;
     }
     auto verification = verifyUncached(pluginDirectory);
     if (folderTime) {
-        // The time from before the check: what changes meanwhile is checked again.
         verification.folderTime = *folderTime;
         std::scoped_lock lock(m_mutex);
         m_verifications.insert(pluginDirectory, verification);
@@ -331,17 +347,18 @@ PluginSignatureVerifier::Verification PluginSignatureVerifier::verifyUncached(
             Log::error("[PluginSignatureVerifier] Bundle signature invalid: ", pluginDirectory);
             return { Result::InvalidSignature };
         }
+        const auto filesTime = lastChange(pluginDirectory, files->keys());
         // Only now, and no others: reading a huge file would hold up all plugins at each start.
         QMap<QByteArray, QString> listed;
         for (const auto& path : files->keys())
             listed.insert(path, present[path]);
-        if (const auto found = difference(*files, hashesOf(listed)))
-            return { *found };
+        const auto found = difference(*files, hashesOf(listed));
+        if (!found)
+            Log::debug("[PluginSignatureVerifier] Plugin signature verified: ", pluginDirectory);
+        return { found.value_or(Result::Valid), files->keys(), 0, filesTime };
     } catch (const AppError& error) {
         return { { Result::Error, error.text() } };
     }
-    Log::debug("[PluginSignatureVerifier] Plugin signature verified: ", pluginDirectory);
-    return { Result::Valid, files->keys() };
 }
 
 PluginSignatureVerifier::FileHashes PluginSignatureVerifier::computeFileHashes(

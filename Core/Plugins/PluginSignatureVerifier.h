@@ -46,9 +46,12 @@ public:
 private:
     struct Verification {
         PluginSignatureResult result;
-        /// What a valid signature covers.
+        /// What the signature covers.
         QList<QByteArray> files = {};
+        /// Times of the folder and of these files, from before the check: what changes meanwhile is
+        /// checked again.
         qint64 folderTime = 0;
+        qint64 filesTime = 0;
     };
     void loadOfficialPublicKey(const QString& key);
     Verification verification(const QString& pluginDirectory);

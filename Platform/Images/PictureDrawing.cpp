@@ -96,8 +96,9 @@ QImage PictureDrawing::cropped(const QImage& picture, const QRectF& part)
     constexpr double farthest = 1 << 29;
     if (size.isEmpty() || !std::isfinite(part.x()) || !std::isfinite(part.y()))
         return {};
+    // The size is rounded up: half of an odd height then ends at the edge, not beyond it.
     const auto pixel
-        = [=](double place) { return int(std::round(std::clamp(place, -farthest, farthest))); };
+        = [=](double place) { return int(std::floor(std::clamp(place, -farthest, farthest))); };
     const QRect pixels(
         QPoint(pixel(part.x()), picture.height() - pixel(part.y()) - size.height()), size);
     return picture.rect().contains(pixels)

@@ -20,6 +20,13 @@ bool isManaged(const QWindow& window)
         && !window.flags().testFlag(Qt::BypassWindowManagerHint);
 }
 
+/// After a menu in the panel Qt goes on taking the application for the active one.
+bool isInUse()
+{
+    const auto* window = QGuiApplication::focusWindow();
+    return window && isManaged(*window);
+}
+
 }
 
 DockTile& DockTile::shared()
@@ -30,11 +37,10 @@ DockTile& DockTile::shared()
 
 DockTile::DockTile()
 {
-    connect(qGuiApp, &QGuiApplication::applicationStateChanged, this,
-        [this](Qt::ApplicationState state) {
-            if (state == Qt::ApplicationActive)
-                endRequests();
-        });
+    connect(qGuiApp, &QGuiApplication::focusWindowChanged, this, [this] {
+        if (isInUse())
+            endRequests();
+    });
 }
 
 void DockTile::setBadge(const QString& text)
@@ -46,7 +52,7 @@ void DockTile::setBadge(const QString& text)
 qint64 DockTile::requestAttention(Attention attention)
 {
     const auto number = ++m_lastRequest;
-    if (QGuiApplication::applicationState() == Qt::ApplicationActive)
+    if (isInUse())
         return number;
     m_requests.insert(number);
     showAttention(true);

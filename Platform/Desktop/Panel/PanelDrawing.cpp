@@ -79,9 +79,16 @@ Lines fit(const QString& title, int width)
         if (widthOf(title, size) <= width)
             return { { title }, size, true };
     }
-    const auto lines = halves(title);
-    const auto isWhole = std::ranges::all_of(lines,
-        [&](const QString& line) { return widthOf(line, leastTitleSize) * narrowest <= width; });
+    auto lines = halves(title);
+    bool isWhole = true;
+    for (auto& line : lines) {
+        if (widthOf(line, leastTitleSize) * narrowest <= width)
+            continue;
+        // A number that is merely cut would be another one.
+        line = QFontMetrics(Appearance::font(leastTitleSize))
+                   .elidedText(line, Qt::ElideRight, width);
+        isWhole = false;
+    }
     return { lines, leastTitleSize, isWhole };
 }
 

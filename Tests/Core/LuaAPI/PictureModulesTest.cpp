@@ -213,6 +213,22 @@ private Q_SLOTS:
         }
     }
 
+    /// Their middle lies within a pixel.
+    void halvesOfOddPictures()
+    {
+        QImage picture(201, 101, QImage::Format_RGB32);
+        picture.fill(Qt::red);
+        QVERIFY(picture.save(m_folder + "a.png"));
+        for (const QString& half : { "0, 50.5, 201, 50.5", "100.5, 0, 100.5, 101" }) {
+            QCOMPARE(
+                m_sandbox->result("return i.crop(a, folder .. 'half.png', " + half + ")"), "true");
+            const QImage result(m_folder + "half.png");
+            QVERIFY(!result.hasAlphaChannel());
+            QCOMPARE(result.pixelColor(0, 0), Qt::red);
+            QCOMPARE(result.pixelColor(result.width() - 1, result.height() - 1), Qt::red);
+        }
+    }
+
     void formats_data()
     {
         QTest::addColumn<QString>("target");

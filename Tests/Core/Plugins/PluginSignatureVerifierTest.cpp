@@ -163,10 +163,20 @@ private Q_SLOTS:
         m_verifier.setAllowUnsignedPlugins(false);
     }
 
-    void looksAgainWhenTheFolderHasChanged()
+    void looksAgainWhenSomethingHasChanged()
     {
+        const auto overwrite = [this](const QByteArray& contents) {
+            // The clock of the file system goes in steps of some milliseconds.
+            QTest::qWait(50);
+            QFile file(m_folder + "/lib/util.lua");
+            QVERIFY(file.open(QIODevice::WriteOnly) && file.write(contents) > 0);
+        };
         QVERIFY(m_verifier.canLoadPlugin(m_folder));
-        // The clock of the file system goes in steps of some milliseconds.
+        overwrite("return 2");
+        QVERIFY(!m_verifier.canLoadPlugin(m_folder));
+        overwrite("return {}");
+        QVERIFY(m_verifier.canLoadPlugin(m_folder));
+
         QTest::qWait(50);
         remove("plugin.sig");
         QVERIFY(!m_verifier.canLoadPlugin(m_folder));
