@@ -72,7 +72,7 @@ bool hasNumbersLeft(SQLite::Database& database)
         half));
 }
 
-/// As those are that somebody makes.
+/// False for submenus that go on and on, which nobody has made by hand.
 bool hasBottom(SQLite::Database& database)
 {
     return !Sql::firstValue<int>(Sql::statement(database,

@@ -161,10 +161,9 @@ void PluginManagerSplitViewController::doInstallPlugin(
     perform<Plugin>(
         localized("正在安装插件..."),
         [=] { return PluginManager::shared().installPlugin(path, manifest); },
-        [this, name = manifest.name](const Outcome<Plugin>& plugin) {
+        [this](const Outcome<Plugin>& plugin) {
             if (!plugin)
-                return showFailure(
-                    "Installation failed", localized("安装失败"), plugin.error(), name);
+                return showFailure("Installation failed", localized("安装失败"), plugin.error());
             Log::info("[PluginManagerSplitViewController] Plugin installed: ", plugin.value().id);
             m_list.viewModel().updatePluginInstallationState(plugin.value().id, plugin.value());
             tellOfSuccess(plugin.value(), localized("插件已安装"),

@@ -112,8 +112,8 @@ SelectionRules::SelectionRules(
             { localized("正则表达式"), MatchType::regex } },
         m_fields.matchType);
     addCaptioned(localized("名称匹配"), matchType,
-        kind == Kind::Files ? localized("有一个文件匹配即可，菜单项会处理全部选中项。")
-                            : localized("有一个文件夹匹配即可，菜单项会处理全部选中项。"));
+        kind == Kind::Files ? localized("选中的其他文件不影响显示，也会一并处理。")
+                            : localized("选中的其他目录不影响显示，也会一并处理。"));
     m_controls << matchType;
     addPatternRows();
     if (kind == Kind::Files)
