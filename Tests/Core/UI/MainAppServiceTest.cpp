@@ -13,6 +13,7 @@
 #include "Tests/Support/TestContainer.h"
 #include "Tests/Support/UserActs.h"
 
+#include <QLabel>
 #include <QProgressBar>
 #include <QPushButton>
 #include <QTest>
@@ -102,6 +103,15 @@ private Q_SLOTS:
         QCOMPARE(shown(42), 0.42);
         QCOMPARE(shown(150), 1.0);
         QCOMPARE(shown(std::nan("")), 1.0);
+        // It stays in its place when the text above it turns to the letters of a higher font.
+        auto* label = openDialog("Values")->findChild<QLabel*>();
+        label->setFont(QFont("DejaVu Sans"));
+        QTest::qWait(50);
+        const auto place = bar->geometry();
+        service().updateRemoteProgressMessage("id", "照片");
+        QTRY_COMPARE(label->text(), "照片");
+        QTest::qWait(50);
+        QCOMPARE(bar->geometry(), place);
         service().closeRemoteProgress("id");
 
         // Another thread waits until the panel has ended.
