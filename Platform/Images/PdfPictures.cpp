@@ -57,6 +57,8 @@ QImage PdfPictures::page(int number, double dotsPerInch) const
     QImage picture(size, QImage::Format_RGB32);
     if (picture.isNull())
         return {};
+    picture.setDotsPerMeterX(qRound(dotsPerInch / 0.0254));
+    picture.setDotsPerMeterY(picture.dotsPerMeterX());
     picture.fill(Qt::white);
     QPainter(&picture).drawImage(0, 0, m_document->render(number - 1, size));
     return picture;

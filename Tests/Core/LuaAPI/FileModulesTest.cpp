@@ -90,6 +90,7 @@ private Q_SLOTS:
                        "assert(app.pdf.toImages(folder .. 'a.pdf', folder, { dpi = 72 }))");
         const QImage picture(m_folder + "a_page1.png");
         QCOMPARE(picture.size(), QSize(100, 200));
+        QCOMPARE(qRound(picture.dotsPerMeterX() * 0.0254), 72);
         QCOMPARE(picture.pixelColor(5, 5), QColor(Qt::red));
         QCOMPARE(picture.pixelColor(95, 195), QColor(Qt::blue));
         QCOMPARE(picture.pixelColor(50, 100), QColor(Qt::white));
