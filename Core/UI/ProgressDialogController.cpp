@@ -84,7 +84,7 @@ void ProgressDialogController::setupLayout(const QString& message, bool cancella
     m_messageLabel->setProperty(accessibleRoleProperty, QAccessible::Paragraph);
     m_messageLabel->setAlignment(Qt::AlignCenter);
     // Chinese letters are higher than others, and the bar must not jump between names of files.
-    m_messageLabel->setText("A中");
+    m_messageLabel->setText("A\u4e2d");
     m_messageLabel->setFixedSize(
         contentWidth - 2 * sideMargin, m_messageLabel->sizeHint().height());
     m_progressIndicator->setFixedHeight(20);
