@@ -135,7 +135,8 @@ public:
             selectFile(panel.selectedPath);
         if (panel.kind == FilePanel::Kind::SaveFile) {
             setDefaultSuffix(panel.allowedTypes.value(0));
-            selectFile(panel.nameFieldValue);
+            // A name may hold a date or a title, but no folders.
+            selectFile(QString(panel.nameFieldValue).replace('/', '-'));
             if (!panel.nameFieldLabel.isEmpty())
                 setLabelText(FileName, PlainText::buttonTitle(panel.nameFieldLabel));
         }
@@ -153,9 +154,8 @@ protected:
     void showEvent(QShowEvent* event) override
     {
         QFileDialog::showEvent(event);
-        const QFileInfo name(nameField()->text());
         if (acceptMode() == AcceptSave)
-            nameField()->setSelection(0, name.completeBaseName().size());
+            nameField()->setSelection(0, withoutEnding(nameField()->text()).size());
     }
 
     /// The list shows only what is allowed, but any name can be typed.
@@ -227,6 +227,17 @@ private:
             return;
         for (const auto& folder : std::as_const(folders))
             selection->select(folder, QItemSelectionModel::Deselect | QItemSelectionModel::Rows);
+    }
+
+    /// The "2" of "Report 1.2" is none where all names end in "pdf", but "tar.gz" is one.
+    QString withoutEnding(const QString& name) const
+    {
+        if (!m_patterns.isEmpty() && !QDir::match(m_patterns, name))
+            return name;
+        auto ending = QMimeDatabase().suffixForFileName(name);
+        if (ending.isEmpty())
+            ending = QFileInfo(name).suffix();
+        return ending.isEmpty() ? name : name.chopped(ending.size() + 1);
     }
 
     /// Qt adds the ending only to names without a dot, and `selectFile` passes over a name that is
@@ -364,9 +375,9 @@ public:
     void present(const FilePanel& panel, QWidget* owner, FilePanel::Completion completion) override
     {
         const auto disks = userDisks();
-        const auto inReach = foldersInReach(
-            beginnings(panel, owner, disks) + QStringList { QFileInfo(panel.selectedPath).path() }
-            + standardPlaces() + disks + RememberedFolders::paths());
+        const auto inReach = foldersInReach(beginnings(panel, owner, disks)
+            + QStringList { QFileInfo(panel.selectedPath).path() } + standardPlaces() + disks
+            + RememberedFolders::paths());
         const RememberedFolders remembered(inReach);
         auto* window = new Window(panel, owner, inReach, disks);
         remembered.outlive(*window);

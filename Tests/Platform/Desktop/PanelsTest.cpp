@@ -159,20 +159,48 @@ private Q_SLOTS:
         QTEST(chosen, "chosen");
     }
 
+    void typingReplacesTheProposedNameButNotItsEnding_data()
+    {
+        QTest::addColumn<QString>("type");
+        QTest::addColumn<QString>("proposed");
+        QTest::addColumn<QString>("shown");
+        QTest::addColumn<QString>("typed");
+
+        QTest::newRow("usual") << "zip"
+                               << "Logs 1.0.zip"
+                               << "Logs 1.0.zip"
+                               << "mine.zip";
+        QTest::newRow("long ending") << "tar.gz"
+                                     << "a.tar.gz"
+                                     << "a.tar.gz"
+                                     << "mine.tar.gz";
+        QTest::newRow("none yet") << "pdf"
+                                  << "Report 1.2"
+                                  << "Report 1.2"
+                                  << "mine";
+        QTest::newRow("date") << "csv"
+                              << "12/26.csv"
+                              << "12-26.csv"
+                              << "mine.csv";
+    }
+
     void typingReplacesTheProposedNameButNotItsEnding()
     {
+        QFETCH(const QString, type);
+        QFETCH(const QString, proposed);
         QWidget owner;
         owner.show();
         FilePanel { .kind = FilePanel::Kind::SaveFile,
             .directory = m_folder.path(),
-            .allowedTypes = { "zip" },
-            .nameFieldValue = "Logs 1.0.zip" }
+            .allowedTypes = { type },
+            .nameFieldValue = proposed }
             .choose(&owner, [](const QStringList&) {});
         auto* panel = openWindow<QFileDialog>();
         auto* name = panel->findChild<QLineEdit*>();
         QTRY_VERIFY(name->hasFocus());
+        QTEST(name->text(), "shown");
         QTest::keyClicks(name, "mine");
-        QCOMPARE(name->text(), "mine.zip");
+        QTEST(name->text(), "typed");
         panel->reject();
     }
 
