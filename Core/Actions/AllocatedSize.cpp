@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/Files.h"
 
 #include <cerrno>
+#include <QSet>
 
 namespace {
 
@@ -12,6 +13,8 @@ struct Sum {
     const ProgressPanel& panel;
     qint64 total = 0;
     QStringList unreadable = {};
+    /// Device and inode of the files with several names.
+    QSet<std::pair<quint64, quint64>> seen = {};
 
     void add(const QStringList& names, const QString& folder)
     {
@@ -34,8 +37,18 @@ private:
         const auto item = Files::requiredAttributes(path);
         if (item.type == FileAttributes::Type::Folder)
             add(Files::list(path), path + '/');
-        else
+        else if (takesSpace(item))
             total += item.*size;
+    }
+
+    /// A file with several names lies on the disk once, but a copy writes it for each of them.
+    bool takesSpace(const FileAttributes& item)
+    {
+        if (size != &FileAttributes::allocatedSize || item.names == 1)
+            return true;
+        const auto known = seen.size();
+        seen.insert({ item.device, item.inode });
+        return seen.size() > known;
     }
 };
 

@@ -203,6 +203,7 @@ std::optional<FileAttributes> Files::attributes(const QString& path)
         .created = {},
         .device = makedev(info.stx_dev_major, info.stx_dev_minor),
         .inode = info.stx_ino,
+        .names = info.stx_nlink,
         .isMountPoint = (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0,
     };
     if (info.stx_mask & STATX_BTIME)

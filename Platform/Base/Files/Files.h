@@ -49,6 +49,8 @@ struct FileAttributes {
     std::optional<QDateTime> created;
     quint64 device;
     quint64 inode;
+    /// Hard links: under how many names the same file lies on its disk.
+    uint names;
     /// Something is mounted there.
     bool isMountPoint;
 };

@@ -492,7 +492,13 @@ private Q_SLOTS:
 
         const ProgressPanel panel("Counting", {});
         QStringList unreadable;
-        QVERIFY(allocatedSize({ actions.path("many") }, panel, unreadable) > 0);
+        const auto size = allocatedSize({ actions.path("many") }, panel, unreadable);
+        QVERIFY(size > 0);
+        // A second name takes no space.
+        QCOMPARE(
+            ::link(qPrintable(actions.path("many/file")), qPrintable(actions.path("many/again"))),
+            0);
+        QCOMPARE(allocatedSize({ actions.path("many") }, panel, unreadable), size);
         QTRY_COMPARE(actions.panels.openPanels(), 1);
         actions.panels.cancel();
         QCOMPARE(allocatedSize({ actions.path("many") }, panel, unreadable), 0);
