@@ -14,6 +14,7 @@
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <algorithm>
+#include <optional>
 #include <QAbstractItemView>
 #include <QAccessible>
 #include <QAction>
@@ -110,7 +111,7 @@ public:
     {
         setOption(DontUseNativeDialog);
         setAcceptMode(panel.kind == FilePanel::Kind::SaveFile ? AcceptSave : AcceptOpen);
-        setFileMode(fileMode(panel));
+        setFileMode(modeOf(panel));
         if (panel.kind == FilePanel::Kind::ChooseFolder)
             showOnlyFolders();
         if (!panel.title.isEmpty())
@@ -164,7 +165,7 @@ protected:
         // While a path is typed the toolkit may select the folders above it, and would answer them.
         if (nameField()->text().contains('/'))
             fileViews().first()->clearSelection();
-        if (QFileDialog::fileMode() == ExistingFiles)
+        if (fileMode() == ExistingFiles)
             deselectFoldersAmongFiles();
         const auto paths = selectedFiles();
         if (acceptMode() == AcceptSave) {
@@ -175,15 +176,13 @@ protected:
             } catch (const FileError& error) {
                 return refuse(error.text());
             }
+            const QFileInfo file(selectedFiles().value(0));
+            if (file.exists() && !file.isDir() && !testOption(DontConfirmOverwrite))
+                return askToReplace(file.fileName());
         } else if (paths.size() == 1 && takeFolder(paths.first())) {
             return;
-        }
-        if (acceptMode() == AcceptOpen && !m_patterns.isEmpty()) {
-            for (const auto& path : paths) {
-                const QFileInfo file(path);
-                if (file.isFile() && !QDir::match(m_patterns, file.fileName()))
-                    return refuse(localized("不能选择这种类型的文件。"));
-            }
+        } else if (const auto problem = problemWith(paths)) {
+            return refuse(*problem);
         }
         m_chosen = selectedFiles();
         QFileDialog::accept();
@@ -205,6 +204,41 @@ protected:
     }
 
 private:
+    /// The toolkit would tell of missing files itself, and ask before it replaces one, but wait for
+    /// the answer within the panel, which may be closed meanwhile.
+    std::optional<QString> problemWith(const QStringList& paths) const
+    {
+        for (const auto& path : paths) {
+            const QFileInfo file(path);
+            if (!file.exists()) {
+                return tr(fileMode() == Directory
+                        ? "%1\nDirectory not found.\nPlease verify the correct directory name was "
+                          "given."
+                        : "%1\nFile not found.\nPlease verify the correct file name was given.")
+                    .arg(file.fileName());
+            }
+            if (!m_patterns.isEmpty() && file.isFile() && !QDir::match(m_patterns, file.fileName()))
+                return localized("不能选择这种类型的文件。");
+        }
+        return std::nullopt;
+    }
+
+    void askToReplace(const QString& name)
+    {
+        auto* question
+            = makeMessageBox(tr("%1 already exists.\nDo you want to replace it?").arg(name));
+        question->setStandardButtons(QMessageBox::Yes | QMessageBox::No);
+        question->setDefaultButton(QMessageBox::No);
+        connect(question, &QMessageBox::finished, this, [this](int button) {
+            if (button != QMessageBox::Yes)
+                return;
+            setOption(DontConfirmOverwrite);
+            accept();
+            setOption(DontConfirmOverwrite, false);
+        });
+        question->open();
+    }
+
     bool takeFolder(const QString& folder)
     {
         if (!m_countsAsFile || !QFileInfo(folder).isDir() || !m_countsAsFile(folder))
@@ -320,16 +354,18 @@ private:
             view->setDragDropMode(QAbstractItemView::DragOnly);
     }
 
-    void refuse(const QString& reason)
+    void refuse(const QString& reason) { makeMessageBox(reason)->open(); }
+
+    QMessageBox* makeMessageBox(const QString& text)
     {
         auto* message
-            = new QMessageBox(QMessageBox::Warning, windowTitle(), reason, QMessageBox::Ok, this);
+            = new QMessageBox(QMessageBox::Warning, windowTitle(), text, QMessageBox::Ok, this);
         message->setTextFormat(Qt::PlainText);
         message->setAttribute(Qt::WA_DeleteOnClose);
-        message->open();
+        return message;
     }
 
-    static FileMode fileMode(const FilePanel& panel)
+    static FileMode modeOf(const FilePanel& panel)
     {
         switch (panel.kind) {
         case FilePanel::Kind::OpenFile: return panel.allowsMultiple ? ExistingFiles : ExistingFile;

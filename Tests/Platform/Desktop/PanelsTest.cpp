@@ -125,6 +125,12 @@ private Q_SLOTS:
             << FilePanel::Kind::SaveFile << "new 1.0" << QStringList { "new 1.0.jpg" } << false;
         QTest::newRow("a new file in a folder that isn't there")
             << FilePanel::Kind::SaveFile << "c/new.jpg" << QStringList() << true;
+        QTest::newRow("a missing file")
+            << FilePanel::Kind::OpenFile << "gone.jpg" << QStringList() << true;
+        QTest::newRow("a missing folder")
+            << FilePanel::Kind::ChooseFolder << "gone" << QStringList() << true;
+        QTest::newRow("a file that would be replaced")
+            << FilePanel::Kind::SaveFile << "photo.jpeg" << QStringList() << true;
         QTest::newRow("cancelled") << FilePanel::Kind::SaveFile << "" << QStringList() << false;
     }
 
@@ -150,13 +156,34 @@ private Q_SLOTS:
         QCOMPARE(openWindow<QMessageBox>() != nullptr, isRefused);
         if (isRefused) {
             QVERIFY(panel->isVisible());
-            openWindow<QMessageBox>()->close();
+            // As when its plugin is unloaded: the message goes with it.
             panel->reject();
         }
         QStringList chosen;
         for (const auto& path : answer.wait())
             chosen << QFileInfo(path).fileName();
         QTEST(chosen, "chosen");
+    }
+
+    void filesAreReplacedWhenTheUserAgrees()
+    {
+        QWidget owner;
+        owner.show();
+        QStringList chosen;
+        FilePanel { .kind = FilePanel::Kind::SaveFile,
+            .directory = m_folder.path(),
+            .nameFieldValue = "photo.jpeg" }
+            .choose(&owner, [&](const QStringList& paths) { chosen = paths; });
+        auto* panel = openWindow<QFileDialog>();
+        for (const auto button : { QMessageBox::No, QMessageBox::Yes }) {
+            QVERIFY(chosen.isEmpty());
+            QTest::keyClick(panel->findChild<QLineEdit*>(), Qt::Key_Return);
+            auto* question = openWindow<QMessageBox>();
+            QVERIFY(question);
+            QVERIFY(question->text().startsWith("photo.jpeg "));
+            question->button(button)->click();
+        }
+        QCOMPARE(chosen, QStringList { m_folder.filePath("photo.jpeg") });
     }
 
     void typingReplacesTheProposedNameButNotItsEnding_data()
