@@ -116,6 +116,11 @@ xcb_window_t XDisplay::selectionOwner(const QByteArray& name) const
 
 xcb_timestamp_t XDisplay::time() const
 {
+    // The toolkit takes all events of its connection, so the answer would never come.
+    if (const auto display = ofApplication(); display && display->connection() == connection()) {
+        const auto own = open();
+        return own ? own->time() : XCB_CURRENT_TIME;
+    }
     const auto window = xcb_generate_id(connection());
     constexpr quint32 changes = XCB_EVENT_MASK_PROPERTY_CHANGE;
     xcb_create_window(connection(), 0, window, root(), 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY,

@@ -55,13 +55,13 @@ public:
     void follow(xcb_window_t window) const;
     /// The window that offers the selection; none when nobody does.
     xcb_window_t selectionOwner(const QByteArray& name) const;
-    /// The server's clock, which events carry. Only for a connection of its own.
+    /// The server's clock, which events carry.
     xcb_timestamp_t time() const;
     /// For how long the user has neither typed nor clicked nor moved the pointer; 0 when the server
     /// doesn't tell.
     std::chrono::milliseconds timeSinceAnyInput() const;
     /// For how long the user has neither typed nor clicked in the window; nothing when its program
-    /// doesn't tell. Only for a connection of its own.
+    /// doesn't tell.
     std::optional<std::chrono::milliseconds> timeSinceInput(xcb_window_t window) const;
     /// Where the pointer is, and what is held meanwhile; null when the server has gone.
     OwnedReply<xcb_query_pointer_reply_t> pointer() const;

@@ -167,6 +167,13 @@ private Q_SLOTS:
         }
     }
 
+    /// Under MATE all that opens without the keys asks for it.
+    void theTimeIsToldWhoeverReadsTheEvents()
+    {
+        const auto earlier = XDisplay::open()->time();
+        QVERIFY(XDisplay::ofApplication()->time() >= earlier);
+    }
+
     /// The second one is for the menu that the first has closed.
     void aDoubleClickHidesNoAnswer_data()
     {
