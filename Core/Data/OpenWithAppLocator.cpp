@@ -44,7 +44,12 @@ std::optional<QString> applicationWithId(const QString& id)
 
 std::optional<QString> applicationAt(const QString& path)
 {
-    return path.endsWith(".desktop") ? pathOf(DesktopEntries::read(path)) : std::nullopt;
+    if (path.endsWith(".desktop"))
+        return pathOf(DesktopEntries::read(path));
+    // AppImages and the like have no desktop file.
+    const QFileInfo program(path);
+    const bool canRun = program.isAbsolute() && program.isFile() && program.isExecutable();
+    return canRun ? std::optional(path) : std::nullopt;
 }
 
 std::optional<QString> applicationNamed(const QString& name)

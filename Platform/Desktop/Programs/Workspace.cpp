@@ -121,6 +121,8 @@ public:
 
     bool openWith(const QStringList& paths, const QString& application) override
     {
+        if (!application.endsWith(".desktop"))
+            return start(application, paths, QFileInfo(paths.value(0)).path());
         const std::unique_ptr<GDesktopAppInfo, Unref> info(
             g_desktop_app_info_new_from_filename(application.toUtf8().constData()));
         if (!info) {
@@ -145,18 +147,7 @@ public:
         if (command.isEmpty())
             return false;
         const auto program = QStandardPaths::findExecutable(command.takeFirst());
-        try {
-            ChildProcess::start({ .program = program,
-                                    .arguments = command + arguments,
-                                    .workingDirectory = folder,
-                                    .capturesOutput = false,
-                                    .leads = ChildProcess::Options::Leads::Session },
-                {});
-            return true;
-        } catch (const std::exception& error) {
-            Log::warning("[Workspace] Can't start ", program, ": ", error);
-            return false;
-        }
+        return start(program, command + arguments, folder);
     }
 
     /// Our library in Thunar does it, and Nautilus itself.
@@ -207,9 +198,25 @@ public:
     }
 
 private:
+    static bool start(const QString& program, const QStringList& arguments, const QString& folder)
+    {
+        try {
+            ChildProcess::start({ .program = program,
+                                    .arguments = arguments,
+                                    .workingDirectory = folder,
+                                    .capturesOutput = false,
+                                    .leads = ChildProcess::Options::Leads::Session },
+                {});
+            return true;
+        } catch (const std::exception& error) {
+            Log::warning("[Workspace] Can't start ", program, ": ", error);
+            return false;
+        }
+    }
+
     /// Nautilus loads the folder again for that, and shows thousands of files only after seconds.
-    void revealInSmallFolder(const QString& folder, const QStringList& paths,
-        const std::function<bool()>& isStillWanted)
+    void revealInSmallFolder(
+        const QString& folder, const QStringList& paths, const std::function<bool()>& isStillWanted)
     {
         constexpr int mostItems = 1500;
         GlobalQueue::post([=, this] {

@@ -14,7 +14,7 @@ public:
     virtual bool openURL(const QString& url) = 0;
     /// For addresses that begin so, such as "mailto".
     virtual bool hasApplicationFor(const QString& scheme) = 0;
-    /// With the application of this desktop file; false when it can't be started.
+    /// With the application of this desktop file, or this program; false when it can't be started.
     virtual bool openWith(const QStringList& paths, const QString& application) = 0;
     /// Starts the application in this folder; false when it can't be started.
     virtual bool launchInFolder(

@@ -24,6 +24,7 @@ private Q_SLOTS:
               };
         add("org.example.editor", "Editor");
         add("org.example.shell", "Shell", "Categories=TerminalEmulator;\n");
+        QVERIFY(QFile::copy("/bin/true", m_data.filePath("Viewer.AppImage")));
     }
 
     void applicationsAreFound_data()
@@ -36,6 +37,7 @@ private Q_SLOTS:
         // clang-format off
         QTest::newRow("by name") << "app_name" << "Editor" << QStringList { "org.example.editor.desktop: a, b" } << "";
         QTest::newRow("by identifier") << "bundle_id" << "org.example.editor" << QStringList { "org.example.editor.desktop: a, b" } << "";
+        QTest::newRow("a program without desktop file") << "app_path" << m_data.filePath("Viewer.AppImage") << QStringList { "Viewer.AppImage: a, b" } << "";
         QTest::newRow("unknown type is a name") << "other" << "Editor" << QStringList { "org.example.editor.desktop: a, b" } << "";
         QTest::newRow("the terminal, in the file's folder") << "service" << "New Terminal at Folder" << QStringList { "org.example.shell.desktop in ." } << "";
         QTest::newRow("missing") << "app_name" << "Nothing" << QStringList() << "保留";
@@ -57,7 +59,9 @@ private Q_SLOTS:
         item.actionTarget = target;
         const auto outcome = actions.run(item, { actions.file("a"), actions.file("b") });
         QCOMPARE(bool(outcome), !calls.isEmpty());
-        auto done = actions.workspace.takeCalls().filter(".desktop").join('\n');
+        auto done = actions.workspace.takeCalls()
+                        .filter(QRegularExpression("desktop|AppImage"))
+                        .join('\n');
         const auto folder = QFileInfo(actions.path("a")).path();
         done.replace(folder + '/', "").replace(folder, ".");
         QCOMPARE(done, calls.join('\n'));
