@@ -180,6 +180,12 @@ void FormDialogController::setupLayout(QVBoxLayout* form, int width, double maxH
     layout->addLayout(buttonBar);
     // Counts only once the button lies in its window; else the first "浏览..." is the default.
     m_submitButton->setDefault(true);
+    // A form without fields that comes without the keys would give them to the first button.
+    auto* first = m_panel->nextInFocusChain();
+    while (first->focusPolicy() == Qt::NoFocus)
+        first = first->nextInFocusChain();
+    if (first == cancelButton)
+        m_submitButton->setFocus();
     updateSubmitButtonState();
     QObject::connect(m_submitButton, &QPushButton::clicked, m_panel, [this] {
         const auto wrong = std::ranges::find_if(m_controls, &FormField::isWrong);

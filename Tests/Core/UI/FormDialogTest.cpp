@@ -495,6 +495,17 @@ private Q_SLOTS:
         QCOMPARE(form->collectValues(), onlyValue(R"("typed")"));
     }
 
+    void returnPressesOkWithoutFieldsToo()
+    {
+        const auto form = makeForm(R"([{"type": "label", "text": "Ready?"}])");
+        auto& panel = form->panel();
+        panel.setAttribute(Qt::WA_ShowWithoutActivating);
+        panel.show();
+        panel.activateWindow();
+        QVERIFY(QTest::qWaitForWindowActive(&panel, patience));
+        QCOMPARE(panel.focusWidget(), button(form, "确定"));
+    }
+
     void skippedFieldsStaySecret()
     {
         const LogRecorder log;
