@@ -10,7 +10,7 @@ app.clipboard = {}
 ---app.clipboard.setText("Hello") --> true
 ---app.clipboard.getText() --> "Hello"
 ---```
----@return string? text `nil` when none was copied; copied files are none
+---@return string? text `nil` when none was copied; of copied files their paths, a line each
 function app.clipboard.getText() end
 
 ---```lua

@@ -232,8 +232,9 @@ void addItem(Pasteboard::Snapshot& contents, const LuaOptions& item)
     const auto text = item.text("data");
     if (type == "files" ? !paths || !areWholePaths(*paths) : !text)
         refuse("No data that fits an item of the type " + type);
+    // Their paths are a text, too, but one that is an item of its own replaces it.
     if (type == "files")
-        contents.contents += Pasteboard::copiedFiles(*paths);
+        contents.contents = Pasteboard::copiedFiles(*paths) + contents.contents;
     else if (type == "text")
         contents.contents.append(textContent(*text));
     else if (type == "html")

@@ -22,16 +22,16 @@ const QString addressList = QStringLiteral("text/uri-list");
 /// Any picture that Qt can read.
 const QString anyPicture = QStringLiteral("application/x-qt-image");
 
-/// The files as programs take them, and as file managers paste them after this operation, "copy" or
-/// "cut".
+/// The files as programs take them, as paths for terminals and editors, and as file managers paste
+/// them after this operation, "copy" or "cut".
 QList<Pasteboard::Content> fileContents(const QByteArray& operation, const QStringList& paths)
 {
     QByteArrayList addresses;
     for (const auto& path : paths)
         addresses.append(FileAddress::ofPath(path));
     const auto pasted = operation + '\n' + addresses.join('\n');
-    return { { addressList, addresses.join("\r\n") }, { "x-special/gnome-copied-files", pasted },
-        { "x-special/mate-copied-files", pasted } };
+    return { { addressList, addresses.join("\r\n") }, { plainText, paths.join('\n').toUtf8() },
+        { "x-special/gnome-copied-files", pasted }, { "x-special/mate-copied-files", pasted } };
 }
 
 std::optional<QString> encodedPictureType(const QStringList& offered)

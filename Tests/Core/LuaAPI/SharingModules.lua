@@ -68,12 +68,12 @@ end
 c.setText("你好") paste("UTF8_STRING")
 c.setHTML("<i>中</i>") paste("text/html")
 c.setRTF("{\\rtf1 a}") paste("text/rtf") paste("application/rtf")
-c.setFiles({ "/tmp/a b", "/tmp/中" }) paste("x-special/gnome-copied-files")
+c.setFiles({ "/tmp/a b", "/tmp/中" }) paste("x-special/gnome-copied-files") paste("UTF8_STRING")
 -- A name that isn't UTF-8.
 local old = "/tmp/\244\143\187\137"
-answers[6] = c.setFiles({ old }) and c.getFiles()[1] == old
+answers[7] = c.setFiles({ old }) and c.getFiles()[1] == old
 return answers
---> ["你好","<i>中</i>","{\\rtf1 a}","{\\rtf1 a}","copy\nfile:///tmp/a%20b\nfile:///tmp/%E4%B8%AD",true]
+--> ["你好","<i>中</i>","{\\rtf1 a}","{\\rtf1 a}","copy\nfile:///tmp/a%20b\nfile:///tmp/%E4%B8%AD","/tmp/a b\n/tmp/中",true]
 
 ---- several kinds at once
 local c = app.clipboard
