@@ -171,13 +171,15 @@ std::optional<Head> readHead(const QByteArray& path)
 std::optional<QPair<double, double>> resolution(const Value& tiff)
 {
     constexpr double centimetresPerInch = 2.54;
+    constexpr qint64 withoutUnit = 1;
     constexpr qint64 perCentimetre = 3;
     const auto across = tiff["XResolution"].number();
     const auto down = tiff["YResolution"].number();
-    if (!across || !down)
+    const auto unit = tiff["ResolutionUnit"].integer();
+    // Without a unit the two only tell how wide a dot is for its height.
+    if (!across || !down || unit == withoutUnit)
         return std::nullopt;
-    const auto factor
-        = tiff["ResolutionUnit"].integer() == perCentimetre ? centimetresPerInch : 1.0;
+    const auto factor = unit == perCentimetre ? centimetresPerInch : 1.0;
     return qMakePair(*across * factor, *down * factor);
 }
 

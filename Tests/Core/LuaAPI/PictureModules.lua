@@ -81,6 +81,15 @@ return { app.image.size(name), app.image.exif(name).pixelWidth }
 return app.image.exif(folder .. "portrait.jpg")
 --> {"colorModel":"RGB","depth":8,"dpiHeight":300,"dpiWidth":300,"exif":{"ExposureTime":0.008,"FNumber":2.8,"FocalLenIn35mmFilm":50,"ISOSpeedRatings":200,"SubsecTimeOriginal":"42","UserComment":"A tree"},"gps":{"Latitude":31.225,"LatitudeRef":"N","TimeStamp":"09:15:02"},"orientation":6,"pixelHeight":160,"pixelWidth":240,"tiff":{"DateTime":"2026:05:01 09:15:02","Make":"Tevolta","Model":"Sample Camera","Orientation":6,"ResolutionUnit":2,"XResolution":300,"YResolution":300}}
 
+---- dots without a unit are none for each inch
+local photo = io.open(folder .. "portrait.jpg", "rb"):read("*a")
+local changed, count = photo:gsub("%(\1\3%z\1%z%z%z\2", "(\1\3\0\1\0\0\0\1")
+local file = io.open(folder .. "unitless.jpg", "wb")
+file:write((changed:gsub("(JFIF%z\1\1)\1", "%1\0", 1)))
+file:close()
+return { count, app.image.exif(folder .. "unitless.jpg").dpiWidth or "none" }
+--> [1,"none"]
+
 ---- details of other files
 return { app.image.exif(folder .. "a.png"), select(2, app.image.exif(folder .. "none")).message:sub(1, 22),
     select(2, app.image.exif("/etc/passwd")).message }
