@@ -85,16 +85,18 @@ void CloudStorage::autoBackupIfNeeded(AutoBackup when, const QStringList& replac
 
 bool CloudStorage::keepsBackup(const QString& folder) const
 {
-    const auto identity = LastBackup::stored().identity;
-    if (!isPresent(identity))
+    auto last = LastBackup::stored();
+    if (!isPresent(last.identity))
         return false;
     const CloudBackups backups(folder);
     const auto turn = backups.takeTurn(m_times.limit);
     const auto all = backups.all();
     const auto own = ownAmong(all);
-    if (own.size() < all.size() || !backups.isWhole(identity))
+    if (own.size() < all.size() || !backups.isWhole(last.identity))
         return false;
-    backups.keep(identity, own);
+    backups.keep(last.identity, own);
+    last.folder = folder;
+    last.store();
     return true;
 }
 

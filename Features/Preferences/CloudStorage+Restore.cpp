@@ -15,11 +15,12 @@
 namespace {
 
 /// The restore has succeeded, whatever fails here.
-void noteConfiguration()
+void noteConfiguration(const QString& folder)
 {
     try {
         auto last = LastBackup::stored();
         last.configuration = configurationDigest(BackupContents::localFolders());
+        last.folder = folder;
         last.store();
     } catch (const std::exception& error) {
         Log::warning("[CloudStorage] The restored configuration is not noted: ", error);
@@ -60,18 +61,18 @@ void CloudStorage::restore(const Progress& progress, const Completion& completio
 {
     m_leftOutLinks.clear();
     run(CloudStorageError::RestoreFailed, progress, completion,
-        [=, this](const QString&, const CloudTransfer& transfer) {
+        [=, this](const QString& folder, const CloudTransfer& transfer) {
             const auto replaced = replacedConfiguration();
             if (replaced && replaced->identity == identity)
                 restoreReplaced(transfer);
             // What it has replaced would be lost: users who want that back may forget to choose it.
             else if (!isPresent(identity))
-                restoreFromCloud(transfer, missing, identity);
+                restoreFromCloud(folder, transfer, missing, identity);
         });
 }
 
 void CloudStorage::restoreFromCloud(
-    const CloudTransfer& transfer, Missing missing, const QString& identity)
+    const QString& folder, const CloudTransfer& transfer, Missing missing, const QString& identity)
 {
     const TemporaryItem collected(AppPaths::tmpDirectory() + '/' + uniqueId());
     Files::makeSingleFolder(collected.path);
@@ -79,7 +80,7 @@ void CloudStorage::restoreFromCloud(
     transfer.leaveCloud();
     const auto [date, leftOutLinks] = restoreBackup(collected.path, identity, missing);
     m_leftOutLinks = leftOutLinks;
-    noteConfiguration();
+    noteConfiguration(folder);
     setLastBackupAt(date);
     if (date)
         UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());

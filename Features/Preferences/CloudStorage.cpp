@@ -21,6 +21,8 @@
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Base/Values/UniqueId.h"
 
+#include <QFileInfo>
+
 namespace {
 
 QString nameOf(const QString& path) { return path.section('/', -1); }
@@ -35,7 +37,7 @@ QString rootOf(const QString& picked)
     return container < 0 ? picked : picked.left(container);
 }
 
-/// The program's part of the cloud folder, ready for use.
+/// The program's part of the cloud folder, ready for use. Without links, so that it has one name.
 QString containerFolderInCloud()
 {
     const auto& cloud = CloudFolder::shared();
@@ -52,7 +54,7 @@ QString containerFolderInCloud()
         throw CloudStorageError(
             isReadOnly ? CloudStorageError::ReadOnly : CloudStorageError::ContainerNotFound);
     }
-    return folder;
+    return QFileInfo(folder).canonicalFilePath();
 }
 
 struct NewBackup {
@@ -188,9 +190,18 @@ bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const
 {
     const auto last = LastBackup::stored();
     // The first version has noted only that it made one.
-    return last.isNoted
-        ? last.mayReplace(backup.identity)
-        : lastBackupAt().has_value() && BackupContents(backup.folder).isOfEarlierVersion();
+    if (!last.isNoted)
+        return lastBackupAt().has_value() && BackupContents(backup.folder).isOfEarlierVersion();
+    if (!last.mayReplace(backup.identity))
+        return false;
+    // Users keep copies of the folder, to go back to them.
+    const auto place = QFileInfo(backup.folder).canonicalFilePath();
+    if (!place.startsWith(last.folder + '/'))
+        return isPresent(backup.identity);
+    // Sync programs bring replaced ones late. But one that lies in the place of the last was put
+    // back, unless the program was ended before it could note that it had made it.
+    return backup.identity == last.identity || !place.endsWith("/Documents")
+        || BackupContents(backup.folder).predecessors() == last.andPredecessors();
 }
 
 CloudBackups CloudStorage::backupsInCloud()
@@ -340,7 +351,7 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         transfer.requireWaiter();
         // A sync program may go on bringing the replaced ones.
         LastBackup { backup.identity, configuration, backup.record.computer, false,
-            own + replaceable, last.andPredecessors() }
+            own + replaceable, last.andPredecessors(), {}, folder }
             .store();
     }
 

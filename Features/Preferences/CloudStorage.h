@@ -115,7 +115,8 @@ private:
 
     // CloudStorage+Restore.cpp
     QString placeOf(const QString& identity) const;
-    void restoreFromCloud(const CloudTransfer& transfer, Missing missing, const QString& identity);
+    void restoreFromCloud(const QString& folder, const CloudTransfer& transfer, Missing missing,
+        const QString& identity);
     /// Its memory of the backups comes back with it.
     void restoreReplaced(const CloudTransfer& transfer);
 

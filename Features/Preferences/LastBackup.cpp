@@ -70,6 +70,7 @@ std::optional<LastBackup> LastBackup::in(SQLite::Database& database)
         .replaceable = texts(value["replaceable"]),
         .predecessors = texts(value["predecessors"]),
         .part = text(value["part"]),
+        .folder = text(value["folder"]),
     };
 }
 
@@ -80,9 +81,10 @@ void LastBackup::store() const
 
 void LastBackup::storeIn(SQLite::Database& database) const
 {
-    const auto value = Value::dictionary({ { "identity", identity },
-        { "configuration", configuration }, { "computer", computer }, { "isRestored", isRestored },
-        { "replaceable", replaceable }, { "predecessors", predecessors }, { "part", part } });
+    const auto value
+        = Value::dictionary({ { "identity", identity }, { "configuration", configuration },
+            { "computer", computer }, { "isRestored", isRestored }, { "replaceable", replaceable },
+            { "predecessors", predecessors }, { "part", part }, { "folder", folder } });
     Sql::execute(database, "INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)",
         BackupNote::key, Json::text(value));
 }

@@ -25,6 +25,8 @@ struct LastBackup {
     /// The one of which only a part was restored. With that this computer must not replace the
     /// whole.
     QString part;
+    /// The program's part of the cloud folder in which it lies. Empty when nobody knows.
+    QString folder;
     /// False when only the first version of the program was here, which has noted nothing.
     bool isNoted = true;
 

@@ -909,6 +909,58 @@ return Tool
         QVERIFY(m_storage.autoBackupObstacle());
     }
 
+    /// Users keep copies of the folder, and choose one when they want their old menus back.
+    void archivedBackupsStay_data()
+    {
+        QTest::addColumn<bool>("hasOneMore");
+        QTest::addColumn<bool>("isElsewhere");
+        QTest::newRow("on a stick") << false << true;
+        QTest::newRow("on a stick, older") << true << true;
+        QTest::newRow("put back in its place") << true << false;
+    }
+    void archivedBackupsStay()
+    {
+        QFETCH(bool, hasOneMore);
+        QFETCH(bool, isElsewhere);
+        RecordingNotifications notifications;
+        startAnew();
+        mark("good");
+        QCOMPARE(backup(), "");
+        const auto stick = m_container.path("stick");
+        const auto archive = stick + '/' + container().section('/', -1);
+        PluginFolder::discard(stick);
+        Files::makeFolder(stick);
+        Files::copy(container(), archive);
+        const auto good = Files::list(separate());
+        m_storage.setAutoBackupEnabled(true);
+        // It holds just what is here.
+        m_storage.changeFolder(stick);
+        restore(Missing::Refused, "none");
+        QCOMPARE(others(), QStringList());
+        m_storage.changeFolder(cloud());
+        restore(Missing::Refused, "none");
+
+        mark("spoilt");
+        if (hasOneMore)
+            QCOMPARE(backup(), "");
+        if (isElsewhere) {
+            m_storage.changeFolder(stick);
+        } else {
+            PluginFolder::discard(container());
+            Files::move(archive, container());
+            m_storage.autoBackupIfNeeded(AutoBackup::Now);
+        }
+        QTRY_VERIFY(m_storage.autoBackupObstacle());
+        QCOMPARE(others(), good);
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("good"));
+        // These are the menus of this computer now.
+        mark("better");
+        QCOMPARE(backup(), "");
+        m_storage.changeFolder(cloud());
+        restore(Missing::Refused, "none");
+    }
+
     void databasesInUseAreWhole_data()
     {
         QTest::addColumn<QByteArray>("mode");
