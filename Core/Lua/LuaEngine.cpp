@@ -14,6 +14,8 @@ namespace {
 
 constexpr int instructionLimit = 10'000'000;
 constexpr auto* instructionLimitExceeded = "Script exceeded instruction limit";
+// Even a protected call takes some memory.
+constexpr quint64 reserveForCollecting = 1024 * 1024;
 // Callbacks of string.gsub nest on the stack of the thread, and LuaJIT doesn't count them: endless
 // recursion has to meet the end of Lua's own stack first. One of those takes up to half of this.
 constexpr size_t stackSize = 256 * 1024 * 1024;
@@ -27,12 +29,6 @@ void leaveHook(lua_State* state)
     lua_pushnil(thread);
     lua_resume(thread, 1);
     lua_pop(state, 1);
-}
-
-int collectGarbage(lua_State* state)
-{
-    lua_gc(state, LUA_GCCOLLECT, 0);
-    return 0;
 }
 
 }
@@ -81,15 +77,19 @@ void LuaEngine::reset()
 
 void* LuaEngine::luaEngineAlloc(void* engine, void* block, size_t oldSize, size_t newSize)
 {
-    auto& bytesInUse = static_cast<LuaEngine*>(engine)->m_bytesInUse;
+    auto& owner = *static_cast<LuaEngine*>(engine);
+    auto& bytesInUse = owner.m_bytesInUse;
     const auto others = bytesInUse - std::min<quint64>(bytesInUse, oldSize);
     if (newSize == 0) {
         bytesInUse = others;
         free(block);
         return nullptr;
     }
-    if (newSize > mostLuaBytes || others + newSize > mostLuaBytes)
+    const auto limit = mostLuaBytes + (owner.m_isCollecting ? reserveForCollecting : 0);
+    if (newSize > limit || others + newSize > limit) {
+        owner.m_isFull = true;
         return nullptr;
+    }
     void* resized = realloc(block, newSize);
     if (resized)
         bytesInUse = others + newSize;
@@ -138,6 +138,20 @@ int LuaEngine::runEntry(lua_State* state)
     return 0;
 }
 
+void LuaEngine::collectGarbage()
+{
+    m_isCollecting = true;
+    const auto collect = [](lua_State* state) {
+        lua_gc(state, LUA_GCCOLLECT, 0);
+        return 0;
+    };
+    // Protected, since a finalizer can raise.
+    if (lua_cpcall(m_state, collect, nullptr) != 0)
+        lua_pop(m_state, 1);
+    m_isCollecting = false;
+    m_isFull = false;
+}
+
 void LuaEngine::enter(const Work& work)
 {
     // Inside a call from Lua, its own thread goes on; any other is suspended.
@@ -151,6 +165,11 @@ void LuaEngine::enter(const Work& work)
     const int status = lua_cpcall(state, runEntry, const_cast<Work*>(&work));
     if (!m_caller)
         lua_sethook(state, nullptr, 0, 0);
+    const auto makeRoom = qScopeGuard([&] {
+        // Code that has caught the error leaves no memory to the next, either.
+        if (!m_caller && m_isFull)
+            collectGarbage();
+    });
 
     if (status == 0)
         return;
@@ -158,16 +177,11 @@ void LuaEngine::enter(const Work& work)
         for (const auto& undo : std::exchange(m_undos, {}))
             undo();
     }
-    auto message = luaPopErrorMessage(state);
+    const auto message = luaPopErrorMessage(state);
     const QString notEnoughMemory = "not enough memory";
     // A coroutine hands the error on as an ordinary one.
-    if (status == LUA_ERRMEM || message == notEnoughMemory) {
-        message = notEnoughMemory;
-        // Protected, since a finalizer can raise.
-        if (!m_caller && lua_cpcall(state, collectGarbage, nullptr) != 0)
-            lua_pop(state, 1);
-        throw LuaError::memoryFull(message);
-    }
+    if (status == LUA_ERRMEM || message == notEnoughMemory)
+        throw LuaError::memoryFull(notEnoughMemory);
     if (message.contains(instructionLimitExceeded))
         throw LuaError::tookTooLong(message);
     throw LuaError::executionFailed(message);

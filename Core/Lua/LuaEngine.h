@@ -107,6 +107,7 @@ private:
     using Work = std::function<void(lua_State* state)>;
     /// Runs work that may raise Lua errors, within the limits, and throws the error.
     void enter(const Work& work);
+    void collectGarbage();
     LuaResult callHostFunction(lua_State* state, size_t index);
     void pushHostFunction(lua_State* state, HostFunction function);
     Value read(lua_State* state, int index, const char** loss = nullptr);
@@ -127,6 +128,9 @@ private:
     lua_State* m_state = nullptr;
     quint64 m_bytesInUse = 0;
     bool m_isClosing = false;
+    /// Has an allocation failed?
+    bool m_isFull = false;
+    bool m_isCollecting = false;
     std::atomic<bool> m_isAskedToEnd = false;
     bool m_isScriptEnded = false;
 

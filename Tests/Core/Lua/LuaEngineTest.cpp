@@ -222,6 +222,20 @@ private Q_SLOTS:
         });
     }
 
+    void whoCatchesTheEndOfTheMemoryGoesOn()
+    {
+        // Large pieces, then small ones up to the last byte.
+        m_sandbox->run(R"lua(
+            local filled = {}
+            for _, size in ipairs { 1e5, 1e3, 10 } do
+                pcall(function()
+                    while true do filled = { filled, ("x"):rep(size) .. tostring({}) } end
+                end)
+            end
+        )lua");
+        QCOMPARE(m_sandbox->result("return ('x'):rep(1e8):len()"), "100000000");
+    }
+
     void coroutineRunsInSteps()
     {
         m_sandbox->onQueue([&] {
