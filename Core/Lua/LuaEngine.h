@@ -28,9 +28,16 @@ public:
     LuaEngine& operator=(const LuaEngine&) = delete;
 
     /// From any thread, before the plugin is unloaded: long work for it ends early.
-    void askToEnd() { m_isAskedToEnd = true; }
-    /// From any thread: long work for the plugin looks here.
+    void askToEnd() { m_isAskedToEnd = m_stopsWork = true; }
     bool isAskedToEnd() const { return m_isAskedToEnd; }
+    /// What runs from now on is the plugin's last, and may have to save something: its work isn't
+    /// stopped, unless it is asked to end once more.
+    void grantLastWork() { m_stopsWork = false; }
+    /// From any thread: long work for the running code looks here. When it has to stop, the code
+    /// must end with it, which would take half of the work, or of a wait, for the whole.
+    bool stopsWork() { return m_stopsWork && (m_hasStoppedWork = true); }
+    /// Has any been stopped since the last time?
+    bool hasStoppedWork() { return m_hasStoppedWork.exchange(false); }
     /// From a function that Lua has called, for a plugin that is being unloaded: the code ends when
     /// it returns, whatever it catches.
     void endScript();
@@ -132,6 +139,8 @@ private:
     bool m_isFull = false;
     bool m_isCollecting = false;
     std::atomic<bool> m_isAskedToEnd = false;
+    std::atomic<bool> m_stopsWork = false;
+    std::atomic<bool> m_hasStoppedWork = false;
     bool m_isScriptEnded = false;
 
     /// The thread whose call of a host function is running, and the one that resumeCoroutine runs.

@@ -121,6 +121,8 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
                     QString("value is nested more than %1 levels").arg(mostLuaLevels));
             return result;
         });
+        if (m_engine->hasStoppedWork())
+            return cutShort();
         if (result.isFailure()) {
             Log::debug("[", pluginId(), "] ", name, ": ",
                 withoutPrivateParts(

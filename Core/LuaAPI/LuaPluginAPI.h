@@ -92,7 +92,7 @@ public:
     /// permission is asked.
     void registerHiddenFunctions(const QList<LuaAPIFunc>& functions, const QString& table = {});
 
-    /// Ends the running function: its plugin is going, so the question that it asks has no answer.
+    /// Ends the running function: its plugin is going, so what it asks or waits for never comes.
     LuaResult cutShort();
 
     /// Tells the plugin's author, once for each, which options a function has no use for.

@@ -244,8 +244,10 @@ void PluginEnvironment::unloadAndWait()
     if (!endAndWait(unload)) {
         Log::error("[LuaPluginManager] Plugin ", m_plugin.id, " unload timed out after 5s");
         // One with a last question ends with the answer.
-        if (!m_api->dialogs()->areOpen())
+        if (!m_api->dialogs()->areOpen()) {
+            m_api->engine().askToEnd();
             tellThatItRunsOn(m_plugin);
+        }
     }
     Log::info("[LuaPluginManager] Plugin environment unloaded: ", m_plugin.id);
 }
@@ -270,7 +272,11 @@ void PluginEnvironment::cleanUpAndWait()
 bool PluginEnvironment::endAndWait(std::function<void(PluginEnvironment&)> work)
 {
     m_api->engine().askToEnd();
-    const bool hasEnded = postAndWait(PluginHostLimits::lifecycle, std::move(work));
+    const auto lastWork = [work = std::move(work)](PluginEnvironment& environment) {
+        environment.m_api->engine().grantLastWork();
+        work(environment);
+    };
+    const bool hasEnded = postAndWait(PluginHostLimits::lifecycle, lastWork);
     // A busy one may save something when it has long been uninstalled.
     post([](PluginEnvironment& environment) {
         PluginManager::removeDataOfUninstalled(environment.m_plugin.id);

@@ -66,7 +66,7 @@ LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
         api.pluginId().isEmpty() ? "unknown" : api.pluginId(), "' opening database: ", fullPath);
     const auto shouldEnd = [engine = api.engine().weak_from_this()] {
         const auto living = engine.lock();
-        return !living || living->isAskedToEnd();
+        return !living || living->stopsWork();
     };
     try {
         const auto database = std::make_shared<PluginDatabase>(fullPath, shouldEnd);

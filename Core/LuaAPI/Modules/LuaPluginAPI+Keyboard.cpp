@@ -8,7 +8,7 @@ namespace {
 LuaResult type(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto [text] = arguments.all<QString>("Missing text argument");
-    InputSimulation::type(text, [&] { return !api.engine().isAskedToEnd(); });
+    InputSimulation::type(text, [&] { return !api.engine().stopsWork(); });
     return true;
 }
 

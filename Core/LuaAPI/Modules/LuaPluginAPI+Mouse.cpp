@@ -17,7 +17,7 @@ std::optional<QPointF> pointAt(const LuaArguments& arguments, int index)
 /// A plugin that was disabled moves nothing any more.
 InputSimulation::GoesOn mayGoOn(LuaPluginAPI& api)
 {
-    return [&api] { return !api.engine().isAskedToEnd(); };
+    return [&api] { return !api.engine().stopsWork(); };
 }
 
 LuaResult click(LuaPluginAPI& api, const LuaArguments& arguments)

@@ -16,7 +16,7 @@ RegularExpression compiled(LuaPluginAPI& api, const QString& pattern, const LuaO
             { .ignoresCase = options.boolean("ignoreCase").value_or(false),
                 .anchorsMatchLines = options.boolean("multiline").value_or(false),
                 .dotMatchesLineBreaks = options.boolean("dotMatchesLineSeparators").value_or(false),
-                .shouldEnd = [&api] { return api.engine().isAskedToEnd(); } });
+                .shouldEnd = [&api] { return api.engine().stopsWork(); } });
     } catch (const AppError& error) {
         const auto message = "Invalid regex pattern '" + pattern + "': " + error.text();
         Log::error("[LuaPluginAPI] ", message);

@@ -30,7 +30,7 @@ milliseconds timeLimit(const LuaArguments& arguments)
 /// Holds the plugin's queue, until the plugin is to be unloaded at the latest.
 void pause(LuaPluginAPI& api, milliseconds time)
 {
-    waitUntil(time, [&] { return api.engine().isAskedToEnd(); });
+    waitUntil(time, [&] { return api.engine().stopsWork(); });
 }
 
 /// The elements that are task ids.
@@ -147,10 +147,15 @@ LuaResult cancel(LuaPluginAPI& api, const LuaArguments& arguments)
     return true;
 }
 
-LuaResult cancelAll(LuaPluginAPI& api, const LuaArguments&)
+void endAll(LuaPluginAPI& api)
 {
     for (const auto& task : api.threadScheduler().cancelAll())
         api.engine().releaseCoroutine(task->coroutineRef);
+}
+
+LuaResult cancelAll(LuaPluginAPI& api, const LuaArguments&)
+{
+    endAll(api);
     return LuaResult::nothing();
 }
 
@@ -188,6 +193,10 @@ void setup(LuaPluginAPI& api)
         return arguments.value(0);
     };
     api.engine().registerTable("__app_thread", { { "yield_async", yieldAsync } });
+    api.addCleanupHandler([weak = api.weak_from_this()] {
+        if (const auto api = weak.lock())
+            endAll(*api);
+    });
 }
 
 }

@@ -96,7 +96,7 @@ LuaResult eval(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto isRunOver = std::make_shared<std::atomic<bool>>(false);
     api.addRunEnding([isRunOver] { *isRunOver = true; });
     return WebPages::shared().evaluate(ownWebView(api, id), script,
-        [&api, isRunOver] { return api.engine().isAskedToEnd() || *isRunOver; });
+        [&api, isRunOver] { return api.engine().stopsWork() || *isRunOver; });
 }
 
 LuaResult loadHTML(LuaPluginAPI& api, const LuaArguments& arguments)

@@ -53,7 +53,7 @@ std::shared_ptr<Element> elementIn(const LuaPluginAPI& api, const LuaArguments& 
 }
 
 /// A large window takes long; a plugin that was disabled doesn't need it any more.
-bool mayGoOn(LuaPluginAPI& api) { return !api.engine().isAskedToEnd(); }
+bool mayGoOn(LuaPluginAPI& api) { return !api.engine().stopsWork(); }
 
 /// Tells a window's elements as one table with all that is below them.
 class Tree {

@@ -166,7 +166,8 @@ private Q_SLOTS:
         QTimer::singleShot(100, this, [&] { sandbox.api().engine().askToEnd(); });
         QElapsedTimer time;
         time.start();
-        sandbox.result("app.thread.sleep(600000)");
+        const auto end = sandbox.result("pcall(app.thread.sleep, 600000) return 'went on'");
+        QVERIFY2(end.contains("The plugin was unloaded meanwhile"), qPrintable(end));
         QVERIFY(time.elapsed() < patience);
     }
 

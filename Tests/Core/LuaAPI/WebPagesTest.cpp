@@ -77,23 +77,27 @@ private Q_SLOTS:
     void endlessScriptsEnd_data()
     {
         QTest::addColumn<std::function<void(LuaPluginAPI&)>>("act");
-        const auto row = [](const char* name, const std::function<void(LuaPluginAPI&)>& act) {
-            QTest::newRow(name) << act;
-        };
+        QTest::addColumn<QString>("end");
+        const auto row
+            = [](const char* name, const std::function<void(LuaPluginAPI&)>& act,
+                  const char* end = "WebView not found: ") { QTest::newRow(name) << act << end; };
         row("failed menu action", [](LuaPluginAPI& api) { api.closeAllProgresses(); });
-        row("unloading", [](LuaPluginAPI& api) { api.engine().askToEnd(); });
+        row(
+            "unloading", [](LuaPluginAPI& api) { api.engine().askToEnd(); },
+            "The plugin was unloaded meanwhile");
         row("killed program", [](LuaPluginAPI&) { killWebPanels(); });
     }
 
     void endlessScriptsEnd()
     {
         QFETCH(std::function<void(LuaPluginAPI&)>, act);
+        QFETCH(QString, end);
         m_sandbox->run(
             "closed = 0 page = app.webview.open { onClose = function() closed = closed + 1 end }"
             " page:eval('1')");
         QTimer::singleShot(500, this, [&] { act(m_sandbox->api()); });
-        QVERIFY(m_sandbox->result("return (select(2, page:eval('for (;;);')).message)")
-                    .startsWith("\"WebView not found: "));
+        QVERIFY(
+            m_sandbox->result("return (select(2, page:eval('for (;;);')).message)").contains(end));
         m_sandbox->run("page:close()");
         QTRY_COMPARE(m_sandbox->result("return closed"), "1");
     }

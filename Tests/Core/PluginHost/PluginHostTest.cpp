@@ -581,6 +581,39 @@ private Q_SLOTS:
         QTRY_VERIFY(plugin.notes().contains("unload"));
     }
 
+    void unloadingEndsWhatWaits()
+    {
+        const InstalledPlugin plugin("test.waiting", R"(
+            function self:onUnload()
+                local begin = os.time()
+                app.thread.sleep(1100)
+                note(os.time() > begin and "rested" or "hurried")
+            end
+            self:registerHandler("go", function()
+                app.thread.create(function()
+                    app.thread.sleep(200)
+                    note("task")
+                end)
+                note("go")
+                coroutine.wrap(function()
+                    pcall(app.thread.sleep, 600000)
+                    note("on")
+                end)()
+                note("on")
+            end))");
+        LuaPluginManager host;
+        const Answer<QString> end;
+        GlobalQueue::post([&host, end] {
+            end.give(Outcome<Value>::of([&] {
+                return host.executePlugin("test.waiting", "go", {}, {}, "user");
+            }).errorText());
+        });
+        QTRY_VERIFY(plugin.notes().contains("go"));
+        inBackground([&] { host.unloadPluginEnvironment("test.waiting"); });
+        QVERIFY(end.wait().contains("Dropped"));
+        QCOMPARE(plugin.notes().join(' '), "run load go rested");
+    }
+
     void unloadingEndsAMainScriptThatCatchesItsErrors()
     {
         const InstalledPlugin plugin(
