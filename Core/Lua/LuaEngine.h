@@ -50,6 +50,13 @@ public:
     /// Hears what functions raise that were passed to the application and that it calls.
     std::function<void(const LuaError&)> callbackFailed;
 
+    /// Names the newest function that the application keeps to call it later; 0 without any. Newer
+    /// ones have higher numbers.
+    qint64 newestKeptFunction() const
+    {
+        return m_functions.empty() ? 0 : m_functions.rbegin()->first;
+    }
+
     /// The bytes that the Lua state holds.
     quint64 memoryUsage() const { return m_bytesInUse; }
     /// A fresh state with nothing but the standard library. Functions and coroutines of the old

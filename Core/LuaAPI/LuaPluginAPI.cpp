@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/LuaPluginAPI.h"
 
 #include "Core/Logging/PluginLogger.h"
+#include "Core/LuaAPI/ThreadScheduler.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginMetadata.h"
@@ -145,6 +146,7 @@ void LuaPluginAPI::runCleanupHandlers()
 
 void LuaPluginAPI::beginRun()
 {
+    m_newestFunctionBeforeRun = m_engine->newestKeptFunction();
     std::scoped_lock lock(m_endingsMutex);
     m_runEndings.emplace();
 }
@@ -152,6 +154,9 @@ void LuaPluginAPI::beginRun()
 void LuaPluginAPI::endRun()
 {
     std::scoped_lock lock(m_endingsMutex);
+    m_hasRunLeftWork = (m_runEndings && !m_runEndings->empty())
+        || m_engine->newestKeptFunction() > m_newestFunctionBeforeRun
+        || threadScheduler().activeCount() > 0;
     m_runEndings.reset();
 }
 

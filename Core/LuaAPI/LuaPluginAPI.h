@@ -142,9 +142,11 @@ public:
 
     /// On the plugin's queue: at once when called there, else as soon as it is free.
     void runCleanupHandlers();
-    /// Between these two a menu action runs.
+    /// Between these two a menu action runs; on the plugin's queue.
     void beginRun();
     void endRun();
+    /// Does something go on that the last menu action has begun, such as a timer or a window?
+    bool hasRunLeftWork() const { return m_hasRunLeftWork; }
     /// Ends what the failed run has left open.
     void closeAllProgresses();
     /// Was the plugin refused something outside its menu actions, say a shortcut when it was
@@ -192,6 +194,8 @@ private:
     std::atomic<bool> m_isGoing = false;
     std::atomic<bool> m_wasCutShort = false;
     std::atomic<bool> m_showsFailure = false;
+    qint64 m_newestFunctionBeforeRun = 0;
+    std::atomic<bool> m_hasRunLeftWork = false;
 
     std::shared_ptr<ThreadScheduler> m_threadScheduler;
 

@@ -52,11 +52,13 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
         load.value();
         throw PluginLoadError(pluginId, PluginLoadError::Changed);
     };
+    const auto shallBeginAnew = [&](const LuaPluginAPI& api) {
+        // A question that another function asks would end, with all that has been typed there.
+        return api.lacksWhatIsAllowed() && isOnlyClick(pluginId) && !api.dialogs()->areOpen();
+    };
     const auto asked = loadedEnvironment();
     const auto refused = preflightConsent(*asked);
-    // A question that another function asks would end, with all that has been typed there.
-    if (asked->api().lacksWhatIsAllowed() && isOnlyClick(pluginId)
-        && !asked->api().dialogs()->areOpen())
+    if (shallBeginAnew(asked->api()))
         restartPluginAsync(pluginId).wait();
     // The plugin may have been reloaded or removed while the user was thinking.
     const auto loaded = loadedEnvironment();
@@ -71,6 +73,11 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
     }
     if (!*outcome && loaded->api().wasCutShort())
         throw PluginActionDropped(pluginId);
+    // The user may have been asked meanwhile. What the action has begun would end, so the next
+    // click does it then.
+    if (loaded == environment(pluginId) && !loaded->api().hasRunLeftWork()
+        && shallBeginAnew(loaded->api()))
+        restartPluginAsync(pluginId);
     return outcome->value();
 }
 

@@ -337,10 +337,41 @@ private Q_SLOTS:
         // What it has stored gets its new form before anybody uses it.
         m_alerts.answerNext("允许");
         run(host, "test.careful");
-        QCOMPARE(title(), "own");
+        QTRY_COMPARE(title(), "own");
         run(host, "test.careful");
         QCOMPARE(plugin.notes().join(' '),
             "run load update:0.9 unload run load update:0.9 update:0.9 go unload run load go");
+    }
+
+    void beginsAnewWhenAnActionWasAllowedWhatLoadingWasNot_data()
+    {
+        QTest::addColumn<QString>("more");
+        QTest::addColumn<QString>("notes");
+        QTest::newRow("at once") << ""
+                                 << "run refused allowed unload run allowed";
+        QTest::newRow("not while it has work left")
+            << "app.timer.after(0.5, function() note('later') end)"
+            << "run refused allowed later";
+    }
+
+    void beginsAnewWhenAnActionWasAllowedWhatLoadingWasNot()
+    {
+        QFETCH(QString, more);
+        QFETCH(QString, notes);
+        const InstalledPlugin plugin("test.starter",
+            R"(
+            local function try() note(app.shell.execute("true") and "allowed" or "refused") end
+            function self:onLoad() try() end
+            self:registerHandler("go", function() try() )"
+                + more.toUtf8() + " end)",
+            R"(, "permissions": ["shell", "timer"])");
+        PluginConsentManager::shared().setConsent("test.starter", "shell", false);
+        LuaPluginManager host;
+        QVERIFY(inBackground([&] { return host.ensurePluginLoaded("test.starter"); }));
+        QTRY_VERIFY(plugin.notes().contains("refused"));
+        m_alerts.answerNext("允许");
+        run(host, "test.starter");
+        QTRY_COMPARE(plugin.notes().join(' '), notes);
     }
 
     void whatGoesOnAfterAnActionDoesNotAskAgain()
