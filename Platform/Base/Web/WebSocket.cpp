@@ -2,14 +2,18 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/EventLoopQueue.h"
+#include "Platform/Base/Values/AesCipher.h"
+#include "Platform/Base/Values/Digest.h"
+#include "Platform/Base/Values/Utf8.h"
 #include "Platform/Base/Web/DesktopProxy.h"
+#include "Platform/Base/Web/WebSocketFrames.h"
 
+#include <algorithm>
 #include <QNetworkProxy>
-#include <QNetworkRequest>
 #include <QSslSocket>
+#include <QtEndian>
 #include <QThread>
 #include <QTimer>
-#include <QWebSocket>
 
 namespace {
 
@@ -45,6 +49,50 @@ QNetworkProxy proxyAt(const QUrl& address)
         address.password() };
 }
 
+/// The question that makes a web socket of the connection.
+QByteArray handshake(const QUrl& url, const HttpHeaders& ownHeaders, const QByteArray& key)
+{
+    auto target = url.path(QUrl::FullyEncoded).toLatin1();
+    if (target.isEmpty())
+        target = "/";
+    if (url.hasQuery())
+        target += '?' + url.query(QUrl::FullyEncoded).toLatin1();
+
+    HttpHeaders headers;
+    headers.set("Host", url.adjusted(QUrl::RemoveUserInfo).authority(QUrl::FullyEncoded));
+    if (!url.userInfo().isEmpty()) {
+        const auto login
+            = url.userName(QUrl::FullyDecoded) + ':' + url.password(QUrl::FullyDecoded);
+        headers.set("Authorization", "Basic " + QString::fromLatin1(login.toUtf8().toBase64()));
+    }
+    for (const auto& header : ownHeaders.all())
+        headers.set(header.name, header.value);
+    headers.set("Connection", "Upgrade");
+    headers.set("Upgrade", "websocket");
+    headers.set("Sec-WebSocket-Version", "13");
+    headers.set("Sec-WebSocket-Key", QString::fromLatin1(key));
+
+    QByteArray request = "GET " + target + " HTTP/1.1\r\n";
+    for (const auto& header : headers.all())
+        request += header.name.toUtf8() + ": " + header.value.toUtf8() + "\r\n";
+    return request + "\r\n";
+}
+
+/// The server has understood the question with this key.
+bool agrees(const QByteArray& answer, const QByteArray& key)
+{
+    const auto expected
+        = Digest::of(key + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11", Digest::Algorithm::SHA1)
+              .toBase64();
+    const auto lines = answer.split('\n');
+    return lines.first().startsWith("HTTP/1.1 101")
+        && std::ranges::any_of(lines, [&](const QByteArray& line) {
+               const auto colon = line.indexOf(':');
+               return line.left(colon).trimmed().toLower() == "sec-websocket-accept"
+                   && line.mid(colon + 1).trimmed() == expected;
+           });
+}
+
 bool maySend(int code)
 {
     return (code >= 1000 && code <= 1003) || (code >= 1007 && code <= 1014)
@@ -59,8 +107,9 @@ public:
     using Message = std::variant<QString, QByteArray>;
     using Sent = Answer<Outcome<void>>;
 
-    WebSocketConnection(QNetworkRequest request, WebSocket::Events events)
-        : m_request(std::move(request))
+    WebSocketConnection(QUrl url, HttpHeaders headers, WebSocket::Events events)
+        : m_url(std::move(url))
+        , m_headers(std::move(headers))
         , m_events(std::move(events))
     {
         moveToThread(socketQueue().thread());
@@ -68,22 +117,19 @@ public:
 
     void open()
     {
-        constexpr quint64 largestMessage = 64 << 20;
-        m_socket = new QWebSocket(QString(), QWebSocketProtocol::VersionLatest, this);
-        m_socket->setMaxAllowedIncomingMessageSize(largestMessage);
-        if (const auto proxy = desktopProxy(m_request.url().toString()))
+        m_socket = new QSslSocket(this);
+        if (const auto proxy = desktopProxy(m_url.toString()))
             m_socket->setProxy(proxyAt(QUrl::fromEncoded(*proxy)));
-        connect(m_socket, &QWebSocket::connected, this, &WebSocketConnection::sendWaiting);
-        connect(m_socket, &QWebSocket::bytesWritten, this, &WebSocketConnection::answerSent);
-        connect(m_socket, &QWebSocket::textMessageReceived, this,
-            [this](const QString& text) { m_events.text(text); });
-        connect(m_socket, &QWebSocket::binaryMessageReceived, this,
-            [this](const QByteArray& bytes) { m_events.bytes(bytes); });
-        connect(m_socket, qOverload<QAbstractSocket::SocketError>(&QWebSocket::error), this,
+        const bool isSecure = m_url.scheme() == "wss";
+        connect(m_socket, isSecure ? &QSslSocket::encrypted : &QSslSocket::connected, this,
+            [this] { m_socket->write(handshake(m_url, m_headers, m_key)); });
+        connect(m_socket, &QSslSocket::readyRead, this, &WebSocketConnection::read);
+        connect(m_socket, &QSslSocket::bytesWritten, this, &WebSocketConnection::answerSent);
+        connect(m_socket, &QSslSocket::errorOccurred, this,
             [this](QAbstractSocket::SocketError error) { end(reasonOf(error, m_wasOpen)); });
         // An error that tells more may follow.
         connect(
-            m_socket, &QWebSocket::disconnected, this,
+            m_socket, &QSslSocket::disconnected, this,
             [this] { end(m_wasOpen ? HttpError::ConnectionLost : HttpError::CannotConnect); },
             Qt::QueuedConnection);
         // A server that accepts and stays silent is never given up otherwise.
@@ -91,7 +137,13 @@ public:
             if (!m_wasOpen)
                 end(HttpError::TimedOut);
         });
-        m_socket->open(m_request);
+        if (!isSecure && m_url.scheme() != "ws")
+            return end(HttpError::CannotConnect);
+        const auto host = m_url.host(QUrl::FullyEncoded);
+        if (isSecure)
+            m_socket->connectToHostEncrypted(host, quint16(m_url.port(443)));
+        else
+            m_socket->connectToHost(host, quint16(m_url.port(80)));
     }
 
     void send(const Message& message, const Sent& sent)
@@ -118,20 +170,95 @@ public:
             deleteLater();
             return;
         }
-        m_socket->close(QWebSocketProtocol::CloseCode(goodbye.code), goodbye.reason);
-        connect(m_socket, &QWebSocket::disconnected, this, &QObject::deleteLater);
+        if (!m_isLeft)
+            sayGoodbye(goodbye);
+        connect(m_socket, &QSslSocket::disconnected, this, &QObject::deleteLater);
         // The other side may never read what is sent.
         constexpr auto patience = std::chrono::seconds(5);
         QTimer::singleShot(patience, this, &QObject::deleteLater);
     }
 
 private:
+    void read()
+    {
+        m_received += m_socket->readAll();
+        if (!m_wasOpen && !isAnswered())
+            return;
+        m_frames.add(std::exchange(m_received, {}));
+        try {
+            while (!m_isLeft) {
+                const auto message = m_frames.next();
+                if (!message)
+                    return;
+                take(*message);
+            }
+        } catch (const std::exception& error) {
+            Log::info("[WebSocket] ", error);
+            constexpr int protocolError = 1002;
+            leave({ protocolError });
+        }
+    }
+
+    /// The answer to the handshake has come, and the server agrees.
+    bool isAnswered()
+    {
+        constexpr qsizetype longestAnswer = 1 << 16;
+        const QByteArray ending = "\r\n\r\n";
+        const auto length = m_received.indexOf(ending);
+        if (length < 0 && m_received.size() < longestAnswer)
+            return false;
+        if (length < 0 || !agrees(m_received.left(length), m_key)) {
+            end(HttpError::CannotConnect);
+            m_socket->abort();
+            return false;
+        }
+        m_received.remove(0, length + ending.size());
+        sendWaiting();
+        return true;
+    }
+
+    void take(const WebSocketFrames::Message& message)
+    {
+        if (message.kind == WebSocketFrames::Close)
+            return leave({});
+        if (message.kind == WebSocketFrames::Ping)
+            m_socket->write(WebSocketFrames::encoded({ WebSocketFrames::Pong, message.data }));
+        if (m_hasEnded)
+            return;
+        if (message.kind == WebSocketFrames::Binary)
+            m_events.bytes(message.data);
+        if (message.kind != WebSocketFrames::Text)
+            return;
+        const auto text = textIfUtf8(message.data);
+        if (!text)
+            throw AppError("WebSocket", 1, "A text isn't UTF-8");
+        m_events.text(*text);
+    }
+
+    void sayGoodbye(const WebSocket::Goodbye& goodbye)
+    {
+        QByteArray data(sizeof(quint16), 0);
+        qToBigEndian(quint16(goodbye.code), data.data());
+        m_socket->write(
+            WebSocketFrames::encoded({ WebSocketFrames::Close, data + goodbye.reason.toUtf8() }));
+    }
+
+    /// The other side has closed, or can't be understood.
+    void leave(const WebSocket::Goodbye& goodbye)
+    {
+        m_isLeft = true;
+        if (!m_hasEnded)
+            sayGoodbye(goodbye);
+        m_socket->disconnectFromHost();
+    }
+
     void write(const Message& message)
     {
-        if (const auto* text = std::get_if<QString>(&message))
-            m_socket->sendTextMessage(*text);
-        else
-            m_socket->sendBinaryMessage(std::get<QByteArray>(message));
+        const auto* text = std::get_if<QString>(&message);
+        m_socket->write(WebSocketFrames::encoded(text
+                ? WebSocketFrames::Message { WebSocketFrames::Text, text->toUtf8() }
+                : WebSocketFrames::Message {
+                    WebSocketFrames::Binary, std::get<QByteArray>(message) }));
     }
 
     void sendWaiting()
@@ -165,10 +292,15 @@ private:
         m_events.ended(HttpError(reason, m_socket->errorString()));
     }
 
-    const QNetworkRequest m_request;
+    const QUrl m_url;
+    const HttpHeaders m_headers;
     const WebSocket::Events m_events;
-    QWebSocket* m_socket = nullptr;
+    const QByteArray m_key = AesCipher::randomBytes(16).toBase64();
+    QSslSocket* m_socket = nullptr;
+    QByteArray m_received;
+    WebSocketFrames m_frames;
     bool m_wasOpen = false;
+    bool m_isLeft = false;
     bool m_hasEnded = false;
     QList<Message> m_waiting;
     QList<Sent> m_answers;
@@ -176,12 +308,9 @@ private:
 
 WebSocket::WebSocket(const QString& url, const HttpHeaders& headers, Events events)
 {
-    QNetworkRequest request { QUrl(url) };
-    for (const auto& header : headers.all()) {
+    for (const auto& header : headers.all())
         header.requireSendable();
-        request.setRawHeader(header.name.toUtf8(), header.value.toUtf8());
-    }
-    m_connection = new WebSocketConnection(request, std::move(events));
+    m_connection = new WebSocketConnection(QUrl(url), headers, std::move(events));
     socketQueue().post([connection = m_connection] { connection->open(); });
 }
 

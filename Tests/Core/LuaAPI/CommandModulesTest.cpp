@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/SocketBacklog.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/Digest.h"
 #include "Platform/Base/Web/WebSocket.h"
 #include "Tests/Support/HttpServer.h"
 #include "Tests/Support/LogRecorder.h"
@@ -9,7 +10,9 @@
 #include "Tests/Support/ScriptedHelper.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <QRegularExpression>
 #include <QTcpServer>
+#include <QTcpSocket>
 #include <QTest>
 #include <QWebSocket>
 #include <QWebSocketServer>
@@ -132,6 +135,35 @@ private Q_SLOTS:
             + "') third:send(('x'):rep(1000)) third:send('y')");
         QTRY_VERIFY(heard().startsWith("[[\"error\","));
         SocketBacklog::largest = usual;
+    }
+
+    void aTextMayBeCutInsideALetter()
+    {
+        QTcpServer server;
+        QVERIFY(server.listen(QHostAddress::LocalHost));
+        connect(&server, &QTcpServer::newConnection, this, [&] {
+            auto* socket = server.nextPendingConnection();
+            connect(socket, &QTcpSocket::readyRead, socket, [socket] {
+                static const QRegularExpression keyLine("Sec-WebSocket-Key: (\\S+)");
+                const auto key = keyLine.match(QString::fromLatin1(socket->readAll())).captured(1);
+                if (key.isEmpty())
+                    return;
+                const auto accept
+                    = Digest::of(key.toLatin1() + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11",
+                        Digest::Algorithm::SHA1);
+                socket->write(
+                    "HTTP/1.1 101 Switching Protocols\r\nsec-websocket-accept: " + accept.toBase64()
+                    + "\r\n\r\n"
+                    // The letter's first byte, a ping, and the rest.
+                    + QByteArray::fromHex("0101e4"
+                                          "8900"
+                                          "8002b8ad"));
+            });
+        });
+        m_sandbox->run(
+            "app.websocket.connect('ws://127.0.0.1:" + QString::number(server.serverPort())
+            + "', { onMessage = function(_, text) cut = text end })");
+        QTRY_COMPARE(m_sandbox->result("return cut"), "\"中\"");
     }
 
     void aSilentServerIsGivenUp()
