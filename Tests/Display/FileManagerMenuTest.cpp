@@ -16,6 +16,7 @@
 #include <QScopeGuard>
 #include <QStandardPaths>
 #include <QTest>
+#include <QWidget>
 
 using DesktopUser::activateWindow;
 using DesktopUser::press;
@@ -360,6 +361,59 @@ private Q_SLOTS:
         QTRY_VERIFY(hasEnded);
         QVERIFY(activateWindow("^files"));
         run(program, { "-q" });
+    }
+
+    /// Editors and players open folders, too, and so may a file manager of another desktop.
+    void otherProgramsForFoldersAreLeftAlone_data()
+    {
+        QTest::addColumn<QString>("folderApplication");
+        QTest::addColumn<QByteArray>("desktop");
+        QTest::newRow("editor") << "FileManagerMenuTest.desktop" << QByteArray();
+        QTest::newRow("Xfce's own settings") << "caja-folder-handler.desktop" << QByteArray("XFCE");
+    }
+    void otherProgramsForFoldersAreLeftAlone()
+    {
+        QFETCH(QString, folderApplication);
+        QFETCH(QByteArray, desktop);
+        if (QStandardPaths::findExecutable("thunar").isEmpty())
+            QSKIP("It isn't installed.");
+        const auto applications = qEnvironmentVariable("XDG_DATA_HOME") + "/applications";
+        const auto settings = qEnvironmentVariable("XDG_CONFIG_HOME") + "/xfce4";
+        Files::makeFolder(applications);
+        Files::makeFolder(settings);
+        Files::replaceContents(applications + "/FileManagerMenuTest.desktop",
+            "[Desktop Entry]\nType=Application\nName=Editor\nExec=true %F\n"
+            "MimeType=inode/directory;\n");
+        Files::replaceContents(settings + "/helpers.rc", "FileManager=thunar\n");
+        QVERIFY(run("gio", { "mime", "inode/directory", folderApplication }));
+        const auto previousDesktop = qgetenv("XDG_CURRENT_DESKTOP");
+        qputenv("XDG_CURRENT_DESKTOP", desktop);
+        const auto end = qScopeGuard([&] {
+            run("thunar", { "-q" });
+            qputenv("XDG_CURRENT_DESKTOP", previousDesktop);
+        });
+        m_fileManager.start("thunar", { m_files });
+        QVERIFY(activateWindow("files - Thunar"));
+        QWidget editor;
+        editor.setWindowTitle("Unsaved");
+        editor.show();
+        QVERIFY(activateWindow("Unsaved"));
+        const auto window = DesktopWindows::real().activeWindow();
+        const auto windows
+            = DesktopWindows::real().allWindows().value_or(QList<DesktopWindows::Window>());
+        const auto own = std::ranges::find(windows, window, &DesktopWindows::Window::id);
+        QVERIFY(own != windows.end());
+        QCOMPARE(own->application, "FileManagerMenuTest.desktop");
+
+        QVERIFY(!FileManagerProgram::real().owns(*own));
+        bool hasEnded = false;
+        // A signal to the editor would end this test.
+        FileManagerProgram::real().restart([&] { hasEnded = true; });
+        QTRY_VERIFY(hasEnded);
+        QCOMPARE(m_fileManager.state(), QProcess::NotRunning);
+        QVERIFY(activateWindow("files - Thunar"));
+        QVERIFY(Workspace::real().open(m_elsewhere));
+        QVERIFY(activateWindow("elsewhere - Thunar"));
     }
 
 private:

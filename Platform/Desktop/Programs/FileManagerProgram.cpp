@@ -10,7 +10,7 @@
 #include "Platform/Base/Session/SessionService.h"
 #include "Platform/Base/Values/KeyCodes.h"
 #include "Platform/Desktop/Input/InputPoster.h"
-#include "Platform/Desktop/Programs/DefaultApplication.h"
+#include "Platform/Desktop/Programs/FileManagers.h"
 #include "Platform/Desktop/Programs/SessionProcesses.h"
 #include "Platform/Desktop/Programs/ShownFolders.h"
 #include "Platform/Desktop/Programs/ThunarLibrary.h"
@@ -34,40 +34,11 @@ using namespace std::chrono_literals;
 
 namespace {
 
-QString folderApplication() { return defaultApplicationId("inode/directory"); }
+using FileManagers::Host;
 
-/// A file manager that loads libraries which add to its menu.
-struct Host {
-    /// The name of the executable.
-    QString program;
-    /// What it calls itself on the session's bus.
-    QString service;
-    /// Draws the files on the desktop, with the same libraries.
-    QString desktop {};
-};
-
-std::optional<Host> hostNamed(const QString& program)
+std::optional<Host> currentHost()
 {
-    static const QList<Host> hosts {
-        { "thunar", ThunarLibrary::service, "xfdesktop" },
-        { "nautilus", "org.gnome.Nautilus" },
-        { "nemo", "org.Nemo", "nemo-desktop" },
-        { "caja", "org.mate.Caja", "caja" },
-    };
-    const auto host = std::ranges::find(hosts, program.toLower(), &Host::program);
-    return host == hosts.end() ? std::nullopt : std::optional(*host);
-}
-
-QString programOf(const DesktopEntry& entry)
-{
-    return QStandardPaths::findExecutable(entry.command({}).value(0));
-}
-
-/// Its desktop entries are many: one opens folders, another one has the windows.
-std::optional<Host> hostBehind(const QString& application)
-{
-    const auto entry = DesktopEntries::withId(application);
-    return entry ? hostNamed(QFileInfo(programOf(*entry)).fileName()) : std::nullopt;
+    return FileManagers::hostBehind(FileManagers::ofThisDesktop());
 }
 
 /// The process that draws the desktop, where it is one of this file manager's.
@@ -141,11 +112,11 @@ public:
         });
     }
 
-    bool loadsLibraries() override { return hostBehind(folderApplication()).has_value(); }
+    bool loadsLibraries() override { return currentHost().has_value(); }
 
     bool lacks(const QString& library) override
     {
-        const auto host = hostBehind(folderApplication());
+        const auto host = currentHost();
         if (!host)
             return false;
         const auto processLacks = [&](std::optional<qint64> process) {
@@ -169,7 +140,7 @@ public:
             if (owns(window))
                 processes.insert(window.process);
         }
-        if (const auto host = hostBehind(folderApplication())) {
+        if (const auto host = currentHost()) {
             processes.insert(SessionService::process(host->service).value_or(0));
             processes.insert(desktopProcess(*host).value_or(0));
         }
@@ -188,21 +159,21 @@ public:
     {
         QSet<qint64> numbers;
         QList<DesktopWindows::Window> windows;
-        auto id = folderApplication();
-        const auto host = hostBehind(id);
+        auto entry = FileManagers::ofThisDesktop();
+        const auto host = FileManagers::hostBehind(entry);
         for (const auto& window :
             DesktopWindows::shared().allWindows().value_or(QList<DesktopWindows::Window>())) {
             if (!owns(window) || window.process <= 0)
                 continue;
-            if (id.isEmpty())
-                id = window.application;
-            const auto other = host ? hostBehind(window.application) : std::nullopt;
-            if (window.application != id && !(other && other->program == host->program))
+            const auto owner = DesktopEntries::withId(window.application);
+            if (!entry)
+                entry = owner;
+            const auto other = host ? FileManagers::hostBehind(owner) : std::nullopt;
+            if (window.application != entry->id && !(other && other->program == host->program))
                 continue;
             numbers.insert(window.process);
             windows.append(window);
         }
-        const auto entry = DesktopEntries::withId(id);
         if (!entry) {
             ended();
             return;
@@ -262,16 +233,16 @@ private:
             known = m_isFileManager.insert(application,
                 entry
                     && (entry->categories.contains("FileManager")
-                        || hostNamed(QFileInfo(application).completeBaseName())));
+                        || FileManagers::hostNamed(QFileInfo(application).completeBaseName())));
         }
-        return *known || application == folderApplication();
+        return *known;
     }
 
     static void quit(const DesktopEntry& entry, const Processes& processes)
     {
-        const auto program = programOf(entry);
         // This also ends the part that goes on without windows.
-        if (hostNamed(QFileInfo(program).fileName())) {
+        if (FileManagers::hostBehind(entry)) {
+            const auto program = QStandardPaths::findExecutable(entry.command({}).value(0));
             try {
                 const Answer<bool> hasEnded;
                 ChildProcess::start({ .program = program, .arguments = { "-q" } },

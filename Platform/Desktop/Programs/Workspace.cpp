@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/FileAddress.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ChildProcess.h"
@@ -10,6 +11,7 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Base/Session/SessionService.h"
+#include "Platform/Desktop/Programs/FileManagers.h"
 #include "Platform/Desktop/Programs/LaunchNotice.h"
 #include "Platform/Desktop/Programs/ShownFolders.h"
 #include "Platform/Desktop/Programs/ThunarLibrary.h"
@@ -99,7 +101,11 @@ public:
     bool open(const QString& path) override
     {
         // Its address would be that of the working directory.
-        return !path.isEmpty() && openURL(addressOf(path));
+        if (path.isEmpty())
+            return false;
+        const auto fileManager
+            = Files::isFolder(path) ? FileManagers::ofThisDesktop() : std::nullopt;
+        return fileManager ? openWith({ path }, fileManager->path) : openURL(addressOf(path));
     }
 
     bool openURL(const QString& url) override
