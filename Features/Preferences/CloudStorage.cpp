@@ -96,6 +96,18 @@ NewBackup collect(const QString& staging, const QString& folder,
     return { names, record, BackupContents::identityOf(Files::contents(snapshot)) };
 }
 
+/// Does a replaced one lie where the last one was? Sync programs bring others late, too.
+bool wasPutBack(const CloudBackups::Backup& backup, const LastBackup& last)
+{
+    if (backup.identity == last.identity || !backup.folder.endsWith("/Documents"))
+        return false;
+    // The program was ended before it could note that it had made this one.
+    if (BackupContents(backup.folder).predecessors() == last.andPredecessors())
+        return false;
+    // One that was restored from its own folder may not have taken the place yet.
+    return !last.isRestored || !CloudBackups(last.folder).isWhole(last.identity);
+}
+
 }
 
 CloudStorage& CloudStorage::shared()
@@ -195,13 +207,9 @@ bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const
     if (!last.mayReplace(backup.identity))
         return false;
     // Users keep copies of the folder, to go back to them.
-    const auto place = QFileInfo(backup.folder).canonicalFilePath();
-    if (!place.startsWith(last.folder + '/'))
+    if (!QFileInfo(backup.folder).canonicalFilePath().startsWith(last.folder + '/'))
         return isPresent(backup.identity);
-    // Sync programs bring replaced ones late. But one that lies in the place of the last was put
-    // back, unless the program was ended before it could note that it had made it.
-    return backup.identity == last.identity || !place.endsWith("/Documents")
-        || BackupContents(backup.folder).predecessors() == last.andPredecessors();
+    return !wasPutBack(backup, last);
 }
 
 CloudBackups CloudStorage::backupsInCloud()
