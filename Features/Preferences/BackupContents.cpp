@@ -66,8 +66,12 @@ QStringList pluginFolders(SQLite::Database& database)
 
 QStringList BackupContents::localFolders()
 {
-    return { AppPaths::resourcesDirectory(), AppPaths::pluginsDirectory(),
-        AppPaths::pluginDataDirectory() };
+    return foldersOfUser() + QStringList { AppPaths::pluginDataDirectory() };
+}
+
+QStringList BackupContents::foldersOfUser()
+{
+    return { AppPaths::resourcesDirectory(), AppPaths::pluginsDirectory() };
 }
 
 void BackupContents::copyItem(const QString& source, const QString& destination)

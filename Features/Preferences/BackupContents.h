@@ -9,6 +9,8 @@ class BackupContents {
 public:
     /// What a backup holds beside the database, as it lies on this computer.
     static QStringList localFolders();
+    /// Those that change only when the user does something. Plugins write in the other one.
+    static QStringList foldersOfUser();
     /// Copies such an item to a backup or from one. Others go on writing in it: a copy that misses
     /// a file begins anew.
     static void copyItem(const QString& source, const QString& destination);

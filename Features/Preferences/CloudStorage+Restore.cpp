@@ -19,7 +19,8 @@ void noteConfiguration(const QString& folder)
 {
     try {
         auto last = LastBackup::stored();
-        last.configuration = configurationDigest(BackupContents::localFolders());
+        last.configuration = configurationDigest(
+            last.part.isEmpty() ? BackupContents::localFolders() : BackupContents::foldersOfUser());
         last.folder = folder;
         last.store();
     } catch (const std::exception& error) {

@@ -134,19 +134,22 @@ enum class Change { None, RestOfBackup, Other };
 
 Change changeOf(const QString& replaced)
 {
-    QStringList folders;
-    for (const auto& folder : BackupContents::localFolders())
-        folders.append(replaced + '/' + folder.section('/', -1));
     try {
         auto database = openCopy(replaced + '/' + databaseName());
-        const auto digest = configurationDigest(database, folders);
+        const auto digestOf = [&](QStringList folders) {
+            for (auto& folder : folders)
+                folder = replaced + '/' + folder.section('/', -1);
+            return configurationDigest(database, folders);
+        };
         const auto before = LastBackup::in(database).value_or(LastBackup());
         const auto now = LastBackup::stored();
-        if (!before.part.isEmpty() && before.configuration == digest
-            && (before.part == now.identity || before.part == now.part))
+        // The other computer may have replaced it before the rest had come.
+        const auto restored = QStringList { now.identity, now.part } + now.predecessors;
+        if (!before.part.isEmpty() && restored.contains(before.part)
+            && before.configuration == digestOf(BackupContents::foldersOfUser()))
             return Change::RestOfBackup;
-        return digest == configurationDigest(BackupContents::localFolders()) ? Change::None
-                                                                             : Change::Other;
+        const auto folders = BackupContents::localFolders();
+        return digestOf(folders) == configurationDigest(folders) ? Change::None : Change::Other;
     } catch (const std::exception& error) {
         Log::warning("[CloudStorage] The replaced configuration can't be compared: ", error);
         return Change::Other;

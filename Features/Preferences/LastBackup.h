@@ -13,7 +13,8 @@ class Database;
 struct LastBackup {
     /// See BackupContents.
     QString identity;
-    /// The digest of what this computer had then. Empty when nobody knows.
+    /// The digest of what this computer had then, with a part only of what the user changes. Empty
+    /// when nobody knows.
     QString configuration;
     /// The name of the one that has made it.
     QString computer;

@@ -606,12 +606,21 @@ return Tool
         QTest::newRow("no plugin data in the backup") << false << false << "mine";
         QTest::newRow("plugin data comes later") << false << true << "mine";
         QTest::newRow("nothing else has changed") << false << true << "theirs";
+        QTest::newRow("a newer backup comes later") << false << true << "mine";
     }
     void allOfTheReplacedComesBack()
     {
         startAnew();
         mark("theirs");
         QCOMPARE(backup(), "");
+        const auto newer = m_container.path("newer");
+        if (QTest::currentDataTag() == QByteArray("a newer backup comes later")) {
+            const auto first = m_container.path("first");
+            Files::copy(container(), first);
+            QCOMPARE(backup(), "");
+            Files::move(container(), newer);
+            Files::move(first, container());
+        }
         QFETCH(QString, menus);
         mark(menus);
         Files::replaceContents(AppPaths::pluginDataDirectory() + "/data", "mine@");
@@ -629,7 +638,14 @@ return Tool
         }
         QCOMPARE(restore(Missing::LeftOut), "");
         if (comesLater) {
-            Files::move(disk, documents() + "/PluginData");
+            // Plugins write when they are loaded.
+            Files::replaceContents(AppPaths::pluginDataDirectory(pluginId) + "/started", "");
+            if (Files::isTaken(newer)) {
+                PluginFolder::discard(container());
+                Files::move(newer, container());
+            } else {
+                Files::move(disk, documents() + "/PluginData");
+            }
             QCOMPARE(restore(), "");
             QCOMPARE(marks(), all("theirs"));
         } else {
@@ -934,11 +950,11 @@ return Tool
         const auto good = Files::list(separate());
         m_storage.setAutoBackupEnabled(true);
         // It holds just what is here.
-        m_storage.changeFolder(stick);
-        restore(Missing::Refused, "none");
-        QCOMPARE(others(), QStringList());
-        m_storage.changeFolder(cloud());
-        restore(Missing::Refused, "none");
+        for (const auto& folder : { stick, cloud() }) {
+            m_storage.changeFolder(folder);
+            QTRY_VERIFY(m_storage.lastCheckAt() != m_storage.lastBackupAt());
+            QCOMPARE(others(), QStringList());
+        }
 
         mark("spoilt");
         if (hasOneMore)
