@@ -626,7 +626,8 @@ private Q_SLOTS:
         const auto picture = m_container->path("editor.png");
         QVERIFY(makePicture(picture));
         const QByteArray entry
-            = "[Desktop Entry]\nType=Application\nName=Text Editor\nExec=/bin/true %f\nIcon="
+            = "[Desktop Entry]\nType=Application\nName=Text Editor\nName[zh_CN]=文本编辑器\n"
+              "Exec=/bin/true %f\nIcon="
             + picture.toUtf8();
         ProcessEnvironment::setValue("XDG_DATA_HOME", m_container->path("data"));
         const auto file = m_container->path("data/applications/example/Editor.desktop");
@@ -637,8 +638,11 @@ private Q_SLOTS:
         const ScriptedApplicationPanels panels(file);
         MenuItem item("Item", ActionType::openWith);
         item.openType = openType;
-        click("选择应用...")(open(item));
+        auto& inspector = open(item);
+        click("选择应用...")(inspector);
         QCOMPARE(stored("action_target"), target == "FILE" ? file : target);
+        QCOMPARE(control<QLineEdit>(inspector, "目标").text(),
+            storedType == OpenType::appName ? "文本编辑器" : stored("action_target"));
         QCOMPARE(stored("open_type"), storedType);
         QCOMPARE(stored("icon_type"), IconType::user);
         QCOMPARE(stored("icon_path"), "icons/Editor.png");

@@ -28,6 +28,18 @@ QString exampleFor(const std::optional<QString>& openType)
     return QStringLiteral("Visual Studio Code");
 }
 
+/// An application's name in the user's language. It is stored without a translation, since menus
+/// travel between computers.
+QString shownTarget(const MenuItem& item)
+{
+    const auto target = item.actionTarget.value_or(QString());
+    if (item.openType.value_or(OpenType::appName) != OpenType::appName)
+        return target;
+    const auto file = OpenWithAppLocator::applicationURL(item.openType, target);
+    const auto application = file ? DesktopEntries::read(*file) : std::nullopt;
+    return application && application->name == target ? application->localizedName : target;
+}
+
 }
 
 void MenuInspector::addTemplateRows(InspectorPage& page)
@@ -100,6 +112,13 @@ void MenuInspector::addOpenWithRows(InspectorPage& page)
             &MenuItem::openType));
     auto* target = page.makeField({}, &MenuItem::actionTarget);
     page.addCaptioned(localized("目标"), target);
+    const auto showTarget = [this, target](const auto&) {
+        // The name is kept as it is typed.
+        if (!target->hasFocus())
+            target->setText(shownTarget(m_viewModel->formData.value()));
+    };
+    page.follow(&MenuItem::actionTarget, showTarget);
+    page.follow(&MenuItem::openType, showTarget);
     auto* choose = makeButton(localized("选择应用..."), Bezel::Rounded, 11);
     connect(choose, &QPushButton::clicked, this, &MenuInspector::chooseApplication);
     page.addNarrow(choose, 8);
