@@ -2,6 +2,8 @@
 
 ---Items of the plugin's own in the panel. Permission: `statusbar`.
 ---
+---Where the panel shows no icons, as in GNOME without an extension for them, these aren't seen, and nothing fails.
+---
 ---For a fixed entry there is an easier way: `"showInStatusBar"` in `plugin.json` puts it into the program's own menu.
 ---@class app.statusbar
 app.statusbar = {}
