@@ -35,7 +35,7 @@ void broadcast(const XDisplay& display, xcb_window_t sender, const QByteArray& t
 
 }
 
-QByteArray announceLaunch()
+QByteArray announceLaunch(const QByteArray& windowClass)
 {
     const auto display = XDisplay::open();
     if (!display)
@@ -44,7 +44,9 @@ QByteArray announceLaunch()
     const auto window = makeWindow(*display);
     const auto id = "Tevolta-" + QByteArray::number(QCoreApplication::applicationPid()) + '-'
         + QByteArray::number(++count) + "_TIME" + QByteArray::number(display->time());
-    broadcast(*display, window, "new: ID=" + id + " NAME=Tevolta SCREEN=0 SILENT=1");
+    broadcast(*display, window,
+        "new: ID=" + id + " NAME=Tevolta SCREEN=0 SILENT=1"
+            + (windowClass.isEmpty() ? "" : " WMCLASS=" + windowClass));
     // Nothing is lost when the connection closes now: the server has seen it all.
     const OwnedReply<xcb_get_input_focus_reply_t> reply(xcb_get_input_focus_reply(
         display->connection(), xcb_get_input_focus(display->connection()), nullptr));

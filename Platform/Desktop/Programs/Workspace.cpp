@@ -76,11 +76,11 @@ private:
 
 QString addressOf(const QString& path) { return QString::fromLatin1(FileAddress::ofPath(path)); }
 
-/// Others open a window for each item that they are to show.
-bool selectsSeveral()
+/// The program that shows files, such as "caja"; nothing when none runs.
+QString fileManager()
 {
-    const auto fileManager = SessionService::process("org.freedesktop.FileManager1");
-    return fileManager && ProcessFacts::executable(*fileManager).endsWith("/dolphin");
+    const auto process = SessionService::process("org.freedesktop.FileManager1");
+    return process ? QFileInfo(ProcessFacts::executable(*process)).fileName() : QString();
 }
 
 QStringList firstOfEachFolder(const QStringList& paths)
@@ -185,13 +185,15 @@ public:
     {
         if (paths.isEmpty())
             return;
+        const auto program = fileManager();
         QStringList addresses;
-        for (const auto& path : selectsSeveral() ? paths : firstOfEachFolder(paths))
+        // Others open a window for each item that they are to show.
+        for (const auto& path : program == "dolphin" ? paths : firstOfEachFolder(paths))
             addresses.append(addressOf(path));
 
         auto call = QDBusMessage::createMethodCall("org.freedesktop.FileManager1",
             "/org/freedesktop/FileManager1", "org.freedesktop.FileManager1", "ShowItems");
-        call << addresses << QString::fromLatin1(announceLaunch());
+        call << addresses << QString::fromLatin1(announceLaunch(program.toUtf8()));
         auto* watcher = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call));
         const auto folder = QFileInfo(absolutePath(paths.first())).path();
         QObject::connect(
