@@ -8,6 +8,7 @@
 #include <omp.h>
 #include <QLocale>
 #include <QPainter>
+#include <QRegularExpression>
 #include <tesseract/baseapi.h>
 #include <tesseract/resultiterator.h>
 
@@ -129,9 +130,13 @@ public:
         const auto line = place.adjusted(-margin, -margin, margin, margin) & m_picture;
         m_reader.SetRectangle(line.x(), line.y(), line.width(), line.height());
         const std::unique_ptr<char[]> bytes(m_reader.GetUTF8Text());
-        const auto text = QString::fromUtf8(bytes.get()).simplified();
+        auto text = QString::fromUtf8(bytes.get()).simplified();
         if (!isChinese(text))
             return std::nullopt;
+        // Chinese marks are as wide as characters: their empty half is taken for a blank.
+        static const QRegularExpression blankBeforeMark(
+            R"( (?=[!?:;),\x{3001}\x{3002}\x{ff01}-\x{ff0f}\x{ff1a}-\x{ff1f}]))");
+        text.remove(blankBeforeMark);
         return TextRecognizer::Line { text, double(m_reader.MeanTextConf()) / 100 };
     }
 

@@ -155,6 +155,10 @@ for index, line in ipairs(app.ocr.recognize(folder .. "receipt.png")) do lines[i
 return lines
 --> ["合计128.00","Total128.00"]
 
+---- Chinese marks
+return app.ocr.recognize(folder .. "marks.png")[1].text:match("六.+")
+--> "六)，开会!"
+
 ---- text without a margin
 local lines = {}
 for index, line in ipairs(app.ocr.recognize(folder .. "cut.png")) do lines[index] = line.text end

@@ -150,6 +150,7 @@ private Q_SLOTS:
         QVERIFY(quarters(96).save(m_folder + "a.png"));
         QVERIFY(page().save(m_folder + "page.png"));
         QVERIFY(page("合计 128.00", "Total 128.00").save(m_folder + "receipt.png"));
+        QVERIFY(page("今天（星期六），开会！", "").save(m_folder + "marks.png"));
         QVERIFY(cutOut({ "今天下午开会", "请带上笔记本" }).save(m_folder + "cut.png"));
         for (const QString photo : { "portrait.jpg", "photo.heic" })
             Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Support/" + photo,
