@@ -191,11 +191,13 @@ bool CloudStorage::hasRestored(const CloudBackups::Backup& newest) const
         return false;
     if (last.identity == newest.identity)
         return true;
-    // After a change of the folder, the backups in the new one are wanted, however old. But what
-    // was here may have gone on from one of them.
-    return replaced->date > newest.date
-        && (lastBackupAt()
-            || BackupContents(replaced->folder).predecessors().contains(newest.identity));
+    if (replaced->date <= newest.date)
+        return false;
+    if (BackupContents(replaced->folder).predecessors().contains(newest.identity))
+        return true;
+    // After a change of the folder, the backups in the new one are wanted, however old. So is one
+    // that has gone on from the restored one: it may come late, and clocks differ.
+    return lastBackupAt() && !BackupContents(newest.folder).predecessors().contains(last.identity);
 }
 
 bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const

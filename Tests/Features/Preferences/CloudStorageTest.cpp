@@ -189,6 +189,13 @@ class CloudStorageTest : public QObject {
             m_storage.restore(progress, completion, missing, identity);
         });
     }
+    void choose(const QString& folder)
+    {
+        m_storage.changeFolder(folder);
+        // They wait for the look at the folder, and for the automatic backup after it.
+        for (int round = 0; round < 2; ++round)
+            restore(Missing::Refused, "none");
+    }
     QStringList others()
     {
         const auto others = inBackground([this] { return m_storage.othersBackups(); });
@@ -899,6 +906,14 @@ return Tool
         const auto third = Files::list(separate());
         QVERIFY(third != second);
         switchTo("A");
+        // It was on its way when this computer replaced its own menus.
+        const auto replaced = m_storage.replacedConfiguration();
+        QFile database(replaced->folder + "/Tevolta.db");
+        QVERIFY(database.open(QIODevice::ReadWrite)
+            && database.setFileTime(
+                QDateTime::currentDateTime().addSecs(60), QFileDevice::FileModificationTime));
+        database.close();
+        QVERIFY(!m_storage.hasRestored(m_storage.restorableBackups().first()));
         QCOMPARE(backUpAutomatically(), third);
         QCOMPARE(notifications.posted().size(), 0);
 
@@ -951,8 +966,7 @@ return Tool
         m_storage.setAutoBackupEnabled(true);
         // It holds just what is here.
         for (const auto& folder : { stick, cloud() }) {
-            m_storage.changeFolder(folder);
-            QTRY_VERIFY(m_storage.lastCheckAt() != m_storage.lastBackupAt());
+            choose(folder);
             QCOMPARE(others(), QStringList());
         }
 
@@ -973,8 +987,7 @@ return Tool
         // These are the menus of this computer now.
         mark("better");
         QCOMPARE(backup(), "");
-        m_storage.changeFolder(cloud());
-        restore(Missing::Refused, "none");
+        choose(cloud());
     }
 
     void databasesInUseAreWhole_data()
