@@ -355,13 +355,15 @@ void PreferencesDataViewController::restore(const QString& identity, CloudStorag
 void PreferencesDataViewController::finishRestore(
     const Outcome<void>& outcome, const QStringList& refusedPlugins, CloudStorage::Missing missing)
 {
-    auto text = localized("已成功从 iCloud 恢复");
+    // The rest may have come since the user was asked.
+    const bool isPart
+        = missing == CloudStorage::Missing::LeftOut && !CloudStorage::shared().lastBackupAt();
+    auto text = isPart ? localized("已恢复备份中已同步的部分。等同步软件完成后，请再恢复一次。")
+                       : localized("已成功从 iCloud 恢复");
     const auto names = refusedPlugins.join(", ");
     // The signature of a plugin without some of its files isn't valid either.
-    if (!names.isEmpty() && missing == CloudStorage::Missing::LeftOut)
-        text += "\n\n"
-            + localized(
-                "这些插件不完整，暂时无法运行：%@。等同步软件完成后，请再恢复一次。", names);
+    if (!names.isEmpty() && isPart)
+        text += "\n\n" + localized("这些插件不完整，暂时无法运行：%@。", names);
     else if (!names.isEmpty())
         text += "\n\n"
             + localized("这台电脑不运行没有有效签名的插件：%@。如果信任它们，可以在「设置 → "

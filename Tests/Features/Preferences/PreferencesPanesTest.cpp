@@ -350,10 +350,19 @@ private Q_SLOTS:
         QVERIFY(press(*pane.view(), "从云端恢复"));
         QTRY_COMPARE(m_alerts.lastMessage(), "恢复成功");
         QVERIFY(m_alerts.asked().last().detail.contains("它们在：PluginData/link。"));
+
+        // Not all of it has arrived.
+        const auto container = cloud + "/iCloud.net.brenlow.Tevolta.pro";
+        Files::remove(container + "/Backups");
+        Files::remove(container + "/Documents/PluginData/link");
+        Files::createFile(AppPaths::pluginDataDirectory() + "/new", "");
+        for (const auto* answer : { "恢复", "仍然恢复", "确定" })
+            m_alerts.answerNext(answer);
+        QVERIFY(press(*pane.view(), "从云端恢复"));
+        QTRY_VERIFY(m_alerts.asked().last().detail.endsWith("请再恢复一次。"));
         Files::remove(m_container.path("Replaced"));
 
         // Another computer has backed up at the same time.
-        const auto container = cloud + "/iCloud.net.brenlow.Tevolta.pro";
         Files::makeFolder(container + "/Backups/other");
         QFile unusable(container + "/Backups/other/Tevolta.db");
         SQLite::Database(
