@@ -73,7 +73,7 @@ private Q_SLOTS:
         row("unknown service", "service", "Text Editor", "");
         row("path", "app_path", apps + "terminal.desktop", apps + "terminal.desktop");
         row("path with a missing program", "app_path", apps + "missing.desktop", "");
-        row("path of another file", "app_path", "/bin/sh", "");
+        row("path of another file", "app_path", "/etc/passwd", "");
         row("missing path", "app_path", "/no/such/file", "");
         row("in the trash", "app_path", ".Trash-1000/files/old.desktop", "");
         row("in the user's trash", "app_path", "own/Trash/files/old.desktop", "");

@@ -227,11 +227,12 @@ private Q_SLOTS:
         // Large pieces, then small ones up to the last byte.
         m_sandbox->run(R"lua(
             local filled = {}
-            for _, size in ipairs { 1e5, 1e3, 10 } do
-                pcall(function()
-                    while true do filled = { filled, ("x"):rep(size) .. tostring({}) } end
-                end)
+            local function fill(size)
+                while true do filled = { filled, ("x"):rep(size) .. tostring({}) } end
             end
+            pcall(fill, 1e5)
+            pcall(fill, 1e3)
+            pcall(fill, 10)
         )lua");
         QCOMPARE(m_sandbox->result("return ('x'):rep(1e8):len()"), "100000000");
     }
