@@ -11,6 +11,8 @@
 namespace {
 
 constexpr qint64 secondsBetweenAutoBackups = 86400;
+/// After three days without a daily backup something is wrong.
+constexpr qint64 longestAge = 3 * secondsBetweenAutoBackups;
 const QString autoBackupKey = QStringLiteral("TVLCloudAutoBackupEnabled");
 
 }
@@ -32,6 +34,18 @@ std::optional<QString> CloudStorage::autoBackupObstacle() const
     return obstacle ? obstacle->text() : std::nullopt;
 }
 
+bool CloudStorage::isAutoBackupLate() const
+{
+    const auto last = lastCheckAt();
+    return !last || last->secsTo(QDateTime::currentDateTime()) > longestAge;
+}
+
+void CloudStorage::noteFailure(const CloudStorageError& error)
+{
+    if (error.reason == CloudStorageError::OthersBackup || isAutoBackupLate())
+        waitForUser(error.text());
+}
+
 void CloudStorage::waitForUser(const QString& obstacle)
 {
     const bool isKnown = autoBackupObstacle().has_value();
@@ -40,8 +54,8 @@ void CloudStorage::waitForUser(const QString& obstacle)
         return;
     // The desktop's notification service may take its time.
     GlobalQueue::post([obstacle] {
-        NotificationReplies::shared().show(localized("自动备份正在等您决定"),
-            obstacle + '\n' + localized("请在「设置 → 数据」中备份或恢复。"));
+        NotificationReplies::shared().show(localized("自动备份需要您处理"),
+            obstacle + '\n' + localized("请前往「设置 → 数据」处理。"));
     });
 }
 
@@ -55,10 +69,10 @@ bool CloudStorage::isAutoBackupDue() const
 
 void CloudStorage::autoBackupIfNeeded(AutoBackup when, const QStringList& replaceable)
 {
-    if (!autoBackupEnabled() || !isAvailable())
+    if (!autoBackupEnabled() || (when == AutoBackup::WhenDue && !isAutoBackupDue()))
         return;
-    if (when == AutoBackup::WhenDue && !isAutoBackupDue())
-        return;
+    if (!isAvailable())
+        return noteFailure(CloudStorageError(CloudStorageError::Unavailable));
     if (m_autoBackupInFlight.exchange(true))
         return;
     const Progress progress = [](const QString&) {};
@@ -71,8 +85,7 @@ void CloudStorage::autoBackupIfNeeded(AutoBackup when, const QStringList& replac
                 Log::info("[CloudStorage] Auto backup staged");
             } catch (const CloudStorageError& error) {
                 Log::error("[CloudStorage] Auto backup failed: ", error);
-                if (error.reason == CloudStorageError::OthersBackup)
-                    waitForUser(error.text());
+                noteFailure(error);
             }
         },
         [=, this](const QString& folder, const CloudTransfer& transfer) {

@@ -65,6 +65,8 @@ public:
     std::optional<QString> lastBackupText() const;
     /// Why the automatic backup waits for the user, as a sentence.
     std::optional<QString> autoBackupObstacle() const;
+    /// Has it failed for days, or always?
+    bool isAutoBackupLate() const;
 
     /// Backs up changes in the background when the user wants that, once a day. See `backup()`.
     void autoBackupIfNeeded(AutoBackup when, const QStringList& replaceable = {});
@@ -111,6 +113,8 @@ private:
     /// Does this computer have only what it got from another one, which has gone on since?
     bool isOutdatedCopy() const;
     void noteCheck();
+    /// Most failures pass: a disk isn't connected, or a network is away.
+    void noteFailure(const CloudStorageError& error);
     void waitForUser(const QString& obstacle);
 
     // CloudStorage+Restore.cpp

@@ -25,8 +25,6 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto timeBetweenLooks = 2s;
-/// After three days without a daily backup something is wrong.
-constexpr qint64 longestAge = 3LL * 86400;
 /// An automatic backup that is older than a day needs an explanation.
 constexpr qint64 longestPause = 86400;
 
@@ -182,13 +180,12 @@ void PreferencesDataViewController::updateLastBackup()
     const bool isAutomatic = CloudStorage::shared().autoBackupEnabled();
     if (const auto obstacle = CloudStorage::shared().autoBackupObstacle();
         obstacle && isAutomatic) {
-        m_lastBackup->setText(localized("自动备份正在等您决定") + '\n' + *obstacle);
+        m_lastBackup->setText(localized("自动备份需要您处理") + '\n' + *obstacle);
         m_lastBackup->setTextColor(SystemColor::Orange);
         return;
     }
     const auto check = CloudStorage::shared().lastCheckAt();
-    const bool isLate
-        = isAutomatic && (!check || check->secsTo(QDateTime::currentDateTime()) > longestAge);
+    const bool isLate = isAutomatic && CloudStorage::shared().isAutoBackupLate();
     if (!last)
         m_lastBackup->setText(
             isLate ? localized("自动备份已开启，但还没有成功备份过") : localized("还没有备份过"));

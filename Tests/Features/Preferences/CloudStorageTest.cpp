@@ -792,6 +792,44 @@ return Tool
         QCOMPARE(restore().isEmpty(), isMade);
     }
 
+    void lastingFailuresAreToldOnce_data()
+    {
+        QTest::addColumn<bool>("isGone");
+        QTest::newRow("folder gone") << true;
+        QTest::newRow("broken disk") << false;
+    }
+    void lastingFailuresAreToldOnce()
+    {
+        QFETCH(bool, isGone);
+        RecordingNotifications notifications;
+        startAnew();
+        m_storage.setAutoBackupEnabled(true);
+        const auto aside = m_container.path("aside");
+        const auto fail = [&](int daysAgo) {
+            m_storage.setLastBackupAt(QDateTime::currentDateTime().addDays(-daysAgo));
+            for (int round = 0; round < 2; ++round) {
+                if (isGone)
+                    Files::move(cloud(), aside);
+                else
+                    disk.callsUntilFailure = 1;
+                inBackground([&] { m_storage.autoBackupIfNeeded(AutoBackup::WhenDue); });
+                if (isGone)
+                    Files::move(aside, cloud());
+                // Waits for its end.
+                restore(Missing::Refused, "none");
+                disk.repair();
+            }
+        };
+        fail(2);
+        QVERIFY(!m_storage.autoBackupObstacle());
+        fail(4);
+        QVERIFY(m_storage.autoBackupObstacle());
+        QTRY_COMPARE(notifications.posted().size(), 1);
+        QCOMPARE(backup(), "");
+        QVERIFY(!m_storage.autoBackupObstacle());
+        QCOMPARE(notifications.posted().size(), 1);
+    }
+
     void othersBackupsStay_data()
     {
         QTest::addColumn<QString>("steps");
