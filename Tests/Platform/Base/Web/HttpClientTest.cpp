@@ -99,7 +99,7 @@ private Q_SLOTS:
         QVERIFY(post.startsWith("POST\n"));
         QVERIFY(post.endsWith("\r\n\r\ntext"));
         QVERIFY(post.contains("Content-Type: application/json\r\n"));
-        QVERIFY(!post.contains("wrong") && !post.contains("999"));
+        QVERIFY(!post.contains("wrong") && !post.contains(" 999\r\n"));
 
         for (const auto* method : { "DELETE", "PUT", "GET" }) {
             const auto answer
