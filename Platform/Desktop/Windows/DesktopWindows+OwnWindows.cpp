@@ -45,9 +45,35 @@ void blockOwnerOnReturn(QWidget& window)
         });
 }
 
+QByteArray windowManager()
+{
+    const auto display = XDisplay::ofApplication();
+    return display ? display->nameOfWindowManager() : QByteArray();
+}
+
+bool isOnGnome() { return windowManager() == "GNOME Shell"; }
+
 /// GNOME, Cinnamon and MATE put a window that comes without the keys behind the one in use, and
 /// GNOME tells the user that it "is ready". There may be a failure in it, or work that has only
 /// begun.
+void bringToFront(const QWindow& window)
+{
+    const auto manager = windowManager();
+    // MATE's is one of the Metacities.
+    const bool opensBehind
+        = manager == "GNOME Shell" || manager.startsWith("Metacity") || manager.contains("Muffin");
+    if (!opensBehind)
+        return;
+    const auto display = XDisplay::ofApplication();
+    const auto id = xcb_window_t(window.winId());
+    const auto attention = display->atom("_NET_WM_STATE_DEMANDS_ATTENTION");
+    constexpr quint32 remove = 0;
+    display->raise(id);
+    display->request(id, "_NET_WM_STATE", { remove, attention });
+}
+
+/// Puts a window that comes without the keys in front, but for a dialog of ours that has them: a
+/// key would answer that one unseen.
 class WayToFront : public QObject {
 public:
     using QObject::QObject;
@@ -57,33 +83,19 @@ public:
         const auto& window = *static_cast<QWindow*>(watched);
         if (event->type() != QEvent::Expose || !window.isExposed())
             return false;
-        const auto display = XDisplay::ofApplication();
-        const auto id = xcb_window_t(window.winId());
-        const auto attention = display->atom("_NET_WM_STATE_DEMANDS_ATTENTION");
-        constexpr quint32 remove = 0;
-        display->raise(id);
-        display->request(id, "_NET_WM_STATE", { remove, attention });
+        bringToFront(window);
+        auto* active = QGuiApplication::focusWindow();
+        if (active && active->type() == Qt::Dialog)
+            active->raise();
         watched->removeEventFilter(this);
         deleteLater();
         return false;
     }
 };
 
-QByteArray windowManager()
-{
-    const auto display = XDisplay::ofApplication();
-    return display ? display->nameOfWindowManager() : QByteArray();
-}
-
-bool isOnGnome() { return windowManager() == "GNOME Shell"; }
-
 void comeToFront(QWidget& window)
 {
-    const auto manager = windowManager();
-    // MATE's is one of the Metacities.
-    const bool opensBehind
-        = manager == "GNOME Shell" || manager.startsWith("Metacity") || manager.contains("Muffin");
-    if (window.isVisible() || !opensBehind)
+    if (window.isVisible())
         return;
     window.winId();
     window.windowHandle()->installEventFilter(new WayToFront(&window));
@@ -122,8 +134,11 @@ void takeKeys(QWidget& window, const KeysWish& wish)
 {
     MainQueue::postAfter(&window, wish.pause, [&window, wish] {
         const auto display = XDisplay::open();
-        if (!display || !window.isVisible() || window.isActiveWindow())
+        if (!display || !window.isVisible())
             return;
+        // Openbox leaves it behind the dialog that had them.
+        if (window.isActiveWindow())
+            return window.raise();
         if (wish.tries == 0 || !UserRequest::isAwaited(wish.longestWait))
             return askForAttention(window);
         auto next = wish;

@@ -14,6 +14,7 @@
 #include "Tests/Support/TestContainer.h"
 #include "Tests/Support/UserActs.h"
 
+#include <algorithm>
 #include <csignal>
 #include <QDialog>
 #include <QKeyEvent>
@@ -465,13 +466,48 @@ private Q_SLOTS:
         Alert { .message = "Question" }.ask(nullptr);
         auto* question = UserActs::openAlert("Question");
         QTRY_VERIFY(question->isActiveWindow());
+        QTRY_COMPARE(frontWindow(), question->winId());
         UserActs::press(*question, "好");
         QTRY_VERIFY(message->isActiveWindow());
         UserActs::press(*message, "好");
     }
 
+    /// A key would answer the other one unseen.
+    void ofTwoDialogsTheOneWithTheKeysIsInFront_data()
+    {
+        QTest::addColumn<bool>("takesKeys");
+        QTest::newRow("a message that comes by itself") << false;
+        QTest::newRow("an answer that took its time") << true;
+    }
+    void ofTwoDialogsTheOneWithTheKeysIsInFront()
+    {
+        QFETCH(bool, takesKeys);
+        Alert { .message = "Question" }.ask(nullptr);
+        auto* question = UserActs::openAlert("Question");
+        DesktopWindows::activate(*question);
+        QTRY_VERIFY(question->isActiveWindow());
+        UserRequest::note(
+            takesKeys ? UserRequest::Clock::now() - 500ms : UserRequest::Clock::time_point());
+        Alert { .message = "Failed", .detail = "The disk doesn't answer." }.ask(nullptr);
+        auto* message = UserActs::openAlert("Failed");
+        QTRY_VERIFY(takesKeys ? message->isActiveWindow() : isAskingForAttention(*message));
+        QCOMPARE(question->isActiveWindow(), !takesKeys);
+        QTRY_COMPARE(frontWindow(), (takesKeys ? message : question)->winId());
+        UserActs::press(*question, "好");
+        UserActs::press(*message, "好");
+    }
+
 private:
     static constexpr auto slowMachine = 1min;
+
+    /// Of this program.
+    static WId frontWindow()
+    {
+        const auto windows = *DesktopWindows::shared().visibleWindows();
+        const auto front = std::ranges::find(
+            windows, QCoreApplication::applicationPid(), &DesktopWindows::Window::process);
+        return front == windows.end() ? 0 : front->id;
+    }
 
     static bool hasState(const QWidget& window, const char* state)
     {
