@@ -38,8 +38,11 @@ void blockOwnerOnReturn(QWidget& window)
                 return;
             delete wait;
             const bool isOpen = window.isVisible();
+            const auto place = window.pos();
             window.hide();
             window.setWindowModality(Qt::WindowModal);
+            // Otherwise it would come back lower by its title bar.
+            window.move(place);
             if (isOpen)
                 DesktopWindows::activate(window);
         });

@@ -402,8 +402,10 @@ private Q_SLOTS:
         auto* alert = UserActs::openAlert("Backed up");
         QTRY_VERIFY(isAskingForAttention(*alert));
         QVERIFY(!hasState(*alert, "_NET_WM_STATE_MODAL"));
+        const auto place = alert->pos();
         DesktopWindows::activate(owner);
         QTRY_VERIFY(alert->isActiveWindow() && alert->isModal());
+        QCOMPARE(alert->pos(), place);
         UserActs::press(*alert, "好");
     }
 
