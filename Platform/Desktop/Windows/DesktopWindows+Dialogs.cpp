@@ -10,6 +10,7 @@
 #include <mutex>
 #include <QApplication>
 #include <QDialog>
+#include <QPointer>
 #include <QWindow>
 
 namespace {
@@ -46,6 +47,18 @@ using Clock = std::chrono::steady_clock;
 /// When a dialog has last gone from the screen.
 std::atomic<Clock::time_point> latestClosing;
 
+/// The one that is open for the owner's window.
+const QDialog* openPanelOf(const QWidget& owner)
+{
+    for (const auto* widget : QApplication::topLevelWidgets()) {
+        const auto* dialog = qobject_cast<const QDialog*>(widget);
+        const auto* parent = dialog ? dialog->parentWidget() : nullptr;
+        if (parent && parent->window() == owner.window() && dialog->isVisible())
+            return dialog;
+    }
+    return nullptr;
+}
+
 void preparePanel(QDialog& dialog, QWidget* owner)
 {
     WindowPlaces::fitOntoScreen(dialog);
@@ -77,6 +90,16 @@ void preparePanel(QDialog& dialog, QWidget* owner)
 
 void DesktopWindows::openPanel(QDialog& dialog, QWidget* owner)
 {
+    // Two would block each other, and the one in front might be the one that hears nothing.
+    if (const auto* earlier = owner ? openPanelOf(*owner) : nullptr) {
+        QObject::connect(earlier, &QDialog::finished, &dialog, [&dialog, owner = QPointer(owner)] {
+            MainQueue::post(&dialog, [&dialog, owner] {
+                if (owner)
+                    openPanel(dialog, owner);
+            });
+        });
+        return;
+    }
     preparePanel(dialog, owner);
     AwaitedDialogs::didOpen(dialog);
     open(dialog);

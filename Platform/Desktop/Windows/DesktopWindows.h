@@ -67,8 +67,8 @@ public:
 
     // Our dialogs: DesktopWindows+Dialogs.cpp
 
-    /// Opens a dialog that blocks only its owner. One without an owner blocks nothing, and can be
-    /// used also while a modal window is open.
+    /// Opens a dialog that blocks only its owner, after those that are open for this one already.
+    /// One without an owner blocks nothing, and can be used also while a modal window is open.
     static void openPanel(QDialog& dialog, QWidget* owner = nullptr);
     /// The same for one that wants nothing of the user. It blocks nothing.
     static void openPanelWithoutKeys(QDialog& dialog);

@@ -474,6 +474,36 @@ private Q_SLOTS:
         UserActs::press(*message, "好");
     }
 
+    /// Several downloads may fail while the user is elsewhere, and more while a message is read.
+    void messagesOfOneWindowAreReadOneAfterAnother()
+    {
+        QWidget owner;
+        DesktopWindows::activate(owner);
+        QVERIFY(QTest::qWaitForWindowActive(&owner, patience));
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        QTRY_VERIFY(!QGuiApplication::focusWindow());
+        UserRequest::note({});
+        int read = 0;
+        const auto tell = [&] { Alert { .message = "Failed" }.ask(&owner, [&](int) { ++read; }); };
+        for (int message = 0; message < 3; ++message)
+            tell();
+        QTRY_VERIFY(isAskingForAttention(*UserActs::openAlert("Failed")));
+        DesktopWindows::activate(owner);
+        for (int message = 0; message < 5; ++message) {
+            QTRY_VERIFY(qobject_cast<QDialog*>(QApplication::activeWindow()));
+            QTest::qWait(2 * int(Alert::unreadTime.count()));
+            if (message == 1) {
+                tell();
+                tell();
+                QTest::qWait(2 * int(Alert::unreadTime.count()));
+            }
+            QCOMPARE(frontWindow(), QApplication::activeWindow()->winId());
+            DesktopUser::press({ "Return" });
+            QTRY_COMPARE(read, message + 1);
+        }
+        QTRY_VERIFY(owner.isActiveWindow());
+    }
+
     /// A key would answer the other one unseen.
     void ofTwoDialogsTheOneWithTheKeysIsInFront_data()
     {
