@@ -109,6 +109,7 @@ bool CloudStorage::keepsBackup(const QString& folder) const
         return false;
     backups.keep(last.identity, own);
     last.folder = folder;
+    last.forerunner.clear();
     last.store();
     return true;
 }

@@ -15,13 +15,14 @@
 namespace {
 
 /// The restore has succeeded, whatever fails here.
-void noteConfiguration(const QString& folder)
+void noteConfiguration(const QString& folder, const QString& inItsPlace)
 {
     try {
         auto last = LastBackup::stored();
         last.configuration = configurationDigest(
             last.part.isEmpty() ? BackupContents::localFolders() : BackupContents::foldersOfUser());
         last.folder = folder;
+        last.forerunner = inItsPlace == last.identity ? QString() : inItsPlace;
         last.store();
     } catch (const std::exception& error) {
         Log::warning("[CloudStorage] The restored configuration is not noted: ", error);
@@ -78,10 +79,11 @@ void CloudStorage::restoreFromCloud(
     const TemporaryItem collected(AppPaths::tmpDirectory() + '/' + uniqueId());
     Files::makeSingleFolder(collected.path);
     collectBackup(placeOf(identity), transfer, collected.path);
+    const auto inItsPlace = BackupContents(backupsInCloud().documents()).identity();
     transfer.leaveCloud();
     const auto [date, leftOutLinks] = restoreBackup(collected.path, identity, missing);
     m_leftOutLinks = leftOutLinks;
-    noteConfiguration(folder);
+    noteConfiguration(folder, inItsPlace);
     setLastBackupAt(date);
     if (date)
         UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());

@@ -104,8 +104,7 @@ bool wasPutBack(const CloudBackups::Backup& backup, const LastBackup& last)
     // The program was ended before it could note that it had made this one.
     if (BackupContents(backup.folder).predecessors() == last.andPredecessors())
         return false;
-    // One that was restored from its own folder may not have taken the place yet.
-    return !last.isRestored || !CloudBackups(last.folder).isWhole(last.identity);
+    return backup.identity != last.forerunner;
 }
 
 }

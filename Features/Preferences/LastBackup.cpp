@@ -71,6 +71,7 @@ std::optional<LastBackup> LastBackup::in(SQLite::Database& database)
         .predecessors = texts(value["predecessors"]),
         .part = text(value["part"]),
         .folder = text(value["folder"]),
+        .forerunner = text(value["forerunner"]),
     };
 }
 
@@ -81,10 +82,10 @@ void LastBackup::store() const
 
 void LastBackup::storeIn(SQLite::Database& database) const
 {
-    const auto value
-        = Value::dictionary({ { "identity", identity }, { "configuration", configuration },
-            { "computer", computer }, { "isRestored", isRestored }, { "replaceable", replaceable },
-            { "predecessors", predecessors }, { "part", part }, { "folder", folder } });
+    const auto value = Value::dictionary({ { "identity", identity },
+        { "configuration", configuration }, { "computer", computer }, { "isRestored", isRestored },
+        { "replaceable", replaceable }, { "predecessors", predecessors }, { "part", part },
+        { "folder", folder }, { "forerunner", forerunner } });
     Sql::execute(database, "INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)",
         BackupNote::key, Json::text(value));
 }

@@ -28,6 +28,8 @@ struct LastBackup {
     QString part;
     /// The program's part of the cloud folder in which it lies. Empty when nobody knows.
     QString folder;
+    /// The one that still lay in the place of the restored one, which a sync program brings later.
+    QString forerunner;
     /// False when only the first version of the program was here, which has noted nothing.
     bool isNoted = true;
 

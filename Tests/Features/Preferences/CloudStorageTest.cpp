@@ -1028,6 +1028,28 @@ return Tool
         choose(cloud());
     }
 
+    void olderBackupsPutBackAfterARestoreStay()
+    {
+        startAnew();
+        m_memories.clear();
+        mark("old");
+        QCOMPARE(backup(), "");
+        const auto old = Files::list(separate());
+        const auto kept = m_container.path("kept");
+        Files::copy(documents(), kept);
+        switchTo("B");
+        QCOMPARE(restore(), "");
+        mark("new");
+        QCOMPARE(backup(), "");
+        switchTo("A");
+        QCOMPARE(restore(), "");
+        QCOMPARE(others(), QStringList());
+
+        PluginFolder::discard(documents());
+        Files::move(kept, documents());
+        QCOMPARE(others(), old);
+    }
+
     void databasesInUseAreWhole_data()
     {
         QTest::addColumn<QByteArray>("mode");
