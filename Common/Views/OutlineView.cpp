@@ -133,10 +133,12 @@ void OutlineView::startDrag(Qt::DropActions actions)
         return;
     m_pressedRow = QModelIndex();
     setState(NoState);
+    // Under Wayland other programs seem to take what they can't read.
+    const bool isTaken = action != Qt::IgnoreAction && drag->target();
     dragEnded(*data,
-        action != Qt::IgnoreAction ? DragEnd::Dropped
-            : watch.isCancelled()  ? DragEnd::Cancelled
-                                   : DragEnd::Refused);
+        isTaken                   ? DragEnd::Dropped
+            : watch.isCancelled() ? DragEnd::Cancelled
+                                  : DragEnd::Refused);
 }
 
 void OutlineView::keyPressEvent(QKeyEvent* event)
