@@ -3,8 +3,15 @@
 #include <dlfcn.h>
 #include <sched.h>
 
-// Part of each test program under the thread sanitizer, which takes what two libraries do for
+// Part of each test program under the thread sanitizer, which takes what three libraries do for
 // faults of the program.
+
+// The standard library counts who holds an exception where the sanitizer can't see it. The last one
+// deletes it, after all others have read it.
+extern "C" const char* __tsan_default_suppressions()
+{
+    return "race:std::__exception_ptr::exception_ptr::_M_release\n";
+}
 
 // QProcess starts its children inside the memory of their parent, and there the sanitizer marks the
 // starting thread as a forked process: it doesn't see any more what that thread locks, and reports
