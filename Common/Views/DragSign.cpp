@@ -12,6 +12,7 @@ DragSign::DragSign(const QDrag& drag, std::function<QString(const QPoint& positi
     : QLabel(nullptr,
         Qt::ToolTip | Qt::FramelessWindowHint | Qt::BypassWindowManagerHint
             | Qt::WindowTransparentForInput)
+    , m_drag(drag)
     , m_word(std::move(word))
     , m_place(QPoint(0, int(drag.pixmap().deviceIndependentSize().height())) - drag.hotSpot())
 {
@@ -33,7 +34,9 @@ DragSign::DragSign(const QDrag& drag, std::function<QString(const QPoint& positi
 void DragSign::follow()
 {
     const auto pointer = QCursor::pos();
-    const auto word = m_isRefused ? m_word(pointer) : QString();
+    // Under Wayland other programs seem to take what they can't read.
+    const bool isTaken = !m_isRefused && m_drag.target();
+    const auto word = isTaken ? QString() : m_word(pointer);
     setText(word);
     setVisible(!word.isEmpty());
     if (word.isEmpty())

@@ -16,6 +16,7 @@ public:
 private:
     void follow();
 
+    const QDrag& m_drag;
     const std::function<QString(const QPoint& position)> m_word;
     const QPoint m_place;
     bool m_isRefused = true;
