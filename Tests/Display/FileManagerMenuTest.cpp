@@ -144,6 +144,10 @@ private Q_SLOTS:
         m_fileManager.start(program,
             program == "nautilus" ? QStringList { "--select", m_files + "/c.txt" }
                                   : QStringList { m_files });
+        // The bus knows it before it has loaded its libraries.
+        auto& fileManager = FileManagerProgram::real();
+        QTRY_VERIFY(fileManager.lacks("another.so"));
+        QVERIFY(!fileManager.lacks("tevolta-menu.so"));
         QVERIFY(activateWindow("^files"));
         // On a busy machine the files may not be there yet, or the menu comes without our entries.
         const auto runsOn = [&](const QStringList& expected, const QStringList& keys) {
@@ -170,10 +174,6 @@ private Q_SLOTS:
         m_item = MenuManager::shared().save(m_item);
         QVERIFY(runsOn({ m_files }, keysToSelectNothing));
         QCOMPARE(RunningApplications::shared().processes(application).size(), 1);
-
-        auto& fileManager = FileManagerProgram::real();
-        QTRY_VERIFY(fileManager.lacks("another.so"));
-        QVERIFY(!fileManager.lacks("tevolta-menu.so"));
     }
 
     /// "Recent" shows them under addresses of its own. Nautilus has the same library as Nemo.

@@ -24,6 +24,7 @@
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
 #include <QDBusPendingReply>
+#include <QDir>
 #include <QFileInfo>
 #include <QHash>
 #include <QSet>
@@ -51,6 +52,20 @@ std::optional<qint64> desktopProcess(const Host& host)
             && QFileInfo(ProcessFacts::executable(candidate.process)).fileName() == host.desktop;
     });
     return window == windows.end() ? std::nullopt : std::optional(window->process);
+}
+
+/// Has this process started since the library is there? Then it has looked for it or soon will.
+bool hasStartedSince(const Host& host, const QString& library, qint64 process)
+{
+    const auto start = ProcessFacts::startTime(process);
+    if (!start)
+        return true;
+    // Below one for each kind of processor.
+    const auto folders = QDir("/usr/lib").entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot);
+    return std::ranges::any_of(folders, [&](const QFileInfo& folder) {
+        const QFileInfo file(folder.filePath() + '/' + host.folder + '/' + library);
+        return file.exists() && file.metadataChangeTime() < ProcessFacts::dateOf(*start);
+    });
 }
 
 /// What the session keeps running: the desktop, and the daemon that also looks after disks.
@@ -125,8 +140,9 @@ public:
             const auto loaded = ProcessFacts::libraries(*process);
             // Thunar loads them, its own ones too, with its first window.
             const bool hasLoadedAny
-                = host->program != "thunar" || !loaded.filter("/thunarx-3/").isEmpty();
-            return hasLoadedAny && loaded.filter('/' + library).isEmpty();
+                = host->program != "thunar" || !loaded.filter('/' + host->folder + '/').isEmpty();
+            return hasLoadedAny && loaded.filter('/' + library).isEmpty()
+                && !hasStartedSince(*host, library, *process);
         };
         return processLacks(SessionService::process(host->service))
             || processLacks(desktopProcess(*host));

@@ -11,6 +11,8 @@ struct Host {
     QString program;
     /// What it calls itself on the session's bus.
     QString service;
+    /// Where it looks for them, below the system's libraries.
+    QString folder;
     /// Draws the files on the desktop, with the same libraries.
     QString desktop {};
 };
