@@ -7,6 +7,7 @@
 #include <gif_lib.h>
 #include <memory>
 #include <QBuffer>
+#include <QColorSpace>
 #include <QImageWriter>
 #include <QMap>
 
@@ -148,13 +149,14 @@ QByteArray PictureEncoder::encode(const QImage& picture, const QString& format)
     QBuffer buffer(&bytes);
     buffer.open(QIODevice::WriteOnly);
     QImageWriter file(&buffer, writer);
-    bool isWritten;
+    const bool isOpaque = writer == "jpeg" || writer == "bmp";
+    auto written = isOpaque ? PictureDrawing::onWhite(picture) : picture;
     if (writer == "tiff") {
         file.setCompression(1);
-        isWritten = file.write(withFewestBits(picture));
-    } else {
-        const bool isOpaque = writer == "jpeg" || writer == "bmp";
-        isWritten = file.write(isOpaque ? PictureDrawing::onWhite(picture) : picture);
+        written = withFewestBits(picture);
     }
-    return isWritten ? bytes : QByteArray();
+    // A profile tells of red, green and blue, and programs complain about one in a file without.
+    if (written.format() == QImage::Format_Grayscale8 || written.format() == QImage::Format_Mono)
+        written.setColorSpace({});
+    return file.write(written) ? bytes : QByteArray();
 }

@@ -6,6 +6,7 @@
 #include "Tests/Support/ScriptedPrivacy.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <QColorSpace>
 #include <QImage>
 #include <QPainter>
 #include <QTest>
@@ -274,6 +275,21 @@ private Q_SLOTS:
             QCOMPARE(result.depth(), bitsOfPixel);
             constexpr qint64 megabyte = 1 << 20;
             QCOMPARE_LT(QFileInfo(m_folder + "a.tif").size(), megabyte);
+        }
+    }
+
+    /// It tells of red, green and blue.
+    void onlyColorsHaveAProfile()
+    {
+        for (const auto color : { Qt::red, Qt::darkGray, Qt::white }) {
+            QImage picture(10, 10, QImage::Format_RGB32);
+            picture.fill(color);
+            picture.setColorSpace(QColorSpace::SRgb);
+            QVERIFY(picture.save(m_folder + "a.png"));
+            QCOMPARE(m_sandbox->result("return i.convert(a, folder .. 'a.tif')"), "true");
+            QCOMPARE(QImage(m_folder + "a.tif").colorSpace().isValid(), color == Qt::red);
+            QCOMPARE(m_sandbox->result("return i.grayscale(a, a)"), "true");
+            QVERIFY(!QImage(m_folder + "a.png").colorSpace().isValid());
         }
     }
 
