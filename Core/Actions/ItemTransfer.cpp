@@ -179,7 +179,11 @@ void ItemTransfer::transferTo(const QString& source, const QString& destination)
         throw MenuActionError(MenuActionError::OperationFailed,
             localized("「%@」已经在移动了。", QFileInfo(source).fileName()));
     }
-    const auto step = [this](qint64 bytes) { return m_progress->add(bytes); };
+    const auto step = [this](qint64 bytes) {
+        // Who deletes the folder meanwhile needn't wait for the end of a copy into the trash.
+        requireDisk();
+        return m_progress->add(bytes);
+    };
     try {
         if (m_kind == Kind::Copy)
             Files::copy(source, destination, step);

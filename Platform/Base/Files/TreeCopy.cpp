@@ -282,6 +282,9 @@ bool isDeleted(const Place& original, const std::exception_ptr& failure)
 /// Gives the complete copy its name.
 void putInPlace(const Place& copy, const Place& place, TreeCopy::Owner owner)
 {
+    // Its folder may lie in the trash by now, where nobody looks for what was copied or moved.
+    if (!openParent(pathBytes(place.path)) && errno == ENOENT)
+        place.fail(Access::Writing);
     const auto* hiddenName = copy.name.constData();
     const auto* name = place.name.constData();
     if (!renameExclusively(place.folder, hiddenName, place.folder, name))

@@ -437,7 +437,29 @@ private Q_SLOTS:
         QCOMPARE(Files::list(disk.path()), QStringList());
     }
 
-    /// People go on working in a folder while it is on its way to another disk.
+    /// A folder looks empty until the first copy is complete, and people tidy up.
+    void nothingIsCopiedIntoTheTrash_data() { aCancelledCopyLeavesNothing_data(); }
+    void nothingIsCopiedIntoTheTrash()
+    {
+        QFETCH(Transfer, transfer);
+        const QTemporaryDir disk;
+        const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
+        const auto source = disk.filePath("file");
+        Files::createFile(source, "text");
+        Files::makeFolder(otherDisk.filePath("folder"));
+        const auto step = [&](qint64 bytes) {
+            // The file ends with such a step.
+            if (bytes == 0)
+                Files::move(otherDisk.filePath("folder"), otherDisk.filePath("trash"));
+            return true;
+        };
+        constexpr int missing = 4;
+        QCOMPARE(
+            codeOf([&] { transfer(source, otherDisk.filePath("folder/file"), step); }), missing);
+        QCOMPARE(Files::contents(source), "text");
+        QCOMPARE(Files::list(otherDisk.filePath("trash")), QStringList());
+    }
+
     /// Root moves things out of folders in which others may exchange anything meanwhile.
     void aHiddenOriginalIsNoWayElsewhere()
     {
@@ -457,6 +479,7 @@ private Q_SLOTS:
         QCOMPARE(Files::list(at("aside")), QStringList());
     }
 
+    /// People go on working in a folder while it is on its way to another disk.
     void aMoveLosesNoChange_data()
     {
         QTest::addColumn<QString>("moved");
