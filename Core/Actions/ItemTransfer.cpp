@@ -20,6 +20,7 @@
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Session/SystemInformation.h"
 
 #include <cerrno>
 #include <memory>
@@ -172,8 +173,16 @@ void ItemTransfer::transfer(const QString& source)
     m_created.append(destination->path());
 }
 
+void ItemTransfer::requireSpace(const QString& source, const QString& destination) const
+{
+    if (m_isDiskFull && !m_disk->holds(source)
+        && m_progress->sizeOf(source) > qint64(SystemInformation::disk(m_folder).available))
+        throw FileError::fromSystem(FileError::Access::Writing, ENOSPC, destination);
+}
+
 void ItemTransfer::transferTo(const QString& source, const QString& destination)
 {
+    requireSpace(source, destination);
     std::optional<PathClaim> original;
     if (m_kind == Kind::Move && !original.emplace(source).isGranted()) {
         throw MenuActionError(MenuActionError::OperationFailed,
@@ -193,6 +202,8 @@ void ItemTransfer::transferTo(const QString& source, const QString& destination)
         // By the user, or by the end of the program.
         if (error.systemError == ECANCELED)
             throw MenuActionError(MenuActionError::Cancelled);
+        if (error.code() == FileError::WriteOutOfSpace)
+            m_isDiskFull = true;
         throw;
     }
 }

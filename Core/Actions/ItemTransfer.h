@@ -24,6 +24,9 @@ private:
     /// A moved item may lie in the folder already. Throws when it would end up inside itself.
     bool isThereAlready(const QString& source);
     void transfer(const QString& source);
+    /// Throws when the disk was full before and this one can't fit either. Of each film half would
+    /// be copied for nothing.
+    void requireSpace(const QString& source, const QString& destination) const;
     void transferTo(const QString& source, const QString& destination);
     void transferAsRoot(const QStringList& paths);
     void askHelperToTransfer(const QStringList& paths);
@@ -44,6 +47,7 @@ private:
     QString m_latestSourceFolder;
     bool m_isLatestTarget = false;
     std::optional<TargetDisk> m_disk;
+    bool m_isDiskFull = false;
     /// What lies in the folder by now.
     QStringList m_created;
 };

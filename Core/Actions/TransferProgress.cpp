@@ -24,3 +24,10 @@ bool TransferProgress::add(qint64 bytes)
         m_panel.setPart(std::min(1.0, double(m_done) / double(*m_total)));
     return !m_panel.isCancelled();
 }
+
+qint64 TransferProgress::sizeOf(const QString& item) const
+{
+    QStringList unreadable;
+    // Holes stay holes.
+    return allocatedSize({ item }, m_panel, unreadable);
+}

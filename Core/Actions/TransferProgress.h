@@ -14,6 +14,8 @@ public:
     /// For each piece. False when the user has called the copy off.
     bool add(qint64 bytes);
     bool isCancelled() const { return m_panel.isCancelled(); }
+    /// What a copy of the item takes at least.
+    qint64 sizeOf(const QString& item) const;
 
 private:
     /// Between two items, too.
