@@ -3,7 +3,6 @@
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Data/MenuContext.h"
-#include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -23,11 +22,16 @@ QString actionFolder(const MenuContext& context)
 
 void waitForAnswer(const MenuItem& item, const MenuContext& context)
 {
-    constexpr auto delay = std::chrono::seconds(1);
-    const ProgressPanel panel(displayTitle(item), localized("正在等待磁盘响应…"), delay);
+    const auto panel = panelForBusyDisk(item, ProgressPanel::Cancelling::Offered);
     Files::attributes(context.selectedItems.value(0, context.currentDirectory.value_or(QString())));
     if (panel.isCancelled())
         throw MenuActionError(MenuActionError::Cancelled);
+}
+
+ProgressPanel panelForBusyDisk(const MenuItem& item, ProgressPanel::Cancelling cancelling)
+{
+    constexpr auto delay = std::chrono::seconds(1);
+    return ProgressPanel(displayTitle(item), localized("正在等待磁盘响应…"), delay, {}, cancelling);
 }
 
 void selectInClickedWindow(const QStringList& made, const MenuContext& context)

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Core/UI/ProgressPanel.h"
+
 #include <QStringList>
 
 class MenuContext;
@@ -12,6 +14,11 @@ QString actionFolder(const MenuContext& context);
 /// Waits until the disk of this work answers. One on a network may never do so: then the user sees
 /// what is waited for, and can call the action off. Never on the main thread.
 void waitForAnswer(const MenuItem& item, const MenuContext& context);
+
+/// Tells the user what an action waits for, as long as the answer lives and once that takes longer
+/// than a moment: a busy disk may take half a minute for an empty file.
+ProgressPanel panelForBusyDisk(const MenuItem& item,
+    ProgressPanel::Cancelling cancelling = ProgressPanel::Cancelling::Impossible);
 
 /// Selects what an action has made there in the window of the click, if that shows the folder.
 void selectInClickedWindow(const QStringList& made, const MenuContext& context);

@@ -86,7 +86,11 @@ QString makeNewFolder(const MenuItem& item, const MenuContext& context)
     const auto choose
         = [&] { return uniqueDestinationPath(folder + '/' + localized("未命名文件夹")); };
     const auto path = makeAtFreePath(choose, [&](const QString& path) {
-        performWithRights(item, { path }, Files::makeSingleFolder, [&](const QStringList&) {
+        const auto make = [&](const QString& path) {
+            const auto panel = panelForBusyDisk(item);
+            Files::makeSingleFolder(path);
+        };
+        performWithRights(item, { path }, make, [&](const QStringList&) {
             askHelper<&RootHelperProtocol::createDirectoryAtPath>(path, true, getuid(), getgid());
         });
     });
@@ -114,6 +118,7 @@ QString pasteImage(const MenuItem& item, const MenuContext& context)
     const auto png = PictureEncoder::encode(*image, "png");
     if (png.isEmpty())
         throw MenuActionError(MenuActionError::OperationFailed, localized("图片格式无法处理"));
+    const auto panel = panelForBusyDisk(item);
     const auto path = makeAtFreePath(
         [&] { return uniqueDestinationPath(folder + '/' + localized("粘贴的图片") + ".png"); },
         [&](const QString& path) { Files::createFile(path, png); });

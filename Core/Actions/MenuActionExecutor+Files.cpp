@@ -129,7 +129,10 @@ void MenuActionExecutor::executeNewFileAction(
         *path = makeAtFreePath(choose, [&](const QString& path) {
             performWithRights(
                 item, { path },
-                [&](const QString& path) { createFromTemplate(file.templatePath, path); },
+                [&](const QString& path) {
+                    const auto panel = panelForBusyDisk(item);
+                    createFromTemplate(file.templatePath, path);
+                },
                 [&](const QStringList&) {
                     askHelper<&RootHelperProtocol::copyItemAtPath>(
                         file.templatePath, path, true, getuid(), getgid());
