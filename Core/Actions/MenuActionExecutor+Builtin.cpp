@@ -191,9 +191,17 @@ void toggleHiddenAsRoot(const QString& path)
 QString toggleHidden(const MenuItem& item, const MenuContext& context)
 {
     requireSelection(context);
+    std::optional<QHash<QString, std::exception_ptr>> failures;
     performWithRights(
         item, context.selectedItems,
-        [](const QString& path) { setHiddenItem(path, !isHiddenItem(path)); },
+        [&](const QString& path) {
+            if (!failures) {
+                const auto panel = panelForBusyDisk(item);
+                failures = toggleHiddenItems(context.selectedItems);
+            }
+            if (const auto failure = failures->value(path))
+                std::rethrow_exception(failure);
+        },
         [](const QStringList& paths) { forEachAsRoot(paths, toggleHiddenAsRoot); });
     return {};
 }

@@ -3,11 +3,13 @@
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Queues/Outcome.h"
 
 #include <cerrno>
 #include <fcntl.h>
+#include <functional>
 #include <QFileInfo>
-#include <QList>
+#include <QMap>
 #include <sys/file.h>
 
 namespace {
@@ -61,6 +63,37 @@ private:
     QList<QByteArray> m_lines;
 };
 
+QByteArray nameOf(const QString& path) { return pathBytes(QFileInfo(path).fileName()); }
+
+void set(HiddenList& list, const QString& path, bool hidden)
+{
+    const auto name = nameOf(path);
+    if (name.contains('\n'))
+        throw FileError::fromSystem(FileError::Access::Writing, EINVAL, path);
+    if (list.contains(name) == hidden)
+        return;
+    if (hidden && !Files::isTaken(path))
+        throw FileError::fromSystem(FileError::Access::Writing, ENOENT, path);
+    if (hidden)
+        list.insert(name);
+    else
+        list.remove(name);
+}
+
+void changeList(
+    const QString& folder, LastLink lastLink, const std::function<void(HiddenList& list)>& change)
+{
+    // Two changes at the same time would leave only one of them. Not every share can lock a folder.
+    const FileDescriptor lock(
+        open(pathBytes(folder).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    flock(lock.number(), LOCK_EX);
+    HiddenList list(folder, lastLink);
+    const auto before = list.lines();
+    change(list);
+    if (list.lines() != before)
+        list.write();
+}
+
 }
 
 bool isHiddenItem(const QString& path)
@@ -80,23 +113,32 @@ QList<QByteArray> hiddenItems(const QString& folder)
 
 void setHiddenItem(const QString& path, bool hidden, LastLink lastLink)
 {
-    const QFileInfo item(path);
-    const auto name = pathBytes(item.fileName());
-    if (name.contains('\n'))
-        throw FileError::fromSystem(FileError::Access::Writing, EINVAL, path);
+    changeList(
+        QFileInfo(path).path(), lastLink, [&](HiddenList& list) { set(list, path, hidden); });
+}
 
-    // Two changes at the same time would leave only one of them. Not every share can lock a folder.
-    const FileDescriptor folder(
-        open(pathBytes(item.path()).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    flock(folder.number(), LOCK_EX);
-    HiddenList list(item.path(), lastLink);
-    if (list.contains(name) == hidden)
-        return;
-    if (hidden && !Files::isTaken(path))
-        throw FileError::fromSystem(FileError::Access::Writing, ENOENT, path);
-    if (hidden)
-        list.insert(name);
-    else
-        list.remove(name);
-    list.write();
+QHash<QString, std::exception_ptr> toggleHiddenItems(const QStringList& paths)
+{
+    QMap<QString, QStringList> folders;
+    for (const auto& path : paths)
+        folders[QFileInfo(path).path()].append(path);
+
+    QHash<QString, std::exception_ptr> failures;
+    for (auto folder = folders.begin(); folder != folders.end(); ++folder) {
+        const auto toggle = [&](HiddenList& list) {
+            for (const auto& path : *folder) {
+                const auto toggled
+                    = Outcome<void>::of([&] { set(list, path, !list.contains(nameOf(path))); });
+                if (!toggled)
+                    failures.insert(path, toggled.error());
+            }
+        };
+        const auto changed
+            = Outcome<void>::of([&] { changeList(folder.key(), LastLink::Follow, toggle); });
+        if (changed)
+            continue;
+        for (const auto& path : *folder)
+            failures.insert(path, changed.error());
+    }
+    return failures;
 }

@@ -2,6 +2,9 @@
 
 #include "Platform/Base/Files/RegularFile.h"
 
+#include <exception>
+#include <QHash>
+
 /// Does the file manager hide the item? Its name then stands in the file `.hidden` of its folder.
 bool isHiddenItem(const QString& path);
 
@@ -12,3 +15,7 @@ QList<QByteArray> hiddenItems(const QString& folder);
 /// refuse a link in the place of the list: whoever can write there could lead reading and writing
 /// anywhere.
 void setHiddenItem(const QString& path, bool hidden, LastLink lastLink = LastLink::Follow);
+
+/// Hides the items that are seen, and shows the others again. The list of each folder is written
+/// once, since that takes a moment. Answers why some stay as they are.
+QHash<QString, std::exception_ptr> toggleHiddenItems(const QStringList& paths);

@@ -403,12 +403,14 @@ private Q_SLOTS:
         QFETCH(QByteArray, list);
         ActionRunner actions;
         const auto file = actions.file("a.txt");
+        const auto other = actions.file("d.txt");
         if (!list.isEmpty())
             actions.file(".hidden", list);
         const auto toggle = builtin(BuiltinOperation::toggleHidden);
-        QVERIFY(actions.run(toggle, { file }));
-        QVERIFY(isHiddenItem(file));
-        QVERIFY(actions.run(toggle, { file }));
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(toggle, { file, actions.path("gone"), other }));
+        QVERIFY(isHiddenItem(file) && isHiddenItem(other));
+        QVERIFY(actions.run(toggle, { file, other }));
         QVERIFY(!isHiddenItem(file));
         QCOMPARE(Files::exists(actions.path(".hidden")), !list.isEmpty());
         if (!list.isEmpty())
