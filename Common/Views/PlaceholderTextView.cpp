@@ -4,6 +4,8 @@
 
 #include <QFocusEvent>
 #include <QPainter>
+#include <QTextBlock>
+#include <QTextLayout>
 
 PlaceholderTextView::PlaceholderTextView(QWidget* parent)
     : QTextEdit(parent)
@@ -40,6 +42,13 @@ void PlaceholderTextView::keyPressEvent(QKeyEvent* event)
         QTextEdit::keyPressEvent(event);
 }
 
+void PlaceholderTextView::inputMethodEvent(QInputMethodEvent* event)
+{
+    QTextEdit::inputMethodEvent(event);
+    // A word in the making repaints no more than its own line.
+    viewport()->update();
+}
+
 void PlaceholderTextView::focusOutEvent(QFocusEvent* event)
 {
     QTextEdit::focusOutEvent(event);
@@ -51,7 +60,8 @@ void PlaceholderTextView::focusOutEvent(QFocusEvent* event)
 void PlaceholderTextView::paintEvent(QPaintEvent* event)
 {
     QTextEdit::paintEvent(event);
-    if (!document()->isEmpty() || m_placeholderString.isEmpty())
+    const auto isWordBegun = !document()->firstBlock().layout()->preeditAreaText().isEmpty();
+    if (!document()->isEmpty() || isWordBegun || m_placeholderString.isEmpty())
         return;
     const auto inset = int(document()->documentMargin());
     QPainter painter(viewport());

@@ -1,5 +1,6 @@
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Common/Views/Label.h"
+#include "Common/Views/PlaceholderTextView.h"
 #include "Common/Views/TintedBackgroundView.h"
 #include "Platform/Desktop/Look/IconView.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
@@ -47,6 +48,20 @@ private Q_SLOTS:
             QCOMPARE(label->palette().color(QPalette::WindowText),
                 expected(SystemColor::SecondaryLabel));
         }
+    }
+
+    /// Chinese is composed in the field itself, before it is a part of the text.
+    void hintsMakeRoomForTheFirstWord()
+    {
+        PlaceholderTextView area;
+        area.setPlaceholderString("Hint\nin two lines");
+        const auto hint = area.grab().toImage();
+        QInputMethodEvent begun("word", {});
+        QCoreApplication::sendEvent(&area, &begun);
+        const auto word = area.grab().toImage();
+        QVERIFY(word != hint);
+        area.setPlaceholderString({});
+        QCOMPARE(area.grab().toImage(), word);
     }
 };
 
