@@ -20,7 +20,10 @@ constexpr auto onTheRow = MenuDesignerView::onTheRow;
 constexpr auto openingDelay = 700ms;
 constexpr auto scrollInterval = 20ms;
 constexpr int scrollMargin = 20;
-constexpr int scrollStep = 5;
+constexpr int slowestStep = 5;
+/// Nobody wants to hold a row for half a minute until it has passed hundreds of others.
+constexpr int fastestStep = 24;
+constexpr int stepsUntilFaster = 5;
 /// Of a row's height, above and below the part that means the row itself.
 constexpr double gapOfGroup = 0.25;
 constexpr double gapOfPlainRow = 0.375;
@@ -47,6 +50,7 @@ void MenuDesignerOutline::dragEnterEvent(QDragEnterEvent* event)
     // Nobody is told when a drag leaves that was refused.
     if (event->isAccepted())
         m_scrollTimer.start();
+    m_stepsAtEdge = 0;
 }
 
 void MenuDesignerOutline::dragMoveEvent(QDragMoveEvent* event)
@@ -81,10 +85,11 @@ Qt::DropAction MenuDesignerOutline::followDrag(const QPoint& pointer)
 int MenuDesignerOutline::scrollStepAt(const QPoint& pointer) const
 {
     const auto* bar = verticalScrollBar();
+    const auto step = std::clamp(m_stepsAtEdge / stepsUntilFaster, slowestStep, fastestStep);
     if (pointer.y() < scrollMargin)
-        return std::max(-scrollStep, bar->minimum() - bar->value());
+        return std::max(-step, bar->minimum() - bar->value());
     if (pointer.y() > viewport()->height() - scrollMargin)
-        return std::min(scrollStep, bar->maximum() - bar->value());
+        return std::min(step, bar->maximum() - bar->value());
     return 0;
 }
 
@@ -92,6 +97,7 @@ void MenuDesignerOutline::scrollAtEdges()
 {
     const auto pointer = viewport()->mapFromGlobal(QCursor::pos());
     const auto step = scrollStepAt(pointer);
+    m_stepsAtEdge = step == 0 ? 0 : m_stepsAtEdge + 1;
     if (step == 0)
         return;
     auto* bar = verticalScrollBar();

@@ -49,6 +49,7 @@ private:
     QPersistentModelIndex m_rowUnderDrag;
     QTimer m_openingTimer;
     QTimer m_scrollTimer;
+    int m_stepsAtEdge = 0;
     /// Where the rows land if the button is released now.
     std::optional<Place> m_markedPlace;
 };
