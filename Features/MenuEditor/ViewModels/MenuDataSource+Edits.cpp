@@ -131,6 +131,12 @@ bool MenuDataSource::updateMenuItem(const MenuItem& item, const UndoManager::Wor
     return true;
 }
 
+bool MenuDataSource::updateMenuItems(const QList<MenuItem>& items)
+{
+    return performWrite(
+        "修改菜单项", [&](SQLite::Database& database) { MenuManager::save(database, items); });
+}
+
 std::optional<MenuItem> MenuDataSource::resetMenuItem(const MenuItem& item)
 {
     if (!item.id)

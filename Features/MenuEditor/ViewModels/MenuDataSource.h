@@ -76,6 +76,8 @@ public:
     /// False when nothing was stored: the item is as it was, has gone, or the change failed. All
     /// updates of one work are undone at once.
     bool updateMenuItem(const MenuItem& item, const UndoManager::Work& work = {});
+    /// False when that failed.
+    bool updateMenuItems(const QList<MenuItem>& items);
     /// Sets it back to its template and answers it; nothing when that failed.
     std::optional<MenuItem> resetMenuItem(const MenuItem& item);
 

@@ -246,6 +246,7 @@ private Q_SLOTS:
         QTest::newRow("the arrows go on where something was removed") << QStringList { "Down", "Down", "Down", "Delete", "Down" } << "G(ab)d" << "d" << "";
         QTest::newRow("off, with all in it") << QStringList { "Ctrl+D" } << "G(ab)cd" << "G" << "Gab";
         QTest::newRow("on again") << QStringList { "Ctrl+D", "Ctrl+D" } << "G(ab)cd" << "G" << "";
+        QTest::newRow("several off") << QStringList { "Down", "Shift+Down", "Ctrl+D" } << "G(ab)cd" << "ab" << "ab";
         QTest::newRow("another shortcut") << QStringList { "Ctrl+Shift+D" } << "G(ab)cd" << "G" << "";
         QTest::newRow("down past the next") << QStringList { "Alt+Down" } << "cG(ab)d" << "G" << "";
         QTest::newRow("up into the open group") << QStringList { "Down", "Down", "Down", "Alt+Up", "Alt+Up" } << "G(acb)d" << "c" << "";

@@ -300,7 +300,7 @@ bool MenuDesignerView::handleKey(const QKeyEvent& event)
     if (event.key() == Qt::Key_Delete || event.key() == Qt::Key_Backspace)
         removeSelection();
     else if (event.key() == Qt::Key_D && event.modifiers() == Qt::ControlModifier)
-        toggleEnabled(*item);
+        enableSelection(!item->enabled);
     else if (event.key() == Qt::Key_F2)
         m_viewModel.nameWanted.send(*item->id);
     else if (event.key() == Qt::Key_Up && event.modifiers() == Qt::AltModifier)
@@ -342,16 +342,20 @@ bool MenuDesignerView::removeItems(const QList<MenuItem>& items)
     return false;
 }
 
-void MenuDesignerView::toggleEnabled(MenuItem item)
+void MenuDesignerView::enableSelection(bool isEnabled)
 {
-    item.enabled = !item.enabled;
-    if (!dataSource()->updateMenuItem(item))
+    auto items = selectedMenuItems();
+    for (auto& item : items)
+        item.enabled = isEnabled;
+    if (!dataSource()->updateMenuItems(items))
         return;
-    reloadItem(item);
+    for (const auto& item : items) {
+        reloadItem(item);
+        Log::info(
+            "[MenuDesignerView] Toggled enabled to ", int(isEnabled), " for '", item.title, "'");
+    }
     // The inspector would switch it back with its old copy.
     sendSelection();
-    Log::info(
-        "[MenuDesignerView] Toggled enabled to ", int(item.enabled), " for '", item.title, "'");
 }
 
 std::optional<EditCommandTarget::State> MenuDesignerView::editCommandState(

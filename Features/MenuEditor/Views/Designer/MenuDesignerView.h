@@ -104,7 +104,7 @@ private:
     void removeSelection();
     /// False when the user is asked first.
     bool removeItems(const QList<MenuItem>& items);
-    void toggleEnabled(MenuItem item);
+    void enableSelection(bool isEnabled);
 
     MenuItem defaultMenuItem(const QString& actionType) const;
     /// With all selected ones when it is one of them.
