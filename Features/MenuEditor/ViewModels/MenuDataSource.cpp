@@ -74,16 +74,6 @@ bool MenuDataSource::isDisplayed(const MenuItem& item) const
     return std::ranges::find(displayed, item.id, &MenuItem::id) != displayed.end();
 }
 
-qsizetype MenuDataSource::hiddenCount(const QList<MenuItem>& items) const
-{
-    if (!isFiltering())
-        return 0;
-    return std::ranges::count_if(subtree(items), [this](qint64 id) {
-        const auto item = menuItem(id);
-        return item && !isDisplayed(*item);
-    });
-}
-
 QList<MenuItem> MenuDataSource::siblings(const std::optional<qint64>& parentId) const
 {
     return records(parentId ? m_submenuMap.value(*parentId) : m_topLevelItems);

@@ -30,8 +30,6 @@ public:
     QList<MenuItem> displayedTopLevelItems() const;
     QList<MenuItem> displayedChildren(qint64 parentId) const;
     bool isDisplayed(const MenuItem& item) const;
-    /// How many of those that lie in these the search hides.
-    qsizetype hiddenCount(const QList<MenuItem>& items) const;
     /// The same whatever is searched for; of the top level without a parent.
     QList<MenuItem> siblings(const std::optional<qint64>& parentId) const;
     std::optional<MenuItem> menuItem(qint64 id) const;
@@ -43,6 +41,8 @@ public:
     const QString& searchText() const { return m_searchText; }
     bool isFiltering() const { return !m_searchText.isEmpty(); }
 
+    /// The ids of these and of all that lies in them, whatever is searched for.
+    QSet<qint64> subtree(const QList<MenuItem>& items) const;
     /// Leaves out those that lie inside another one of them.
     QList<MenuItem> outermostItems(const QList<MenuItem>& items) const;
     /// Not into itself or one of its descendants. No parent stands for the top level.
@@ -101,7 +101,6 @@ private:
     bool isShown(const MenuItem& item, int level = 1);
     bool titleMatches(const MenuItem& item) const;
     static QList<MenuItem> records(const Rows& rows);
-    QSet<qint64> subtree(const QList<MenuItem>& items) const;
 
     /// Places the items and answers the new orders of those beside them.
     Orders makeRoom(QList<MenuItem>& items, int index, const std::optional<MenuItem>& parent) const;

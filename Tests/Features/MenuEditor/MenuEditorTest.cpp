@@ -336,6 +336,10 @@ private Q_SLOTS:
         }
         editor.controller.performEditCommand(EditCommand::Undo);
         editor.click(editor.outline(), editor.row(editor.outline(), "Excel 表格"));
+        // Still to be seen, though the search wouldn't find it any more.
+        auto found = *editor.controller.designer().designerView().selectedMenuItem();
+        found.title = "Renamed";
+        editor.tree().updateMenuItem(found);
         QTest::keyClick(&editor.outline(), Qt::Key_Delete);
         QCOMPARE(editor.tree().allMenuItems().size(), before - 1);
     }

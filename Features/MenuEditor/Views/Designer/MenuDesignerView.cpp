@@ -13,6 +13,7 @@
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Look/ScreenReader.h"
 
+#include <algorithm>
 #include <QKeyEvent>
 #include <QMenu>
 #include <QPushButton>
@@ -324,8 +325,10 @@ bool MenuDesignerView::removeItems(const QList<MenuItem>& items)
         else
             m_viewModel.removeMenuItems.send(items);
     };
-    const auto hiddenCount = dataSource()->hiddenCount(items);
-    if (hiddenCount == 0) {
+    // One that got another title is still shown, though the search wouldn't find it any more.
+    const auto hiddenCount = std::ranges::count_if(
+        dataSource()->subtree(items), [this](qint64 id) { return !m_model->row(id).isValid(); });
+    if (!dataSource()->isFiltering() || hiddenCount == 0) {
         remove();
         return true;
     }
