@@ -92,12 +92,15 @@ void DesktopWindows::openPanel(QDialog& dialog, QWidget* owner)
 {
     // Two would block each other, and the one in front might be the one that hears nothing.
     if (const auto* earlier = owner ? openPanelOf(*owner) : nullptr) {
-        QObject::connect(earlier, &QDialog::finished, &dialog, [&dialog, owner = QPointer(owner)] {
+        const auto openNext = [&dialog, owner = QPointer(owner)] {
             MainQueue::post(&dialog, [&dialog, owner] {
                 if (owner)
                     openPanel(dialog, owner);
             });
-        });
+        };
+        // Without an answer, too: together with the form that it belongs to.
+        QObject::connect(earlier->windowHandle(), &QWindow::visibleChanged, &dialog, openNext,
+            Qt::SingleShotConnection);
         return;
     }
     preparePanel(dialog, owner);

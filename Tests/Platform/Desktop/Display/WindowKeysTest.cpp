@@ -504,6 +504,20 @@ private Q_SLOTS:
         QTRY_VERIFY(owner.isActiveWindow());
     }
 
+    void messageOpensAfterOneThatHasGoneWithItsForm()
+    {
+        QWidget owner;
+        auto* form = new QWidget(&owner);
+        DesktopWindows::activate(owner);
+        QVERIFY(QTest::qWaitForWindowActive(&owner, patience));
+        Alert { .message = "Delete it?" }.ask(form, {});
+        Alert { .message = "Failed" }.ask(&owner, {});
+        QTRY_VERIFY(UserActs::openAlert("Delete it?"));
+        QVERIFY(!UserActs::openAlert("Failed"));
+        delete form;
+        QTRY_VERIFY(UserActs::openAlert("Failed"));
+    }
+
     /// A key would answer the other one unseen.
     void ofTwoDialogsTheOneWithTheKeysIsInFront_data()
     {
