@@ -3,6 +3,7 @@
 #include "Core/Actions/MenuActionExecutor.h"
 #include "Core/Data/IconLoader.h"
 #include "Core/Data/MenuManager.h"
+#include "Core/IPC/LostClick.h"
 #include "Core/Plugins/PluginAvailabilityChecker.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -127,6 +128,7 @@ void GlobalContextMenuService::executeMenuItem(const MenuEntry& entry)
     const auto item = MenuManager::shared().fetch(entry.tag);
     if (!item) {
         Log::error("[GlobalContextMenu] Invalid menu item id: ", entry.tag);
+        tellLostClick(localized("菜单已经改变，请重新打开它。"));
         return;
     }
     Log::info("[GlobalContextMenu] Executing menu item: ", item->title,
