@@ -6,7 +6,7 @@ preset=$1
 shift
 
 tests=
-[ "$preset" = release ] || tests=$(cat Scripts/test-packages.txt)
+[ "$*" = Bundle ] || tests=$(cat Scripts/test-packages.txt)
 Scripts/install-packages.sh $tests
 mkdir -p build
 # CMake refuses to go on in a folder that was moved or copied, so it begins anew there with the same
