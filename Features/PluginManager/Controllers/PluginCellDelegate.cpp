@@ -55,7 +55,7 @@ void PluginCellDelegate::paint(
     auto place = option.rect.adjusted(inset, 0, -inset, 0);
     painter->save();
     const CellPainter cells(*painter, option);
-    if (cell.isStacked) {
+    if (cell.isStacked && !cell.detail.text.isEmpty()) {
         const auto middle = place.center().y();
         cells.draw(cell.title, { place.topLeft(), QPoint(place.right(), middle) },
             Qt::AlignLeft | Qt::AlignBottom);
