@@ -127,10 +127,12 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
             Log::debug("[", pluginId(), "] ", name, ": ",
                 withoutPrivateParts(
                     result.results().value(1)["message"].text().value_or(QString())));
-            if (haveListWithGap(arguments.values()))
-                noteOnce(name + ": A list must have no nil in it");
         } else { // One that fails may have ended before it came to them.
             noteUnreadOptions(name, arguments.unreadOptions());
+        }
+        if (result.isFailure() && haveListWithGap(arguments.values())) {
+            noteOnce(name + ": A list must have no nil in it");
+        } else {
             // The first one of methods is the handle.
             for (const auto position : arguments.unusedPositions())
                 noteOnce(name + " doesn't use what it gets as argument "

@@ -141,6 +141,9 @@ private Q_SLOTS:
                                   << QStringList {
                                          "app.file.find doesn't use what it gets as argument 2"
                                      };
+        QTest::newRow("a number for a text")
+            << "app.notification.show('Lines', 12)"
+            << QStringList { "app.notification.show doesn't use what it gets as argument 2" };
         QTest::newRow("of a method")
             << "app.statusbar.create():setMenu({ { title = 'a' } }, 'no function')"
             << QStringList { "setMenu doesn't use what it gets as argument 2" };
