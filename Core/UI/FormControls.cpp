@@ -15,6 +15,7 @@
 #include <QLocale>
 #include <QRegularExpression>
 #include <QStylePainter>
+#include <QToolTip>
 #include <QWheelEvent>
 
 using namespace ControlShapes;
@@ -111,6 +112,8 @@ NumberSlider::NumberSlider(NumberRange range)
     connect(this, &QSlider::valueChanged, this, [this](int position) {
         m_number = withoutRoundingError(
             std::lerp(m_range.minimum, m_range.maximum, double(position) / sliderPositions));
+        if (isSliderDown() || hasFocus())
+            showNumber();
     });
 }
 
@@ -118,8 +121,24 @@ void NumberSlider::setNumber(double number)
 {
     number = std::clamp(number, m_range.minimum, m_range.maximum);
     const auto size = m_range.maximum - m_range.minimum;
+    const QSignalBlocker blocker(this);
     setValue(size > 0 ? qRound((number - m_range.minimum) / size * sliderPositions) : 0);
     m_number = number;
+}
+
+bool NumberSlider::event(QEvent* event)
+{
+    if (event->type() != QEvent::ToolTip)
+        return QSlider::event(event);
+    showNumber();
+    return true;
+}
+
+// Not its `toolTip()`, which screen readers would say besides the value.
+void NumberSlider::showNumber()
+{
+    const auto handle = QStyle::sliderPositionFromValue(minimum(), maximum(), value(), width());
+    QToolTip::showText(mapToGlobal(QPoint(handle, height() / 2)), shownNumber(m_number), this);
 }
 
 Stepper::Stepper(NumberRange range, double step, double number, QLineEdit& field)

@@ -31,7 +31,7 @@ private:
     QString m_numberText;
 };
 
-/// A slider over real numbers.
+/// A slider over real numbers. It shows its number while it moves, and below the pointer.
 class NumberSlider : public QSlider {
 public:
     explicit NumberSlider(NumberRange range);
@@ -40,7 +40,12 @@ public:
     double number() const { return m_number; }
     void setNumber(double number);
 
+protected:
+    bool event(QEvent* event) override;
+
 private:
+    void showNumber();
+
     const NumberRange m_range;
     double m_number;
 };

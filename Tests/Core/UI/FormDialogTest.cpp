@@ -23,6 +23,7 @@
 #include <QSlider>
 #include <QTest>
 #include <QTextEdit>
+#include <QToolTip>
 #include <QtTest/qtestspontaneevent.h>
 #include <thread>
 
@@ -424,6 +425,21 @@ private Q_SLOTS:
         auto* counter = QAccessible::queryAccessibleInterface(copies);
         QCOMPARE(counter->role(), QAccessible::SpinBox);
         QCOMPARE(counter->valueInterface()->currentValue(), 13.0);
+    }
+
+    void slidersShowTheirNumber()
+    {
+        const auto form = makeForm(
+            R"([{"type": "slider", "id": "size", "label": "Size", "max": 2000, "default": 850.5}])");
+        form->showNonBlocking();
+        QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
+        auto* size = control(form, "Size");
+        QHelpEvent pointing(QEvent::ToolTip, {}, {});
+        QApplication::sendEvent(size, &pointing);
+        QCOMPARE(QToolTip::text(), "850.5");
+        size->setFocus();
+        QTest::keyClick(size, Qt::Key_End);
+        QCOMPARE(QToolTip::text(), "2000");
     }
 
     void wheelScrollsTheForm()
