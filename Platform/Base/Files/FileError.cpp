@@ -98,7 +98,7 @@ QString FileError::text() const
     case WriteNoPermission: return localized("没有修改「%@」的权限。", name);
     case WriteFileExists: return localized("「%@」已经存在。", name);
     case WriteOutOfSpace: return localized("磁盘空间不足，无法写入「%@」。", name);
-    case WriteVolumeReadOnly: return localized("磁盘是只读的，无法写入「%@」。", name);
+    case WriteVolumeReadOnly: return localized("磁盘是只读的，不能写入、移走或删除「%@」。", name);
     case ReadUnknown:
         return isDiskGone(systemError) || systemError == ESTALE
             ? localized("磁盘没有响应，无法读取「%@」。它可能已断开或损坏。", name)

@@ -76,7 +76,7 @@ TrashFolder trashFor(const QString& folder, const QString& path)
     const auto top = topOf(folder);
     const auto ofDisk = trashOfDisk(top);
     if (!ofDisk)
-        fail(EACCES, path);
+        fail(::access(pathBytes(top).constData(), W_OK) != 0 ? errno : EACCES, path);
     return { .path = *ofDisk, .top = top };
 }
 
