@@ -6,13 +6,17 @@
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/OpenWithAppLocator.h"
 #include "Core/Logging/ActionLogger.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FoldersInReach.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 
+#include <cerrno>
 #include <QFileInfo>
+#include <unistd.h>
 
 namespace {
 
@@ -131,6 +135,8 @@ void MenuActionExecutor::executeServiceAction(const QString& service, const Menu
     // This program would wait with the terminal for a share that is gone.
     if (foldersInReach({ folder }).isEmpty())
         throw MenuActionError(MenuActionError::FolderNotFound, folder);
+    if (::access(pathBytes(folder).constData(), X_OK) != 0)
+        throw FileError::fromSystem(FileError::Access::Reading, errno, folder);
     if (!application || !Workspace::shared().launchInFolder(*application, folder)) {
         throw MenuActionError(
             MenuActionError::OperationFailed, localized("无法执行系统服务「%@」", service));
