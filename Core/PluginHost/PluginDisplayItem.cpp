@@ -9,7 +9,6 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Look/PlainText.h"
 
-
 namespace {
 
 constexpr qsizetype longestText = 10'000;
@@ -113,7 +112,7 @@ void PluginDisplayItem::readManifest()
     category = manifest->category.value_or(category);
     if (manifest->icon)
         iconPath = IconLoader::fileInside(installedPlugin->installPath, *manifest->icon);
-    m_name = PlainText::name(installedPlugin->localizedName());
+    m_name = installedPlugin->localizedName();
     if (manifest->description)
         m_description = shortened(localizedText(*installedPlugin, *manifest->description));
     m_permissions = manifest->permissions;

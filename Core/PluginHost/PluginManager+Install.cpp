@@ -14,6 +14,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -23,9 +24,9 @@ namespace {
 /// The name in the user's language. The plugin isn't installed yet, so the folder is all there is.
 QString nameOf(const PluginMetadata& metadata, const QString& folder)
 {
-    return metadata.name.contains("{{")
-        ? PluginLocalization(folder, metadata.locale).interpolate(metadata.name)
-        : metadata.name;
+    return PlainText::name(metadata.name.contains("{{")
+            ? PluginLocalization(folder, metadata.locale).interpolate(metadata.name)
+            : metadata.name);
 }
 
 }

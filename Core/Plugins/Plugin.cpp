@@ -5,6 +5,7 @@
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSettings.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <QDateTime>
 
@@ -38,10 +39,10 @@ QString Plugin::localizedName() const
     const auto manifest = config ? std::optional(config->metadata) : metadata();
     const auto name = manifest ? manifest->name : id;
     if (!name.contains("{{"))
-        return name;
+        return PlainText::name(name);
     const auto texts
         = config && config->localization ? *config->localization : PluginLocalization(installPath);
-    return texts.isEmpty() ? id : texts.interpolate(name);
+    return texts.isEmpty() ? id : PlainText::name(texts.interpolate(name));
 }
 
 PluginSettings Plugin::settings() const { return PluginSettings(id); }

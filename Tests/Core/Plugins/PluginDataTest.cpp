@@ -121,11 +121,11 @@ private Q_SLOTS:
         QCOMPARE((*cache.config(pluginId)->rawMenus)[0]["title"], "{{name}}");
 
         // Kept until somebody says that the plugin has changed.
-        write("plugin.json", R"({"id": "com.example.data", "name": "New", "version": "2",
+        write("plugin.json", R"({"id": "com.example.data", "name": "New\nName", "version": "2",
             "manifestVersion": 2, "settings": {"fields": []}})");
         QCOMPARE(Plugin::installed(pluginId)->localizedName(), "数据!");
         cache.invalidate(pluginId);
-        QCOMPARE(Plugin::installed(pluginId)->localizedName(), "New");
+        QCOMPARE(Plugin::installed(pluginId)->localizedName(), "New Name");
         QVERIFY(!cache.hasSettings(pluginId));
     }
 
