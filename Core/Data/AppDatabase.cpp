@@ -23,6 +23,20 @@ namespace {
 
 constexpr auto errorDomain = "AppDatabase";
 
+/// What people can do something about, in their language.
+QString textOf(int code, const char* text)
+{
+    constexpr int plainCode = 0xff;
+    switch (code & plainCode) {
+    case SQLITE_FULL: return localized("磁盘空间不足，无法保存。");
+    case SQLITE_READONLY: return localized("数据库不可写入，请检查它的权限。");
+    case SQLITE_BUSY: return localized("另一个程序正在使用数据库。");
+    case SQLITE_CORRUPT:
+    case SQLITE_NOTADB: return localized("数据库文件已损坏。");
+    default: return QString::fromUtf8(text);
+    }
+}
+
 /// Callers know SQLite's failures as errors of the application.
 template <class Work> void translatingErrors(Work&& work)
 {
@@ -34,7 +48,7 @@ template <class Work> void translatingErrors(Work&& work)
         const bool isDiskFull = error.getErrorCode() == SQLITE_FULL
             || extended == SQLITE_IOERR_SHMSIZE || extended == SQLITE_IOERR_SHMOPEN;
         throw AppError("SQLite", extended >= 0 ? extended : error.getErrorCode(),
-            isDiskFull ? localized("磁盘空间不足，无法保存。") : QString::fromUtf8(error.what()));
+            textOf(isDiskFull ? SQLITE_FULL : error.getErrorCode(), error.what()));
     }
 }
 
@@ -44,6 +58,14 @@ SQLite::Database openForWriting(const QString& path)
 {
     return SQLite::Database(pathForSqlite(path), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE,
         DatabaseJournal::busyTimeout);
+}
+
+/// One that can't be read would pass for an empty one.
+void requireReadableMenus(SQLite::Database& database)
+{
+    const auto answer = database.execAndGet("PRAGMA quick_check(menu_items)").getString();
+    if (answer != "ok")
+        throw SQLite::Exception(answer, SQLITE_CORRUPT);
 }
 
 /// The program has neither. Those that came with a copy could change what is written here, or keep
@@ -216,6 +238,7 @@ std::unique_ptr<AppDatabase::Connection> AppDatabase::connect() const
         auto& database = connection->database;
         DatabaseJournal::set(database, canShareMemory(lockFile()));
         migrate(database);
+        requireReadableMenus(database);
         try {
             FactoryMenus::buildOnFirstUse(database, m_openWithAvailable);
         } catch (const std::exception& error) {
@@ -261,6 +284,10 @@ void AppDatabase::runBlock(Access access, const std::function<void(SQLite::Datab
     if (!m_connection && access == Access::Write)
         Log::error("[AppDatabase] write called but database is not open");
     throwUnlessOpen();
+    // What is open still takes everything, and nobody would find it again.
+    if (access == Access::Write && Files::isMissing(m_file))
+        throw AppError(
+            errorDomain, -1, localized("数据库文件已被删除。请重新打开程序，它会从默认菜单开始。"));
     translatingErrors([&] {
         SQLite::Transaction transaction(m_connection->database,
             access == Access::Write ? SQLite::TransactionBehavior::IMMEDIATE

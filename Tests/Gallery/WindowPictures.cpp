@@ -53,7 +53,7 @@ void saveWindowPictures(const QString& prefix)
     GlobalQueue::post([] {
         Alert {
             .message = localized("数据库错误"),
-            .detail = "database disk image is malformed",
+            .detail = localized("数据库文件已损坏。"),
             .style = Alert::Style::Critical,
             .buttons = { localized("退出") }
         }.ask();

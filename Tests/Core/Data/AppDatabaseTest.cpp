@@ -344,7 +344,7 @@ private Q_SLOTS:
         QString reason;
         AppDatabase::setOpenFailureHandler([&](const QString& text) { reason = text; });
         AppDatabase database(container.path("Tevolta.db"), seed(), nothingInstalled);
-        QTRY_COMPARE(reason, "file is not a database");
+        QTRY_COMPARE(reason, "数据库文件已损坏。");
         AppDatabase::setOpenFailureHandler({});
         QCOMPARE(Files::contents(container.path("Tevolta.db")), "This is no database at all.");
 
@@ -352,6 +352,37 @@ private Q_SLOTS:
         Files::remove(container.path("Tevolta.db"));
         const AppDatabase ofOtherProgram(container.path("Tevolta.db"), seed(), nothingInstalled);
         QCOMPARE(answer(database, "SELECT count(*) > 20 FROM menu_items"), "1");
+    }
+
+    void deletedFileTakesNothing()
+    {
+        const TestContainer container;
+        const auto file = container.path("deleted.db");
+        AppDatabase database(file, seed(), nothingInstalled);
+        Files::remove(file);
+        QVERIFY_THROWS_EXCEPTION(AppError, database.write([](SQLite::Database&) {}));
+    }
+
+    void damagedMenus()
+    {
+        const TestContainer container;
+        const auto file = container.path("damaged.db");
+        int page = 0;
+        int pageSize = 0;
+        {
+            AppDatabase database(file, seed(), nothingInstalled);
+            page = answer(database, "SELECT rootpage FROM sqlite_master WHERE name = 'menu_items'")
+                       .toInt();
+            pageSize = answer(database, "PRAGMA page_size").toInt();
+        }
+        auto contents = Files::contents(file);
+        contents.replace((page - 1) * pageSize, pageSize, QByteArray(pageSize, 'x'));
+        Files::replaceContents(file, contents);
+
+        // Open, it would show an empty menu.
+        AppDatabase database(file, seed(), nothingInstalled);
+        QVERIFY(!database.isOpen());
+        QCOMPARE(Files::contents(file), contents);
     }
 
     void linkToADiskThatIsMissingStays()
@@ -469,7 +500,7 @@ private Q_SLOTS:
         QVERIFY_THROWS_EXCEPTION(AppError, AppDatabase::checkFile(container.path("numbered")));
         database.close();
         QCOMPARE(codeAndText([&] { database.replaceFile(container.path("damaged")); }),
-            "SQLite 26 file is not a database");
+            "SQLite 26 数据库文件已损坏。");
         database.open();
         QCOMPARE(answer(database, qPrintable(query)), "present");
 
