@@ -77,7 +77,7 @@ bool UpdaterService::automaticallyChecksForUpdates() const
 
 void UpdaterService::setAutomaticallyChecksForUpdates(bool checks)
 {
-    UserDefaults::standard().setValue(automaticChecksKey, checks);
+    UserDefaults::standard().store(automaticChecksKey, checks);
     if (!m_isAtWork)
         scheduleNextCheck();
 }

@@ -25,7 +25,7 @@ bool CloudStorage::autoBackupEnabled() const
 
 void CloudStorage::setAutoBackupEnabled(bool enabled)
 {
-    UserDefaults::standard().setValue(autoBackupKey, enabled);
+    UserDefaults::standard().store(autoBackupKey, enabled);
 }
 
 std::optional<QString> CloudStorage::autoBackupObstacle() const

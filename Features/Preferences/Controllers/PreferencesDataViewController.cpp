@@ -125,8 +125,8 @@ void PreferencesDataViewController::chooseFolder()
         .choose(view(), [this](const QStringList& paths) {
             if (paths.isEmpty() || paths.first() == CloudFolder::shared().path())
                 return;
-            CloudStorage::shared().changeFolder(paths.first());
-            refreshControls();
+            if (store([&] { CloudStorage::shared().changeFolder(paths.first()); }))
+                refreshControls();
         });
 }
 
@@ -401,7 +401,8 @@ void PreferencesDataViewController::autoBackupClicked(bool isOn)
 
 void PreferencesDataViewController::setAutoBackup(bool isOn, const QStringList& replaceable)
 {
-    CloudStorage::shared().setAutoBackupEnabled(isOn);
+    if (!store([&] { CloudStorage::shared().setAutoBackupEnabled(isOn); }))
+        return;
     Log::info("[Preferences] iCloud auto backup: ", isOn);
     refreshControls();
     if (isOn)

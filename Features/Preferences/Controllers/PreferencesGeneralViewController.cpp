@@ -135,6 +135,6 @@ void PreferencesGeneralViewController::setShowStatusBarIcon(bool isOn)
 
 void PreferencesGeneralViewController::autoUpdateClicked(bool isOn)
 {
-    UpdaterService::shared().setAutomaticallyChecksForUpdates(isOn);
-    Log::info("[Preferences] Auto update check: ", isOn);
+    if (store([&] { UpdaterService::shared().setAutomaticallyChecksForUpdates(isOn); }))
+        Log::info("[Preferences] Auto update check: ", isOn);
 }

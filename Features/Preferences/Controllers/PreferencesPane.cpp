@@ -3,6 +3,7 @@
 #include "Common/Views/SeparatorLine.h"
 #include "Core/Data/Notifications.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Queues/Outcome.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Look/Appearance.h"
 
@@ -40,6 +41,14 @@ void PreferencesPane::viewDidLoad()
                 tellNotStored(notification.info.text().value_or(QString()));
             })
         .disposedBy(disposeBag);
+}
+
+bool PreferencesPane::store(const std::function<void()>& setting)
+{
+    const auto outcome = Outcome<void>::of(setting);
+    if (!outcome)
+        tellNotStored(outcome.errorText());
+    return bool(outcome);
 }
 
 void PreferencesPane::tellNotStored(const QString& reason)

@@ -26,6 +26,8 @@ protected:
     virtual void setupUI() = 0;
     /// Never counts as an act of the user.
     virtual void loadSettings() { }
+    /// For settings beside the database: tells when they can't be stored.
+    bool store(const std::function<void()>& setting);
 
     // The first number is the distance from what stands above.
     void add(int distance, QWidget* control, int indent = 0);

@@ -30,7 +30,7 @@ QString CloudFolder::path() const
 
 void CloudFolder::pick(const QString& path)
 {
-    UserDefaults::standard().setValue(pathKey, path);
+    UserDefaults::standard().store(pathKey, path);
     // The look at the one before may never end.
     m_isLooking = false;
     look();

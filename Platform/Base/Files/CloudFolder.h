@@ -14,6 +14,7 @@ class CloudFolder : public Service<CloudFolder> {
 public:
     /// Empty as long as none is picked.
     virtual QString path() const;
+    /// Throws when that can't be stored.
     void pick(const QString& path);
 
     /// What the last look has found; changes arrive on the main thread.

@@ -166,6 +166,26 @@ private Q_SLOTS:
         QTRY_VERIFY(!box.isChecked());
     }
 
+    void tellsWhichFolderWasNotStored()
+    {
+        CloudStorage::shared().setAutoBackupEnabled(false);
+        PreferencesDataViewController pane;
+        pane.view()->show();
+        const auto settings = m_container.path("Preferences");
+        const auto aside = m_container.path("aside");
+        Files::move(settings, aside);
+        Files::replaceContents(settings, "in the way");
+        const auto bringBack = qScopeGuard([&] {
+            Files::remove(settings);
+            Files::move(aside, settings);
+        });
+        ScriptedFilePanels panels;
+        panels.chooseNext({ m_container.path("cloud") });
+        m_alerts.answerNext("好");
+        QVERIFY(press(*pane.view(), "选择文件夹..."));
+        QTRY_COMPARE(m_alerts.lastMessage(), "设置没能保存");
+    }
+
     void triggersNeedThePermission()
     {
         Preferences::middleButtonMenu.setValue(false);
