@@ -1,7 +1,9 @@
 #include "Core/Data/AppDatabase.h"
 
+#include "Core/Data/DatabaseDigest.h"
 #include "Core/Data/FactoryTemplates.h"
 #include "Core/Data/Sql.h"
+#include "Core/Data/StoredTexts.h"
 #include "Platform/Base/Log.h"
 
 #include <QSet>
@@ -139,17 +141,24 @@ void addColumnToBoth(SQLite::Database& database, const std::string& column, cons
 }
 
 /// Those that the library lacks: all of them at first, later what came with a new version.
-void insertFactoryTemplates(SQLite::Database& database)
+QList<MenuTemplate> newFactoryTemplates(SQLite::Database& database)
 {
     QSet<QString> known;
     SQLite::Statement rows(
         database, "SELECT identifier FROM menu_templates WHERE identifier IS NOT NULL");
     while (rows.executeStep())
         known.insert(Sql::value<QString>(rows, 0));
-    for (auto& factoryTemplate : factoryTemplates()) {
-        if (!known.contains(*factoryTemplate.identifier))
-            factoryTemplate.insert(database);
-    }
+    auto templates = factoryTemplates();
+    templates.removeIf([&](const MenuTemplate& factoryTemplate) {
+        return known.contains(*factoryTemplate.identifier);
+    });
+    return templates;
+}
+
+void insertFactoryTemplates(SQLite::Database& database)
+{
+    for (auto& factoryTemplate : newFactoryTemplates(database))
+        factoryTemplate.insert(database);
 }
 
 /// Some versions stored script templates without their script, and items made from them.
@@ -251,6 +260,18 @@ QSet<QString> finishedMigrations(SQLite::Database& database)
     return identifiers;
 }
 
+/// All of it or nothing. What a new version changes is no change of the user's: where everything
+/// was backed up before, it still counts as that. Other computers would be asked about a new one.
+void update(SQLite::Database& database, const std::function<void(SQLite::Database&)>& change)
+{
+    SQLite::Transaction transaction(database, SQLite::TransactionBehavior::IMMEDIATE);
+    const auto before = databaseDigest(database);
+    change(database);
+    Sql::execute(database, "UPDATE preferences SET value = replace(value, ?, ?) WHERE key = ?",
+        before, databaseDigest(database), BackupNote::key);
+    transaction.commit();
+}
+
 }
 
 void AppDatabase::migrate(SQLite::Database& database)
@@ -259,13 +280,14 @@ void AppDatabase::migrate(SQLite::Database& database)
     for (const auto& migration : migrations()) {
         if (unknown.remove(migration.identifier))
             continue;
-        SQLite::Transaction transaction(database, SQLite::TransactionBehavior::IMMEDIATE);
-        migration.run(database);
-        Sql::execute(database, "INSERT INTO schema_migrations (identifier) VALUES (?)",
-            migration.identifier);
-        transaction.commit();
+        update(database, [&](SQLite::Database&) {
+            migration.run(database);
+            Sql::execute(database, "INSERT INTO schema_migrations (identifier) VALUES (?)",
+                migration.identifier);
+        });
     }
-    insertFactoryTemplates(database);
+    if (!newFactoryTemplates(database).isEmpty())
+        update(database, insertFactoryTemplates);
     if (!unknown.isEmpty())
         Log::warning("[AppDatabase] The database comes from a newer version: ",
             QStringList(unknown.values()));

@@ -1,62 +1,14 @@
 #include "Features/Preferences/ConfigurationDigest.h"
 
 #include "Core/Data/AppDatabase.h"
-#include "Core/Data/Sql.h"
-#include "Core/Data/StoredTexts.h"
+#include "Core/Data/DatabaseDigest.h"
 #include "Features/Preferences/BackupRecord.h"
 #include "Platform/Base/Values/Digest.h"
 
 #include <QDataStream>
 #include <QFileInfo>
-#include <QHash>
 
 namespace {
-
-/// Finding the tables here, a new one can't be forgotten.
-QStringList tablesIn(SQLite::Database& database)
-{
-    QStringList names;
-    SQLite::Statement tables(database,
-        "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%' "
-        "ORDER BY name");
-    while (tables.executeStep())
-        names.append(Sql::value<QString>(tables, 0));
-    return names;
-}
-
-/// By their numbers. A restore gives all items new ones, in the same order.
-QHash<QString, QString> placesOfItems(SQLite::Database& database)
-{
-    QHash<QString, QString> places;
-    SQLite::Statement numbers(database, "SELECT id FROM menu_items ORDER BY id");
-    while (numbers.executeStep())
-        places.insert(Sql::value<QString>(numbers, 0), QString::number(places.size()));
-    return places;
-}
-
-void writeRows(QDataStream& stream, SQLite::Database& database, const QString& table)
-{
-    const auto places = table == "menu_items" ? placesOfItems(database) : QHash<QString, QString>();
-    SQLite::Statement rows(database, "SELECT * FROM \"" + table.toStdString() + "\" ORDER BY 1");
-    while (rows.executeStep()) {
-        // Each backup changes it.
-        if (Sql::value<QString>(rows, 0) == BackupNote::key)
-            continue;
-        for (int column = 0; column < rows.getColumnCount(); ++column) {
-            const auto text = Sql::value<std::optional<QString>>(rows, column).value_or(QString());
-            const std::string_view name = rows.getColumnName(column);
-            stream << (name == "id" || name == "parent_menu_id" ? places.value(text, text) : text);
-        }
-    }
-}
-
-void writeTables(QDataStream& stream, SQLite::Database& database)
-{
-    for (const auto& table : tablesIn(database)) {
-        stream << table;
-        writeRows(stream, database, table);
-    }
-}
 
 void writeFiles(QDataStream& stream, const QString& folder)
 {
@@ -73,11 +25,10 @@ void writeFiles(QDataStream& stream, const QString& folder)
     }
 }
 
-QString digestOf(const QStringList& folders, const std::function<void(QDataStream&)>& writeDatabase)
+QString digestOfFiles(const QStringList& folders)
 {
     QByteArray contents;
     QDataStream stream(&contents, QIODevice::WriteOnly);
-    writeDatabase(stream);
     for (const auto& folder : folders)
         writeFiles(stream, folder);
     return QString::fromLatin1(Digest::of(contents).toHex());
@@ -87,13 +38,10 @@ QString digestOf(const QStringList& folders, const std::function<void(QDataStrea
 
 QString configurationDigest(const QStringList& folders)
 {
-    return digestOf(folders, [](QDataStream& stream) {
-        AppDatabase::shared().read(
-            [&](SQLite::Database& database) { writeTables(stream, database); });
-    });
+    return AppDatabase::shared().read(databaseDigest) + digestOfFiles(folders);
 }
 
 QString configurationDigest(SQLite::Database& database, const QStringList& folders)
 {
-    return digestOf(folders, [&](QDataStream& stream) { writeTables(stream, database); });
+    return databaseDigest(database) + digestOfFiles(folders);
 }

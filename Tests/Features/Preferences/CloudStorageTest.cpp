@@ -927,7 +927,7 @@ return Tool
         QTRY_VERIFY(m_storage.lastBackupAt());
         QCOMPARE(others(), QStringList());
         QCOMPARE(backUpAutomatically(), first);
-        m_storage.changeFolder(cloud());
+        choose(cloud());
 
         Files::replaceContents(AppPaths::pluginDataDirectory() + "/data", "changed");
         const auto second = backUpAutomatically();
@@ -989,6 +989,27 @@ return Tool
     }
     void archivedBackupsStay()
     {
+    void updatesAreNoChanges()
+    {
+        startAnew();
+        for (const bool isChanged : { false, true }) {
+            // An earlier version hadn't the last migration yet, nor one of the templates.
+            AppDatabase::shared().write([](SQLite::Database& database) {
+                database.exec(
+                    "UPDATE menu_templates SET show_on_folders = 1 "
+                    "WHERE identifier = 'open_with.text_editor'; "
+                    "DELETE FROM schema_migrations WHERE identifier LIKE 'v13%'; "
+                    "DELETE FROM menu_templates WHERE identifier = 'script.make_executable'");
+            });
+            QCOMPARE(backup(), "");
+            if (isChanged)
+                mark("changed");
+            AppDatabase::shared().close();
+            AppDatabase::shared().open();
+            QCOMPARE(m_storage.hasChanges(), isChanged);
+        }
+    }
+
         QFETCH(bool, hasOneMore);
         QFETCH(bool, isElsewhere);
         RecordingNotifications notifications;
