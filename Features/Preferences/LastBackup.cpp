@@ -92,5 +92,6 @@ void LastBackup::storeIn(SQLite::Database& database) const
 
 QString LastBackup::describe(const QString& computer, const QDateTime& date)
 {
-    return computer.isEmpty() ? dateText(date) : localized("「%@」，%@", computer, dateText(date));
+    const auto time = exactDateText(date);
+    return computer.isEmpty() ? time : localized("「%@」，%@", computer, time);
 }
