@@ -58,22 +58,26 @@ QString CloudStorage::placeOf(const QString& identity) const
     return backupsInCloud().documents();
 }
 
-void CloudStorage::restore(const Progress& progress, const Completion& completion, Missing missing,
-    const QString& identity)
+void CloudStorage::restore(const Progress& progress, const RestoreCompletion& completion,
+    Missing missing, const QString& identity)
 {
-    m_leftOutLinks.clear();
-    run(CloudStorageError::RestoreFailed, progress, completion,
+    const auto leftOutLinks = std::make_shared<QString>();
+    run(
+        CloudStorageError::RestoreFailed, progress,
+        [=](const Outcome<void>& outcome) {
+            completion(outcome ? Outcome(*leftOutLinks) : Outcome<QString>(outcome.error()));
+        },
         [=, this](const QString& folder, const CloudTransfer& transfer) {
             const auto replaced = replacedConfiguration();
             if (replaced && replaced->identity == identity)
                 restoreReplaced(transfer);
             // What it has replaced would be lost: users who want that back may forget to choose it.
             else if (!isPresent(identity))
-                restoreFromCloud(folder, transfer, missing, identity);
+                *leftOutLinks = restoreFromCloud(folder, transfer, missing, identity);
         });
 }
 
-void CloudStorage::restoreFromCloud(
+QString CloudStorage::restoreFromCloud(
     const QString& folder, const CloudTransfer& transfer, Missing missing, const QString& identity)
 {
     const TemporaryItem collected(AppPaths::tmpDirectory() + '/' + uniqueId());
@@ -82,11 +86,11 @@ void CloudStorage::restoreFromCloud(
     const auto inItsPlace = BackupContents(backupsInCloud().documents()).identity();
     transfer.leaveCloud();
     const auto [date, leftOutLinks] = restoreBackup(collected.path, identity, missing);
-    m_leftOutLinks = leftOutLinks;
     noteConfiguration(folder, inItsPlace);
     setLastBackupAt(date);
     if (date)
         UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());
+    return leftOutLinks;
 }
 
 void CloudStorage::restoreReplaced(const CloudTransfer& transfer)

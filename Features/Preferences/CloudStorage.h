@@ -18,6 +18,8 @@ public:
     using Progress = CloudTransfer::Progress;
     /// Gets a CloudStorageError when it failed.
     using Completion = std::function<void(const Outcome<void>& outcome)>;
+    /// Names what held links that lead elsewhere: these are left out. Empty when there were none.
+    using RestoreCompletion = std::function<void(const Outcome<QString>& leftOutLinks)>;
     enum class Upload { Awaited, LeftToItself };
     enum class AutoBackup { WhenDue, Now };
     /// What to do when the sync program hasn't brought all of a backup.
@@ -77,11 +79,8 @@ public:
     void backup(Upload upload, const Progress& progress, const Completion& completion,
         const QStringList& replaceable = {});
     /// Without an identity, the newest one.
-    void restore(const Progress& progress, const Completion& completion,
+    void restore(const Progress& progress, const RestoreCompletion& completion,
         Missing missing = Missing::Refused, const QString& identity = {});
-    /// For its completion: names what held links that lead elsewhere. These are left out. Empty
-    /// when there were none.
-    QString leftOutLinks() const { return m_leftOutLinks; }
 
 private:
     // Keys of what is remembered between two runs of the program.
@@ -119,7 +118,8 @@ private:
 
     // CloudStorage+Restore.cpp
     QString placeOf(const QString& identity) const;
-    void restoreFromCloud(const QString& folder, const CloudTransfer& transfer, Missing missing,
+    /// Answers the left-out links.
+    QString restoreFromCloud(const QString& folder, const CloudTransfer& transfer, Missing missing,
         const QString& identity);
     /// Its memory of the backups comes back with it.
     void restoreReplaced(const CloudTransfer& transfer);
@@ -127,8 +127,6 @@ private:
     const CloudTransfer::Times m_times;
     SerialQueue m_queue { "net.brenlow.Tevolta.pro.cloudStorage" };
     std::atomic<bool> m_autoBackupInFlight = false;
-    /// By the last restore.
-    QString m_leftOutLinks;
     /// By the cloud folder that doesn't answer, as long as that lasts. Belongs to the queue.
     QMap<QString, std::weak_ptr<LeavableWork>> m_leftBehind;
 };

@@ -208,7 +208,8 @@ void PreferencesDataViewController::askBeforeReplacing(
         [=, this](const Outcome<Others>& others) {
             if (!others) {
                 cancel();
-                return Alert::tell(view(), localized("备份失败"), others.errorText());
+                return Alert::tell(
+                    view(), localized("备份失败"), others.errorText(), Alert::Style::Warning);
             }
             if (!others.value())
                 return goOn({});
@@ -253,7 +254,7 @@ void PreferencesDataViewController::backup(const QStringList& replaceable)
             if (!self)
                 return;
             // Another one has arrived since the user was asked.
-            if (self->canAskAbout(outcome, CloudStorageError::OthersBackup)) {
+            if (self->canAskAbout(outcome.error(), CloudStorageError::OthersBackup)) {
                 self->setTransferring(false);
                 return self->backupClicked();
             }
@@ -290,7 +291,8 @@ void PreferencesDataViewController::restoreClicked()
             if (choice)
                 askBeforeRestoring(choice.value());
             else
-                Alert::tell(view(), localized("恢复失败"), choice.errorText());
+                Alert::tell(
+                    view(), localized("恢复失败"), choice.errorText(), Alert::Style::Warning);
         });
 }
 
@@ -334,23 +336,23 @@ void PreferencesDataViewController::restore(const QString& identity, CloudStorag
             if (self)
                 self->setTransferStatus(status);
         },
-        [self = QPointer(this), identity, missing](const Outcome<void>& outcome) {
+        [self = QPointer(this), identity, missing](const Outcome<QString>& leftOutLinks) {
             if (!self)
                 return;
-            if (self->canAskAbout(outcome, CloudStorageError::Incomplete))
-                return self->askForPartOfBackup(identity, outcome.errorText());
+            if (self->canAskAbout(leftOutLinks.error(), CloudStorageError::Incomplete))
+                return self->askForPartOfBackup(identity, leftOutLinks.errorText());
             // Reads all files of the plugins.
             inBackground(self.get(), refusedPlugins,
-                [self, outcome, missing](const Outcome<QStringList>& refused) {
+                [self, leftOutLinks, missing](const Outcome<QStringList>& refused) {
                     self->finishRestore(
-                        outcome, refused ? refused.value() : QStringList(), missing);
+                        leftOutLinks, refused ? refused.value() : QStringList(), missing);
                 });
         },
         missing, identity);
 }
 
-void PreferencesDataViewController::finishRestore(
-    const Outcome<void>& outcome, const QStringList& refusedPlugins, CloudStorage::Missing missing)
+void PreferencesDataViewController::finishRestore(const Outcome<QString>& leftOutLinks,
+    const QStringList& refusedPlugins, CloudStorage::Missing missing)
 {
     // The rest may have come since the user was asked.
     const bool isPart
@@ -366,9 +368,9 @@ void PreferencesDataViewController::finishRestore(
             + localized("这台电脑不运行没有有效签名的插件：%@。如果信任它们，可以在「设置 → "
                         "高级」中允许。",
                 names);
-    if (const auto links = CloudStorage::shared().leftOutLinks(); !links.isEmpty())
-        text += "\n\n" + localized("没有恢复指向别处的链接，它们在：%@。", links);
-    finish(outcome, { localized("恢复成功"), text, localized("恢复成功") },
+    if (leftOutLinks && !leftOutLinks.value().isEmpty())
+        text += "\n\n" + localized("没有恢复指向别处的链接，它们在：%@。", leftOutLinks.value());
+    finish(leftOutLinks.error(), { localized("恢复成功"), text, localized("恢复成功") },
         { localized("恢复失败"), {}, localized("从 iCloud 恢复失败") });
 }
 
@@ -412,14 +414,10 @@ void PreferencesDataViewController::setAutoBackup(bool isOn, const QStringList& 
 }
 
 bool PreferencesDataViewController::canAskAbout(
-    const Outcome<void>& outcome, CloudStorageError::Reason reason)
+    const std::exception_ptr& failure, CloudStorageError::Reason reason)
 {
-    try {
-        outcome.value();
-    } catch (const CloudStorageError& error) {
-        return error.reason == reason && view()->window()->isVisible();
-    }
-    return false;
+    const auto error = errorAs<CloudStorageError>(failure);
+    return error && error->reason == reason && view()->window()->isVisible();
 }
 
 void PreferencesDataViewController::setTransferring(bool isTransferring)
@@ -448,16 +446,12 @@ void PreferencesDataViewController::finish(
     const Outcome<void>& outcome, const Texts& success, const Texts& failure)
 {
     setTransferring(false);
-    showResult(outcome ? success
-                       : Texts { failure.title, outcome.errorText(), failure.notificationTitle });
-}
-
-void PreferencesDataViewController::showResult(const Texts& result)
-{
-    if (view()->window()->isVisible()) {
-        Alert::tell(view(), result.title, result.message);
-        return;
-    }
+    const auto result = outcome
+        ? success
+        : Texts { failure.title, outcome.errorText(), failure.notificationTitle };
+    if (view()->window()->isVisible())
+        return Alert::tell(view(), result.title, result.message,
+            outcome ? Alert::Style::Information : Alert::Style::Warning);
     // The desktop's notification service may take its time.
     GlobalQueue::post(
         [result] { NotificationReplies::shared().show(result.notificationTitle, result.message); });

@@ -41,14 +41,14 @@ private:
     /// Also asks for one of several.
     void askBeforeRestoring(const Choice& choice);
     void restore(const QString& identity, CloudStorage::Missing missing);
-    void finishRestore(const Outcome<void>& outcome, const QStringList& refusedPlugins,
+    void finishRestore(const Outcome<QString>& leftOutLinks, const QStringList& refusedPlugins,
         CloudStorage::Missing missing);
     void askForPartOfBackup(const QString& identity, const QString& text);
     void autoBackupClicked(bool isOn);
     void setAutoBackup(bool isOn, const QStringList& replaceable = {});
 
     /// Has it failed for a reason that a question in the open window can settle?
-    bool canAskAbout(const Outcome<void>& outcome, CloudStorageError::Reason reason);
+    bool canAskAbout(const std::exception_ptr& failure, CloudStorageError::Reason reason);
     void setTransferring(bool isTransferring);
     void setTransferStatus(const QString& status);
     struct Texts {
@@ -59,7 +59,6 @@ private:
     };
     /// Ends a backup or restore and tells how it went.
     void finish(const Outcome<void>& outcome, const Texts& success, const Texts& failure);
-    void showResult(const Texts& result);
 
     QPushButton* m_chooseFolder = nullptr;
     QPushButton* m_backup = nullptr;

@@ -183,6 +183,7 @@ void PreferencesDiagnosticsViewController::finishExport(
     const Alert message {
         .message = localized("导出失败"),
         .detail = localized("无法打包日志文件，请重试。") + "\n\n" + outcome.errorText(),
+        .style = Alert::Style::Warning,
     };
     message.ask(view());
 }

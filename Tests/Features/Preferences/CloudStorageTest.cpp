@@ -186,8 +186,19 @@ class CloudStorageTest : public QObject {
     QString restore(Missing missing = Missing::Refused, const QString& identity = {})
     {
         return ended([&](const auto& progress, const auto& completion) {
-            m_storage.restore(progress, completion, missing, identity);
+            restore(m_storage, progress, completion, missing, identity);
         });
+    }
+    QString m_leftOutLinks;
+    void restore(CloudStorage& storage, const CloudStorage::Progress& progress,
+        const CloudStorage::Completion& completion, Missing missing = Missing::Refused,
+        const QString& identity = {})
+    {
+        const auto end = [this, completion](const Outcome<QString>& leftOutLinks) {
+            m_leftOutLinks = leftOutLinks ? leftOutLinks.value() : QString();
+            completion(leftOutLinks.error());
+        };
+        storage.restore(progress, end, missing, identity);
     }
     void choose(const QString& folder)
     {
@@ -688,7 +699,7 @@ return Tool
         };
         CloudStorage patient;
         const auto text = ended([&](const auto& progress, const auto& completion) {
-            patient.restore(progress, completion);
+            restore(patient, progress, completion);
         });
         QVERIFY(text.contains("超时"));
     }
@@ -978,17 +989,6 @@ return Tool
         QVERIFY(m_storage.autoBackupObstacle());
     }
 
-    /// Users keep copies of the folder, and choose one when they want their old menus back.
-    void archivedBackupsStay_data()
-    {
-        QTest::addColumn<bool>("hasOneMore");
-        QTest::addColumn<bool>("isElsewhere");
-        QTest::newRow("on a stick") << false << true;
-        QTest::newRow("on a stick, older") << true << true;
-        QTest::newRow("put back in its place") << true << false;
-    }
-    void archivedBackupsStay()
-    {
     void updatesAreNoChanges()
     {
         startAnew();
@@ -1010,6 +1010,17 @@ return Tool
         }
     }
 
+    /// Users keep copies of the folder, and choose one when they want their old menus back.
+    void archivedBackupsStay_data()
+    {
+        QTest::addColumn<bool>("hasOneMore");
+        QTest::addColumn<bool>("isElsewhere");
+        QTest::newRow("on a stick") << false << true;
+        QTest::newRow("on a stick, older") << true << true;
+        QTest::newRow("put back in its place") << true << false;
+    }
+    void archivedBackupsStay()
+    {
         QFETCH(bool, hasOneMore);
         QFETCH(bool, isElsewhere);
         RecordingNotifications notifications;
@@ -1401,8 +1412,7 @@ return Tool
 
         QCOMPARE(restore(), "");
         QCOMPARE(marks(), all("old"));
-        QCOMPARE(
-            m_storage.leftOutLinks(), "Resources/icons, Plugins/com.example.tool, PluginData/tool");
+        QCOMPARE(m_leftOutLinks, "Resources/icons, Plugins/com.example.tool, PluginData/tool");
         for (const auto& link : foreign)
             QVERIFY2(!QFileInfo(link).isSymLink(), qPrintable(link));
         // Its items and data wait for it.
