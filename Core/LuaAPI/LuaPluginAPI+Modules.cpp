@@ -183,11 +183,21 @@ void LuaPluginAPI::injectModuleGuards()
         if (path.startsWith("app."))
             chunks[path] = proxyChunk(path, permission ? permission->name : path);
     }
-    for (const auto& module : LuaAPIRegistry::modules()) {
-        if (!isGated(module))
-            chunks[module.path] = guardChunk(module.path);
-        else
+    const auto& modules = LuaAPIRegistry::modules();
+    for (const auto& module : modules) {
+        const bool isOpen = std::ranges::any_of(modules, [&](const LuaAPIModule& other) {
+            return other.path == module.path && !isGated(other);
+        });
+        if (!isOpen)
             chunks.try_emplace(module.path, proxyChunk(module.path, *module.permission));
+        else if (!isGated(module))
+            chunks[module.path] = guardChunk(module.path);
+        else { // Its functions share a table with those of an open one.
+            for (const auto& function : module.functions) {
+                const auto path = module.path + '.' + function.name;
+                chunks.try_emplace(path, proxyChunk(path, *module.permission));
+            }
+        }
     }
     for (const auto& [path, chunk] : chunks) {
         try {

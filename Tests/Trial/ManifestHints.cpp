@@ -2,6 +2,7 @@
 
 #include "Core/Data/IconLoader.h"
 #include "Core/Data/StoredTexts.h"
+#include "Core/LuaAPI/LuaAPIRegistry.h"
 #include "Core/Plugins/PluginMetadata.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Core/UI/FormField.h"
@@ -155,6 +156,15 @@ void checkPermissions(const QString& folder)
     const auto permissions = PluginMetadata::loadFromDirectory(folder).permissions;
     auto closed = PluginPermissionRegistry::restrictedModules(permissions).values();
     closed.removeAll(QString());
+    for (const auto& module : LuaAPIRegistry::modules()) {
+        const auto gate = module.gatingPath.value_or(module.path);
+        if (!closed.contains(gate) || module.path.startsWith(gate))
+            continue;
+        // It shares its table with functions that are open.
+        for (const auto& function : module.functions)
+            closed.append(module.path + '.' + function.name);
+    }
+    closed.removeDuplicates();
     closed.sort();
     QDirIterator scripts(folder, { "*.lua" }, QDir::Files, QDirIterator::Subdirectories);
     while (scripts.hasNext()) {

@@ -31,8 +31,9 @@ private Q_SLOTS:
                                              " (engine v1.3.0). Use app.api.available() to check.";
         QTest::newRow("notification half open")
             << none
-            << "return {(select(2, pcall(app.notification.observe, 'x'))), type(app.notification)}"
-            << R"(["[PERMISSION_DENIED]notification","table"])";
+            << "return {(select(2, pcall(app.notification.observe, 'x'))),"
+               "(select(2, pcall(app.notification.post, 'x'))), app.notification.show('a', 'b')}"
+            << R"(["[PERMISSION_DENIED]notification","[PERMISSION_DENIED]notification",true])";
         QTest::newRow("error codes are fixed")
             << none
             << "local ok, e = pcall(function() app.errors.NEW = 1 end)"
