@@ -111,6 +111,9 @@ QString pasteImage(const MenuItem& item, const MenuContext& context)
                 MenuActionError::OperationFailed, localized("提供剪贴板内容的程序没有响应。"));
         }
     }
+    // A large photo takes a while.
+    const ProgressPanel panel(
+        displayTitle(item), localized("正在执行…"), 1s, {}, ProgressPanel::Cancelling::Impossible);
     const auto image = MainQueue::sync([] { return Pasteboard::shared().image(); });
     if (!image)
         throw MenuActionError(MenuActionError::OperationFailed, localized("剪贴板里没有图片。"));
@@ -118,7 +121,6 @@ QString pasteImage(const MenuItem& item, const MenuContext& context)
     const auto png = PictureEncoder::encode(*image, "png");
     if (png.isEmpty())
         throw MenuActionError(MenuActionError::OperationFailed, localized("图片格式无法处理"));
-    const auto panel = panelForBusyDisk(item);
     const auto path = makeAtFreePath(
         [&] { return uniqueDestinationPath(folder + '/' + localized("粘贴的图片") + ".png"); },
         [&](const QString& path) { Files::createFile(path, png); });

@@ -18,13 +18,7 @@ namespace {
 
 void prepare(QImageReader& reader)
 {
-    // Qt's own limit refuses the photos of large cameras.
-    constexpr int mostMegabytes = 1024;
-    static const bool isRaised = [] {
-        QImageReader::setAllocationLimit(mostMegabytes);
-        return true;
-    }();
-    Q_UNUSED(isRaised);
+    PictureFile::allowLargePictures();
     reader.setDecideFormatFromContent(true);
     reader.setAutoTransform(true);
 }
@@ -59,6 +53,16 @@ QImage read(QImageReader& reader)
     return picture;
 }
 
+}
+
+void PictureFile::allowLargePictures()
+{
+    constexpr int mostMegabytes = 1024;
+    static const bool isRaised = [] {
+        QImageReader::setAllocationLimit(mostMegabytes);
+        return true;
+    }();
+    Q_UNUSED(isRaised);
 }
 
 bool PictureFile::open(const QString& path, QFile& file)

@@ -11,6 +11,10 @@ class QImageReader;
 /// pages or frames the first.
 class PictureFile {
 public:
+    /// Qt's own limit refuses the photos of large cameras. All functions here raise it; for others
+    /// that leave the reading to Qt.
+    static void allowLargePictures();
+
     /// Opens it by the name that the system knows, which needn't be UTF-8 as Qt takes for granted.
     /// False for what is no file: a pipe would make its reader wait for ever.
     static bool open(const QString& path, QFile& file);

@@ -5,6 +5,7 @@
 #include "Platform/Base/Queues/Rx.h"
 #include "Platform/Base/Values/Utf8.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
+#include "Platform/Images/PictureFile.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -55,6 +56,7 @@ class Clipboard : public Pasteboard {
 public:
     Clipboard()
     {
+        PictureFile::allowLargePictures();
         QObject::connect(clipboard(), &QClipboard::dataChanged, clipboard(), [this] {
             ++m_changeCount;
             m_changes.send(clipboard()->ownsClipboard());
