@@ -402,10 +402,10 @@ private Q_SLOTS:
         auto* alert = UserActs::openAlert("Backed up");
         QTRY_VERIFY(isAskingForAttention(*alert));
         QVERIFY(!hasState(*alert, "_NET_WM_STATE_MODAL"));
-        const auto place = alert->pos();
+        const auto place = alert->geometry();
         DesktopWindows::activate(owner);
         QTRY_VERIFY(alert->isActiveWindow() && alert->isModal());
-        QCOMPARE(alert->pos(), place);
+        QTRY_COMPARE(alert->geometry(), place);
         UserActs::press(*alert, "好");
     }
 
