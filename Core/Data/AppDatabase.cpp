@@ -284,8 +284,10 @@ void AppDatabase::runBlock(Access access, const std::function<void(SQLite::Datab
     if (!m_connection && access == Access::Write)
         Log::error("[AppDatabase] write called but database is not open");
     throwUnlessOpen();
-    // What is open still takes everything, and nobody would find it again.
-    if (access == Access::Write && Files::isMissing(m_file))
+    // What is open still takes everything, and nobody would find it again. When the whole folder
+    // has gone, so has the program.
+    if (access == Access::Write && Files::isMissing(m_file)
+        && Files::isFolder(QFileInfo(m_file).path()))
         throw AppError(
             errorDomain, -1, localized("数据库文件已被删除。请重新打开程序，它会从默认菜单开始。"));
     translatingErrors([&] {
