@@ -15,9 +15,7 @@ LuaResult version(LuaPluginAPI&, const LuaArguments&) { return LuaAPIRegistry::e
 
 LuaResult available(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto name = arguments.text(0);
-    return name && LuaAPIRegistry::functionIndex().contains(*name)
-        && !api.gatedModules().contains(name->section('.', 0, -2));
+    return api.hasOpenFunction(arguments.text(0).value_or(QString()));
 }
 
 LuaResult since(LuaPluginAPI&, const LuaArguments& arguments)

@@ -78,6 +78,16 @@ bool LuaPluginAPI::isGated(const LuaAPIModule& module) const
     return module.permission && m_gatedModules.contains(module.gatingPath.value_or(module.path));
 }
 
+bool LuaPluginAPI::hasOpenFunction(const QString& name) const
+{
+    return std::ranges::any_of(LuaAPIRegistry::modules(), [&](const LuaAPIModule& module) {
+        return !isGated(module)
+            && std::ranges::any_of(module.functions, [&](const LuaAPIFunc& function) {
+                   return name == module.path + '.' + function.name;
+               });
+    });
+}
+
 void LuaPluginAPI::registerModules()
 {
     for (const auto& module : LuaAPIRegistry::modules()) {

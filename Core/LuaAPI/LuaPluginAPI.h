@@ -48,6 +48,8 @@ public:
     qint64 number() const { return m_number; }
     const std::shared_ptr<SerialQueue>& queue() const { return m_queue; }
     const QSet<QString>& gatedModules() const { return m_gatedModules; }
+    /// Is there a function of this name, such as "app.file.read", in a module that isn't closed?
+    bool hasOpenFunction(const QString& name) const;
 
     /// Those that the plugin waits for.
     const std::shared_ptr<AwaitedDialogs>& dialogs() const { return m_dialogs; }

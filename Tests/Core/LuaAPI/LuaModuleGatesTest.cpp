@@ -46,6 +46,12 @@ private Q_SLOTS:
                "app.api.available('app.api.since'), app.api.available('since'),"
                "app.api.available(5), app.api.since('app.api') == nil}"
             << R"(["1.3.0","1.3.0",true,false,false,true])";
+        QTest::newRow("what is closed with another module")
+            << none
+            << "return {app.api.available('app.notification.show'),"
+               "app.api.available('app.notification.post'),"
+               "app.api.available('app.window.element.tree')}"
+            << "[true,false,false]";
     }
 
     void modules()
