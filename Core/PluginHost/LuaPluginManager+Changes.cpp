@@ -10,6 +10,7 @@
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Core/UI/GlobalHotkeys.h"
+#include "Core/UI/RemoteForms.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 
@@ -205,6 +206,8 @@ void LuaPluginManager::applyChange(const QString& action, const QString& pluginI
             if (!live || !live->hasBeenToldOfUninstallation())
                 callLifecycle(pluginId, "onUninstall");
         }
+        // Those of earlier versions, too.
+        RemoteForms::shared().removeAll(pluginId);
         unloadPluginEnvironment(pluginId);
         forget(pluginId);
         // The plugin may have saved something while it ended.

@@ -42,8 +42,8 @@ RemoteForms& RemoteForms::shared()
     return *forms;
 }
 
-QString RemoteForms::show(
-    const QString& title, const Value::List& fields, double width, double maxHeight)
+QString RemoteForms::show(const QString& title, const Value::List& fields, double width,
+    double maxHeight, const QString& owner)
 {
     Log::info("[MainAppService] showFormNonBlocking: title=", title, ", fields=", fields.size());
     const auto formId = uniqueId();
@@ -51,6 +51,7 @@ QString RemoteForms::show(
         const auto form = std::make_shared<FormDialogController>(
             title, fields, sizeOr(width, 400), sizeOr(maxHeight, 600));
         m_forms.insert(formId, form);
+        m_owners.insert(formId, owner);
         m_eventQueues.insert(formId, {});
         // Posted, so that the form ends after all that its window still does.
         const auto end = [this, formId] { MainQueue::post([this, formId] { endForm(formId); }); };
@@ -117,6 +118,7 @@ FormEvent RemoteForms::waitForEvent(const QString& formId)
 void RemoteForms::endForm(const QString& formId)
 {
     m_forms.remove(formId);
+    m_owners.remove(formId);
     if (const auto waiter = m_eventWaiters.take(formId))
         waiter({});
     // What is left waits to be taken: it may be the user's input.
@@ -145,5 +147,15 @@ void RemoteForms::close(const QString& formId)
     MainQueue::post([this, formId] {
         if (const auto form = m_forms.value(formId))
             form->close();
+    });
+}
+
+void RemoteForms::removeAll(const QString& owner)
+{
+    MainQueue::post([this, owner] {
+        for (const auto& formId : m_owners.keys(owner)) {
+            m_eventQueues.remove(formId);
+            endForm(formId);
+        }
     });
 }

@@ -22,8 +22,9 @@ class RemoteForms {
 public:
     static RemoteForms& shared();
 
-    /// Answers the id of the new form.
-    QString show(const QString& title, const Value::List& fields, double width, double maxHeight);
+    /// Answers the id of the new form. `removeAll` takes it away by its owner, such as a plugin.
+    QString show(const QString& title, const Value::List& fields, double width, double maxHeight,
+        const QString& owner = {});
     /// What the fields of an open form have no use for: the field's type and the key.
     QList<std::pair<QString, QString>> unreadProperties(const QString& formId) const;
     /// Waits for the form's next event. One thread at a time; never the main thread.
@@ -31,6 +32,8 @@ public:
     void updateField(const QString& formId, const QString& fieldId, const Value& properties);
     /// The same as a press on Cancel.
     void close(const QString& formId);
+    /// Takes all forms of an owner away that has gone: nothing that happened on them counts.
+    void removeAll(const QString& owner);
 
 private:
     RemoteForms() = default;
@@ -40,6 +43,7 @@ private:
 
     // Used on the main thread only.
     QHash<QString, std::shared_ptr<FormDialogController>> m_forms;
+    QHash<QString, QString> m_owners;
     /// Events that nobody has waited for yet, the oldest first.
     QHash<QString, QList<FormEvent>> m_eventQueues;
     QHash<QString, std::function<void(const FormEvent& event)>> m_eventWaiters;

@@ -152,7 +152,8 @@ LuaResult FormModule::form(LuaPluginAPI& api, const LuaArguments& arguments)
     // In one go, so that whatever is on the screen can be closed.
     const std::function<void()> show = [&] {
         formId = RemoteForms::shared().show(*title, *fields, config.number("width").value_or(500),
-            config.number("maxHeight").value_or(500));
+            config.number("maxHeight").value_or(500),
+            callbacks.areGiven() ? api.pluginId() : QString());
         api.addRunEnding([formId] { RemoteForms::shared().close(formId); });
         for (const auto& [type, key] : RemoteForms::shared().unreadProperties(formId))
             api.noteUnreadOptions("A “" + type + "” field of app.dialog.form", { key });
@@ -164,7 +165,7 @@ LuaResult FormModule::form(LuaPluginAPI& api, const LuaArguments& arguments)
     MainQueue::sync(show);
     const auto handle
         = Value::dictionary({ { idKey, formId }, { "__type", QStringLiteral("FormHandle") } });
-    // Holds the plugin: its form outlives an unloading, and the callbacks still run.
+    // Holds the plugin: its form outlives an update, and the callbacks still run.
     GlobalQueue::post([plugin = api.shared_from_this(), formId, handle, callbacks] {
         pollFormEvents(plugin, formId, handle, callbacks);
     });

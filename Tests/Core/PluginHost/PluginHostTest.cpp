@@ -503,6 +503,34 @@ private Q_SLOTS:
         QVERIFY(!plugin.notes().contains("decided"));
     }
 
+    void openFormsOutliveUpdatesOnly()
+    {
+        InstalledPlugin plugin("test.form", R"(
+            self:registerHandler("go", function()
+                app.dialog.form { title = "Form", fields = { { type = "separator" } },
+                    onSubmit = function() note("submitted") end,
+                    onCancel = function() note("cancelled") end }
+            end))");
+        LuaPluginManager host;
+        const auto loads = [&] { return plugin.notes().count("load"); };
+        run(host, "test.form");
+        QTRY_VERIFY(UserActs::openDialog("Form"));
+        host.handlePluginChanged(PluginNotification::update, "test.form");
+        QTRY_COMPARE(loads(), 2);
+        UserActs::openDialog("Form")->accept();
+        QTRY_VERIFY(plugin.notes().contains("submitted"));
+
+        run(host, "test.form");
+        QTRY_VERIFY(UserActs::openDialog("Form"));
+        host.handlePluginChanged(PluginNotification::update, "test.form");
+        QTRY_COMPARE(loads(), 3);
+        plugin.setEnabled(false);
+        host.handlePluginChanged(PluginNotification::disable, "test.form");
+        QTRY_VERIFY(!UserActs::openDialog("Form"));
+        inBackground([&] { host.unloadAllPlugins(); });
+        QVERIFY(!plugin.notes().contains("cancelled"));
+    }
+
     void aClickOutlivesALoadDuringItsQuestion()
     {
         const InstalledPlugin plugin("test.renewed", R"(
