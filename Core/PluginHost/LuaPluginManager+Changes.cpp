@@ -297,6 +297,15 @@ Answer<bool> LuaPluginManager::restartPluginAsync(const QString& pluginId)
     return end;
 }
 
+void LuaPluginManager::restartPluginWhenFree(const QString& pluginId)
+{
+    const auto restart = [this, pluginId] { restartPluginAsync(pluginId); };
+    if (const auto loaded = environment(pluginId))
+        loaded->api().queue()->post(restart);
+    else
+        restart();
+}
+
 void LuaPluginManager::reloadNow()
 {
     bool isFirst = false;

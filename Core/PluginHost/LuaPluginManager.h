@@ -58,6 +58,8 @@ public:
     /// For one whose permissions the user has changed: it may have given up what it was refused, or
     /// hold what it has lost. The answer comes when it runs again.
     Answer<bool> restartPluginAsync(const QString& pluginId);
+    /// The same, but lets the function end that runs.
+    void restartPluginWhenFree(const QString& pluginId);
 
     std::optional<Plugin> loadedPlugin(const QString& pluginId) const;
     QList<Plugin> allLoadedPlugins() const;

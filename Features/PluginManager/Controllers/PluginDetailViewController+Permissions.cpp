@@ -51,7 +51,7 @@ QWidget* PluginDetailViewController::makePermissions()
         if (!PluginConsentManager::shared().revokeAll(m_pluginId))
             tellStillStored(view());
         refreshConsentStates();
-        LuaPluginManager::shared().restartPluginAsync(m_pluginId);
+        LuaPluginManager::shared().restartPluginWhenFree(m_pluginId);
     });
 
     m_consentSection = new QWidget;
@@ -133,7 +133,7 @@ void PluginDetailViewController::setConsent(const QString& permission, bool isAl
         PluginConsentManager::shared().setConsent(m_pluginId, permission, true);
     else if (!PluginConsentManager::shared().revoke(m_pluginId, permission))
         tellStillStored(view());
-    LuaPluginManager::shared().restartPluginAsync(m_pluginId);
+    LuaPluginManager::shared().restartPluginWhenFree(m_pluginId);
 }
 
 void PluginDetailViewController::refreshConsentStates()

@@ -531,6 +531,28 @@ private Q_SLOTS:
         QVERIFY(!plugin.notes().contains("cancelled"));
     }
 
+    void newPermissionsWaitForTheRunningFunction()
+    {
+        const InstalledPlugin plugin("test.allowed", R"(
+            self:registerHandler("go", function()
+                note("go")
+                while not io.open(_PLUGIN_DIR .. "/end") do app.thread.sleep(10) end
+                note("done")
+            end))");
+        LuaPluginManager host;
+        const Answer<QString> end;
+        GlobalQueue::post([&host, end] {
+            end.give(Outcome<Value>::of([&] {
+                return host.executePlugin("test.allowed", "go", {}, {}, "user");
+            }).errorText());
+        });
+        QTRY_VERIFY(plugin.notes().contains("go"));
+        host.restartPluginWhenFree("test.allowed");
+        Files::replaceContents(plugin.path("end"), "");
+        QCOMPARE(inBackground([&] { return end.wait(); }), "");
+        QTRY_COMPARE(plugin.notes().join(' '), "run load go done unload run load");
+    }
+
     void aClickOutlivesALoadDuringItsQuestion()
     {
         const InstalledPlugin plugin("test.renewed", R"(
