@@ -32,12 +32,14 @@ public:
     bool isAskedToEnd() const { return m_isAskedToEnd; }
     /// What runs from now on is the plugin's last, and may have to save something: its work isn't
     /// stopped, unless it is asked to end once more.
-    void grantLastWork() { m_stopsWork = false; }
+    void grantLastWork() { m_stopsWork = m_isTimeUp = false; }
+    /// From any thread, when the running code goes on in spite of that: it ends with its next call.
+    void endWithNextCall() { m_isTimeUp = true; }
     /// From any thread: long work for the running code looks here. When it has to stop, the code
     /// must end with it, which would take half of the work, or of a wait, for the whole.
     bool stopsWork() { return m_stopsWork && (m_hasStoppedWork = true); }
-    /// Has any been stopped since the last time?
-    bool hasStoppedWork() { return m_hasStoppedWork.exchange(false); }
+    /// Has any been stopped since the last time, or is the time up?
+    bool endsWithThisCall() { return m_hasStoppedWork.exchange(false) || m_isTimeUp; }
     /// From a function that Lua has called, for a plugin that is being unloaded: the code ends when
     /// it returns, whatever it catches.
     void endScript();
@@ -148,6 +150,7 @@ private:
     std::atomic<bool> m_isAskedToEnd = false;
     std::atomic<bool> m_stopsWork = false;
     std::atomic<bool> m_hasStoppedWork = false;
+    std::atomic<bool> m_isTimeUp = false;
     bool m_isScriptEnded = false;
 
     /// The thread whose call of a host function is running, and the one that resumeCoroutine runs.

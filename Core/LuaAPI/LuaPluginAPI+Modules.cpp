@@ -131,7 +131,7 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
                     QString("value is nested more than %1 levels").arg(mostLuaLevels));
             return result;
         });
-        if (m_engine->hasStoppedWork())
+        if (m_engine->endsWithThisCall())
             return cutShort();
         if (result.isFailure()) {
             Log::debug("[", pluginId(), "] ", name, ": ",

@@ -222,6 +222,12 @@ void PluginEnvironment::callLifecycleAndWait(const QString& method, const QStrin
             "[LuaPluginManager] Plugin ", m_plugin.id, " ", method, "() timed out, but goes on");
 }
 
+bool PluginEnvironment::isSwitchedOff() const
+{
+    const auto now = Plugin::installed(m_plugin.id);
+    return m_hasBeenToldOfUninstallation || !now || !now->enabled;
+}
+
 void PluginEnvironment::unloadAndWait()
 {
     const auto unload = [](PluginEnvironment& environment) {
@@ -246,6 +252,9 @@ void PluginEnvironment::unloadAndWait()
         // One with a last question ends with the answer.
         if (!m_api->dialogs()->areOpen()) {
             m_api->engine().askToEnd();
+            // What an older version is at may go on beside the new one.
+            if (isSwitchedOff())
+                m_api->engine().endWithNextCall();
             tellThatItRunsOn(m_plugin);
         }
     }

@@ -553,6 +553,33 @@ private Q_SLOTS:
         QTRY_COMPARE(plugin.notes().join(' '), "run load go done unload run load");
     }
 
+    void whatIsSwitchedOffEndsWithItsNextCall()
+    {
+        InstalledPlugin plugin("test.batch", R"(
+            self:registerHandler("go", function()
+                note("go")
+                while true do
+                    os.execute("sleep 0.02")
+                    pcall(app.path.home)
+                end
+            end))");
+        // As in the program, it outlives what nothing stops.
+        auto& host = *new LuaPluginManager;
+        RecordingNotifications notifications;
+        const Answer<QString> end;
+        GlobalQueue::post([&host, end] {
+            end.give(Outcome<Value>::of([&] {
+                return host.executePlugin("test.batch", "go", {}, {}, "user");
+            }).errorText());
+        });
+        QTRY_VERIFY(plugin.notes().contains("go"));
+        PluginHostLimits::lifecycle = 100ms;
+        plugin.setEnabled(false);
+        host.handlePluginChanged(PluginNotification::disable, "test.batch");
+        QVERIFY(inBackground([&] { return end.wait(); }).contains("Dropped"));
+        QTRY_COMPARE(plugin.notes().join(' '), "run load go unload");
+    }
+
     void aClickOutlivesALoadDuringItsQuestion()
     {
         const InstalledPlugin plugin("test.renewed", R"(
