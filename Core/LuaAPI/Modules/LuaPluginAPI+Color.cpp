@@ -1,6 +1,8 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/LuaAPI/RgbColor.h"
 #include "Platform/Desktop/Dialogs/ColorPanel.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
 #include <cmath>
 
@@ -185,9 +187,12 @@ LuaResult isLight(LuaPluginAPI&, const LuaArguments& arguments)
     return withHexColor(arguments, [](const RgbColor& color) { return color.luminance() > 0.179; });
 }
 
-LuaResult pick(LuaPluginAPI&, const LuaArguments&)
+LuaResult pick(LuaPluginAPI& api, const LuaArguments&)
 {
     const auto color = ColorPanel { .showsAlpha = true }.pick().toRgb();
+    // Nobody has chosen the colour of a panel that was closed with its plugin.
+    if (api.dialogs()->areUnwanted())
+        return api.cutShort();
     return fullColor({ color.redF(), color.greenF(), color.blueF(), color.alphaF() });
 }
 

@@ -462,7 +462,8 @@ private Q_SLOTS:
             self:registerHandler("decide", function()
                 app.dialog.alert { title = "Which?", message = "", buttons = { "Keep", "Delete" } }
                 note("decided")
-            end))",
+            end)
+            self:registerHandler("paint", function() note(app.color.pick().hex) end))",
             R"(, "permissions": ["chooser"])");
         LuaPluginManager host;
         const auto click = [&](const char* entry) {
@@ -501,6 +502,19 @@ private Q_SLOTS:
         QVERIFY(!UserActs::openAlert("Which?"));
         QVERIFY(inBackground([&] { return question.wait(); }).contains("Dropped"));
         QVERIFY(!plugin.notes().contains("decided"));
+
+        // A colour that nobody has chosen.
+        const auto paint = click("paint");
+        const auto isChoosing = [] {
+            return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* window) {
+                return window->isVisible() && window->inherits("QColorDialog");
+            });
+        };
+        QTRY_VERIFY(isChoosing());
+        inBackground([&] { host.restartPluginAsync("test.list").wait(); });
+        QVERIFY(!isChoosing());
+        QVERIFY(inBackground([&] { return paint.wait(); }).contains("Dropped"));
+        QVERIFY(!plugin.notes().contains("#000000"));
     }
 
     void openFormsOutliveUpdatesOnly()
