@@ -149,8 +149,10 @@ void PluginEnvironment::postTellingOfFailure()
     post([](PluginEnvironment& environment) {
         const auto failure = std::exchange(environment.m_failure, {});
         // One that is being unloaded may fail for that reason.
-        if (!failure.isEmpty() && !environment.m_api->engine().isAskedToEnd())
-            tellThatItFailed(environment.m_plugin, failure);
+        if (failure.isEmpty() || environment.m_api->engine().isAskedToEnd())
+            return;
+        NotificationReplies::shared().show(
+            localized("「%@」执行失败", environment.m_plugin.localizedName()), failure);
     });
 }
 

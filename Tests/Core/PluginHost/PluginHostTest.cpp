@@ -819,6 +819,8 @@ private Q_SLOTS:
         });
         host.handlePluginChanged(PluginNotification::update, "test.converting");
         QTRY_COMPARE(notifications.posted().value(2).body, "插件的更新没有完成：no title");
+        // It is loaded.
+        QCOMPARE(notifications.posted()[2].title, "「Test」执行失败");
         QVERIFY(failure(host, "test.converting").startsWith("插件的更新没有完成：no title\n"));
         QVERIFY(!third.notes().contains("go"));
         // Who chooses it again has read of it.
