@@ -56,6 +56,8 @@ void AppDelegate::enterMainWindowController()
     const auto isLoginLaunch = hasArgument || hasEvent;
     Log::info("[AppDelegate] App launched at login: ", isLoginLaunch, " (arg=", hasArgument,
         ", appleEvent=", hasEvent, ")");
+    if (LoginItem::isSwitchedOff())
+        Preferences::launchAtLogin.setValue(false);
     LoginItem::setEnabled(Preferences::launchAtLogin.value());
     if (auto& menu = GlobalContextMenuService::shared(); menu.hasAccessibilityPermission())
         menu.setup();

@@ -102,8 +102,9 @@ void PreferencesGeneralViewController::launchAtLoginClicked(bool isOn)
 
 void PreferencesGeneralViewController::setLaunchAtLogin(bool isOn)
 {
-    Preferences::launchAtLogin.setValue(isOn);
-    if (!LoginItem::setEnabled(isOn))
+    if (store([isOn] { LoginItem::setEnabled(isOn).value(); }))
+        Preferences::launchAtLogin.setValue(isOn);
+    else
         Log::error("[Preferences] Failed to update login item");
 }
 

@@ -37,6 +37,13 @@ QByteArray entry()
         .toUtf8();
 }
 
+/// As the desktop's settings do it.
+bool isSwitchedOff(const QByteArray& entry)
+{
+    const auto lines = entry.split('\n');
+    return lines.contains("Hidden=true") || lines.contains("X-GNOME-Autostart-enabled=false");
+}
+
 }
 
 Outcome<void> LoginItem::setEnabled(bool enabled)
@@ -62,10 +69,18 @@ bool LoginItem::isEnabled()
     const auto path = entryPath();
     if (!Files::exists(path))
         return false;
-    const auto lines = Files::contents(path).split('\n');
-    // An entry may start another copy, and the desktop's settings switch one off with "Hidden".
+    const auto contents = Files::contents(path);
+    // An entry may start another copy.
     const auto own = entry().split('\n');
     const auto command = std::ranges::find_if(
         own, [](const QByteArray& line) { return line.startsWith("Exec="); });
-    return lines.contains(*command) && !lines.contains("Hidden=true");
+    return contents.split('\n').contains(*command) && !::isSwitchedOff(contents);
+}
+
+bool LoginItem::isSwitchedOff()
+{
+    const auto path = entryPath();
+    const auto isOff = Outcome<bool>::of(
+        [&] { return Files::exists(path) && ::isSwitchedOff(Files::contents(path)); });
+    return isOff && isOff.value();
 }

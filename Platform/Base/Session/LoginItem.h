@@ -11,4 +11,6 @@ public:
     static Outcome<void> setEnabled(bool enabled);
     /// Will the next login start this program?
     static bool isEnabled();
+    /// Has the user switched it off in the desktop's settings?
+    static bool isSwitchedOff();
 };

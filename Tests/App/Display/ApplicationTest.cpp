@@ -1,5 +1,6 @@
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/MenuManager.h"
+#include "Core/Data/Preferences.h"
 #include "Core/IPC/Wormhole.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginMetadata.h"
@@ -106,6 +107,19 @@ private Q_SLOTS:
         QVERIFY(!program.showsWindow());
         QCOMPARE(Program(*m_container).exitCode(), 0);
         QTRY_VERIFY(program.showsWindow());
+    }
+
+    void staysOutOfTheLoginWhenTheDesktopHasSwitchedItOff()
+    {
+        const auto folder = m_container->path("config/autostart");
+        const auto entry = folder + "/net.brenlow.Tevolta.pro.LoginHelper.desktop";
+        Files::makeFolder(folder);
+        Files::createFile(entry, "[Desktop Entry]\nHidden=true\n", 0600);
+        Program program(*m_container, { RunningApplications::backgroundArgument });
+        QTRY_VERIFY(!Files::exists(entry));
+        QCOMPARE(program.end(SIGTERM), 0);
+        PreferencesManager preferences(m_container->database());
+        QVERIFY(!Preferences::launchAtLogin.value(preferences));
     }
 
     void itsWindowFitsOntoASmallerScreen()

@@ -186,6 +186,24 @@ private Q_SLOTS:
         QTRY_COMPARE(m_alerts.lastMessage(), "设置没能保存");
     }
 
+    void tellsWhenTheLoginCantStartIt()
+    {
+        Preferences::launchAtLogin.setValue(false);
+        PreferencesGeneralViewController pane;
+        pane.view()->show();
+        const auto folder = m_container.path("config/autostart");
+        if (Files::isTaken(folder))
+            Files::remove(folder);
+        Files::replaceContents(folder, "in the way");
+        const auto bringBack = qScopeGuard([&] { Files::remove(folder); });
+        auto& box = checkBox(pane, "开机时自动启动");
+        m_alerts.answerNext("好");
+        box.click();
+        QTRY_COMPARE(m_alerts.lastMessage(), "设置没能保存");
+        QTRY_VERIFY(!box.isChecked());
+        QVERIFY(!Preferences::launchAtLogin.value());
+    }
+
     void triggersNeedThePermission()
     {
         Preferences::middleButtonMenu.setValue(false);
