@@ -76,8 +76,12 @@ std::optional<bool> askForPluginConsent(
         ++question->waiting;
     }
     std::optional<bool> answer;
-    while (!answer && !isGone())
+    while (!answer && !isGone()) {
         answer = question->answer.wait(200ms);
+        // Allowed in the plugin manager meanwhile.
+        if (!answer && PluginConsentManager::shared().consent(plugin.id, permission) == true)
+            answer = true;
+    }
 
     std::scoped_lock lock(open().mutex);
     const auto entry = open().questions.find({ plugin.id, permission });

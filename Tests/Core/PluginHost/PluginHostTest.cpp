@@ -438,6 +438,13 @@ private Q_SLOTS:
         QVERIFY(plugin.notes().join(' ').endsWith("run refused unload run allowed go"));
 
         PluginConsentManager::shared().revoke("test.question", "shell");
+        const auto other = click();
+        QTRY_COMPARE(questions(), 1);
+        PluginConsentManager::shared().setConsent("test.question", "shell", true);
+        QCOMPARE(inBackground([&] { return other.wait(); }), "");
+        QTRY_COMPARE(questions(), 0);
+
+        PluginConsentManager::shared().revoke("test.question", "shell");
         const auto third = click();
         QTRY_COMPARE(questions(), 1);
         plugin.removeRow();
