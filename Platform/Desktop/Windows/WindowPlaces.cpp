@@ -36,7 +36,9 @@ void WindowPlaces::center(QWidget& window)
 {
     if (window.testAttribute(Qt::WA_Moved))
         return;
-    window.adjustSize();
+    // Where the contents alone decide, they may be new.
+    if (!window.testAttribute(Qt::WA_Resized) || window.minimumSize() == window.maximumSize())
+        window.adjustSize();
     moveToCenter(window);
 }
 

@@ -24,6 +24,7 @@
 #include <QStyleHints>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTextEdit>
 #include <QThread>
 #include <semaphore>
 #include <thread>
@@ -432,6 +433,17 @@ private Q_SLOTS:
         QTRY_VERIFY(!isAskingForAttention(*alert));
         QVERIFY(!alert->isActiveWindow());
         UserActs::press(*alert, "好");
+    }
+
+    void aWindowOpensInTheSizeThatItWants()
+    {
+        // Its contents would be smaller.
+        QTextEdit window;
+        constexpr QSize size(500, 430);
+        window.resize(size);
+        DesktopWindows::activateCentered(window);
+        QVERIFY(QTest::qWaitForWindowActive(&window, patience));
+        QCOMPARE(window.size(), size);
     }
 
     /// The window manager leaves an edge in sight when a screen is unplugged.
