@@ -1,4 +1,5 @@
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Desktop/Input/WordListPlace.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/DesktopScale.h"
 #include "Platform/Desktop/Look/DesktopTheme.h"
@@ -16,6 +17,8 @@
 #include <QDBusVariant>
 #include <QDialog>
 #include <QHBoxLayout>
+#include <QInputMethod>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QSignalSpy>
 #include <QTemporaryDir>
@@ -235,6 +238,9 @@ private Q_SLOTS:
         QFETCH(const QSize, smallest);
         QFETCH(const QSize, largest);
         followScaleChanges();
+        qputenv("QT_IM_MODULE", "ibus");
+        const WordListPlace wordListPlace;
+        qunsetenv("QT_IM_MODULE");
         QWidget window;
         QHBoxLayout layout(&window);
         layout.setContentsMargins(0, 0, 0, 0);
@@ -245,19 +251,32 @@ private Q_SLOTS:
         window.setMinimumSize(smallest);
         window.setMaximumSize(largest);
         window.resize(400, 300);
+        QLineEdit field(&window);
+        field.move(100, 50);
         window.show();
-        QVERIFY(QTest::qWaitForWindowExposed(&window));
+        window.activateWindow();
+        QVERIFY(QTest::qWaitForWindowActive(&window, patience));
+        field.setFocus();
 
         const auto cornerOnScreen = [&] {
             const auto picture = window.screen()->grabWindow(window.winId()).toImage();
             return qMakePair(
                 picture.size(), picture.pixelColor(picture.width() - 1, picture.height() - 1));
         };
+        /// Where IBus is told to offer words, in pixels.
+        const auto wordList = [&] {
+            const auto cursor = QGuiApplication::inputMethod()->cursorRectangle().toRect();
+            return window.windowHandle()->mapToGlobal(cursor.topLeft());
+        };
         for (const int density : { 120, 96, 144, 96 }) {
             m_atStart->tell("Greyish", 1, "Sans 10", density);
             QTRY_COMPARE(
                 cornerOnScreen(), qMakePair(QSize(400, 300) * density / 96, QColor(Qt::green)));
             QCOMPARE(window.size(), QSize(400, 300));
+            field.setText(QString::number(density));
+            const auto cursor = field.inputMethodQuery(Qt::ImCursorRectangle).toRect().topLeft();
+            const auto inPixels = field.mapToGlobal(cursor) * density / 96;
+            QVERIFY((wordList() - inPixels).manhattanLength() <= 2);
         }
     }
 
