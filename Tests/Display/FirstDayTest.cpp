@@ -39,13 +39,17 @@ bool clickAll(const QStringList& names)
     return std::ranges::all_of(names, [](const auto& name) { return click(application, name); });
 }
 
-/// Presses this button of a question, once it could have been read.
-bool answer(const QString& button)
+/// Presses this button of a question, once it could have been read, until the question has gone. A
+/// busy window manager shows it later than the program says. Nothing else shows `sign`.
+bool answer(const QString& button, const QString& sign = "OK")
 {
-    if (!sees(application, button))
-        return false;
-    QTest::qWait(2 * int(StrayClicks::unreadTime.count()));
-    return click(application, button);
+    return sees(application, sign) && comesTrue([&] {
+        QTest::qWait(2 * int(StrayClicks::unreadTime.count()));
+        const bool isOpen = sees(application, sign, 0);
+        if (isOpen)
+            click(application, button);
+        return !isOpen;
+    });
 }
 
 }
@@ -93,9 +97,11 @@ private Q_SLOTS:
 
     void makesAnItemThatMakesAFile()
     {
-        QVERIFY(click(application, "New File", DesktopUser::Button::Right));
+        // A busy window manager holds back clicks, but not the keys after them.
+        QVERIFY(click(application, "New File") && sees(application, "Title"));
         // “Add” and in its submenu “Script”.
-        press({ "Down", "Right", "Down", "Down", "Down", "Down", "Down", "Return" });
+        press({ "Menu", "Down", "Right", "Down", "Down", "Down", "Down", "Down", "Return" });
+        QVERIFY(sees(application, "Custom Script"));
         QVERIFY(click(application, "Title"));
         press({ "ctrl+a" });
         type("Plan the Day");
@@ -132,8 +138,7 @@ private Q_SLOTS:
         start();
         QVERIFY(click(application, "Skip") && answer("OK"));
         chooseCloudFolder();
-        QVERIFY(click(application, "Restore") && sees(application, "Cancel"));
-        QVERIFY(answer("Restore") && answer("OK"));
+        QVERIFY(click(application, "Restore") && answer("Restore", "Cancel") && answer("OK"));
 
         openFolder("restored");
         QVERIFY(choose({ "New File", "Plan the Day" }));
