@@ -6,6 +6,7 @@
 #include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/DiskPlaces.h"
+#include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/HiddenFlag.h"
@@ -20,6 +21,7 @@
 #include "Tests/Support/ScriptedHelper.h"
 #include "Tests/Support/ScriptedVolumes.h"
 
+#include <array>
 #include <QClipboard>
 #include <QDir>
 #include <QGuiApplication>
@@ -27,6 +29,8 @@
 #include <QMimeData>
 #include <QScopeGuard>
 #include <QTest>
+#include <sys/inotify.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -123,6 +127,27 @@ private Q_SLOTS:
         QCOMPARE(actions.names(target), "a b");
         QTRY_COMPARE(actions.alerts.lastMessage(), "「Transfer」执行失败");
         QVERIFY(actions.alerts.asked().last().detail.contains("gone\nmissing\n"));
+    }
+
+    void nothingIsBegunThatCantFitOnAFullDisk()
+    {
+        ActionRunner actions;
+        const auto disk = actions.folder("disk");
+        if (mount("disk", qPrintable(disk), "tmpfs", 0, "size=1M") != 0)
+            QSKIP("needs the right to mount");
+        const auto unmount = qScopeGuard([&] { umount2(qPrintable(disk), MNT_DETACH); });
+        const FileDescriptor news(inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
+        inotify_add_watch(news.number(), qPrintable(disk), IN_CREATE);
+        const QByteArray film(2'000'000, 'x');
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(transfer(ActionType::copyTo, disk),
+            { actions.file("film", film), actions.file("next film", film), actions.file("a") }));
+        QCOMPARE(actions.names(disk), "a");
+        // All have names of this length until they are complete.
+        std::array<char, 4096> events;
+        const auto length = read(news.number(), events.data(), events.size());
+        const auto* first = reinterpret_cast<const inotify_event*>(events.data());
+        QCOMPARE(length, ssize_t(2 * (sizeof(inotify_event) + first->len)));
     }
 
     void copiesAtTheSameTimeKeepOutOfEachOthersWay()
