@@ -148,7 +148,7 @@ void PluginBootstrap::run(LuaEngine& engine) const
         + ", version = " + literal(version) + ", author = " + literal(author)
         + ", description = " + literal(description) + " }");
     engine.execute("local _PluginClass = dofile(" + literal(mainScript) + R"lua()
-        if not _PluginClass then
+        if type(_PluginClass) ~= "table" or not _PluginClass.create then
             error("The script doesn't return its plugin, as in 'return MyPlugin'", 0)
         end
         _PluginInstance = _PluginClass:create()
