@@ -255,9 +255,11 @@ void PluginEnvironment::unloadAndWait()
         if (!m_api->dialogs()->areOpen()) {
             m_api->engine().askToEnd();
             // What an older version is at may go on beside the new one.
-            if (isSwitchedOff())
+            const bool mustEnd = isSwitchedOff();
+            if (mustEnd)
                 m_api->engine().endWithNextCall();
-            tellThatItRunsOn(m_plugin);
+            if (!mustEnd || !postAndWait(PluginHostLimits::lifecycle, [](PluginEnvironment&) {}))
+                tellThatItRunsOn(m_plugin);
         }
     }
     Log::info("[LuaPluginManager] Plugin environment unloaded: ", m_plugin.id);
