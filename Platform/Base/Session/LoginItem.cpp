@@ -55,9 +55,11 @@ Outcome<void> LoginItem::setEnabled(bool enabled)
                 Files::remove(path);
             return;
         }
+        // What the user has changed there, such as a delay, stays.
+        if (isEnabled())
+            return;
         Files::makeFolder(path.section('/', 0, -2));
-        if (!Files::exists(path) || Files::contents(path) != entry())
-            Files::replaceContents(path, entry());
+        Files::replaceContents(path, entry());
     });
     if (!outcome)
         Log::warning("[LoginItem] ", outcome.error());
