@@ -2,6 +2,7 @@
 #include "Platform/Base/Files/ContainerFolder.h"
 #include "Platform/Base/Processes/OrdinaryUser.h"
 #include "Platform/Base/Web/DesktopProxy.h"
+#include "Platform/Desktop/Input/WordListPlace.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/DesktopScale.h"
 #include "Platform/Images/Pictures.h"
@@ -85,6 +86,7 @@ int main(int argc, char** argv)
     const auto icon = Pictures::image("AppIcon", 64);
     application.setWindowIcon(QPixmap::fromImage(icon));
     Appearance::shared().install();
+    const WordListPlace wordListPlace;
     translateEngine();
     followNetworkSettings();
     if (Appearance::shared().scheme() == ColorScheme::Dark)
