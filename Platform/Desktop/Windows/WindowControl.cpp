@@ -168,7 +168,14 @@ public:
         const ServerWindow server(*display, window.id);
         if (!server.isMinimized())
             return;
+        // Xfce's window manager does as asked. Those of GNOME, Cinnamon and MATE don't, but bring back
+        // a window that is mapped; Xfce's would give it the keys then.
         server.removeStates("_NET_WM_STATE_HIDDEN");
+        constexpr auto longestAnswer = milliseconds(150);
+        if (waitUntil(longestAnswer, [&] { return !server.isMinimized(); }))
+            return;
+        xcb_map_window(display->connection(), window.id);
+        xcb_flush(display->connection());
         waitUntil(longestWait, [&] { return !server.isMinimized(); });
     }
 
