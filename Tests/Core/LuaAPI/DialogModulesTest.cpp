@@ -317,7 +317,8 @@ private Q_SLOTS:
 
         PluginSandbox other(QStringList {});
         QCOMPARE(other.result("return type(app.notification.show)"), "\"function\"");
-        QVERIFY(other.result("return app.notification.post('x')").contains("does not exist"));
+        QCOMPARE(
+            other.result("return app.notification.post('x')"), "[PERMISSION_DENIED]notification");
     }
 
 private:

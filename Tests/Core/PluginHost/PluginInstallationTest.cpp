@@ -182,8 +182,10 @@ function Tool:init()
         app.settings.set("begun", true)
         while not io.open(os.getenv("TEVOLTA_CONTAINER") .. "/removed") do os.execute("sleep 0.1") end
         app.settings.set("ended", true)
-        io.open(os.getenv("TEVOLTA_CONTAINER") .. "/saved", "w"):close()
     end)
+end
+function Tool:onUnload()
+    io.open(os.getenv("TEVOLTA_CONTAINER") .. "/saved", "w"):close()
 end
 return Tool
 )");
