@@ -51,13 +51,14 @@ GlobalContextMenuService::Settings GlobalContextMenuService::storedSettings()
         Preferences::systemMenuPosition.value() };
 }
 
-void GlobalContextMenuService::updateSettings(
+bool GlobalContextMenuService::updateSettings(
     bool enableMiddleButton, bool overrideRightClick, SystemMenuPosition systemMenuPosition)
 {
     Preferences::middleButtonMenu.setValue(enableMiddleButton);
     Preferences::overrideRightClick.setValue(overrideRightClick);
     Preferences::systemMenuPosition.setValue(systemMenuPosition);
     apply({ enableMiddleButton, overrideRightClick, systemMenuPosition });
+    return m_isEnabled || !m_settings.isGlobalMenuEnabled();
 }
 
 void GlobalContextMenuService::readSettings()

@@ -40,7 +40,7 @@ public:
     ~GlobalContextMenuService() override;
 
     const Settings& settings() const { return m_settings; }
-    void updateSettings(bool enableMiddleButton, bool overrideRightClick,
+    bool updateSettings(bool enableMiddleButton, bool overrideRightClick,
         SystemMenuPosition systemMenuPosition) override;
     /// Works by what is stored now.
     void readSettings();

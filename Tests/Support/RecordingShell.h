@@ -10,12 +10,15 @@
 /// Only keeps its settings.
 class StoredContextMenu : public GlobalContextMenu {
 public:
-    void updateSettings(bool enableMiddleButton, bool overrideRightClick,
+    bool isMiddleButtonTaken = false;
+
+    bool updateSettings(bool enableMiddleButton, bool overrideRightClick,
         SystemMenuPosition systemMenuPosition) override
     {
         Preferences::middleButtonMenu.setValue(enableMiddleButton);
         Preferences::overrideRightClick.setValue(overrideRightClick);
         Preferences::systemMenuPosition.setValue(systemMenuPosition);
+        return !(enableMiddleButton && isMiddleButtonTaken);
     }
     bool hasAccessibilityPermission() const override
     {
@@ -28,6 +31,7 @@ public:
 class RecordingShell : public ApplicationShell {
 public:
     QStringList shown;
+    StoredContextMenu contextMenu;
 
     void showMainWindow() override { shown.append("main"); }
     void showPreferencesWindow() override { shown.append("preferences"); }
@@ -41,8 +45,5 @@ public:
     void quit() override { shown.append("quit"); }
     void setStatusBarIconVisible(bool) override { }
     void syncFinderSyncExtensionState() override { }
-    GlobalContextMenu& globalContextMenu() override { return m_globalContextMenu; }
-
-private:
-    StoredContextMenu m_globalContextMenu;
+    GlobalContextMenu& globalContextMenu() override { return contextMenu; }
 };

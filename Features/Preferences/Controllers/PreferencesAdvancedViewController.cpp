@@ -132,18 +132,27 @@ void PreferencesAdvancedViewController::loadSettings()
 
 void PreferencesAdvancedViewController::triggerClicked(QCheckBox& trigger, bool isOn)
 {
-    if (!isOn || hasAccessibilityPermission())
-        return applyAccessibilitySettings();
+    if (isOn && !hasAccessibilityPermission()) {
+        trigger.setChecked(false);
+        return showAccessibilityPermissionAlert();
+    }
+    if (applyAccessibilitySettings() || !isOn)
+        return;
+    // The other button goes on working.
     trigger.setChecked(false);
-    showAccessibilityPermissionAlert();
+    applyAccessibilitySettings();
+    Alert::tell(view(), localized("另一个程序占用了这个鼠标按键"),
+        localized("请先退出那个程序，然后再打开这个选项。"), Alert::Style::Warning);
 }
 
-void PreferencesAdvancedViewController::applyAccessibilitySettings()
+bool PreferencesAdvancedViewController::applyAccessibilitySettings()
 {
-    if (auto* menu = globalContextMenu())
-        menu->updateSettings(m_middleButton->isChecked(), m_rightClick->isChecked(),
+    auto* menu = globalContextMenu();
+    const bool works = !menu
+        || menu->updateSettings(m_middleButton->isChecked(), m_rightClick->isChecked(),
             SystemMenuPosition(m_systemMenuPosition->currentData().toInt()));
     Log::info("[Preferences] Global context menu settings updated");
+    return works;
 }
 
 void PreferencesAdvancedViewController::updateAccessibilityStatus()

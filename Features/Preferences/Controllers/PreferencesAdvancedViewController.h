@@ -25,7 +25,8 @@ private:
     void addEnvironmentEditor();
 
     void triggerClicked(QCheckBox& trigger, bool isOn);
-    void applyAccessibilitySettings();
+    /// False when the menu can't open with them.
+    bool applyAccessibilitySettings();
     void updateAccessibilityStatus();
     void showAccessibilityPermissionAlert();
 

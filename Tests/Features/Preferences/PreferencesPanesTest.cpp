@@ -204,6 +204,22 @@ private Q_SLOTS:
         QVERIFY(!Preferences::launchAtLogin.value());
     }
 
+    void aTakenButtonLeavesTheOtherOne()
+    {
+        Preferences::middleButtonMenu.setValue(false);
+        Preferences::overrideRightClick.setValue(true);
+        m_shell.contextMenu.isMiddleButtonTaken = true;
+        const auto free = qScopeGuard([this] { m_shell.contextMenu.isMiddleButtonTaken = false; });
+        PreferencesAdvancedViewController pane;
+        auto& box = checkBox(pane, "启用鼠标中键菜单");
+        m_alerts.answerNext("确定");
+        box.click();
+        QTRY_COMPARE(m_alerts.lastMessage(), "另一个程序占用了这个鼠标按键");
+        QVERIFY(!box.isChecked());
+        QVERIFY(!Preferences::middleButtonMenu.value());
+        QVERIFY(Preferences::overrideRightClick.value());
+    }
+
     void triggersNeedThePermission()
     {
         Preferences::middleButtonMenu.setValue(false);
