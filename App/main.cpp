@@ -6,6 +6,7 @@
 #include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Base/Processes/InstanceLock.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/Input/CancelledWord.h"
 #include "Platform/Desktop/Input/WordListPlace.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/DesktopScale.h"
@@ -51,6 +52,7 @@ int runApplication(int argc, char** argv)
     application.setWindowIcon(Pictures::icon("AppIcon"));
     Appearance::shared().install();
     const WordListPlace wordListPlace;
+    const CancelledWord cancelledWord;
 
     AppDelegate delegate(application.arguments());
     // From inside the event loop, so that a start that fails can end the program.

@@ -2,6 +2,7 @@
 #include "Platform/Base/Files/ContainerFolder.h"
 #include "Platform/Base/Processes/OrdinaryUser.h"
 #include "Platform/Base/Web/DesktopProxy.h"
+#include "Platform/Desktop/Input/CancelledWord.h"
 #include "Platform/Desktop/Input/WordListPlace.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/DesktopScale.h"
@@ -87,6 +88,7 @@ int main(int argc, char** argv)
     application.setWindowIcon(QPixmap::fromImage(icon));
     Appearance::shared().install();
     const WordListPlace wordListPlace;
+    const CancelledWord cancelledWord;
     translateEngine();
     followNetworkSettings();
     if (Appearance::shared().scheme() == ColorScheme::Dark)

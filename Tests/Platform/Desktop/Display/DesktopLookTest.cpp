@@ -1,4 +1,5 @@
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Desktop/Input/CancelledWord.h"
 #include "Platform/Desktop/Input/WordListPlace.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/DesktopScale.h"
@@ -278,6 +279,31 @@ private Q_SLOTS:
             const auto inPixels = field.mapToGlobal(cursor) * density / 96;
             QVERIFY((wordList() - inPixels).manhattanLength() <= 2);
         }
+    }
+
+    void cancelledWordsStayAway()
+    {
+        qputenv("QT_IM_MODULE", "ibus");
+        const CancelledWord cancelledWord;
+        qunsetenv("QT_IM_MODULE");
+        QLineEdit field;
+        const auto compose = [&](const QString& word) {
+            QInputMethodEvent event(word, {});
+            QCoreApplication::sendEvent(&field, &event);
+        };
+        const auto insert = [&](const QString& word) {
+            QInputMethodEvent event;
+            event.setCommitString(word);
+            QCoreApplication::sendEvent(&field, &event);
+        };
+        compose("word");
+        compose({});
+        QTest::qWait(300);
+        insert("word");
+        QCOMPARE(field.text(), "");
+        compose("word");
+        insert("word");
+        QCOMPARE(field.text(), "word");
     }
 
     void isAsLargeAsTheDesktop_data()
