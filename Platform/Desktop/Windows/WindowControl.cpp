@@ -168,36 +168,28 @@ public:
         const ServerWindow server(*display, window.id);
         if (!server.isMinimized())
             return;
-        // Xfce's window manager does as asked. Those of GNOME, Cinnamon and MATE don't, but bring back
-        // a window that is mapped; Xfce's would give it the keys then.
         server.removeStates("_NET_WM_STATE_HIDDEN");
         constexpr auto longestAnswer = milliseconds(150);
         if (waitUntil(longestAnswer, [&] { return !server.isMinimized(); }))
             return;
-        xcb_map_window(display->connection(), window.id);
-        xcb_flush(display->connection());
+        // The window managers of GNOME, Cinnamon and MATE bring it back only together with the
+        // keys.
+        const auto before = DesktopWindows::shared().activeWindow();
+        display->activate(window.id);
         waitUntil(longestWait, [&] { return !server.isMinimized(); });
+        giveKeysBack(*display, window.id, before);
     }
 
     Result raise(const Window& window) override
     {
         return change(window, nullptr, [&](const XDisplay& display) {
-            auto& windows = DesktopWindows::shared();
-            const auto before = windows.activeWindow();
+            const auto before = DesktopWindows::shared().activeWindow();
             const quint32 above = XCB_STACK_MODE_ABOVE;
             xcb_configure_window(
                 display.connection(), window.id, XCB_CONFIG_WINDOW_STACK_MODE, &above);
             xcb_flush(display.connection());
             // Some window managers give it the keys as well.
-            constexpr auto longestActivation = milliseconds(100);
-            const bool hasTakenKeys = before && before != window.id
-                && waitUntil(
-                    longestActivation, [&] { return windows.activeWindow() == window.id; });
-            if (hasTakenKeys) {
-                xcb_set_input_focus(
-                    display.connection(), XCB_INPUT_FOCUS_POINTER_ROOT, *before, XCB_CURRENT_TIME);
-                xcb_flush(display.connection());
-            }
+            giveKeysBack(display, window.id, before);
             return true;
         });
     }
@@ -225,6 +217,21 @@ public:
 
 private:
     static constexpr auto longestWait = milliseconds(500);
+
+    /// To the window that had them before, if this one has taken them.
+    static void giveKeysBack(const XDisplay& display, DesktopWindows::WindowId window,
+        std::optional<DesktopWindows::WindowId> before)
+    {
+        constexpr auto longestActivation = milliseconds(100);
+        const bool hasTakenKeys = before && before != window && waitUntil(longestActivation, [&] {
+            return DesktopWindows::shared().activeWindow() == window;
+        });
+        if (!hasTakenKeys)
+            return;
+        xcb_set_input_focus(
+            display.connection(), XCB_INPUT_FOCUS_POINTER_ROOT, *before, XCB_CURRENT_TIME);
+        xcb_flush(display.connection());
+    }
 
     static Result change(
         const Window& window, const char* action, const std::function<bool(const XDisplay&)>& work)
