@@ -91,6 +91,8 @@ void CloudStorage::autoBackupIfNeeded(AutoBackup when, const QStringList& replac
         [=, this](const QString& folder, const CloudTransfer& transfer) {
             if (replaceable.isEmpty() && (keepsBackup(folder) || isOutdatedCopy()))
                 noteCheck();
+            else if (replaceable.isEmpty() && isOneArriving() && !isAutoBackupLate())
+                Log::info("[CloudStorage] Waiting for a backup that is on its way");
             else
                 makeBackup(folder, Upload::LeftToItself, progress, transfer, replaceable);
         });
@@ -121,6 +123,12 @@ bool CloudStorage::isOutdatedCopy() const
         && std::ranges::any_of(allBackups(), [&](const CloudBackups::Backup& backup) {
                return BackupContents(backup.folder).predecessors().contains(last.identity);
            });
+}
+
+bool CloudStorage::isOneArriving() const
+{
+    return std::ranges::any_of(
+        allBackups(), [](const CloudBackups::Backup& backup) { return !backup.hasMenus; });
 }
 
 void CloudStorage::noteCheck()

@@ -111,6 +111,9 @@ private:
     bool keepsBackup(const QString& folder) const;
     /// Does this computer have only what it got from another one, which has gone on since?
     bool isOutdatedCopy() const;
+    /// Sync programs are at work when a computer has just started. Only the whole backup tells
+    /// whether there is anything to ask the user.
+    bool isOneArriving() const;
     void noteCheck();
     /// Most failures pass: a disk isn't connected, or a network is away.
     void noteFailure(const CloudStorageError& error);

@@ -885,6 +885,13 @@ return Tool
             } else if (act == "receives") {
                 Files::makeFolder(separate() + "/other/Resources");
                 Files::createFile(separate() + "/other/Resources/file", "first");
+                m_storage.setAutoBackupEnabled(true);
+                m_storage.autoBackupIfNeeded(AutoBackup::Now);
+                // Waits for its end.
+                restore(Missing::Refused, "none");
+                QVERIFY(!m_storage.autoBackupObstacle());
+                // Something is wrong when it takes days.
+                m_storage.setLastBackupAt(QDateTime::currentDateTime().addDays(-4));
             } else if (act == "updates") {
                 AppDatabase::shared().write([](SQLite::Database& database) {
                     database.exec("DELETE FROM preferences WHERE key = 'backup.last'");
