@@ -277,6 +277,11 @@ void LuaPluginManager::unloadOutdated()
             outdated.insert(id);
     }
     for (const auto& id : outdated) {
+        const auto plugin = std::ranges::find(enabled, id, &Plugin::id);
+        const bool isLoadedAgain = plugin != enabled.end()
+            && PluginSignatureVerifier::shared().canLoadPlugin(plugin->installPath);
+        if (!isLoadedAgain)
+            RemoteForms::shared().removeAll(id);
         unloadPluginEnvironment(id);
         forget(id);
         PluginConfigCache::shared().invalidate(id);

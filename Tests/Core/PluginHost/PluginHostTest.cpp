@@ -534,6 +534,7 @@ private Q_SLOTS:
             end))");
         LuaPluginManager host;
         const auto loads = [&] { return plugin.notes().count("load"); };
+        inBackground([&] { host.reloadAllPlugins(); });
         run(host, "test.form");
         QTRY_VERIFY(UserActs::openDialog("Form"));
         host.handlePluginChanged(PluginNotification::update, "test.form");
@@ -547,6 +548,14 @@ private Q_SLOTS:
         QTRY_COMPARE(loads(), 3);
         plugin.setEnabled(false);
         host.handlePluginChanged(PluginNotification::disable, "test.form");
+        QTRY_VERIFY(!UserActs::openDialog("Form"));
+
+        plugin.setEnabled(true);
+        run(host, "test.form");
+        QTRY_VERIFY(UserActs::openDialog("Form"));
+        // As a restore does it.
+        plugin.setEnabled(false);
+        inBackground([&] { host.reloadAllPlugins(); });
         QTRY_VERIFY(!UserActs::openDialog("Form"));
         inBackground([&] { host.unloadAllPlugins(); });
         QVERIFY(!plugin.notes().contains("cancelled"));
