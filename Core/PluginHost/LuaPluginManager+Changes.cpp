@@ -295,9 +295,8 @@ Answer<bool> LuaPluginManager::restartPluginAsync(const QString& pluginId)
     m_changes.post(pluginId, [this, pluginId, end] {
         const auto answer = qScopeGuard([&] { end.give(true); });
         unloadPluginEnvironment(pluginId);
-        const auto plugin = Plugin::installed(pluginId);
-        if (plugin && plugin->enabled)
-            loadPluginEnvironment(*plugin);
+        // A click that was quicker goes on.
+        ensurePluginLoaded(pluginId);
     });
     return end;
 }

@@ -44,13 +44,15 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
         m_clicks.erase(m_clicks.find(click));
     });
 
-    const auto load = Outcome<void>::of([&] { loadWhenMissing(pluginId); });
     const auto loadedEnvironment = [&] {
-        // The news of an installation load the plugin anew, also when a click was quicker.
-        if (const auto loaded = settledEnvironment(pluginId))
-            return loaded;
-        load.value();
-        throw PluginLoadError(pluginId, PluginLoadError::Changed);
+        while (true) {
+            const auto load = Outcome<void>::of([&] { loadWhenMissing(pluginId); });
+            // The news of an installation load the plugin anew, also when a click was quicker.
+            if (const auto loaded = settledEnvironment(pluginId))
+                return loaded;
+            // Unless it has just been unloaded, to begin anew with other permissions.
+            load.value();
+        }
     };
     const auto shallBeginAnew = [&](const LuaPluginAPI& api) {
         // A question that another function asks would end, with all that has been typed there.
