@@ -64,7 +64,7 @@ void PreferencesGeneralViewController::loadSettings()
     m_finderSync->setChecked(Preferences::finderSyncEnabled.value());
     m_externalDisk->setChecked(Preferences::externalDevicesEnabled.value());
     m_externalDisk->setEnabled(Preferences::finderSyncEnabled.value());
-    m_launchAtLogin->setChecked(Preferences::launchAtLogin.value());
+    m_launchAtLogin->setChecked(Preferences::launchAtLogin.value() && !LoginItem::isSwitchedOff());
     m_statusBarIcon->setChecked(Preferences::showStatusBarIcon.value());
     const auto& updater = UpdaterService::shared();
     m_autoUpdate->setChecked(updater.isConfigured() && updater.automaticallyChecksForUpdates());

@@ -8,6 +8,7 @@ class PreferencesGeneralViewController : public PreferencesPane {
 protected:
     void setupUI() override;
     void loadSettings() override;
+    void viewWillAppear() override { loadSettings(); }
 
 private:
     void finderSyncClicked(bool isOn);

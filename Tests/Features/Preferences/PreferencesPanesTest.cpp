@@ -16,6 +16,7 @@
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Session/LoginItem.h"
 #include "Platform/Desktop/Look/RichText.h"
 #include "Tests/Support/ManualClock.h"
 #include "Tests/Support/Patience.h"
@@ -202,6 +203,23 @@ private Q_SLOTS:
         QTRY_COMPARE(m_alerts.lastMessage(), "设置没能保存");
         QTRY_VERIFY(!box.isChecked());
         QVERIFY(!Preferences::launchAtLogin.value());
+    }
+
+    void theLoginFollowsTheDesktopsSettings()
+    {
+        Preferences::launchAtLogin.setValue(true);
+        LoginItem::setEnabled(true).value();
+        const auto removal = qScopeGuard([] { LoginItem::setEnabled(false); });
+        PreferencesGeneralViewController pane;
+        pane.view()->show();
+        const auto& box = checkBox(pane, "开机时自动启动");
+        QVERIFY(box.isChecked());
+        pane.view()->hide();
+        const auto folder = m_container.path("config/autostart/");
+        Files::replaceContents(
+            folder + Files::list(folder).value(0), "[Desktop Entry]\nHidden=true\n");
+        pane.view()->show();
+        QVERIFY(!box.isChecked());
     }
 
     void aTakenButtonLeavesTheOtherOne()
