@@ -7,6 +7,7 @@
 #include "Platform/Desktop/Programs/ThunarLibrary.h"
 #include "Platform/Desktop/Windows/WindowElements.h"
 
+#include <algorithm>
 #include <QDBusConnection>
 #include <QDBusReply>
 #include <QDir>
@@ -70,7 +71,7 @@ QStringList toldFolders(const QSet<qint64>& processes)
     return reply.value().toStringList();
 }
 
-QStringList visibleFolders(const QList<DesktopWindows::Window>& windows)
+QStringList foldersReadFrom(const QList<DesktopWindows::Window>& windows)
 {
     QStringList folders;
     try {
@@ -84,6 +85,15 @@ QStringList visibleFolders(const QList<DesktopWindows::Window>& windows)
         Log::warning("[FileManagerProgram] Unknown folders: ", error);
     }
     return folders;
+}
+
+QStringList visibleFolders(const QList<DesktopWindows::Window>& windows)
+{
+    const auto folders = foldersReadFrom(windows);
+    if (folders.size() >= windows.size())
+        return folders;
+    // One that was silent for seconds may only have been busy.
+    return std::ranges::max(folders, foldersReadFrom(windows), {}, &QStringList::size);
 }
 
 }
