@@ -127,8 +127,11 @@ void LuaPluginManager::unloadAllNow()
         for (const auto& [id, load] : m_loads)
             ids.insert(id);
     }
-    for (const auto& id : ids)
+    for (const auto& id : ids) {
+        // What is typed there may belong to a configuration that is being replaced.
+        RemoteForms::shared().removeAll(id);
         unloadPluginEnvironment(id);
+    }
     {
         std::scoped_lock lock(m_stateLock);
         m_loadedPlugins.clear();

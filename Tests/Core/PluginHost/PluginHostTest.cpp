@@ -550,13 +550,16 @@ private Q_SLOTS:
         host.handlePluginChanged(PluginNotification::disable, "test.form");
         QTRY_VERIFY(!UserActs::openDialog("Form"));
 
-        plugin.setEnabled(true);
-        run(host, "test.form");
-        QTRY_VERIFY(UserActs::openDialog("Form"));
-        // As a restore does it.
-        plugin.setEnabled(false);
-        inBackground([&] { host.reloadAllPlugins(); });
-        QTRY_VERIFY(!UserActs::openDialog("Form"));
+        const auto restore = [&] { host.runWithoutPlugins([] {}); };
+        const auto reload = [&] { host.reloadAllPlugins(); };
+        for (const auto& end : std::vector<std::function<void()>> { restore, reload }) {
+            plugin.setEnabled(true);
+            run(host, "test.form");
+            QTRY_VERIFY(UserActs::openDialog("Form"));
+            plugin.setEnabled(false);
+            inBackground(end);
+            QTRY_VERIFY(!UserActs::openDialog("Form"));
+        }
         inBackground([&] { host.unloadAllPlugins(); });
         QVERIFY(!plugin.notes().contains("cancelled"));
     }
