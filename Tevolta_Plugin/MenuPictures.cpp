@@ -13,15 +13,21 @@
 
 namespace {
 
-/// GTK draws files with this ending in the colour of the text beside them.
-constexpr auto symbolEnding = ".symbolic.png";
+/// GTK draws files with this ending, which are black, in the colour of the text beside them.
+constexpr QLatin1String symbolEnding(".symbolic.png");
+/// Nemo and Caja draw each file as it is. Their libraries take these for dark menus.
+constexpr QLatin1String whiteSymbolEnding(".white.png");
 
-/// The form in which GTK expects them.
-QImage inBlack(QImage symbol)
+QString whiteSymbol(const QString& symbol)
+{
+    return symbol.chopped(symbolEnding.size()) + whiteSymbolEnding;
+}
+
+QImage inColor(QImage symbol, Qt::GlobalColor color)
 {
     QPainter painter(&symbol);
     painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
-    painter.fillRect(symbol.rect(), Qt::black);
+    painter.fillRect(symbol.rect(), color);
     return symbol;
 }
 
@@ -34,7 +40,21 @@ QString fileName(const QImage& picture)
         QByteArray::number(picture.width()) + ' ' + QByteArray::number(picture.format()));
     digest.addData(QByteArrayView(picture.constBits(), picture.sizeInBytes()));
     return QString::fromLatin1(digest.result().toHex())
-        + (IconLoader::isSymbol(picture) ? symbolEnding : ".png");
+        + (IconLoader::isSymbol(picture) ? symbolEnding : QLatin1String(".png"));
+}
+
+bool isWritten(const QImage& picture, const QString& path)
+{
+    // After a power failure a file can be there without its contents.
+    if (QFileInfo(path).size() > 0)
+        return true;
+    // Renamed when complete: the file manager may read it at any moment.
+    const auto unfinished = path + '.' + QString::number(QCoreApplication::applicationPid());
+    if (picture.save(unfinished, "PNG")
+        && rename(pathBytes(unfinished).constData(), pathBytes(path).constData()) == 0)
+        return true;
+    Log::error("[FinderSync] Can't write menu picture ", path);
+    return false;
 }
 
 }
@@ -46,21 +66,21 @@ QString MenuPictures::file(const QImage& picture)
         return file;
 
     const auto path = AppPaths::menuIconsDirectory() + '/' + fileName(picture);
-    // After a power failure a file can be there without its contents.
-    if (QFileInfo(path).size() == 0) {
-        // Renamed when complete: the file manager may read it at any moment.
-        const auto unfinished = path + '.' + QString::number(QCoreApplication::applicationPid());
-        const auto drawn = IconLoader::isSymbol(picture) ? inBlack(picture) : picture;
-        if (!drawn.save(unfinished, "PNG")
-            || rename(pathBytes(unfinished).constData(), pathBytes(path).constData()) != 0) {
-            Log::error("[FinderSync] Can't write menu picture ", path);
-            return {};
-        }
-    }
+    const auto areWritten = IconLoader::isSymbol(picture)
+        ? isWritten(inColor(picture, Qt::black), path)
+            && isWritten(inColor(picture, Qt::white), whiteSymbol(path))
+        : isWritten(picture, path);
+    if (!areWritten)
+        return {};
     return file = path;
 }
 
 void MenuPictures::removeOthers() const
 {
-    removeLeftovers(AppPaths::menuIconsDirectory(), m_files.values());
+    auto files = m_files.values();
+    for (const auto& file : m_files) {
+        if (file.endsWith(symbolEnding))
+            files.append(whiteSymbol(file));
+    }
+    removeLeftovers(AppPaths::menuIconsDirectory(), files);
 }

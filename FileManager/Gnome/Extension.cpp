@@ -5,6 +5,32 @@
 
 namespace {
 
+#ifdef HOST_NAUTILUS
+std::string shownIcon(const std::string& icon) { return icon; }
+#else
+bool isTextInMenusLight()
+{
+    // Its colours follow the style of the desktop.
+    static auto* sample = [] {
+        auto* item = gtk_menu_item_new();
+        gtk_menu_shell_append(GTK_MENU_SHELL(gtk_menu_new()), item);
+        return item;
+    }();
+    GdkRGBA text;
+    gtk_style_context_get_color(gtk_widget_get_style_context(sample), GTK_STATE_FLAG_NORMAL, &text);
+    return text.red + text.green + text.blue > 1.5;
+}
+
+/// They draw the black symbols as they are, and in dark menus nobody would see these.
+std::string shownIcon(const std::string& icon)
+{
+    constexpr std::string_view blackSymbol = ".symbolic.png";
+    return icon.ends_with(blackSymbol) && isTextInMenusLight()
+        ? icon.substr(0, icon.size() - blackSymbol.size()) + ".white.png"
+        : icon;
+}
+#endif
+
 struct Host {
     using Item = HostMenuItem;
     using Menu = HostMenu;
@@ -21,8 +47,9 @@ struct Host {
         if (row.isSeparator && !isOfBackground)
             return nemo_menu_item_new_separator(name.c_str());
 #endif
+        const auto icon = shownIcon(row.icon);
         auto* item = HOST(menu_item_new)(
-            name.c_str(), row.label().c_str(), "", row.icon.empty() ? nullptr : row.icon.c_str());
+            name.c_str(), row.label().c_str(), "", icon.empty() ? nullptr : icon.c_str());
         g_object_set(item, "sensitive", row.isEnabled && !row.isSeparator, nullptr);
         return item;
     }
@@ -77,11 +104,18 @@ GList* backgroundItems(HostMenuProvider*, HOST_WINDOW HostFileInfo* folder)
 /// The only one, which the file manager makes at its start and keeps.
 HostMenuProvider* s_provider = nullptr;
 
+/// Nemo and Caja keep the menu of a folder until another one is opened or this is heard.
+void tellOfChange() { HOST(menu_provider_emit_items_updated_signal)(s_provider); }
+
 void initialize(GTypeInstance* provider, gpointer)
 {
     s_provider = reinterpret_cast<HostMenuProvider*>(provider);
-    // Nemo and Caja keep the menu of a folder until another one is opened or this is heard.
-    MenuService::observeChanges([] { HOST(menu_provider_emit_items_updated_signal)(s_provider); });
+    MenuService::observeChanges(tellOfChange);
+#ifndef HOST_NAUTILUS
+    // Other symbols may be seen there.
+    g_signal_connect(
+        gtk_settings_get_default(), "notify::gtk-theme-name", G_CALLBACK(tellOfChange), nullptr);
+#endif
 }
 
 void initializeInterface(gpointer interface, gpointer)

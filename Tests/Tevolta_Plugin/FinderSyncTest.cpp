@@ -186,6 +186,26 @@ private Q_SLOTS:
         QTRY_COMPARE(extension.menu(), QStringList());
     }
 
+    /// Nemo and Caja draw the files as they are, in light and in dark menus.
+    void symbolsComeInBlackAndWhite()
+    {
+        auto item = *MenuManager::shared().fetch(add("Starred"));
+        item.showIcon = true;
+        item.iconType = IconType::sfSymbol;
+        item.iconPath = "star";
+        MenuManager::shared().save(item);
+
+        const QString black = Extension().object.Menu("items", "file:///tmp", {}).value(0).icon;
+        QVERIFY(black.endsWith(".symbolic.png"));
+        const auto white = QString(black).replace(".symbolic.png", ".white.png");
+        for (const auto& [path, color] : { std::pair(black, Qt::black), { white, Qt::white } }) {
+            const QImage image(path);
+            QVERIFY(!image.isNull());
+            const auto middle = image.pixelColor(image.width() / 2, image.height() / 5);
+            QCOMPARE(QColor(middle.rgb()), QColor(color));
+        }
+    }
+
     void externalVolumesNeedPermission_data()
     {
         QTest::addColumn<bool>("isAllowed");
