@@ -341,25 +341,29 @@ private Q_SLOTS:
     void restartOpensTheFoldersAgain_data()
     {
         QTest::addColumn<QString>("folderApplication");
-        QTest::newRow("nautilus") << "org.gnome.Nautilus.desktop";
-        QTest::newRow("nemo") << "nemo.desktop";
-        QTest::newRow("caja") << "caja-folder-handler.desktop";
+        QTest::addColumn<QStringList>("options");
+        const QStringList tabs { "--tabs" };
+        QTest::newRow("nautilus") << "org.gnome.Nautilus.desktop" << QStringList();
+        QTest::newRow("nemo") << "nemo.desktop" << tabs;
+        QTest::newRow("caja") << "caja-folder-handler.desktop" << tabs;
     }
     void restartOpensTheFoldersAgain()
     {
         QFETCH(QString, folderApplication);
+        QFETCH(QStringList, options);
         const QString program = QTest::currentDataTag();
         if (QStandardPaths::findExecutable(program).isEmpty())
             QSKIP("It isn't installed.");
         QVERIFY(run("gio", { "mime", "inode/directory", folderApplication }));
-        m_fileManager.start(program, { m_files });
-        QVERIFY(activateWindow("^files"));
+        m_fileManager.start(program, options + QStringList { m_files, m_elsewhere });
+        QVERIFY(activateWindow("^(files|elsewhere)"));
 
         bool hasEnded = false;
         FileManagerProgram::real().restart([&] { hasEnded = true; });
 
         QTRY_VERIFY(hasEnded);
         QVERIFY(activateWindow("^files"));
+        QVERIFY(activateWindow("^elsewhere"));
         run(program, { "-q" });
     }
 

@@ -1,13 +1,16 @@
 #include "Platform/Desktop/Programs/ShownFolders.h"
 
+#include "Platform/Base/AppError.h"
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/SessionService.h"
 #include "Platform/Desktop/Programs/ThunarLibrary.h"
+#include "Platform/Desktop/Windows/ElementKinds.h"
 #include "Platform/Desktop/Windows/WindowElements.h"
 
 #include <algorithm>
+#include <functional>
 #include <QDBusConnection>
 #include <QDBusReply>
 #include <QDir>
@@ -31,16 +34,14 @@ QString pressedFolder(const QList<WindowElements::Facts>& elements, const QList<
     return QDir::cleanPath(names.join('/'));
 }
 
+// The bars and tabs lie above the files, of which a folder may show thousands.
+constexpr int deepest = 10;
+constexpr int mostChildren = 50;
+
 /// What the window's address field or path bar says; empty when it has none.
-QString visibleFolder(WindowElements& elements, const DesktopWindows::Window& window)
+QString visibleFolder(WindowElements& elements, const WindowElements::Facts& window)
 {
-    const auto facts = WindowControl::shared().facts(window);
-    if (!facts)
-        return {};
-    // Both lie in the tool bar. Elsewhere a folder may show thousands of files.
-    constexpr int deepest = 10;
-    constexpr int mostChildren = 50;
-    QList level { elements.ofWindow(window, *facts) };
+    QList level { window };
     for (int depth = 0; depth < deepest && !level.isEmpty(); ++depth) {
         QList<WindowElements::Facts> below;
         for (const auto& element : std::as_const(level)) {
@@ -60,6 +61,43 @@ QString visibleFolder(WindowElements& elements, const DesktopWindows::Window& wi
     return {};
 }
 
+/// The tabs of the window that another one covers.
+QList<WindowElements::Facts> coveredTabs(
+    WindowElements& elements, const WindowElements::Facts& window)
+{
+    QList level { window };
+    for (int depth = 0; depth < deepest && !level.isEmpty(); ++depth) {
+        QList<WindowElements::Facts> below;
+        for (const auto& element : std::as_const(level)) {
+            auto children = elements.children(element.element, mostChildren);
+            // The parts of a side bar are tabs without a title.
+            if (element.role == "AXTabGroup" && !children.value(0).title.isEmpty()) {
+                children.removeIf(std::not_fn(ElementKinds::isCoveredTab));
+                return children;
+            }
+            below += children;
+        }
+        level = below;
+    }
+    return {};
+}
+
+/// The visible one first. The bars tell only that, so each tab is shown for a moment.
+QStringList foldersIn(WindowElements& elements, const WindowElements::Facts& window)
+{
+    QStringList folders { visibleFolder(elements, window) };
+    try {
+        for (const auto& tab : coveredTabs(elements, window)) {
+            elements.press(tab.element);
+            folders.append(visibleFolder(elements, window));
+        }
+    } catch (const AppError& error) {
+        Log::warning("[FileManagerProgram] Unknown tabs: ", error);
+    }
+    folders.removeAll(QString());
+    return folders;
+}
+
 /// Nautilus tells them.
 QStringList toldFolders(const QSet<qint64>& processes)
 {
@@ -71,15 +109,18 @@ QStringList toldFolders(const QSet<qint64>& processes)
     return reply.value().toStringList();
 }
 
-QStringList foldersReadFrom(const QList<DesktopWindows::Window>& windows)
+/// Those of each window that tells any.
+QList<QStringList> foldersReadFrom(const QList<DesktopWindows::Window>& windows)
 {
-    QStringList folders;
+    QList<QStringList> folders;
     try {
         const auto elements = WindowElements::open();
         for (const auto& window : windows) {
-            const auto folder = visibleFolder(*elements, window);
-            if (!folder.isEmpty())
-                folders.append(QString::fromLatin1(FileAddress::ofPath(folder)));
+            const auto facts = WindowControl::shared().facts(window);
+            const auto inWindow
+                = facts ? foldersIn(*elements, elements->ofWindow(window, *facts)) : QStringList();
+            if (!inWindow.isEmpty())
+                folders.append(inWindow);
         }
     } catch (const std::exception& error) {
         Log::warning("[FileManagerProgram] Unknown folders: ", error);
@@ -89,11 +130,17 @@ QStringList foldersReadFrom(const QList<DesktopWindows::Window>& windows)
 
 QStringList visibleFolders(const QList<DesktopWindows::Window>& windows)
 {
-    const auto folders = foldersReadFrom(windows);
-    if (folders.size() >= windows.size())
-        return folders;
+    auto folders = foldersReadFrom(windows);
     // One that was silent for seconds may only have been busy.
-    return std::ranges::max(folders, foldersReadFrom(windows), {}, &QStringList::size);
+    if (folders.size() < windows.size())
+        folders
+            = std::ranges::max(folders, foldersReadFrom(windows), {}, &QList<QStringList>::size);
+    QStringList addresses;
+    for (const auto& inWindow : std::as_const(folders)) {
+        for (const auto& folder : inWindow)
+            addresses.append(QString::fromLatin1(FileAddress::ofPath(folder)));
+    }
+    return addresses;
 }
 
 }

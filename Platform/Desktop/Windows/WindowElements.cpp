@@ -106,19 +106,23 @@ QDBusConnection accessibilityBus()
     return QDBusConnection::connectToBus(address.arguments().value(0).toString(), name);
 }
 
+Element elementIn(const QDBusArgument& answer)
+{
+    QString service;
+    QDBusObjectPath path;
+    answer.beginStructure();
+    answer >> service >> path;
+    answer.endStructure();
+    return { service, path.path() };
+}
+
 QList<Element> elementsIn(const QVariant& answer)
 {
     QList<Element> elements;
     const auto list = answer.value<QDBusArgument>();
     list.beginArray();
-    while (!list.atEnd()) {
-        QString service;
-        QDBusObjectPath path;
-        list.beginStructure();
-        list >> service >> path;
-        list.endStructure();
-        elements.append({ service, path.path() });
-    }
+    while (!list.atEnd())
+        elements.append(elementIn(list));
     list.endArray();
     return elements;
 }
@@ -181,6 +185,7 @@ private:
     std::pair<double, double> range(const Element& element);
     bool isDate(const Facts& facts);
     QVariant perform(const Element& element, int action);
+    void chooseTab(const Element& element);
     void setNumber(const Element& element, double number);
     void setText(const Facts& facts, const QString& text);
     bool isRead(
@@ -386,8 +391,8 @@ bool BusElements::isRead(
 
 void BusElements::press(const Element& element)
 {
-    const auto count
-        = require(askProperty(element, actionInterface, "NActions"), NotPressable).toInt();
+    auto question = askProperty(element, actionInterface, "NActions");
+    const int count = answer(question).value_or(0).toInt();
     QMap<QString, int> actions;
     for (int index = 0; index < count; ++index) {
         auto call = ask(element, actionInterface, "GetName", { index });
@@ -402,7 +407,20 @@ void BusElements::press(const Element& element)
             throw failure(NotPressable);
         return;
     }
-    throw failure(NotPressable);
+    chooseTab(element);
+}
+
+/// Those of GTK have no action.
+void BusElements::chooseTab(const Element& element)
+{
+    if (factsOf(element).roleNumber != ATSPI_ROLE_PAGE_TAB)
+        throw failure(NotPressable);
+    const auto parent = require(askProperty(element, accessible, "Parent"), NotPressable);
+    const auto group = elementIn(parent.value<QDBusArgument>());
+    const auto place = require(ask(element, accessible, "GetIndexInParent"), NotPressable);
+    const auto choice = ask(group, "org.a11y.atspi.Selection", "SelectChild", { place.toInt() });
+    if (!require(choice, NotPressable).toBool())
+        throw failure(NotPressable);
 }
 
 /// Programs with GTK 3 answer nothing more on the line that an action has come from until the
