@@ -1,14 +1,10 @@
 #include "Platform/Desktop/Input/CancelledWord.h"
 
 #include <QCoreApplication>
+#include <QDBusAbstractInterface>
 #include <QInputMethodEvent>
 
-namespace {
-
-/// In milliseconds. A word that is chosen is hidden, too, but then inserted at once.
-constexpr int longestPause = 200;
-
-}
+#include <utility>
 
 CancelledWord::CancelledWord()
 {
@@ -16,24 +12,26 @@ CancelledWord::CancelledWord()
         QCoreApplication::instance()->installEventFilter(this);
 }
 
-bool CancelledWord::eventFilter(QObject*, QEvent* event)
+bool CancelledWord::eventFilter(QObject* receiver, QEvent* event)
 {
+    // A word that is chosen may be hidden first, too. But then IBus inserts it, with a message.
+    const bool isMessage
+        = event->type() == QEvent::MetaCall && qobject_cast<QDBusAbstractInterface*>(receiver);
+    const bool isFromIBus = std::exchange(m_isMessage, isMessage);
     if (event->type() != QEvent::InputMethod)
         return false;
     const auto& input = static_cast<const QInputMethodEvent&>(*event);
     if (!input.preeditString().isEmpty()) {
         m_word = input.preeditString();
-        m_hidden.invalidate();
+        m_isHidden = false;
         return false;
     }
     if (input.commitString().isEmpty()) {
-        if (!m_hidden.isValid())
-            m_hidden.start();
+        m_isHidden = true;
         return false;
     }
-    const bool isCancelled
-        = m_hidden.isValid() && m_hidden.hasExpired(longestPause) && input.commitString() == m_word;
+    const bool isCancelled = m_isHidden && !isFromIBus && input.commitString() == m_word;
     m_word.clear();
-    m_hidden.invalidate();
+    m_isHidden = false;
     return isCancelled;
 }

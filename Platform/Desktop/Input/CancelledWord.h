@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QElapsedTimer>
 #include <QObject>
 
 /// Keeps a word out of its field that the user has cancelled while it was composed. IBus hides it
@@ -16,6 +15,8 @@ protected:
 private:
     /// What was seen in a field last.
     QString m_word;
-    /// Since it can't be seen any more.
-    QElapsedTimer m_hidden;
+    /// Can it be seen no more?
+    bool m_isHidden = false;
+    /// Was the last event a message from the session's bus?
+    bool m_isMessage = false;
 };

@@ -14,6 +14,7 @@
 #include <QComboBox>
 #include <QDataStream>
 #include <QDBusConnection>
+#include <QDBusInterface>
 #include <QDBusMessage>
 #include <QDBusVariant>
 #include <QDialog>
@@ -298,12 +299,19 @@ private Q_SLOTS:
         };
         compose("word");
         compose({});
-        QTest::qWait(300);
         insert("word");
         QCOMPARE(field.text(), "");
+
+        // One that was chosen comes from IBus, which may have hidden it before.
+        QDBusInterface ibus("org.freedesktop.IBus", "/", "org.freedesktop.IBus.InputContext");
         compose("word");
-        insert("word");
-        QCOMPARE(field.text(), "word");
+        compose({});
+        QMetaObject::invokeMethod(
+            &ibus, [&] { insert("word"); }, Qt::QueuedConnection);
+        QTRY_COMPARE(field.text(), "word");
+        compose("s");
+        insert("s");
+        QCOMPARE(field.text(), "words");
     }
 
     void isAsLargeAsTheDesktop_data()
