@@ -27,19 +27,21 @@ public:
     LuaEngine(const LuaEngine&) = delete;
     LuaEngine& operator=(const LuaEngine&) = delete;
 
+    /// What a plugin does as it goes may have to save something: what ends an earlier stage leaves
+    /// the later ones alone.
+    enum class Stage { None, Usual, Uninstallation, Last };
+    void setStage(Stage stage) { m_stage = stage; }
+    Stage stage() const { return m_stage; }
     /// From any thread, before the plugin is unloaded: long work for it ends early.
-    void askToEnd() { m_isAskedToEnd = m_stopsWork = true; }
-    bool isAskedToEnd() const { return m_isAskedToEnd; }
-    /// What runs from now on is the plugin's last, and may have to save something: its work isn't
-    /// stopped, unless it is asked to end once more.
-    void grantLastWork() { m_stopsWork = m_isTimeUp = false; }
+    void askToEnd(Stage stage = Stage::Usual) { m_stoppedStage = stage; }
+    bool isAskedToEnd() const { return m_stoppedStage != Stage::None; }
     /// From any thread, when the running code goes on in spite of that: it ends with its next call.
-    void endWithNextCall() { m_isTimeUp = true; }
+    void endWithNextCall(Stage stage) { m_endedStage = stage; }
     /// From any thread: long work for the running code looks here. When it has to stop, the code
     /// must end with it, which would take half of the work, or of a wait, for the whole.
-    bool stopsWork() { return m_stopsWork && (m_hasStoppedWork = true); }
+    bool stopsWork() { return m_stage <= m_stoppedStage && (m_hasStoppedWork = true); }
     /// Has any been stopped since the last time, or is the time up?
-    bool endsWithThisCall() { return m_hasStoppedWork.exchange(false) || m_isTimeUp; }
+    bool endsWithThisCall() { return m_hasStoppedWork.exchange(false) || m_stage <= m_endedStage; }
     /// From a function that Lua has called, for a plugin that is being unloaded: the code ends when
     /// it returns, whatever it catches.
     void endScript();
@@ -147,10 +149,10 @@ private:
     /// Has an allocation failed?
     bool m_isFull = false;
     bool m_isCollecting = false;
-    std::atomic<bool> m_isAskedToEnd = false;
-    std::atomic<bool> m_stopsWork = false;
+    std::atomic<Stage> m_stage = Stage::Usual;
+    std::atomic<Stage> m_stoppedStage = Stage::None;
+    std::atomic<Stage> m_endedStage = Stage::None;
     std::atomic<bool> m_hasStoppedWork = false;
-    std::atomic<bool> m_isTimeUp = false;
     bool m_isScriptEnded = false;
 
     /// The thread whose call of a host function is running, and the one that resumeCoroutine runs.

@@ -212,12 +212,17 @@ Outcome<void> PluginEnvironment::callLifecycle(const QString& method, const QStr
 
 void PluginEnvironment::callLifecycleAndWait(const QString& method, const QStringList& arguments)
 {
-    if (method == "onUninstall") {
+    const bool isUninstallation = method == "onUninstall";
+    if (isUninstallation) {
         m_hasBeenToldOfUninstallation = true;
         m_api->endQuestions();
     }
-    const auto call = [method, arguments](PluginEnvironment& environment) {
+    const auto call = [method, arguments, isUninstallation](PluginEnvironment& environment) {
+        auto& engine = environment.m_api->engine();
+        if (isUninstallation)
+            engine.setStage(LuaEngine::Stage::Uninstallation);
         environment.callLifecycle(method, arguments);
+        engine.setStage(LuaEngine::Stage::Usual);
     };
     if (!postAndWait(PluginHostLimits::lifecycle, call))
         Log::error(
@@ -249,19 +254,8 @@ void PluginEnvironment::unloadAndWait()
     };
     // While it waited for an answer, its shortcuts would keep the new version from taking them.
     m_api->endQuestions();
-    if (!endAndWait(unload)) {
-        Log::error("[LuaPluginManager] Plugin ", m_plugin.id, " unload timed out after 5s");
-        // One with a last question ends with the answer.
-        if (!m_api->dialogs()->areOpen()) {
-            m_api->engine().askToEnd();
-            // What an older version is at may go on beside the new one.
-            const bool mustEnd = isSwitchedOff();
-            if (mustEnd)
-                m_api->engine().endWithNextCall();
-            if (!mustEnd || !postAndWait(PluginHostLimits::lifecycle, [](PluginEnvironment&) {}))
-                tellThatItRunsOn(m_plugin);
-        }
-    }
+    if (!endAndWait(unload))
+        tellThatItRunsOn(m_plugin);
     Log::info("[LuaPluginManager] Plugin environment unloaded: ", m_plugin.id);
 }
 
@@ -285,16 +279,45 @@ void PluginEnvironment::cleanUpAndWait()
 bool PluginEnvironment::endAndWait(std::function<void(PluginEnvironment&)> work)
 {
     m_api->engine().askToEnd();
-    const auto lastWork = [work = std::move(work)](PluginEnvironment& environment) {
-        environment.m_api->engine().grantLastWork();
+    const Answer<bool> begin;
+    const Answer<bool> end;
+    post([begin, end, work = std::move(work)](PluginEnvironment& environment) {
+        environment.m_api->engine().setStage(LuaEngine::Stage::Last);
+        begin.give(true);
         work(environment);
-    };
-    const bool hasEnded = postAndWait(PluginHostLimits::lifecycle, lastWork);
+        end.give(true);
+    });
+    const bool hasEnded = endsInTime({ begin, end });
     // A busy one may save something when it has long been uninstalled.
     post([](PluginEnvironment& environment) {
         PluginManager::removeDataOfUninstalled(environment.m_plugin.id);
     });
     return hasEnded;
+}
+
+bool PluginEnvironment::endsInTime(const QList<Answer<bool>>& events)
+{
+    auto& engine = m_api->engine();
+    auto ended = LuaEngine::Stage::None;
+    for (const auto& event : events) {
+        auto running = engine.stage();
+        while (!event.wait(PluginHostLimits::lifecycle)) {
+            // What has begun meanwhile has as much time.
+            if (std::exchange(running, engine.stage()) != running)
+                continue;
+            Log::error("[LuaPluginManager] Plugin ", m_plugin.id, " unload timed out after 5s");
+            // One with a last question ends with the answer.
+            if (m_api->dialogs()->areOpen())
+                return true;
+            engine.askToEnd(running);
+            // What an older version is at may go on beside the new one.
+            if (ended == running || !isSwitchedOff())
+                return false;
+            engine.endWithNextCall(running);
+            ended = running;
+        }
+    }
+    return true;
 }
 
 QString PluginEnvironment::dynamicTitleAndWait(

@@ -36,7 +36,8 @@ public:
     void postNotedUpdate();
     /// Calls a life-cycle method when the plugin has it; at most 5 s are waited for.
     void callLifecycleAndWait(const QString& method, const QStringList& arguments);
-    /// Calls `onUnload` and ends what the plugin has running; at most 5 s are waited for.
+    /// Ends what the plugin has running and calls `onUnload`. Both have 5 s, and as much again to
+    /// end when they are told to.
     void unloadAndWait();
     /// Only ends what it has running: another environment takes its place.
     void cleanUpAndWait();
@@ -73,8 +74,10 @@ private:
     void post(std::function<void(PluginEnvironment&)> work);
     /// False when the work hasn't ended in time; it goes on then.
     bool postAndWait(std::chrono::milliseconds limit, std::function<void(PluginEnvironment&)> work);
-    /// The same for the last work.
+    /// The same for the last work. What runs before has a time limit of its own.
     bool endAndWait(std::function<void(PluginEnvironment&)> work);
+    /// Waits for the begin and the end of the last work, and ends what takes too long.
+    bool endsInTime(const QList<Answer<bool>>& events);
 
     const Plugin m_plugin;
     const std::shared_ptr<LuaPluginAPI> m_api;

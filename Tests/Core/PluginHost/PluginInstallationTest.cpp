@@ -184,6 +184,10 @@ function Tool:init()
         app.settings.set("ended", true)
     end)
 end
+function Tool:onUninstall()
+    app.settings.set("told", true)
+    io.open(os.getenv("TEVOLTA_CONTAINER") .. "/told", "w"):close()
+end
 function Tool:onUnload()
     io.open(os.getenv("TEVOLTA_CONTAINER") .. "/saved", "w"):close()
 end
@@ -201,6 +205,8 @@ return Tool
         QVERIFY(!Files::exists(data));
         Files::createFile(m_container.path("removed"), "");
         QTRY_VERIFY(Files::exists(m_container.path("saved")));
+        // Only the busy function was ended.
+        QVERIFY(Files::exists(m_container.path("told")));
         QTRY_VERIFY(!Files::exists(data));
     }
 
