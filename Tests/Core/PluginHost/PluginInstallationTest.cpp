@@ -184,6 +184,9 @@ function Tool:init()
         app.settings.set("ended", true)
     end)
 end
+function Tool:onInstall()
+    io.open(os.getenv("TEVOLTA_CONTAINER") .. "/installed", "w"):close()
+end
 function Tool:onUninstall()
     app.settings.set("told", true)
     io.open(os.getenv("TEVOLTA_CONTAINER") .. "/told", "w"):close()
@@ -195,6 +198,8 @@ return Tool
 )");
         source.sign();
         install(source.folder());
+        // A quicker click would run in an environment that the news of the installation replaces.
+        QTRY_VERIFY(Files::exists(m_container.path("installed")));
         GlobalQueue::post([&] { m_host.executePlugin(toolId, "go", {}, {}, "user"); });
         const auto data = m_container.path("PluginData/" + toolId);
         QTRY_VERIFY(Files::exists(data));
