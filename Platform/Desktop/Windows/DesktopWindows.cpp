@@ -289,10 +289,20 @@ public:
         const auto windows = visibleWindows().value_or(QList<Window>());
         const auto front = std::ranges::find_if(
             windows, [&](const Window& window) { return window.bounds.contains(point); });
-        return front == windows.end() || front->kind != Window::Kind::Panel;
+        return front == windows.end() ? isInWorkArea(point) : front->kind != Window::Kind::Panel;
     }
 
 private:
+    /// The panels of Cinnamon and GNOME are no windows, but lie outside of it.
+    static bool isInWorkArea(const QPoint& point)
+    {
+        const auto display = XDisplay::ofApplication();
+        const auto area
+            = display ? display->property(display->root(), "_NET_WORKAREA") : QList<quint32>();
+        return area.size() < 4
+            || QRect(int(area[0]), int(area[1]), int(area[2]), int(area[3])).contains(point);
+    }
+
     enum class Which { Visible, All };
 
     std::optional<QList<Window>> windows(Which which)

@@ -555,6 +555,21 @@ private Q_SLOTS:
         UserActs::press(*message, "好");
     }
 
+    /// Those of Cinnamon and GNOME only keep their place free.
+    void panelsMayBeNoWindows()
+    {
+        const auto keepFree = [](const char* area) {
+            return QProcess::execute(
+                "xprop", { "-root", "-f", "_NET_WORKAREA", "32c", "-set", "_NET_WORKAREA", area });
+        };
+        auto& windows = DesktopWindows::real();
+        QVERIFY(windows.isInVisibleArea({ 1270, 790 }));
+        QCOMPARE(keepFree("0, 0, 1280, 760"), 0);
+        const auto end = qScopeGuard([&] { keepFree("0, 0, 1280, 800"); });
+        QVERIFY(!windows.isInVisibleArea({ 1270, 790 }));
+        QVERIFY(windows.isInVisibleArea({ 1270, 750 }));
+    }
+
 private:
     static constexpr auto slowMachine = 1min;
 
