@@ -191,6 +191,7 @@ private Q_SLOTS:
         inUse.setGeometry(QRect(corner - QPoint(100, 100), corner));
         const auto comesBack = [&] {
             DesktopUser::activateWindow("letter.txt");
+            const auto letter = DesktopWindows::shared().activeWindow().value_or(0);
             DesktopUser::xdotool(
                 { "search", "--name", "letter.txt", "mousemove", "--window", "%1", "9", "9" });
             if (isMenuOfPanel) {
@@ -202,7 +203,8 @@ private Q_SLOTS:
             auto* alert = UserActs::openAlert("Result");
             const auto isInFront = [&] { return alert->isActiveWindow(); };
             const bool wasInFront = comesTrue(isInFront);
-            DesktopUser::activateWindow("letter.txt");
+            // Another program would take too long to start.
+            DesktopWindows::shared().activate(letter);
             const bool isBack = comesTrue([&] { return !isInFront(); })
                 && QTest::qWaitFor(isInFront, 2 * int(Alert::unreadTime.count()));
             UserActs::press(*alert, "好");
