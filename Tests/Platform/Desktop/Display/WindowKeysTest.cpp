@@ -549,6 +549,9 @@ private Q_SLOTS:
         UserRequest::note(
             takesKeys ? UserRequest::Clock::now() - 500ms : UserRequest::Clock::time_point());
         Alert { .message = "Failed", .detail = "The disk doesn't answer." }.ask(nullptr);
+        // Until it stands there a slow machine may take longer than people wait.
+        if (takesKeys)
+            UserRequest::note(UserRequest::Clock::now() + slowMachine);
         auto* message = UserActs::openAlert("Failed");
         QTRY_VERIFY(takesKeys ? message->isActiveWindow() : isAskingForAttention(*message));
         QCOMPARE(question->isActiveWindow(), !takesKeys);
