@@ -107,12 +107,18 @@ void comeToFront(QWidget& window)
 /// The window manager needs no longer than this for what it is told, even when it is busy.
 constexpr auto busyWindowManager = 150ms;
 
-void askForAttention(QWidget& window)
+void askForAttention(QWidget& window, int tries = 20)
 {
     if (isOnGnome())
         return;
-    // Qt doesn't let a window ask that seems to have the keys, until it hears who has them.
-    MainQueue::postAfter(&window, busyWindowManager, [&window] { QApplication::alert(&window); });
+    MainQueue::postAfter(&window, busyWindowManager, [&window, tries] {
+        // Qt doesn't let a window ask that seems to have the keys, or whose owner does, until it
+        // hears who has them.
+        const auto* handle = window.windowHandle();
+        if (tries > 0 && handle && handle->isActive())
+            return askForAttention(window, tries - 1);
+        QApplication::alert(&window);
+    });
 }
 
 /// A busy program tells only a moment later that something was typed in its window. Nobody who
