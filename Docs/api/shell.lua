@@ -8,7 +8,7 @@ app.shell = {}
 ---@field env? table<string, any> variables for the command, besides the usual ones
 
 ---@class app.shell.Result
----@field code integer 0 when all went well, as a rule; -1 when it didn't run to its end, or wrote more than 128 MB
+---@field code integer 0 when all went well, as a rule; the number of the signal that has ended it; -1 when it couldn't start, was given up, or wrote more than 128 MB
 ---@field stdout string what it has written, with the line break at the end
 ---@field stderr string its errors; with -1 the reason
 

@@ -103,7 +103,7 @@ void checkEntry(const Value& entry, const QString& folder)
     if (entry["fileMatchType"].text() != MatchType::extension)
         return;
     for (const auto& ending : entry["fileMatchPatterns"].textList().value_or(QStringList())) {
-        if (ending != ending.toLower() || ending.contains('.') || ending.contains('*'))
+        if (ending.contains('.') || ending.contains('*'))
             print("no file fits the ending “" + ending + "”. Write it like “jpg”");
     }
 }
