@@ -347,11 +347,11 @@ void MenuEditorSplitViewController::performEditCommand(EditCommand command)
         m_dataSource->undoManager().redo();
     m_designer.designerView().uncoverChange(itemsBefore);
     m_designer.reloadDataSources();
+    m_designer.designerView().showChange(itemsBefore);
     if (!m_shownItemId) {
         const auto selected = m_designer.designerView().selectedMenuItems();
         show(selected.size() == 1 ? std::optional(selected.first()) : std::nullopt);
     }
-    m_designer.designerView().showChange(itemsBefore);
 }
 
 void MenuEditorSplitViewController::showOnboardingIfNeeded(bool allowGetStarted)

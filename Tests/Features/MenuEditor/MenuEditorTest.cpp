@@ -286,6 +286,64 @@ private Q_SLOTS:
         QVERIFY(editor.field("Renamed"));
     }
 
+    /// Only the inspector shows scripts, folders and rules.
+    void undoneChangesAreSelected_data()
+    {
+        QTest::addColumn<std::function<void(Editor&)>>("change");
+        QTest::addColumn<QStringList>("undone");
+        QTest::addColumn<QStringList>("redone");
+        const auto row = [](const char* name, const QStringList& undone, const QStringList& redone,
+                             const std::function<void(MenuDataSource&, QList<MenuItem>)>& change) {
+            const std::function<void(Editor&)> changeMenu = [change](Editor& editor) {
+                change(editor.tree(), editor.tree().displayedTopLevelItems());
+            };
+            QTest::newRow(name) << changeMenu << undone << redone;
+        };
+        row("a script", { "B" }, { "B" }, [](MenuDataSource& tree, QList<MenuItem> items) {
+            items[1].scriptContent = "ls";
+            tree.updateMenuItem(items[1]);
+        });
+        row("two removed", { "B", "D" }, { "E" },
+            [](MenuDataSource& tree, const QList<MenuItem>& items) {
+                tree.removeMenuItems({ items[1], items[3] });
+            });
+        row("one moved past others", { "A" }, { "A" },
+            [](MenuDataSource& tree, const QList<MenuItem>& items) {
+                tree.moveMenuItem(items[0], {}, 3);
+            });
+        row("one added before others", { "E" }, { "New" },
+            [](MenuDataSource& tree, const QList<MenuItem>& items) {
+                tree.insertMenuItemAfter(MenuItem("New", ActionType::script), items[0]);
+            });
+    }
+    void undoneChangesAreSelected()
+    {
+        QFETCH(std::function<void(Editor&)>, change);
+        Editor editor;
+        editor.tree().removeMenuItems(editor.tree().allMenuItems());
+        QList<MenuItem> items;
+        for (const auto* title : { "A", "B", "C", "D", "E" })
+            items << MenuItem(title, ActionType::script);
+        editor.tree().addMenuItems(items);
+        // The next change is a step of its own.
+        QTest::qWait(0);
+        change(editor);
+        editor.controller.designer().reloadDataSources();
+
+        for (const auto& [command, titles] :
+            { std::pair(EditCommand::Undo, "undone"), { EditCommand::Redo, "redone" } }) {
+            editor.click(editor.outline(), editor.row(editor.outline(), "E"));
+            editor.controller.performEditCommand(command);
+            QStringList selected;
+            for (const auto& row : editor.outline().selectedRows())
+                selected << row.data().toString();
+            selected.sort();
+            QTEST(selected, titles);
+            QCOMPARE(editor.field(selected.first()) != nullptr, selected.size() == 1);
+        }
+        editor.repeat(EditCommand::Undo);
+    }
+
     /// In a long menu.
     void whatWasFoundOrDroppedCanBeSeen()
     {

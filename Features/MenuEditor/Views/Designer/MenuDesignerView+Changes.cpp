@@ -22,18 +22,24 @@ void MenuDesignerView::showAdded(const QList<MenuItem>& items)
 
 void MenuDesignerView::uncoverChange(const QList<MenuItem>& itemsBefore)
 {
-    uncover(changedItems(itemsBefore).mid(0, 1));
+    uncover(changedItems(itemsBefore));
+    auto removed = itemsBefore;
+    removed.removeIf([this](const MenuItem& item) { return dataSource()->menuItem(*item.id); });
+    // The list still shows them, and will stay where it is.
+    if (!removed.isEmpty())
+        m_outline->scrollTo(m_model->row(*dataSource()->outermostItems(removed).first().id));
 }
 
 void MenuDesignerView::showChange(const QList<MenuItem>& itemsBefore)
 {
-    const auto changed = changedItems(itemsBefore);
-    const auto current = m_outline->currentIndex();
-    const bool isCurrent = std::ranges::any_of(
-        changed, [&](const MenuItem& item) { return item.id == qint64(current.internalId()); });
-    const auto row = changed.isEmpty() || isCurrent ? current : m_model->row(*changed.first().id);
-    m_outline->scrollTo(row);
-    sayRow(*m_outline, row);
+    const auto changed = idsOf(changedItems(itemsBefore));
+    const auto selected = selectedIds();
+    const bool isSelected = !selected.isEmpty()
+        && std::ranges::all_of(selected, [&](qint64 id) { return changed.contains(id); });
+    // The inspector alone shows most of what can be changed.
+    if (isSelected || select(changed))
+        m_outline->scrollTo(m_outline->currentIndex());
+    sayRow(*m_outline, m_outline->currentIndex());
 }
 
 QList<MenuItem> MenuDesignerView::changedItems(const QList<MenuItem>& itemsBefore) const
@@ -42,16 +48,33 @@ QList<MenuItem> MenuDesignerView::changedItems(const QList<MenuItem>& itemsBefor
     for (const auto& item : itemsBefore)
         before.insert(*item.id, item);
     QList<MenuItem> changed;
-    QList<MenuItem> moved;
+    QList<MenuItem> reordered;
     for (const auto& item : dataSource()->allMenuItems()) {
         auto known = before.value(*item.id);
         known.updatedAt = item.updatedAt;
         if (known == item)
             continue;
         known.sortOrder = item.sortOrder;
-        (known == item ? moved : changed).append(item);
+        (known == item ? reordered : changed).append(item);
     }
-    return dataSource()->outermostItems(changed.isEmpty() ? moved : changed);
+    if (!changed.isEmpty() || reordered.isEmpty())
+        return dataSource()->outermostItems(changed);
+
+    // Those that went farthest; the others have made room for them.
+    const auto siblings = dataSource()->siblings(reordered.first().parentMenuId);
+    auto siblingsBefore = idsOf(siblings);
+    std::ranges::stable_sort(
+        siblingsBefore, {}, [&](qint64 id) { return before.value(id).sortOrder; });
+    qsizetype farthest = 1;
+    for (qsizetype place = 0; place < siblings.size(); ++place) {
+        const auto distance = std::abs(place - siblingsBefore.indexOf(*siblings[place].id));
+        if (distance > farthest)
+            changed.clear();
+        farthest = std::max(farthest, distance);
+        if (distance == farthest)
+            changed.append(siblings[place]);
+    }
+    return changed;
 }
 
 void MenuDesignerView::showPlaced(const QList<MenuItem>& items)

@@ -37,14 +37,6 @@ bool isShown(const QTreeView& outline, QModelIndex row)
     return isRow;
 }
 
-QList<qint64> idsOf(const QList<MenuItem>& items)
-{
-    QList<qint64> ids;
-    for (const auto& item : items)
-        ids.append(item.id.value());
-    return ids;
-}
-
 }
 
 MenuDesignerView::MenuDesignerView(MenuDisplayType menuType, Clock& clock)
@@ -243,6 +235,14 @@ void MenuDesignerView::updateEmptyState()
     else
         m_emptyState->setMessage("plus.rectangle.on.folder", localized("从左侧模板库拖入菜单项"),
             localized("或右键此处添加新菜单项"));
+}
+
+QList<qint64> MenuDesignerView::idsOf(const QList<MenuItem>& items)
+{
+    QList<qint64> ids;
+    for (const auto& item : items)
+        ids.append(item.id.value());
+    return ids;
 }
 
 QList<qint64> MenuDesignerView::selectedIds() const

@@ -32,11 +32,11 @@ public:
     /// Does nothing when the item lies in a closed group.
     void selectAndReveal(const MenuItem& item);
 
-    // What a change leads into view; the selection stays: MenuDesignerView+Changes.cpp
-    /// For siblings that were added to the tree.
+    // What a change leads into view: MenuDesignerView+Changes.cpp
+    /// For siblings that were added to the tree; the selection stays.
     void showAdded(const QList<MenuItem>& items);
     // For what is new or different by now. Before the tree is shown anew, or the selection would go
-    // with rows that a search hides; and afterwards, when a screen reader says it, too.
+    // with rows that a search hides; and afterwards, which selects it.
     void uncoverChange(const QList<MenuItem>& itemsBefore);
     void showChange(const QList<MenuItem>& itemsBefore);
 
@@ -94,6 +94,7 @@ private:
     void restoreExpansion(const QModelIndex& parent);
     void updateEmptyState();
 
+    static QList<qint64> idsOf(const QList<MenuItem>& items);
     QList<qint64> selectedIds() const;
     /// False when no row shows any of them; the selection is left alone then.
     bool select(const QList<qint64>& ids);
@@ -114,8 +115,8 @@ private:
     /// Makes sure that siblings which an edit has placed can be seen, selects them and shows them
     /// to the inspector.
     void showPlaced(const QList<MenuItem>& items);
-    /// Those that are new or different. Items that only have another place count when there are no
-    /// others.
+    /// Those that are new or different. Items that were moved among their siblings count when there
+    /// are no others.
     QList<MenuItem> changedItems(const QList<MenuItem>& itemsBefore) const;
     /// Ends a search that would hide them, and opens the groups around them at the next reload.
     void uncover(const QList<MenuItem>& items);
