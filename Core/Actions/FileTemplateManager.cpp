@@ -7,6 +7,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/InsideFolder.h"
+#include "Platform/Base/Files/Trash.h"
 #include "Platform/Base/Log.h"
 
 #include <QDir>
@@ -76,7 +77,7 @@ QString FileTemplateManager::addTemplate(
 bool FileTemplateManager::deleteTemplate(const QString& path)
 {
     try {
-        Files::remove(path);
+        Trash::take(path);
         return true;
     } catch (const std::exception& error) {
         Log::error("[FileTemplateManager] Failed to delete template: ", error);

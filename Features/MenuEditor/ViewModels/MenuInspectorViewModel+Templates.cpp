@@ -112,7 +112,7 @@ void MenuInspectorViewModel::deleteTemplate(int index, QWidget* owner)
     }
     const Alert question {
         .message = localized("删除模板"),
-        .detail = localized("确定要删除「%@」吗？", name),
+        .detail = localized("确定要删除「%@」吗？文件会移到废纸篓。", name),
         .style = Alert::Style::Warning,
         .buttons = { localized("删除"), localized("取消") },
         .warnsOfLoss = true,

@@ -421,6 +421,9 @@ private Q_SLOTS:
     void newFileTemplates()
     {
         Editor editor;
+        const auto dataHome = qgetenv("XDG_DATA_HOME");
+        const auto restore = qScopeGuard([&] { qputenv("XDG_DATA_HOME", dataHome); });
+        qputenv("XDG_DATA_HOME", editor.files.path("data").toUtf8());
         ScriptedAlerts alerts;
         ScriptedFilePanels panels;
         QWidget owner;
@@ -458,6 +461,8 @@ private Q_SLOTS:
         form->deleteTemplate(last, &owner);
         QTRY_COMPARE(templates(), builtin);
         QVERIFY(!Files::exists(imported));
+        // The user may have no other copy.
+        QCOMPARE(Files::contents(editor.files.path("data/Trash/files/Letter.odt")), "Dear");
         form->deleteTemplate(last, &owner);
         QCOMPARE(alerts.asked().size(), 4);
 
