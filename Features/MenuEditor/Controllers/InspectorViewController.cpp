@@ -5,6 +5,8 @@
 #include "Features/MenuEditor/Views/Inspector/StatusBarMenuInspector.h"
 #include "Platform/Desktop/Look/ScreenReader.h"
 
+#include <QLineEdit>
+#include <QTextEdit>
 #include <QVBoxLayout>
 
 InspectorViewController::InspectorViewController(Clock& clock)
@@ -34,6 +36,40 @@ void InspectorViewController::editTitle()
 {
     if (auto* inspector = qobject_cast<BaseInspectorView*>(m_currentInspector))
         inspector->editTitle();
+}
+
+QWidgetList InspectorViewController::textFields() const
+{
+    auto fields = m_currentInspector ? m_currentInspector->findChildren<QWidget*>() : QWidgetList();
+    fields.removeIf([](const QWidget* widget) {
+        return !qobject_cast<const QLineEdit*>(widget) && !qobject_cast<const QTextEdit*>(widget);
+    });
+    return fields;
+}
+
+std::optional<InspectorViewController::TypingPlace> InspectorViewController::typingPlace() const
+{
+    auto* focused = m_currentInspector ? m_currentInspector->window()->focusWidget() : nullptr;
+    const auto field = textFields().indexOf(focused);
+    if (field < 0)
+        return std::nullopt;
+    if (const auto* line = qobject_cast<QLineEdit*>(focused))
+        return TypingPlace { field, line->cursorPosition() };
+    return TypingPlace { field, qobject_cast<QTextEdit*>(focused)->textCursor().position() };
+}
+
+void InspectorViewController::typeAt(const TypingPlace& place)
+{
+    auto* field = textFields().value(place.field);
+    if (!field || !field->isVisible())
+        return;
+    field->setFocus();
+    if (auto* line = qobject_cast<QLineEdit*>(field))
+        return line->setCursorPosition(place.position);
+    auto* area = qobject_cast<QTextEdit*>(field);
+    auto cursor = area->textCursor();
+    cursor.setPosition(std::min(place.position, area->document()->characterCount() - 1));
+    area->setTextCursor(cursor);
 }
 
 void InspectorViewController::viewDidLoad()

@@ -18,12 +18,22 @@ public:
     void commitPendingEdits() override;
     void editTitle();
 
+    /// Where the user is typing: the field, by its number, and the place in its text.
+    struct TypingPlace {
+        qsizetype field;
+        int position;
+    };
+    std::optional<TypingPlace> typingPlace() const;
+    /// In a new form of the same item.
+    void typeAt(const TypingPlace& place);
+
 protected:
     void viewDidLoad() override;
 
 private:
     void install(QWidget* inspector);
     void endEditing();
+    QWidgetList textFields() const;
 
     InspectorContainerViewModel m_viewModel;
     EmptyInspectorView* m_emptyInspector = nullptr;

@@ -337,6 +337,8 @@ std::optional<EditCommandTarget::State> MenuEditorSplitViewController::editComma
 
 void MenuEditorSplitViewController::performEditCommand(EditCommand command)
 {
+    const auto shownBefore = m_shownItemId;
+    const auto typingPlace = m_inspector.typingPlace();
     // The form goes, and its keys would go on to the tabs of the window.
     leaveForm();
     clearInspector();
@@ -352,6 +354,8 @@ void MenuEditorSplitViewController::performEditCommand(EditCommand command)
         const auto selected = m_designer.designerView().selectedMenuItems();
         show(selected.size() == 1 ? std::optional(selected.first()) : std::nullopt);
     }
+    if (typingPlace && m_shownItemId == shownBefore)
+        m_inspector.typeAt(*typingPlace);
 }
 
 void MenuEditorSplitViewController::showOnboardingIfNeeded(bool allowGetStarted)

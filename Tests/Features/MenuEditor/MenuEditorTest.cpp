@@ -23,6 +23,7 @@
 #include <QStackedWidget>
 #include <QTabBar>
 #include <QTest>
+#include <QTextEdit>
 
 using namespace std::chrono_literals;
 
@@ -341,6 +342,45 @@ private Q_SLOTS:
             QTEST(selected, titles);
             QCOMPARE(editor.field(selected.first()) != nullptr, selected.size() == 1);
         }
+        editor.repeat(EditCommand::Undo);
+    }
+
+    /// The next key press may be for it, too.
+    void undoLeavesTheKeysInTheField()
+    {
+        Editor editor;
+        auto item = MenuItem("List", ActionType::script);
+        item.scriptContent = "ls -l";
+        item = *editor.tree().addMenuItem(item);
+        QTest::qWait(0);
+        item.scriptContent = "ls -la";
+        editor.tree().updateMenuItem(item);
+        editor.controller.designer().reloadDataSources();
+        editor.controller.designer().selectMenuItem(*item.id);
+        auto* form = editor.controller.inspector().view();
+        const auto script = [form](const QString& text) -> QTextEdit* {
+            for (auto* area : form->findChildren<QTextEdit*>()) {
+                if (area->isVisible() && area->toPlainText() == text)
+                    return area;
+            }
+            return nullptr;
+        };
+        auto* tabs = form->findChild<QTabBar*>();
+        while (!script("ls -la") && tabs->currentIndex() + 1 < tabs->count())
+            tabs->setCurrentIndex(tabs->currentIndex() + 1);
+        auto* area = script("ls -la");
+        QVERIFY(area);
+        area->setFocus();
+        area->moveCursor(QTextCursor::NextWord);
+        const auto position = area->textCursor().position();
+        QVERIFY(position > 0);
+
+        editor.controller.performEditCommand(EditCommand::Undo);
+        area = script("ls -l");
+        QVERIFY(area);
+        QCOMPARE(editor.controller.view()->focusWidget(), area);
+        QCOMPARE(area->textCursor().position(), position);
+        form->findChild<QTabBar*>()->setCurrentIndex(0);
         editor.repeat(EditCommand::Undo);
     }
 
