@@ -6,6 +6,7 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/KeptKeys.h"
 
 #include <cmath>
 #include <QApplication>
@@ -335,5 +336,5 @@ void FormDialogController::updateSubmitButtonState()
 {
     const auto isLoading = std::ranges::any_of(
         m_controlMap, [](const FormField* field) { return field->isLoading(); });
-    m_submitButton->setEnabled(!isLoading);
+    setEnabledKeepingKeys(*m_submitButton, !isLoading);
 }

@@ -15,6 +15,7 @@
 #include "Platform/Desktop/Look/ControlShapes.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
+#include "Platform/Desktop/Windows/KeptKeys.h"
 
 #include <QAccessible>
 #include <QCheckBox>
@@ -360,7 +361,7 @@ void PluginDetailViewController::showActions(const PluginDetails& details)
     m_settingsButton->setEnabled(details.settingsButtonEnabled);
     m_uninstallButton->setVisible(details.showInstalledContent);
     m_installButton->setVisible(details.showNotInstalledContent);
-    m_installButton->setEnabled(details.installButtonEnabled);
+    setEnabledKeepingKeys(*m_installButton, details.installButtonEnabled);
     m_installButton->setText(details.installButtonTitle);
     m_updateButton->setVisible(details.canUpdate);
     m_enableSwitch->setVisible(details.showInstalledContent);

@@ -11,6 +11,7 @@
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/ScreenReader.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
+#include "Platform/Desktop/Windows/KeptKeys.h"
 
 #include <QMenu>
 #include <QPushButton>
@@ -118,7 +119,7 @@ void PluginListViewController::setupBindings()
         .disposedBy(m_disposeBag);
     m_viewModel.checkUpdatesState
         .bind([this](const auto& state) {
-            m_checkUpdatesButton->setEnabled(state.isEnabled);
+            setEnabledKeepingKeys(*m_checkUpdatesButton, state.isEnabled);
             m_checkUpdatesButton->setText(state.title);
         })
         .disposedBy(m_disposeBag);

@@ -15,6 +15,7 @@
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Windows/KeptKeys.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -135,10 +136,10 @@ void PreferencesDataViewController::refreshControls()
     const auto& storage = CloudStorage::shared();
     const bool isAvailable = storage.isAvailable();
     for (auto* button : { m_backup, m_restore })
-        button->setEnabled(isAvailable && !m_isTransferring);
-    m_chooseFolder->setEnabled(!m_isTransferring);
+        setEnabledKeepingKeys(*button, isAvailable && !m_isTransferring);
+    setEnabledKeepingKeys(*m_chooseFolder, !m_isTransferring);
     m_chooseFolder->setToolTip(PlainText::toolTip(CloudFolder::shared().path()));
-    m_autoBackup->setEnabled(isAvailable);
+    setEnabledKeepingKeys(*m_autoBackup, isAvailable);
     m_autoBackup->setChecked(storage.autoBackupEnabled());
     updateStatus();
     updateLastBackup();
@@ -424,16 +425,11 @@ void PreferencesDataViewController::setTransferring(bool isTransferring)
 {
     m_isTransferring = isTransferring;
     m_transferStatus.clear();
-    if (isTransferring) {
-        m_focused = view()->window()->focusWidget();
+    if (isTransferring)
         m_spinner->startAnimation();
-    } else {
+    else
         m_spinner->stopAnimation();
-    }
     refreshControls();
-    // The buttons lose it while they are disabled.
-    if (!isTransferring && m_focused && m_focused->isVisible())
-        m_focused->setFocus();
 }
 
 void PreferencesDataViewController::setTransferStatus(const QString& status)

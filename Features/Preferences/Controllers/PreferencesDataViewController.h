@@ -70,8 +70,6 @@ private:
 
     QString m_transferStatus;
     bool m_isTransferring = false;
-    /// What had the keyboard when a backup or restore began.
-    QPointer<QWidget> m_focused;
     /// While the pane is on screen.
     QTimer m_nextLook;
 };

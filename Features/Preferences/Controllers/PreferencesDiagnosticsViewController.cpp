@@ -16,6 +16,7 @@
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Platform/Desktop/Programs/Workspace.h"
+#include "Platform/Desktop/Windows/KeptKeys.h"
 
 #include <QPushButton>
 #include <QSysInfo>
@@ -114,7 +115,7 @@ void PreferencesDiagnosticsViewController::updateRootPermissionStatus()
 
 void PreferencesDiagnosticsViewController::reinstallHelper()
 {
-    m_reinstall->setEnabled(false);
+    setEnabledKeepingKeys(*m_reinstall, false);
     const auto install = [] {
         HelperInstaller::install();
         XPCConnectionManager::shared().invalidateAllConnections();
@@ -126,7 +127,7 @@ void PreferencesDiagnosticsViewController::reinstallHelper()
 
 void PreferencesDiagnosticsViewController::finishReinstallation(const Outcome<void>& outcome)
 {
-    m_reinstall->setEnabled(true);
+    setEnabledKeepingKeys(*m_reinstall, true);
     updateRootPermissionStatus();
     if (outcome) {
         const Alert message {
@@ -163,7 +164,7 @@ void PreferencesDiagnosticsViewController::chooseArchive()
 
 void PreferencesDiagnosticsViewController::exportLogs(const QString& archive)
 {
-    m_exportLogs->setEnabled(false);
+    setEnabledKeepingKeys(*m_exportLogs, false);
     m_exportLogs->setText(localized("正在导出…"));
     const auto pack = [archive] {
         writeSystemInfo();
@@ -175,7 +176,7 @@ void PreferencesDiagnosticsViewController::exportLogs(const QString& archive)
 void PreferencesDiagnosticsViewController::finishExport(
     const QString& archive, const Outcome<void>& outcome)
 {
-    m_exportLogs->setEnabled(true);
+    setEnabledKeepingKeys(*m_exportLogs, true);
     m_exportLogs->setText(localized("导出诊断日志"));
     if (outcome)
         return Workspace::shared().reveal({ archive });

@@ -379,7 +379,15 @@ private Q_SLOTS:
 
         pane.view()->show();
         m_alerts.answerNext("确定");
-        QVERIFY(press(*pane.view(), "备份到云端"));
+        auto* backup = pane.view()->focusWidget();
+        while (!backup || backup->property("text") != "备份到云端") {
+            QTest::keyClick(backup ? backup : pane.view(), Qt::Key_Tab);
+            backup = pane.view()->focusWidget();
+        }
+        // The second time nothing else is pressed.
+        for (int time = 0; time < 2; ++time)
+            QTest::keyClick(pane.view()->focusWidget(), Qt::Key_Space);
+        QVERIFY(!checkBox(pane, "自动备份到云端").isChecked());
         QVERIFY(!press(*pane.view(), "从云端恢复"));
         const auto widgets = pane.view()->findChildren<QWidget*>();
         QTRY_VERIFY(std::ranges::any_of(widgets, [](const QWidget* widget) {
@@ -387,6 +395,7 @@ private Q_SLOTS:
                 && !widget->visibleRegion().isEmpty();
         }));
         QTRY_COMPARE(m_alerts.lastMessage(), "备份成功");
+        QCOMPARE(pane.view()->focusWidget(), backup);
 
         // As if another computer had made it.
         auto& storage = CloudStorage::shared();
