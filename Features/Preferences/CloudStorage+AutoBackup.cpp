@@ -112,6 +112,7 @@ bool CloudStorage::keepsBackup(const QString& folder) const
     backups.keep(last.identity, own);
     last.folder = folder;
     last.forerunner.clear();
+    last.asksFirst = false;
     last.store();
     return true;
 }

@@ -137,6 +137,9 @@ void CloudStorage::beginAnew()
     setLastBackupAt(std::nullopt);
     m_queue.post([this] {
         try {
+            auto last = LastBackup::stored();
+            last.asksFirst = true;
+            last.store();
             const auto backups = allBackups();
             const auto own
                 = std::ranges::find_if(backups, std::bind_front(&CloudStorage::isOwn, this));
@@ -208,7 +211,8 @@ bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const
     if (!last.mayReplace(backup.identity))
         return false;
     // Users keep copies of the folder, to go back to them.
-    if (!QFileInfo(backup.folder).canonicalFilePath().startsWith(last.folder + '/'))
+    if (last.asksFirst
+        || !QFileInfo(backup.folder).canonicalFilePath().startsWith(last.folder + '/'))
         return isPresent(backup.identity);
     return !wasPutBack(backup, last);
 }

@@ -72,6 +72,7 @@ std::optional<LastBackup> LastBackup::in(SQLite::Database& database)
         .part = text(value["part"]),
         .folder = text(value["folder"]),
         .forerunner = text(value["forerunner"]),
+        .asksFirst = value["asksFirst"].boolean().value_or(false),
     };
 }
 
@@ -85,7 +86,7 @@ void LastBackup::storeIn(SQLite::Database& database) const
     const auto value = Value::dictionary({ { "identity", identity },
         { "configuration", configuration }, { "computer", computer }, { "isRestored", isRestored },
         { "replaceable", replaceable }, { "predecessors", predecessors }, { "part", part },
-        { "folder", folder }, { "forerunner", forerunner } });
+        { "folder", folder }, { "forerunner", forerunner }, { "asksFirst", asksFirst } });
     Sql::execute(database, "INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)",
         BackupNote::key, Json::text(value));
 }

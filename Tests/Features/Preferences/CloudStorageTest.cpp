@@ -1021,15 +1021,16 @@ return Tool
     void archivedBackupsStay_data()
     {
         QTest::addColumn<bool>("hasOneMore");
-        QTest::addColumn<bool>("isElsewhere");
-        QTest::newRow("on a stick") << false << true;
-        QTest::newRow("on a stick, older") << true << true;
-        QTest::newRow("put back in its place") << true << false;
+        QTest::addColumn<QStringList>("chosen");
+        QTest::newRow("on a stick") << false << QStringList { "stick" };
+        QTest::newRow("on a stick, older") << true << QStringList { "stick" };
+        QTest::newRow("in the first folder again") << false << QStringList { "stick", "cloud" };
+        QTest::newRow("put back in its place") << true << QStringList();
     }
     void archivedBackupsStay()
     {
         QFETCH(bool, hasOneMore);
-        QFETCH(bool, isElsewhere);
+        QFETCH(QStringList, chosen);
         RecordingNotifications notifications;
         startAnew();
         mark("good");
@@ -1050,9 +1051,9 @@ return Tool
         mark("spoilt");
         if (hasOneMore)
             QCOMPARE(backup(), "");
-        if (isElsewhere) {
-            m_storage.changeFolder(stick);
-        } else {
+        for (const auto& folder : chosen)
+            choose(m_container.path(folder));
+        if (chosen.isEmpty()) {
             PluginFolder::discard(container());
             Files::move(archive, container());
             m_storage.autoBackupIfNeeded(AutoBackup::Now);
