@@ -51,11 +51,11 @@ void keepAnswer(SQLite::Database& database, const std::optional<QString>& allows
 
 void rememberBackup(SQLite::Database& database, const std::optional<LastBackup>& last)
 {
-    if (last)
-        last->storeIn(database);
-    // An earlier version has replaced it, and nobody knows what it remembered then.
-    else if (!LastBackup::in(database))
-        LastBackup().storeIn(database);
+    // Nobody knows what it remembered when an earlier version has replaced it.
+    auto remembered = last ? *last : LastBackup::in(database).value_or(LastBackup());
+    // The user may regret going back, and want to restore once more.
+    remembered.asksFirst = !last;
+    remembered.storeIn(database);
 }
 
 /// The rows tell where the plugins lay on the other computer, and folders are deleted by them.

@@ -30,8 +30,9 @@ struct LastBackup {
     QString folder;
     /// The one that still lay in the place of the restored one, which a sync program brings later.
     QString forerunner;
-    /// The user has chosen a folder since, perhaps in order to restore. The next backup then
-    /// replaces this one only after a question, unless it is just what this computer has.
+    /// The user has chosen a folder since, perhaps in order to restore, or has gone back to
+    /// replaced menus. The next backup then replaces this one only after a question, unless it is
+    /// just what this computer has.
     bool asksFirst = false;
     /// False when only the first version of the program was here, which has noted nothing.
     bool isNoted = true;

@@ -602,10 +602,11 @@ return Tool
         QCOMPARE(marks(), all("theirs"));
         QCOMPARE(restore(Missing::Refused, m_storage.replacedConfiguration()->identity), "");
         QCOMPARE(marks(), all("mine"));
-        QCOMPARE(others(), QStringList());
+        // Whoever regrets that wants it once more.
+        QCOMPARE(others(), Files::list(separate()));
 
         // Whoever comes back from another folder wants the last state of their own menus.
-        QCOMPARE(backup(), "");
+        QCOMPARE(backup(Upload::LeftToItself, others()), "");
         mark("newer");
         m_storage.changeFolder(elsewhere);
         QCOMPARE(restore(), "");
@@ -676,6 +677,7 @@ return Tool
 
     void waitsForTheSyncProgram()
     {
+        startAnew();
         SlowCloud slow;
         slow.folder = cloud();
         const auto run = [&](const auto& work) {
