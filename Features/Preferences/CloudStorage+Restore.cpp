@@ -15,14 +15,11 @@
 namespace {
 
 /// The restore has succeeded, whatever fails here.
-void noteConfiguration(const QString& folder, const QString& inItsPlace)
+void note(const std::function<void(LastBackup& last, const QString& restored)>& change)
 {
     try {
         auto last = LastBackup::stored();
-        last.configuration = configurationDigest(
-            last.part.isEmpty() ? BackupContents::localFolders() : BackupContents::foldersOfUser());
-        last.folder = folder;
-        last.forerunner = inItsPlace == last.identity ? QString() : inItsPlace;
+        change(last, configurationDigest(BackupContents::foldersOfUser()));
         last.store();
     } catch (const std::exception& error) {
         Log::warning("[CloudStorage] The restored configuration is not noted: ", error);
@@ -70,7 +67,7 @@ void CloudStorage::restore(const Progress& progress, const RestoreCompletion& co
         [=, this](const QString& folder, const CloudTransfer& transfer) {
             const auto replaced = replacedConfiguration();
             if (replaced && replaced->identity == identity)
-                restoreReplaced(transfer);
+                restoreReplaced(folder, transfer);
             // What it has replaced would be lost: users who want that back may forget to choose it.
             else if (!isPresent(identity))
                 *leftOutLinks = restoreFromCloud(folder, transfer, missing, identity);
@@ -86,16 +83,28 @@ QString CloudStorage::restoreFromCloud(
     const auto inItsPlace = BackupContents(backupsInCloud().documents()).identity();
     transfer.leaveCloud();
     const auto [date, leftOutLinks] = restoreBackup(collected.path, identity, missing);
-    noteConfiguration(folder, inItsPlace);
+    note([&](LastBackup& last, const QString& restored) {
+        last.configuration
+            = last.part.isEmpty() ? configurationDigest(BackupContents::localFolders()) : restored;
+        last.folder = folder;
+        last.forerunner = inItsPlace == last.identity ? QString() : inItsPlace;
+        // Whoever has only a part wants the rest.
+        if (last.isRestored)
+            last.restored = restored;
+    });
     setLastBackupAt(date);
     if (date)
         UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());
     return leftOutLinks;
 }
 
-void CloudStorage::restoreReplaced(const CloudTransfer& transfer)
+void CloudStorage::restoreReplaced(const QString& folder, const CloudTransfer& transfer)
 {
     transfer.leaveCloud();
     bringBackReplaced();
+    note([&](LastBackup& last, const QString& restored) {
+        last.folder = folder;
+        last.restored = restored;
+    });
     beginAnew();
 }

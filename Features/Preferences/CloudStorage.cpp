@@ -96,6 +96,11 @@ NewBackup collect(const QString& staging, const QString& folder,
     return { names, record, BackupContents::identityOf(Files::contents(snapshot)) };
 }
 
+bool isIn(const QString& folder, const CloudBackups::Backup& backup)
+{
+    return QFileInfo(backup.folder).canonicalFilePath().startsWith(folder + '/');
+}
+
 /// Does a replaced one lie where the last one was? Sync programs bring others late, too.
 bool wasPutBack(const CloudBackups::Backup& backup, const LastBackup& last)
 {
@@ -185,11 +190,12 @@ bool CloudStorage::isPresent(const QString& identity) const
         && !hasChanges();
 }
 
-bool CloudStorage::hasRestored(const CloudBackups::Backup& newest) const
+bool CloudStorage::isRestoreRegretted(const CloudBackups::Backup& newest) const
 {
     const auto last = LastBackup::stored();
     const auto replaced = replacedConfiguration();
-    if (!last.isRestored || !replaced)
+    if (!replaced || last.restored.isEmpty()
+        || last.restored != configurationDigest(BackupContents::foldersOfUser()))
         return false;
     if (last.identity == newest.identity)
         return true;
@@ -199,7 +205,8 @@ bool CloudStorage::hasRestored(const CloudBackups::Backup& newest) const
         return true;
     // After a change of the folder, the backups in the new one are wanted, however old. So is one
     // that has gone on from the restored one: it may come late, and clocks differ.
-    return lastBackupAt() && !BackupContents(newest.folder).predecessors().contains(last.identity);
+    return isIn(last.folder, newest)
+        && !BackupContents(newest.folder).predecessors().contains(last.identity);
 }
 
 bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const
@@ -211,8 +218,7 @@ bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const
     if (!last.mayReplace(backup.identity))
         return false;
     // Users keep copies of the folder, to go back to them.
-    if (last.asksFirst
-        || !QFileInfo(backup.folder).canonicalFilePath().startsWith(last.folder + '/'))
+    if (last.asksFirst || !isIn(last.folder, backup))
         return isPresent(backup.identity);
     return !wasPutBack(backup, last);
 }

@@ -45,9 +45,9 @@ public:
     bool hasChanges() const;
     /// Does this computer have just what is in the backup of this identity?
     bool isPresent(const QString& identity) const;
-    /// Have the menus come from a restore, whatever has changed since, and was this the newest
-    /// backup then?
-    bool hasRestored(const CloudBackups::Backup& newest) const;
+    /// Has nothing changed since the last restore, and was this the newest backup then? Whoever
+    /// restores again regrets it, and wants back what it has replaced.
+    bool isRestoreRegretted(const CloudBackups::Backup& newest) const;
 
     /// Those in the cloud folder that this computer hasn't made or restored last. They may be all
     /// that is left of the menus of another computer, or of a lost database.
@@ -125,7 +125,7 @@ private:
     QString restoreFromCloud(const QString& folder, const CloudTransfer& transfer, Missing missing,
         const QString& identity);
     /// Its memory of the backups comes back with it.
-    void restoreReplaced(const CloudTransfer& transfer);
+    void restoreReplaced(const QString& folder, const CloudTransfer& transfer);
 
     const CloudTransfer::Times m_times;
     SerialQueue m_queue { "net.brenlow.Tevolta.pro.cloudStorage" };

@@ -73,6 +73,7 @@ std::optional<LastBackup> LastBackup::in(SQLite::Database& database)
         .folder = text(value["folder"]),
         .forerunner = text(value["forerunner"]),
         .asksFirst = value["asksFirst"].boolean().value_or(false),
+        .restored = text(value["restored"]),
     };
 }
 
@@ -83,10 +84,11 @@ void LastBackup::store() const
 
 void LastBackup::storeIn(SQLite::Database& database) const
 {
-    const auto value = Value::dictionary({ { "identity", identity },
-        { "configuration", configuration }, { "computer", computer }, { "isRestored", isRestored },
-        { "replaceable", replaceable }, { "predecessors", predecessors }, { "part", part },
-        { "folder", folder }, { "forerunner", forerunner }, { "asksFirst", asksFirst } });
+    const auto value
+        = Value::dictionary({ { "identity", identity }, { "configuration", configuration },
+            { "computer", computer }, { "isRestored", isRestored }, { "replaceable", replaceable },
+            { "predecessors", predecessors }, { "part", part }, { "folder", folder },
+            { "forerunner", forerunner }, { "asksFirst", asksFirst }, { "restored", restored } });
     Sql::execute(database, "INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)",
         BackupNote::key, Json::text(value));
 }

@@ -34,6 +34,9 @@ struct LastBackup {
     /// replaced menus. The next backup then replaces this one only after a question, unless it is
     /// just what this computer has.
     bool asksFirst = false;
+    /// The digest of what the last restore has put in place, also when that was what an earlier one
+    /// had replaced. With plugins' data left out, since they write in it when they are loaded.
+    QString restored;
     /// False when only the first version of the program was here, which has noted nothing.
     bool isNoted = true;
 

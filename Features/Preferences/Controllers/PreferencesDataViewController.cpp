@@ -279,8 +279,8 @@ void PreferencesDataViewController::restoreClicked()
             if (choice.backups.isEmpty())
                 return choice;
             const auto& newest = choice.backups.first();
-            // Whoever restores again wants the replaced one, which would be lost otherwise.
-            if (storage.hasRestored(newest))
+            // The replaced one would be lost otherwise.
+            if (storage.isRestoreRegretted(newest))
                 choice.first = int(choice.backups.size());
             // That one would change nothing.
             else if (storage.isPresent(newest.identity))

@@ -586,11 +586,11 @@ return Tool
         // Plugins write when they are loaded.
         Files::createFile(AppPaths::pluginDataDirectory(pluginId) + "/started", "");
         QVERIFY(!m_storage.isPresent(theirs.identity));
-        QVERIFY(m_storage.hasRestored(theirs));
+        QVERIFY(m_storage.isRestoreRegretted(theirs));
         m_storage.changeFolder(elsewhere);
         // Waits for the look at the folder.
         restore(Missing::Refused, "none");
-        QVERIFY(!m_storage.hasRestored(m_storage.restorableBackups().first()));
+        QVERIFY(!m_storage.isRestoreRegretted(m_storage.restorableBackups().first()));
         m_storage.changeFolder(cloud());
         QCOMPARE(restore(Missing::Refused, mine->identity), "");
         QCOMPARE(marks(), all("mine"));
@@ -613,7 +613,39 @@ return Tool
         QCOMPARE(marks(), all("elsewhere"));
         m_storage.changeFolder(cloud());
         restore(Missing::Refused, "none");
-        QVERIFY(m_storage.hasRestored(m_storage.restorableBackups().first()));
+        QVERIFY(m_storage.isRestoreRegretted(m_storage.restorableBackups().first()));
+    }
+
+    /// Users lose something, restore, lose it again, and choose the wrong one or regret it.
+    void nothingIsLostByGoingBack()
+    {
+        RecordingNotifications notifications;
+        startAnew();
+        mark("good");
+        QCOMPARE(backup(), "");
+        const auto good = Files::list(separate());
+        const auto regretsRestore = [this] {
+            return m_storage.isRestoreRegretted(m_storage.restorableBackups().first());
+        };
+        mark("spoilt");
+        QCOMPARE(restore(), "");
+        QVERIFY(regretsRestore());
+        mark("spoilt again");
+        QVERIFY(!regretsRestore());
+
+        m_storage.setAutoBackupEnabled(true);
+        for (const auto* menus : { "spoilt", "spoilt again", "spoilt" }) {
+            QCOMPARE(restore(Missing::Refused, m_storage.replacedConfiguration()->identity), "");
+            QCOMPARE(marks(), all(menus));
+            QTRY_VERIFY(m_storage.autoBackupObstacle());
+            QCOMPARE(others(), good);
+            QVERIFY(regretsRestore());
+        }
+        mark("changed");
+        QVERIFY(!regretsRestore());
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("good"));
+        m_storage.setAutoBackupEnabled(false);
     }
 
     void allOfTheReplacedComesBack_data()
@@ -971,7 +1003,7 @@ return Tool
             && database.setFileTime(
                 QDateTime::currentDateTime().addSecs(60), QFileDevice::FileModificationTime));
         database.close();
-        QVERIFY(!m_storage.hasRestored(m_storage.restorableBackups().first()));
+        QVERIFY(!m_storage.isRestoreRegretted(m_storage.restorableBackups().first()));
         QCOMPARE(backUpAutomatically(), third);
         QCOMPARE(notifications.posted().size(), 0);
 
@@ -1247,7 +1279,7 @@ return Tool
         QCOMPARE(others().size(), 1);
         switchTo("B");
         QCOMPARE(restore(Missing::Refused, others().first()), "");
-        QVERIFY(m_storage.hasRestored(m_storage.restorableBackups().first()));
+        QVERIFY(m_storage.isRestoreRegretted(m_storage.restorableBackups().first()));
         // No other backup holds the menus that B has replaced.
         QCOMPARE(others().size(), 1);
         m_storage.autoBackupIfNeeded(AutoBackup::Now);
