@@ -5,6 +5,7 @@
 #include "Core/Data/IconImage.h"
 #include "Core/Data/Sql.h"
 #include "Platform/Base/Files/DiskWait.h"
+#include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/InsideFolder.h"
@@ -278,7 +279,7 @@ void IconLoader::shrinkImportedIcons()
         if (image.isNull())
             continue;
         try {
-            Files::replaceContents(path, encoded(image));
+            replaceOwnFile(path, encoded(image));
             Log::info("[IconLoader] Made smaller: ", file.fileName());
         } catch (const std::exception& error) {
             Log::warning("[IconLoader] Failed to make ", file.fileName(), " smaller: ", error);

@@ -1,6 +1,7 @@
 #include "Core/Plugins/PluginSettings.h"
 
 #include "Core/Data/AppPaths.h"
+#include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Localized.h"
@@ -57,7 +58,7 @@ Value::Dictionary PluginSettings::loadAll()
 void PluginSettings::saveAll(const Value::Dictionary& settings)
 {
     std::scoped_lock lock(settingsMutex);
-    Files::replaceContents(m_settingsFilePath, fileContents(settings), fileMode);
+    replaceOwnFile(m_settingsFilePath, fileContents(settings), fileMode);
     m_cachedSettings = settings;
 }
 

@@ -4,6 +4,7 @@
 #include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/PluginMetadata.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/PathBytes.h"
@@ -399,7 +400,7 @@ bool PluginSignatureVerifier::signPlugin(const QString& pluginDirectory, const Q
             { "files", files },
             { "signature", Base64::text(seal) },
         });
-        Files::replaceContents(
+        replaceOwnFile(
             signatureFile(pluginDirectory), Json::text(signature, Json::Layout::Indented).toUtf8());
         Log::info("[PluginSignatureVerifier] Plugin signed successfully: ", pluginDirectory);
         return true;

@@ -7,6 +7,7 @@
 #include "Core/IPC/XPCConnectionManager.h"
 #include "Core/UI/FormControls.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/ZipArchive.h"
 #include "Platform/Base/Localized.h"
@@ -40,8 +41,7 @@ void writeSystemInfo()
             + QSysInfo::kernelVersion() + ')',
     };
     try {
-        Files::replaceContents(
-            AppPaths::logsDirectory() + "/system-info.txt", lines.join('\n').toUtf8());
+        replaceOwnFile(AppPaths::logsDirectory() + "/system-info.txt", lines.join('\n').toUtf8());
     } catch (const FileError& error) {
         Log::warning("[Preferences] ", error);
     }

@@ -54,5 +54,8 @@ bool setOwnerAndMode(int file, uint user, uint group, int mode)
 {
     // First the owner, since its change takes away some rights.
     const bool isKept = ::fchown(file, user, group) == 0;
+    // Who isn't root can't give a file away, but may leave it to those who share it.
+    if (!isKept)
+        ::fchown(file, uid_t(-1), group);
     return setMode(file, mode & (isKept ? 07777 : 01777));
 }

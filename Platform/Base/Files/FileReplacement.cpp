@@ -10,6 +10,7 @@
 #include <climits>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace {
 
@@ -36,7 +37,8 @@ QByteArray behindLinks(QByteArray path)
 
 }
 
-FileReplacement::FileReplacement(const QString& path, int newFileMode, Links links)
+FileReplacement::FileReplacement(
+    const QString& path, int newFileMode, Links links, WriteProtected old)
     : m_path(path)
     , m_mode(newFileMode)
 {
@@ -51,14 +53,18 @@ FileReplacement::FileReplacement(const QString& path, int newFileMode, Links lin
     m_name = target.mid(target.lastIndexOf('/') + 1);
     if (m_name.isEmpty())
         fail(EISDIR);
-    struct stat old;
-    if (fstatat(m_folder.number(), m_name.constData(), &old, AT_SYMLINK_NOFOLLOW) == 0
-        && !S_ISLNK(old.st_mode)) {
-        if (!S_ISREG(old.st_mode))
-            fail(S_ISDIR(old.st_mode) ? EISDIR : EINVAL);
-        m_mode = old.st_mode & 07777;
-        m_owner = old.st_uid;
-        m_group = old.st_gid;
+    struct stat info;
+    if (fstatat(m_folder.number(), m_name.constData(), &info, AT_SYMLINK_NOFOLLOW) == 0
+        && !S_ISLNK(info.st_mode)) {
+        if (!S_ISREG(info.st_mode))
+            fail(S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
+        // The system asks only for the rights to the folder when a file is renamed over another.
+        if (old == WriteProtected::Refused
+            && faccessat(m_folder.number(), m_name.constData(), W_OK, AT_EACCESS) != 0)
+            fail(errno);
+        m_mode = info.st_mode & 07777;
+        m_owner = info.st_uid;
+        m_group = info.st_gid;
         m_keepsOwner = m_owner != geteuid() || m_group != getegid();
     }
     m_incomplete.emplace(m_folder.number(), m_name);
@@ -96,4 +102,12 @@ void FileReplacement::finish()
 void FileReplacement::fail(int systemError) const
 {
     throw FileError::fromSystem(FileError::Access::Writing, systemError, m_path);
+}
+
+void replaceOwnFile(const QString& path, const QByteArray& contents, int newFileMode)
+{
+    FileReplacement replacement(path, newFileMode, FileReplacement::Links::Followed,
+        FileReplacement::WriteProtected::Replaced);
+    replacement.write(contents.constData(), contents.size());
+    replacement.finish();
 }

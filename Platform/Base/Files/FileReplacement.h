@@ -15,11 +15,13 @@ public:
     /// What a link at the path means: the file behind it, or an item to put the new file in
     /// place of. As root only the second is safe where others can write.
     enum class Links { Followed, Replaced };
+    /// What becomes of an old file that the user may not write.
+    enum class WriteProtected { Refused, Replaced };
 
     /// An existing file keeps its mode and owner. Throws a FileError, also when a folder lies
     /// there.
-    explicit FileReplacement(
-        const QString& path, int newFileMode = 0644, Links links = Links::Followed);
+    explicit FileReplacement(const QString& path, int newFileMode = 0644,
+        Links links = Links::Followed, WriteProtected old = WriteProtected::Refused);
     ~FileReplacement();
     FileReplacement(const FileReplacement&) = delete;
     FileReplacement& operator=(const FileReplacement&) = delete;
@@ -44,3 +46,7 @@ private:
     uint m_owner = 0;
     uint m_group = 0;
 };
+
+/// Replaces a file of the program's own, also when it's write-protected: some sync programs and
+/// disks leave it so. What belongs to the user goes through `Files::replaceContents`.
+void replaceOwnFile(const QString& path, const QByteArray& contents, int newFileMode = 0644);

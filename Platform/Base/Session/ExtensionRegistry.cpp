@@ -1,5 +1,6 @@
 #include "Platform/Base/Session/ExtensionRegistry.h"
 
+#include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Processes/ProcessHandle.h"
@@ -106,7 +107,7 @@ void ExtensionRegistry::add(const Bundle& extension)
                               .arg(extension.identifier(), escaped(shellWord(extension.program())),
                                   escaped(QFileInfo(extension.path()).path()));
     Files::makeFolder(folder());
-    Files::replaceContents(file(extension.identifier(), true), contents.toUtf8());
+    replaceOwnFile(file(extension.identifier(), true), contents.toUtf8());
     // The bus sees new files by itself, but not one that replaces another within a second.
     SessionService::reloadServiceFiles();
 }

@@ -1,6 +1,7 @@
 #include "Platform/Base/Session/LoginItem.h"
 
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 
@@ -59,7 +60,7 @@ Outcome<void> LoginItem::setEnabled(bool enabled)
         if (isEnabled())
             return;
         Files::makeFolder(path.section('/', 0, -2));
-        Files::replaceContents(path, entry());
+        replaceOwnFile(path, entry());
     });
     if (!outcome)
         Log::warning("[LoginItem] ", outcome.error());

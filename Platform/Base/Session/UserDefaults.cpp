@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/FileLock.h"
+#include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Log.h"
@@ -32,8 +33,7 @@ template <class Change> void change(const QString& file, Change&& change)
     const FileLock lock(file + ".lock");
     auto entries = read(file);
     if (change(entries))
-        Files::replaceContents(
-            file, PropertyList::bytes(entries, PropertyList::Form::Binary), 0600);
+        replaceOwnFile(file, PropertyList::bytes(entries, PropertyList::Form::Binary), 0600);
 }
 
 /// Settings are read and written by views that couldn't do anything about a failure.

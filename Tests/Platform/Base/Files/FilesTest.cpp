@@ -3,6 +3,7 @@
 #include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/FileDescriptor.h"
+#include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/HiddenItem.h"
@@ -750,6 +751,35 @@ private Q_SLOTS:
         QCOMPARE(Files::contents(file), "new");
         QCOMPARE(Files::attributes(file)->permissions, 0640);
         QCOMPARE(Files::attributes(container.path("link"))->type, FileAttributes::Type::Link);
+    }
+
+    void replacesOnlyWhatTheUserMayWrite()
+    {
+        const QTemporaryDir folder;
+        const auto folderPath = QFile::encodeName(folder.path());
+        const auto closed = folder.filePath("closed");
+        const auto shared = folder.filePath("shared");
+        Files::replaceContents(closed, "old", 0444);
+        Files::replaceContents(shared, "old", 0664);
+        const auto group = Files::attributes(shared)->group;
+        // Where new files belong to another group, as far as this user can have that.
+        constexpr gid_t nogroup = 65534;
+        const bool hasOtherGroup = chown(folderPath.constData(), uid_t(-1), nogroup) == 0;
+        chmod(folderPath.constData(), hasOtherGroup ? 02777 : 0777);
+        std::array<int, 3> codes;
+        QByteArray left;
+        {
+            const OrdinaryRights rights;
+            codes[0] = codeOf([&] { Files::replaceContents(closed, "new"); });
+            left = Files::contents(closed);
+            codes[1] = codeOf([&] { replaceOwnFile(closed, "new"); });
+            codes[2] = codeOf([&] { Files::replaceContents(shared, "new"); });
+        }
+        QCOMPARE(codes, (std::array { 513, 0, 0 }));
+        QCOMPARE(left, "old");
+        QCOMPARE(Files::contents(closed), "new");
+        QCOMPARE(Files::contents(shared), "new");
+        QCOMPARE(Files::attributes(shared)->group, group);
     }
 
     void aKilledReplacementLeavesOneFile()
