@@ -16,7 +16,14 @@ namespace {
 
 QFileInfoList templateFiles(const QString& folder)
 {
-    return QDir(folder).entryInfoList(QDir::Files, QDir::Name | QDir::IgnoreCase);
+    auto files
+        = QDir(folder).entryInfoList(QDir::Files | QDir::Hidden, QDir::Name | QDir::IgnoreCase);
+    // Unfinished copies, and what editors keep beside a file that is open.
+    files.removeIf([](const QFileInfo& file) {
+        const auto name = file.fileName();
+        return name.startsWith(".copy-") || name.startsWith(".~") || name.endsWith(".swp");
+    });
+    return files;
 }
 
 bool isSameFile(const QString& file, const QString& other)

@@ -60,8 +60,19 @@ QString newFileExtension(const MenuItem& item, const QString& templatePath)
     return extension.startsWith('.') ? extension : '.' + extension;
 }
 
-QString freeFilePath(const QString& folder, const QString& extension)
+/// What stands before the extension.
+QString newFileBaseName(const QString& templatePath)
 {
+    // Programs know a hidden file by its name: ".gitignore" is all extension.
+    const auto name = QFileInfo(templatePath).fileName();
+    return name.startsWith('.') ? name.left(name.lastIndexOf('.')) : localized("未命名");
+}
+
+QString freeFilePath(const QString& folder, QString baseName, QString extension)
+{
+    // A number comes after the name, not before it.
+    if (baseName.isEmpty())
+        baseName.swap(extension);
     QSet<QString> names;
     try {
         const auto list = Files::list(folder);
@@ -70,7 +81,7 @@ QString freeFilePath(const QString& folder, const QString& extension)
         // A folder that can't be read: the exclusive creation settles the rest.
     }
     while (true) {
-        const auto name = generateUniqueFileName(localized("未命名"), extension, names);
+        const auto name = generateUniqueFileName(baseName, extension, names);
         const auto path = folder + '/' + name;
         // Some disks take names for the same that differ by case alone.
         if (names.contains(name) || !Files::isTaken(path))
@@ -125,7 +136,8 @@ void MenuActionExecutor::executeNewFileAction(
     auto path = std::make_shared<QString>();
     const auto create = [item, context, path, file = wanted.value()] {
         waitForAnswer(item, context);
-        const auto choose = [&] { return freeFilePath(file.folder, file.extension); };
+        const auto baseName = newFileBaseName(file.templatePath);
+        const auto choose = [&] { return freeFilePath(file.folder, baseName, file.extension); };
         *path = makeAtFreePath(choose, [&](const QString& path) {
             performWithRights(
                 item, { path },

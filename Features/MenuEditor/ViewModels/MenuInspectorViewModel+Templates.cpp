@@ -20,7 +20,9 @@ void setTemplate(MenuItem& item, const QString& path)
     const auto extension = MenuItem::normalizeExtension(item.fileExtension.value_or(QString()));
     const QFileInfo former(item.actionTarget.value_or(QString()));
     // Else a letter would be called a spreadsheet, and no program could open it.
-    const bool followsTemplate = extension.isEmpty() || extension == former.suffix().toLower();
+    // A hidden file needs the very name that it has.
+    const bool followsTemplate = extension.isEmpty() || extension == former.suffix().toLower()
+        || file.fileName().startsWith('.');
     if (followsTemplate && !file.suffix().isEmpty())
         item.fileExtension = '.' + file.suffix();
     item.actionTarget = file.fileName();

@@ -1,4 +1,5 @@
 #include "Core/Actions/AllocatedSize.h"
+#include "Core/Actions/FileTemplateManager.h"
 #include "Core/Actions/ItemsInTransfer.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/RemovalProgress.h"
@@ -96,6 +97,19 @@ private Q_SLOTS:
         item.actionTarget = "Text.txt";
         item.fileExtension = "a/b";
         QCOMPARE(reason(actions.run(item)), Reason::OperationFailed);
+    }
+
+    void hiddenTemplatesGiveTheirName()
+    {
+        ActionRunner actions;
+        MenuItem item("Git", ActionType::newFile);
+        for (const QString name : { ".gitignore", ".gitlab-ci.yml" }) {
+            const auto path = FileTemplateManager::shared().addTemplate(actions.file("a/" + name));
+            item.actionTarget = QFileInfo(path).fileName();
+            QVERIFY(actions.run(item));
+            QVERIFY(actions.run(item));
+        }
+        QCOMPARE(actions.names(), ".gitignore .gitignore 2 .gitlab-ci 2.yml .gitlab-ci.yml a");
     }
 
     void copiesKeepWhatIsThere()

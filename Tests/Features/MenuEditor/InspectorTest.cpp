@@ -653,6 +653,7 @@ private Q_SLOTS:
         const auto folder = m_container->path("own");
         QVERIFY(QDir().mkpath(folder));
         Files::replaceContents(folder + "/Report.docx", "text");
+        Files::replaceContents(folder + "/.gitignore", "build/");
         ScriptedFilePanels panels;
         MenuItem item("Item", ActionType::newFile);
         item.actionTarget = "Excel.xlsx";
@@ -669,6 +670,10 @@ private Q_SLOTS:
         type("目标扩展名", ".tex")(inspector);
         choose("文件模板", "Word.docx")(inspector);
         QCOMPARE(stored("file_extension"), ".tex");
+        panels.chooseNext({ folder + "/.gitignore" });
+        click("导入模板...")(inspector);
+        QTRY_COMPARE(stored("file_extension"), ".gitignore");
+        QCOMPARE(control<QComboBox>(inspector, "文件模板").currentText(), ".gitignore");
 
         item.actionTarget = "Gone.odt";
         QCOMPARE(control<QComboBox>(open(item), "文件模板").currentText(),
