@@ -238,6 +238,7 @@ LuaResult composite(LuaPluginAPI&, const LuaArguments& arguments)
     const auto [basePath, overlayPath, target] = arguments.all<QString, QString, QString>(
         "Missing basePath, overlayPath or destPath argument");
     requireOtherTarget(basePath, target);
+    requireOtherTarget(overlayPath, target);
     const auto base = PictureFile::load(basePath);
     if (base.isNull())
         return LuaResult::failure("Failed to load base image: " + basePath);
