@@ -676,8 +676,7 @@ private Q_SLOTS:
         QCOMPARE(control<QComboBox>(inspector, "文件模板").currentText(), ".gitignore");
 
         item.actionTarget = "Gone.odt";
-        QCOMPARE(control<QComboBox>(open(item), "文件模板").currentText(),
-            "找不到文件模板「Gone.odt」。");
+        QCOMPARE(control<QComboBox>(open(item), "文件模板").currentText(), "找不到：Gone.odt");
     }
 
     void importsPictures()

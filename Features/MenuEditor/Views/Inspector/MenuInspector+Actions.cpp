@@ -88,7 +88,7 @@ ChoiceBox* MenuInspector::makeTemplateBox()
             if (index < 0) {
                 // To be read, not to be chosen.
                 index = box->count();
-                box->addItem(localized("找不到文件模板「%@」。", target));
+                box->addItem(localized("找不到：%@", target));
                 static_cast<QStandardItemModel*>(box->model())->item(index)->setEnabled(false);
             }
             box->setCurrentIndex(index);
