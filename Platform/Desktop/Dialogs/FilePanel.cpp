@@ -130,8 +130,12 @@ public:
 
         if (panel.kind != FilePanel::Kind::ChooseFolder)
             m_patterns = namePatterns(panel.allowedTypes);
-        if (!m_patterns.isEmpty())
-            setNameFilter(m_patterns.join(u' '));
+        if (!m_patterns.isEmpty()) {
+            // Other spellings are allowed, but tell people nothing.
+            setOption(HideNameFilterDetails);
+            setNameFilter(
+                "*." + panel.allowedTypes.join(" *.") + " (" + m_patterns.join(u' ') + ')');
+        }
         if (inReach.contains(QFileInfo(panel.selectedPath).path()))
             selectFile(panel.selectedPath);
         if (panel.kind == FilePanel::Kind::SaveFile) {

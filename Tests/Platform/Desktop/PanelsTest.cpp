@@ -13,6 +13,7 @@
 #include <QAction>
 #include <QCheckBox>
 #include <QColorDialog>
+#include <QComboBox>
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QMessageBox>
@@ -148,6 +149,8 @@ private Q_SLOTS:
         });
         QTRY_VERIFY(openWindow<QFileDialog>());
         auto* panel = openWindow<QFileDialog>();
+        if (kind != FilePanel::Kind::ChooseFolder)
+            QCOMPARE(panel->findChild<QComboBox*>("fileTypeCombo")->currentText(), "*.jpg *.zip");
         auto* name = panel->findChild<QLineEdit*>();
         name->setFocus();
         QTRY_VERIFY(name->hasFocus());
