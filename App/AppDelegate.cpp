@@ -218,6 +218,12 @@ void AppDelegate::terminate()
     // `quit()` would ask every window first and give up when a dialog refuses to close.
     const auto exit = [] { QCoreApplication::exit(0); };
     RunningCopies::stop();
+    m_windowRules.hideAll(WindowRules::WayBack::OurIcon);
+    // Its menu may just have been asked to quit.
+    MainQueue::post(this, [this] {
+        if (m_statusMenuController)
+            m_statusMenuController->removeStatusItem();
+    });
     RunningCopies::whenDone([exit] { MainQueue::post(exit); });
     // A disk that doesn't answer can't hold up the end of the session.
     constexpr auto longestWait = std::chrono::seconds(20);

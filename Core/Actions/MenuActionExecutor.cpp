@@ -10,8 +10,10 @@
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/IPC/HelperInstaller.h"
+#include "Core/IPC/LostClick.h"
 #include "Core/Logging/ActionLogger.h"
 #include "Core/PluginHost/PluginActionDropped.h"
+#include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
@@ -106,6 +108,11 @@ void MenuActionExecutor::executeMenuItem(
 void MenuActionExecutor::askAndRun(const MenuItem& item, const std::optional<MenuContext>& context,
     const Run& run, const ActionCompletion& completion)
 {
+    // The end may have to wait for a disk that doesn't answer.
+    if (RunningCopies::areStopped()) {
+        tellLostClick(localized("Tevolta Pro 正在退出。如果仍然需要，请稍后再选一次。"));
+        return finishExecution(item, cancelled(), completion);
+    }
     const auto runAs = [=, this](const std::optional<QString>& privilege) {
         const ActionCompletion finish = [=, this](const Outcome<void>& outcome) {
             finishExecution(item, outcome, completion);

@@ -3,8 +3,11 @@
 #include "App/WaitingClicks.h"
 #include "Common/Views/Label.h"
 #include "Common/Views/PlaceholderTextView.h"
+#include "Core/Actions/MenuActionExecutor.h"
 #include "Core/Actions/WorkElsewhere.h"
 #include "Core/Data/AppDatabase.h"
+#include "Core/Data/MenuContext.h"
+#include "Core/Data/MenuItem.h"
 #include "Core/Data/Preferences.h"
 #include "Core/Data/Sql.h"
 #include "Core/UI/RemoteProgress.h"
@@ -17,6 +20,7 @@
 #include "Tests/Support/LetteredMenu.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/TestContainer.h"
 #include "Tests/Support/UserActs.h"
 
@@ -422,6 +426,22 @@ private Q_SLOTS:
         QVERIFY(QTest::qWaitForWindowActive(&list, patience));
         QTest::keyClick(&list, Qt::Key_A, Qt::ControlModifier);
         QCOMPARE(list.selectedItems().size(), 2);
+    }
+
+    /// The last one, since no copy begins after it.
+    void nothingBeginsWhileADiskHoldsUpTheEnd()
+    {
+        RecordingNotifications notifications;
+        AppDelegate delegate({});
+        auto& window = delegate.mainWindowController().window();
+        delegate.mainWindowController().showWindow();
+        QVERIFY(window.isVisible());
+        const RunningCopies::Entry copy;
+        delegate.terminate();
+        QVERIFY(!window.isVisible());
+        MenuActionExecutor::shared().executeMenuItem(MenuItem(), MenuContext());
+        QCOMPARE(notifications.posted().size(), 1);
+        QCOMPARE(notifications.posted().first().title, "所选的菜单项没有执行");
     }
 
 private:
