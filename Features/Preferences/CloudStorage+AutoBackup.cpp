@@ -37,7 +37,7 @@ std::optional<QString> CloudStorage::autoBackupObstacle() const
 bool CloudStorage::isAutoBackupLate() const
 {
     const auto last = lastCheckAt();
-    return !last || last->secsTo(QDateTime::currentDateTime()) > longestAge;
+    return !last || std::abs(last->secsTo(QDateTime::currentDateTime())) > longestAge;
 }
 
 void CloudStorage::noteFailure(const CloudStorageError& error)

@@ -339,6 +339,8 @@ private Q_SLOTS:
         QTest::newRow("never, though on") << true << 0 << "自动备份已开启，但还没有成功备份过";
         QTest::newRow("fresh") << true << 259190 << "上次备份：%1";
         QTest::newRow("late") << true << 259210 << "自动备份似乎没有成功，上次备份：%1";
+        QTest::newRow("before the clock was set back")
+            << true << -259210 << "自动备份似乎没有成功，上次备份：%1";
         QTest::newRow("late by hand") << false << 259210 << "上次备份：%1";
     }
     void dataPaneTellsHowItStands()
