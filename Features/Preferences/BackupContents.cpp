@@ -159,6 +159,17 @@ QDateTime BackupContents::date() const
     return database.exists() ? database.lastModified() : QFileInfo(m_folder).lastModified();
 }
 
+QDateTime BackupContents::lastArrival() const
+{
+    const auto arrival = [this](const QString& name) {
+        return QFileInfo(m_folder + '/' + name).metadataChangeTime();
+    };
+    auto last = std::max(arrival({}), arrival(databaseName()));
+    for (const auto& name : present().keys())
+        last = std::max(last, arrival(name));
+    return last;
+}
+
 const BackupRecord::Items& BackupContents::present() const
 {
     if (!m_present) {

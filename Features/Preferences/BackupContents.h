@@ -31,6 +31,8 @@ public:
     /// Empty when the backup doesn't tell.
     QString computer() const;
     QDateTime date() const;
+    /// When the last of its files has come, whatever their dates say.
+    QDateTime lastArrival() const;
     /// See LastBackup.
     QStringList predecessors() const { return m_predecessors; }
 

@@ -85,8 +85,8 @@ QList<CloudBackups::Backup> CloudBackups::all() const
         const BackupContents contents(folder);
         // Sync programs may leave the folders of a backup that has gone.
         if (!contents.isEmpty())
-            backups.append(
-                { identity, folder, contents.computer(), contents.date(), contents.hasMenus() });
+            backups.append({ identity, folder, contents.computer(), contents.date(),
+                contents.hasMenus(), contents.hasMenus() ? QDateTime() : contents.lastArrival() });
     };
     const auto last = BackupContents(documents()).identity();
     add(last, documents());

@@ -24,6 +24,8 @@ public:
         QDateTime date;
         /// False while the database arrives, and when it is damaged.
         bool hasMenus = false;
+        /// Only without menus. See BackupContents.
+        QDateTime lastArrival;
     };
 
     explicit CloudBackups(QString folder);

@@ -42,6 +42,9 @@ bool CloudStorage::isAutoBackupLate() const
 
 void CloudStorage::noteFailure(const CloudStorageError& error)
 {
+    // Sync programs are at work when a computer has just started. Later it may ask a question.
+    if (error.reason == CloudStorageError::Arriving)
+        return;
     if (error.reason == CloudStorageError::OthersBackup || isAutoBackupLate())
         waitForUser(error.text());
 }
@@ -91,8 +94,6 @@ void CloudStorage::autoBackupIfNeeded(AutoBackup when, const QStringList& replac
         [=, this](const QString& folder, const CloudTransfer& transfer) {
             if (replaceable.isEmpty() && (keepsBackup(folder) || isOutdatedCopy()))
                 noteCheck();
-            else if (replaceable.isEmpty() && isOneArriving() && !isAutoBackupLate())
-                Log::info("[CloudStorage] Waiting for a backup that is on its way");
             else
                 makeBackup(folder, Upload::LeftToItself, progress, transfer, replaceable);
         });
@@ -124,12 +125,6 @@ bool CloudStorage::isOutdatedCopy() const
         && std::ranges::any_of(allBackups(), [&](const CloudBackups::Backup& backup) {
                return BackupContents(backup.folder).predecessors().contains(last.identity);
            });
-}
-
-bool CloudStorage::isOneArriving() const
-{
-    return std::ranges::any_of(
-        allBackups(), [](const CloudBackups::Backup& backup) { return !backup.hasMenus; });
 }
 
 void CloudStorage::noteCheck()

@@ -237,6 +237,15 @@ QList<CloudBackups::Backup> CloudStorage::allBackups() const
     return backups->value();
 }
 
+bool CloudStorage::isArriving(const CloudBackups::Backup& backup) const
+{
+    using namespace std::chrono;
+    // The clock of a server may be ahead.
+    return !backup.hasMenus
+        && abs(milliseconds(backup.lastArrival.msecsTo(QDateTime::currentDateTime())))
+        < m_times.arrival;
+}
+
 QStringList CloudStorage::ownAmong(const QList<CloudBackups::Backup>& backups) const
 {
     QStringList own;
@@ -253,10 +262,16 @@ std::optional<CloudStorage::OthersBackups> CloudStorage::othersBackups() const
     for (const auto& backup : allBackups()) {
         if (isOwn(backup))
             continue;
+        if (isArriving(backup))
+            throw CloudStorageError(CloudStorageError::Arriving);
         others.identities.append(backup.identity);
-        others.texts.append(localized(
-            "云端文件夹里是另一份备份：%@。", LastBackup::describe(backup.computer, backup.date)));
+        const auto description = LastBackup::describe(backup.computer, backup.date);
+        others.texts.append(backup.hasMenus
+                ? localized("云端文件夹里是另一份备份：%@。", description)
+                : localized("云端文件夹里有一份不完整的备份：%@。", description));
     }
+    // Half of one may lie in both of its folders.
+    others.texts.removeDuplicates();
     return others.identities.isEmpty() ? std::nullopt : std::optional(others);
 }
 

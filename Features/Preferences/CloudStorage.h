@@ -53,10 +53,11 @@ public:
     /// that is left of the menus of another computer, or of a lost database.
     struct OthersBackups {
         QStringList identities;
-        /// Tell whose they are, a sentence for each.
+        /// Tell whose they are.
         QStringList texts;
     };
-    /// Reads the cloud folder.
+    /// Reads the cloud folder. Throws while one is on its way: only its menus tell whose it is, and
+    /// nobody could agree to lose it.
     std::optional<OthersBackups> othersBackups() const;
     /// The newest first. There are several when computers have backed up at the same time. Reads
     /// the cloud folder.
@@ -100,6 +101,7 @@ private:
     /// Throws when the cloud folder doesn't answer.
     QList<CloudBackups::Backup> allBackups() const;
     bool isOwn(const CloudBackups::Backup& backup) const;
+    bool isArriving(const CloudBackups::Backup& backup) const;
     QStringList ownAmong(const QList<CloudBackups::Backup>& backups) const;
     /// With another folder or other menus: looks whether they are backed up there.
     void beginAnew();
@@ -111,9 +113,6 @@ private:
     bool keepsBackup(const QString& folder) const;
     /// Does this computer have only what it got from another one, which has gone on since?
     bool isOutdatedCopy() const;
-    /// Sync programs are at work when a computer has just started. Only the whole backup tells
-    /// whether there is anything to ask the user.
-    bool isOneArriving() const;
     void noteCheck();
     /// Most failures pass: a disk isn't connected, or a network is away.
     void noteFailure(const CloudStorageError& error);

@@ -14,6 +14,8 @@ public:
         NotAnswering,
         /// A new backup would replace one that this computer doesn't know.
         OthersBackup,
+        /// It would replace one that nobody can judge yet.
+        Arriving,
         /// The sync program hasn't brought all of the backup yet.
         Incomplete,
         /// The chosen one isn't there any more.

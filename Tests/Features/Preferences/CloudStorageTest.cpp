@@ -151,7 +151,8 @@ class CloudStorageTest : public QObject {
     Q_OBJECT
 
     TestContainer m_container;
-    CloudStorage m_storage { { .pause = 1ms, .limit = 2s } };
+    /// Nothing that lies in the folder is on its way any more.
+    CloudStorage m_storage { { .pause = 1ms, .limit = 2s, .arrival = 0ms } };
 
     QString cloud() const { return m_container.path("cloud"); }
     QString container() const { return cloud() + "/iCloud.net.brenlow.Tevolta.pro"; }
@@ -889,8 +890,6 @@ return Tool
         row("A backs up, B restores, A backs up, B changes, B continues", false);
         row("A backs up, B restores, A backs up, B restores, B continues", true);
         row("A backs up, A loses, A continues", false);
-        // One of another computer is on its way.
-        row("A backs up, A receives, A continues", false);
         // Earlier versions remember less.
         row("A backs up, A updates, A continues", true);
         row("A backs up, A updates, B backs up, A continues", false);
@@ -916,16 +915,6 @@ return Tool
                 AppDatabase::shared().close();
                 Files::remove(AppDatabase::defaultDatabaseURL());
                 AppDatabase::shared().open();
-            } else if (act == "receives") {
-                Files::makeFolder(separate() + "/other/Resources");
-                Files::createFile(separate() + "/other/Resources/file", "first");
-                m_storage.setAutoBackupEnabled(true);
-                m_storage.autoBackupIfNeeded(AutoBackup::Now);
-                // Waits for its end.
-                restore(Missing::Refused, "none");
-                QVERIFY(!m_storage.autoBackupObstacle());
-                // Something is wrong when it takes days.
-                m_storage.setLastBackupAt(QDateTime::currentDateTime().addDays(-4));
             } else if (act == "updates") {
                 AppDatabase::shared().write([](SQLite::Database& database) {
                     database.exec("DELETE FROM preferences WHERE key = 'backup.last'");
@@ -947,6 +936,50 @@ return Tool
         QCOMPARE(backup(Upload::LeftToItself, others()), "");
         QVERIFY(!m_storage.autoBackupObstacle());
         switchTo("A");
+    }
+
+    void arrivingBackupsStay_data()
+    {
+        QTest::addColumn<bool>("hasHalfOfMenus");
+        QTest::newRow("no database") << false;
+        QTest::newRow("half of the database") << true;
+    }
+    void arrivingBackupsStay()
+    {
+        QFETCH(bool, hasHalfOfMenus);
+        RecordingNotifications notifications;
+        startAnew();
+        mark("theirs");
+        QCOMPARE(backup(), "");
+        const auto theirs = separate() + '/' + Files::list(separate()).first();
+        const auto database = Files::contents(theirs + "/Tevolta.db");
+        startAnew();
+        Files::makeFolder(theirs + "/Resources");
+        // Sync programs give files their old dates.
+        Files::createFile(theirs + "/Resources/file", "first");
+        QFile file(theirs + "/Resources/file");
+        QVERIFY(file.open(QIODevice::ReadWrite)
+            && file.setFileTime(
+                QDateTime::fromSecsSinceEpoch(0), QFileDevice::FileModificationTime));
+        file.close();
+        if (hasHalfOfMenus)
+            Files::createFile(theirs + "/Tevolta.db", database.left(database.size() / 2));
+
+        CloudStorage storage { { .pause = 1ms, .limit = 2s } };
+        storage.setAutoBackupEnabled(true);
+        storage.autoBackupIfNeeded(AutoBackup::Now);
+        const auto agreed = ended([&](const auto& progress, const auto& completion) {
+            storage.backup(Upload::LeftToItself, progress, completion, others());
+        });
+        QVERIFY2(agreed.contains("还没有同步完"), qPrintable(agreed));
+        QVERIFY(!storage.autoBackupObstacle());
+        QVERIFY(Files::exists(theirs + "/Resources/file"));
+
+        // Something is wrong when it takes days.
+        m_storage.autoBackupIfNeeded(AutoBackup::Now);
+        QTRY_COMPARE(notifications.posted().size(), 1);
+        QVERIFY(m_storage.autoBackupObstacle()->contains("不完整的备份"));
+        QCOMPARE(backup(Upload::LeftToItself, others()), "");
     }
 
     /// A new backup would make the other computer ask.

@@ -464,6 +464,11 @@ private Q_SLOTS:
         Files::remove(container + "/Documents/Tevolta.db");
         restore("取消");
         QTRY_VERIFY(shows(pane, "云端文件夹已连接：" + cloud));
+        Files::createFile(container + "/Documents/Resources/file", "");
+        m_alerts.answerNext("确定");
+        QVERIFY(press(*pane.view(), "备份到云端"));
+        QTRY_VERIFY(m_alerts.asked().last().detail.contains("还没有同步完"));
+        QTRY_VERIFY(shows(pane, "云端文件夹已连接：" + cloud));
         restore("恢复");
         pane.view()->hide();
         QTRY_COMPARE(notifications.posted().size(), 1);
