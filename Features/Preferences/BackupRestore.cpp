@@ -67,10 +67,14 @@ LastBackup lastBackupAfter(const BackupContents& restored, bool isWhole)
     if (restored.predecessors().contains(last.identity))
         replaceable.append(last.identity);
     if (isWhole)
-        return { restored.identity(), {}, restored.computer(), true, replaceable,
-            restored.predecessors() };
+        return { .identity = restored.identity(),
+            .computer = restored.computer(),
+            .isRestored = true,
+            .replaceable = replaceable,
+            .predecessors = restored.predecessors(),
+            .gone = last.gone };
     replaceable.removeAll(restored.identity());
-    return { .replaceable = replaceable, .part = restored.identity() };
+    return { .replaceable = replaceable, .part = restored.identity(), .gone = last.gone };
 }
 
 void putInPlace(ConfigurationReplacement& replacement)

@@ -98,6 +98,11 @@ QList<CloudBackups::Backup> CloudBackups::all() const
     return backups;
 }
 
+QStringList CloudBackups::identities() const
+{
+    return QStringList { BackupContents(documents()).identity() } + separateNames();
+}
+
 bool CloudBackups::isWhole(const QString& identity) const
 {
     return separateNames().contains(identity)

@@ -35,6 +35,8 @@ public:
     void prepare() const;
     /// The newest first.
     QList<Backup> all() const;
+    /// Of the one in `Documents` first.
+    QStringList identities() const;
     /// Where all of it is, if it has arrived.
     QString wholeFolder(const Backup& backup) const;
 

@@ -110,8 +110,9 @@ bool CloudStorage::keepsBackup(const QString& folder) const
     const auto own = ownAmong(all);
     if (own.size() < all.size() || !backups.isWhole(last.identity))
         return false;
-    backups.keep(last.identity, own);
+    backups.keep(last.identity, withoutArriving(own, all));
     last.folder = folder;
+    last.noteGone(backups.identities());
     last.forerunner.clear();
     last.asksFirst = false;
     last.store();

@@ -80,14 +80,15 @@ QString CloudStorage::restoreFromCloud(
     const TemporaryItem collected(AppPaths::tmpDirectory() + '/' + uniqueId());
     Files::makeSingleFolder(collected.path);
     collectBackup(placeOf(identity), transfer, collected.path);
-    const auto inItsPlace = BackupContents(backupsInCloud().documents()).identity();
+    const auto present = backupsInCloud().identities();
     transfer.leaveCloud();
     const auto [date, leftOutLinks] = restoreBackup(collected.path, identity, missing);
     note([&](LastBackup& last, const QString& restored) {
         last.configuration
             = last.part.isEmpty() ? configurationDigest(BackupContents::localFolders()) : restored;
         last.folder = folder;
-        last.forerunner = inItsPlace == last.identity ? QString() : inItsPlace;
+        last.forerunner = present.first() == last.identity ? QString() : present.first();
+        last.noteGone(present);
         // Whoever has only a part wants the rest.
         if (last.isRestored)
             last.restored = restored;

@@ -101,10 +101,15 @@ bool isIn(const QString& folder, const CloudBackups::Backup& backup)
     return QFileInfo(backup.folder).canonicalFilePath().startsWith(folder + '/');
 }
 
-/// Does a replaced one lie where the last one was? Sync programs bring others late, too.
+/// Sync programs, too, bring some late, or the rest of one that has gone.
 bool wasPutBack(const CloudBackups::Backup& backup, const LastBackup& last)
 {
-    if (backup.identity == last.identity || !backup.folder.endsWith("/Documents"))
+    if (backup.identity == last.identity)
+        return false;
+    if (backup.hasMenus && last.gone.contains(backup.identity))
+        return true;
+    // Does a replaced one lie where the last one was?
+    if (!backup.folder.endsWith("/Documents"))
         return false;
     // The program was ended before it could note that it had made this one.
     if (BackupContents(backup.folder).predecessors() == last.andPredecessors())
@@ -256,6 +261,16 @@ QStringList CloudStorage::ownAmong(const QList<CloudBackups::Backup>& backups) c
     return own;
 }
 
+QStringList CloudStorage::withoutArriving(
+    QStringList identities, const QList<CloudBackups::Backup>& backups) const
+{
+    for (const auto& backup : backups) {
+        if (isArriving(backup))
+            identities.removeAll(backup.identity);
+    }
+    return identities;
+}
+
 std::optional<CloudStorage::OthersBackups> CloudStorage::othersBackups() const
 {
     OthersBackups others;
@@ -374,19 +389,21 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         const auto turn = backups.takeTurn(m_times.limit);
         // Another one may have arrived meanwhile.
         refuseOthersBackups(replaceable);
-        const auto own = ownAmong(backups.all());
+        const auto all = backups.all();
+        const auto own = ownAmong(all);
         transfer.requireWaiter();
         auto last = LastBackup::stored();
         // A kill must not leave one that nobody has made.
         last.replaceable.append(backup.identity);
         last.store();
-        backups.replace(own + replaceable, backup.identity);
+        backups.replace(withoutArriving(own, all) + replaceable, backup.identity);
         waitForDisk(folder);
         transfer.requireWaiter();
         // A sync program may go on bringing the replaced ones.
-        LastBackup { backup.identity, configuration, backup.record.computer, false,
-            own + replaceable, last.andPredecessors(), {}, folder }
-            .store();
+        LastBackup made { backup.identity, configuration, backup.record.computer, false,
+            own + replaceable, last.andPredecessors(), {}, folder, last.gone };
+        made.noteGone(backups.identities());
+        made.store();
     }
 
     if (upload == Upload::Awaited) {

@@ -103,6 +103,9 @@ private:
     bool isOwn(const CloudBackups::Backup& backup) const;
     bool isArriving(const CloudBackups::Backup& backup) const;
     QStringList ownAmong(const QList<CloudBackups::Backup>& backups) const;
+    /// Whatever has gone may be on its way back, because somebody wants it.
+    QStringList withoutArriving(
+        QStringList identities, const QList<CloudBackups::Backup>& backups) const;
     /// With another folder or other menus: looks whether they are backed up there.
     void beginAnew();
 

@@ -40,6 +40,15 @@ bool LastBackup::mayReplace(const QString& backup) const
     return !backup.isEmpty() && (backup == identity || replaceable.contains(backup));
 }
 
+void LastBackup::noteGone(const QStringList& present)
+{
+    gone.removeIf([this](const QString& backup) { return !replaceable.contains(backup); });
+    for (const auto& backup : replaceable) {
+        if (!present.contains(backup) && !gone.contains(backup))
+            gone.append(backup);
+    }
+}
+
 QStringList LastBackup::andPredecessors() const
 {
     // A computer that was off for months still finds its menus among them.
@@ -71,6 +80,7 @@ std::optional<LastBackup> LastBackup::in(SQLite::Database& database)
         .predecessors = texts(value["predecessors"]),
         .part = text(value["part"]),
         .folder = text(value["folder"]),
+        .gone = texts(value["gone"]),
         .forerunner = text(value["forerunner"]),
         .asksFirst = value["asksFirst"].boolean().value_or(false),
         .restored = text(value["restored"]),
@@ -84,11 +94,11 @@ void LastBackup::store() const
 
 void LastBackup::storeIn(SQLite::Database& database) const
 {
-    const auto value
-        = Value::dictionary({ { "identity", identity }, { "configuration", configuration },
-            { "computer", computer }, { "isRestored", isRestored }, { "replaceable", replaceable },
-            { "predecessors", predecessors }, { "part", part }, { "folder", folder },
-            { "forerunner", forerunner }, { "asksFirst", asksFirst }, { "restored", restored } });
+    const auto value = Value::dictionary({ { "identity", identity },
+        { "configuration", configuration }, { "computer", computer }, { "isRestored", isRestored },
+        { "replaceable", replaceable }, { "predecessors", predecessors }, { "part", part },
+        { "folder", folder }, { "gone", gone }, { "forerunner", forerunner },
+        { "asksFirst", asksFirst }, { "restored", restored } });
     Sql::execute(database, "INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)",
         BackupNote::key, Json::text(value));
 }

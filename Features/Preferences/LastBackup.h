@@ -28,6 +28,9 @@ struct LastBackup {
     QString part;
     /// The program's part of the cloud folder in which it lies. Empty when nobody knows.
     QString folder;
+    /// Those of the replaceable ones that have left this folder. When the menus of one are there
+    /// again, somebody wants them back.
+    QStringList gone;
     /// The one that still lay in the place of the restored one, which a sync program brings later.
     QString forerunner;
     /// The user has chosen a folder since, perhaps in order to restore, or has gone back to
@@ -42,6 +45,8 @@ struct LastBackup {
 
     /// May the next one replace it?
     bool mayReplace(const QString& backup) const;
+    /// Looks which have gone, where only these are left.
+    void noteGone(const QStringList& present);
     /// The predecessors of the next one.
     QStringList andPredecessors() const;
 

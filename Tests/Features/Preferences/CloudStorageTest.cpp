@@ -1157,6 +1157,54 @@ return Tool
         QCOMPARE(others(), old);
     }
 
+    /// Sync services keep what was deleted in a bin.
+    void backupsFetchedBackStay_data()
+    {
+        QTest::addColumn<QString>("computer");
+        QTest::addColumn<bool>("isAutomatic");
+        QTest::newRow("own") << "A" << false;
+        QTest::newRow("own, nothing changed") << "A" << true;
+        QTest::newRow("of another computer") << "B" << false;
+    }
+    void backupsFetchedBackStay()
+    {
+        QFETCH(QString, computer);
+        QFETCH(bool, isAutomatic);
+        RecordingNotifications notifications;
+        startAnew();
+        m_memories.clear();
+        mark("old");
+        QCOMPARE(backup(), "");
+        const auto old = Files::list(separate());
+        const auto place = separate() + '/' + old.first();
+        const auto bin = m_container.path("bin");
+        Files::copy(place, bin);
+        switchTo(computer);
+        mark("new");
+        QCOMPARE(backup(Upload::LeftToItself, others()), "");
+        QVERIFY(!Files::isTaken(place));
+
+        // The sync program brings the database last.
+        Files::move(bin + "/Tevolta.db", bin + ".db");
+        Files::move(bin, place);
+        CloudStorage storage { { .pause = 1ms, .limit = 2s } };
+        const auto text = ended([&](const auto& progress, const auto& completion) {
+            storage.backup(Upload::LeftToItself, progress, completion);
+        });
+        QCOMPARE(text, "");
+        Files::move(bin + ".db", place + "/Tevolta.db");
+        if (isAutomatic) {
+            m_storage.setAutoBackupEnabled(true);
+            m_storage.autoBackupIfNeeded(AutoBackup::Now);
+            QTRY_VERIFY(m_storage.autoBackupObstacle());
+        }
+        QCOMPARE(others(), old);
+        QVERIFY(backup().contains("另一份备份"));
+        QCOMPARE(restore(Missing::Refused, old.first()), "");
+        QCOMPARE(marks(), all("old"));
+        switchTo("A");
+    }
+
     void databasesInUseAreWhole_data()
     {
         QTest::addColumn<QByteArray>("mode");
