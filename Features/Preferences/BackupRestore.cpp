@@ -7,6 +7,7 @@
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginConsentManager.h"
+#include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Features/Preferences/BackupContents.h"
 #include "Features/Preferences/ConfigurationReplacement.h"
@@ -15,7 +16,9 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
 
+#include <QDirIterator>
 #include <QFileInfo>
+#include <sys/stat.h>
 
 namespace {
 
@@ -45,6 +48,22 @@ void announceRestore()
 {
     MainQueue::post([] { NotificationCenter::shared().post(Notifications::settingDidRestore); });
     DistributedNotificationCenter::shared().post(Notifications::settingDidChanged);
+}
+
+/// Shares and discs without write permission leave that to the copies. Links aren't followed.
+void makeWritable(const QString& item)
+{
+    PluginFolder::makeWritable(item);
+    QStringList files { item };
+    QDirIterator entries(
+        item, QDir::Files | QDir::Hidden | QDir::System, QDirIterator::Subdirectories);
+    while (entries.hasNext())
+        files.append(entries.next());
+    for (const auto& file : files) {
+        const auto attributes = Files::requiredAttributes(file);
+        if (attributes.type == FileAttributes::Type::File && !(attributes.permissions & S_IWUSR))
+            Files::setPermissions(file, attributes.permissions | S_IWUSR);
+    }
 }
 
 QString listed(QStringList paths)
@@ -108,6 +127,7 @@ void collectBackup(const QString& folder, const CloudTransfer& transfer, const Q
             continue;
         }
         BackupContents::copyItem(source, destination + '/' + name);
+        makeWritable(destination + '/' + name);
         Log::info("Downloaded ", name, " from iCloud to temp");
     }
     if (absent.contains(database.section('/', -1)))

@@ -32,6 +32,7 @@
 #include <fcntl.h>
 #include <limits>
 #include <QApplication>
+#include <QDirIterator>
 #include <QElapsedTimer>
 #include <QTemporaryDir>
 #include <QTest>
@@ -412,6 +413,27 @@ return Tool
         const auto temporary = Files::list(AppPaths::tmpDirectory());
         QVERIFY2(temporary.size() <= 1, qPrintable(temporary.join(' ')));
         PluginFolder::remove(folder);
+    }
+
+    void restoresFromADisc()
+    {
+        startAnew();
+        mark("old");
+        QCOMPARE(backup(), "");
+        QDirIterator items(container(), QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot,
+            QDirIterator::Subdirectories);
+        while (items.hasNext()) {
+            const auto item = items.next();
+            Files::setPermissions(item, Files::requiredAttributes(item).permissions & 0555);
+        }
+        mark("new");
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("old"));
+        for (const auto& item : markedFiles()
+                + QStringList {
+                    AppDatabase::defaultDatabaseURL(), AppPaths::pluginDataDirectory() })
+            QVERIFY2(Files::requiredAttributes(item).permissions & 0200, qPrintable(item));
+        PluginFolder::discard(container());
     }
 
     /// After a power failure, for example. The same backup also lies in a folder of its own.
