@@ -40,6 +40,11 @@ void AppDelegate::showAdvancedPreferences()
     showPreferences(&PreferencesWindowController::showAdvancedPane);
 }
 
+void AppDelegate::showDataPreferences()
+{
+    showPreferences(&PreferencesWindowController::showDataPane);
+}
+
 void AppDelegate::showAboutWindow()
 {
     showPreferences(&PreferencesWindowController::showAboutPane);

@@ -58,6 +58,7 @@ public:
     void showMainWindow() override;
     void showPreferencesWindow() override;
     void showAdvancedPreferences() override;
+    void showDataPreferences() override;
     void showAboutWindow() override;
     void showPluginManagerWindow(const std::optional<QString>& pluginId = std::nullopt) override;
     void removeMenuItem(const MenuItem& item) override;

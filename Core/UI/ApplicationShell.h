@@ -16,6 +16,7 @@ public:
     virtual void showMainWindow() = 0;
     virtual void showPreferencesWindow() = 0;
     virtual void showAdvancedPreferences() = 0;
+    virtual void showDataPreferences() = 0;
     virtual void showAboutWindow() = 0;
     /// With an id that plugin gets selected.
     virtual void showPluginManagerWindow(const std::optional<QString>& pluginId = std::nullopt) = 0;

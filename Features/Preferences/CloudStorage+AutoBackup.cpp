@@ -1,5 +1,6 @@
 #include "Features/Preferences/CloudStorage.h"
 
+#include "Core/UI/ApplicationShell.h"
 #include "Core/UI/NotificationReplies.h"
 #include "Features/Preferences/BackupContents.h"
 #include "Features/Preferences/LastBackup.h"
@@ -57,8 +58,12 @@ void CloudStorage::waitForUser(const QString& obstacle)
         return;
     // The desktop's notification service may take its time.
     GlobalQueue::post([obstacle] {
-        NotificationReplies::shared().show(localized("自动备份需要您处理"),
-            obstacle + '\n' + localized("请前往「设置 → 数据」处理。"));
+        NotificationReplies::shared().showWithActions(localized("自动备份需要您处理"),
+            obstacle + '\n' + localized("请前往「设置 → 数据」处理。"), {}, {},
+            [](bool isClicked, const auto&) {
+                if (auto* shell = ApplicationShell::current(); shell && isClicked)
+                    shell->showDataPreferences();
+            });
     });
 }
 

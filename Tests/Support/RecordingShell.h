@@ -36,6 +36,7 @@ public:
     void showMainWindow() override { shown.append("main"); }
     void showPreferencesWindow() override { shown.append("preferences"); }
     void showAdvancedPreferences() override { shown.append("advanced"); }
+    void showDataPreferences() override { shown.append("data"); }
     void showAboutWindow() override { shown.append("about"); }
     void showPluginManagerWindow(const std::optional<QString>&) override
     {

@@ -104,7 +104,8 @@ private:
     std::mutex m_mutex;
     QList<UserNotification> m_posted;
     QStringList m_removed;
-    QList<ClickHandler> m_handlers;
+    // Whoever follows clicks does so from the first use on, in all tests of a program.
+    static inline QList<ClickHandler> m_handlers;
     Substitute<UserNotificationCenter> m_substitute { *this };
 };
 

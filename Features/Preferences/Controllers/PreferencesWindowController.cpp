@@ -23,6 +23,11 @@ void PreferencesWindowController::showAdvancedPane()
     m_viewController.switchToTab(PreferencesViewController::Advanced);
 }
 
+void PreferencesWindowController::showDataPane()
+{
+    m_viewController.switchToTab(PreferencesViewController::Data);
+}
+
 void PreferencesWindowController::showAboutPane()
 {
     m_viewController.switchToTab(PreferencesViewController::About);

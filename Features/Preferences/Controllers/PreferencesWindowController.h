@@ -15,6 +15,7 @@ public:
 
     void showGeneralPane();
     void showAdvancedPane();
+    void showDataPane();
     void showAboutPane();
 
 private:

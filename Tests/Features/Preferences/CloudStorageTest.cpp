@@ -23,6 +23,7 @@
 #include "Tests/Support/Background.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSource.h"
+#include "Tests/Support/RecordingShell.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/Substitute.h"
 #include "Tests/Support/TestContainer.h"
@@ -893,6 +894,11 @@ return Tool
         fail(4);
         QVERIFY(m_storage.autoBackupObstacle());
         QTRY_COMPARE(notifications.posted().size(), 1);
+        RecordingShell shell;
+        QVERIFY(comesTrue([&] {
+            notifications.click(notifications.posted().first().identifier);
+            return shell.shown == QStringList("data");
+        }));
         QCOMPARE(backup(), "");
         QVERIFY(!m_storage.autoBackupObstacle());
         QCOMPARE(notifications.posted().size(), 1);
