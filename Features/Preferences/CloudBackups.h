@@ -37,6 +37,7 @@ public:
     QList<Backup> all() const;
     /// Of the one in `Documents` first.
     QStringList identities() const;
+    bool has(const QString& identity) const;
     /// Where all of it is, if it has arrived.
     QString wholeFolder(const Backup& backup) const;
 

@@ -300,6 +300,18 @@ std::optional<QString> CloudStorage::lastBackupText() const
         "这台电脑上次备份或恢复的是：%@。", LastBackup::describe(last.computer, *date));
 }
 
+bool CloudStorage::isLastBackupGone() const
+{
+    const auto identity = LastBackup::stored().identity;
+    if (identity.isEmpty())
+        return false;
+    const auto look
+        = [identity] { return !backupsInCloud().has(identity) && CloudFolder::shared().isThere(); };
+    const auto isGone = std::make_shared<LeavableWork>()->outcome(m_times.limit, look);
+    // A new one may have taken its place meanwhile.
+    return isGone && isGone->value() && LastBackup::stored().identity == identity;
+}
+
 void CloudStorage::refuseOthersBackups(const QStringList& replaceable) const
 {
     const auto others = othersBackups();

@@ -66,6 +66,9 @@ public:
     std::optional<CloudBackups::Backup> replacedConfiguration() const;
     /// A sentence about the one that this computer has made or restored last.
     std::optional<QString> lastBackupText() const;
+    /// Has the last backup left the folder? Another computer may have replaced it. Reads the cloud
+    /// folder.
+    bool isLastBackupGone() const;
     /// Why the automatic backup waits for the user, as a sentence.
     std::optional<QString> autoBackupObstacle() const;
     /// Has it failed for days, or always?

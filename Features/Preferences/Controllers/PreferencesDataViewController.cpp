@@ -105,6 +105,7 @@ void PreferencesDataViewController::setupUI()
         // An automatic backup tells nobody else.
         updateLastBackup();
         describeState();
+        lookForLastBackup();
     });
 }
 
@@ -112,6 +113,7 @@ void PreferencesDataViewController::viewWillAppear()
 {
     refreshControls();
     CloudFolder::shared().look();
+    lookForLastBackup();
     m_nextLook.start(timeBetweenLooks);
 }
 
@@ -192,12 +194,28 @@ void PreferencesDataViewController::updateLastBackup()
             isLate ? localized("自动备份已开启，但还没有成功备份过") : localized("还没有备份过"));
     else if (isLate)
         m_lastBackup->setText(localized("自动备份似乎没有成功，上次备份：%@", dateText(*last)));
+    else if (m_isLastBackupGone)
+        m_lastBackup->setText(localized("上次备份：%@，它已经不在云端文件夹里", dateText(*last)));
     else if (isAutomatic && last->secsTo(*check) > longestPause)
         m_lastBackup->setText(
             localized("上次备份：%@，到 %@ 为止没有新改动", dateText(*last), dateText(*check)));
     else
         m_lastBackup->setText(localized("上次备份：%@", dateText(*last)));
     m_lastBackup->setTextColor(isLate ? SystemColor::Orange : SystemColor::SecondaryLabel);
+}
+
+void PreferencesDataViewController::lookForLastBackup()
+{
+    if (std::exchange(m_isLooking, true))
+        return;
+    inBackground(
+        this, [] { return CloudStorage::shared().isLastBackupGone(); },
+        [this](const Outcome<bool>& isGone) {
+            m_isLooking = false;
+            m_isLastBackupGone = isGone && isGone.value() && !m_isTransferring;
+            updateLastBackup();
+            describeState();
+        });
 }
 
 void PreferencesDataViewController::askBeforeReplacing(

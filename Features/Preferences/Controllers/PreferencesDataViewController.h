@@ -22,6 +22,7 @@ private:
     void refreshControls();
     void updateStatus();
     void updateLastBackup();
+    void lookForLastBackup();
     /// Screen readers say only what the keys come to.
     void describeState();
 
@@ -70,6 +71,8 @@ private:
 
     QString m_transferStatus;
     bool m_isTransferring = false;
+    bool m_isLooking = false;
+    bool m_isLastBackupGone = false;
     /// While the pane is on screen.
     QTimer m_nextLook;
 };

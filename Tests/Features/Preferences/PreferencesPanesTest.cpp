@@ -399,8 +399,16 @@ private Q_SLOTS:
         QTRY_COMPARE(m_alerts.lastMessage(), "备份成功");
         QCOMPARE(pane.view()->focusWidget(), backup);
 
-        // As if another computer had made it.
         auto& storage = CloudStorage::shared();
+        const auto lastBackup = "上次备份：" + dateText(*storage.lastBackupAt());
+        QVERIFY(shows(pane, lastBackup));
+        const auto backups = cloud + "/iCloud.net.brenlow.Tevolta.pro";
+        Files::move(backups, m_container.path("aside"));
+        QTRY_VERIFY(shows(pane, lastBackup + "，它已经不在云端文件夹里"));
+        Files::move(m_container.path("aside"), backups);
+        QTRY_VERIFY(shows(pane, lastBackup));
+
+        // As if another computer had made it.
         storage.setLastBackupAt(std::nullopt);
         LastBackup().store();
         m_alerts.answerNext("取消");
