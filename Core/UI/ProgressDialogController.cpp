@@ -62,6 +62,7 @@ ProgressDialogController::ProgressDialogController(
     m_progressIndicator->setValue(0);
     m_progressIndicator->setTextVisible(false);
     setupLayout(message, cancellable);
+    UserRequest::lastWhileWatched(*m_panel);
     QObject::connect(
         m_panel, &QDialog::finished, m_panel, [this](int result) { panelDidFinish(result); });
 }

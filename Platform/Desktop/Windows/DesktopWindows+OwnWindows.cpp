@@ -76,7 +76,7 @@ void bringToFront(const QWindow& window)
 }
 
 /// Puts a window that comes without the keys in front, but for a dialog of ours that has them: a
-/// key would answer that one unseen.
+/// key would answer that one unseen. One that is only watched has nothing to answer.
 class WayToFront : public QObject {
 public:
     using QObject::QObject;
@@ -88,7 +88,7 @@ public:
             return false;
         bringToFront(window);
         auto* active = QGuiApplication::focusWindow();
-        if (active && active->type() == Qt::Dialog)
+        if (active && active->type() == Qt::Dialog && !UserRequest::isWatched(*active))
             active->raise();
         watched->removeEventFilter(this);
         deleteLater();
@@ -188,12 +188,15 @@ void bringBackFromBehind(QWidget& window, UserRequest::Clock::time_point request
     });
 }
 
-/// Then nobody else can use the keys.
-bool blocksActiveWindow(const QWidget& window)
+/// Does it block the window that has them, or is that one only watched?
+bool canNobodyElseUseKeys(const QWidget& window)
 {
     const auto* active = QGuiApplication::focusWindow();
-    return window.isModal() && active && window.windowHandle()
+    if (!active)
+        return false;
+    const bool blocksActive = window.isModal() && window.windowHandle()
         && window.windowHandle()->transientParent() == active;
+    return blocksActive || UserRequest::isWatched(*active);
 }
 
 }
@@ -222,7 +225,7 @@ void DesktopWindows::activateCentered(QWidget& window)
 
 void DesktopWindows::open(QWidget& window, UserRequest::Clock::duration longestWait)
 {
-    const bool isAnyWaitFine = blocksActiveWindow(window);
+    const bool isAnyWaitFine = canNobodyElseUseKeys(window);
     if (isAnyWaitFine)
         longestWait = UserRequest::Clock::duration::max();
     const bool isAwaited = UserRequest::isAwaited(longestWait);

@@ -9,6 +9,7 @@
 #include <QGuiApplication>
 #include <QKeyEvent>
 #include <QStyleHints>
+#include <QWidget>
 #include <QWindow>
 #include <unistd.h>
 
@@ -25,6 +26,8 @@ std::atomic<QPoint> placeOfRequest;
 std::atomic<bool> hasPointerStayed;
 /// The latest in our own windows.
 std::atomic<UserRequest::Clock::time_point> latestTyping;
+/// The one with the keys, when the user can only watch it.
+std::atomic<quint32> watchedWindow;
 
 bool isPointerStillThere()
 {
@@ -80,6 +83,38 @@ bool hasComeFromRequest(const XDisplay& display, quint32 window)
     return left != 0 && left != window
         && display.property(display.root(), "_NET_CLIENT_LIST").contains(left);
 }
+
+class WatchedWindow : public QObject {
+public:
+    explicit WatchedWindow(QWidget& window)
+        : QObject(&window)
+    {
+        window.installEventFilter(this);
+    }
+
+    bool eventFilter(QObject* watched, QEvent* event) override
+    {
+        const auto& window = *static_cast<QWidget*>(watched);
+        const auto id = quint32(window.internalWinId());
+        if (event->type() == QEvent::WindowActivate) {
+            watchedWindow = id;
+        } else if (event->type() == QEvent::WindowDeactivate && watchedWindow == id) {
+            if (window.isHidden())
+                awaitNext(id);
+            watchedWindow = 0;
+        }
+        return false;
+    }
+
+private:
+    /// Unless the user has left already.
+    static void awaitNext(quint32 closing)
+    {
+        const auto display = XDisplay::ofApplication();
+        if (display && windowWithKeys(*display) == closing)
+            UserRequest::note(UserRequest::latest(), closing);
+    }
+};
 
 class OwnWindows : public QObject {
 public:
@@ -143,22 +178,6 @@ std::optional<UserRequest::Clock::duration> timeSinceInput(const XDisplay& displ
     return *time + precision;
 }
 
-/// How long ago the user has turned to something else than the request; nothing when the window in
-/// use doesn't tell.
-std::optional<UserRequest::Clock::duration> timeSinceOtherInput()
-{
-    const auto display = XDisplay::open();
-    if (!display)
-        return std::nullopt;
-    const auto window = windowWithKeys(*display);
-    if (!window)
-        return UserRequest::Clock::duration::max();
-    // Whoever goes to another program is about to write there.
-    if (!isOwn(*display, window) && hasComeFromRequest(*display, window))
-        return UserRequest::Clock::duration::min();
-    return timeSinceInput(*display, window);
-}
-
 /// Could a click at the place of the request fall on it?
 bool isBelowRequest(const XDisplay& display, quint32 window)
 {
@@ -181,6 +200,28 @@ UserRequest::Clock::duration longestWaitInSilence(UserRequest::Clock::duration l
     // What moves no pointer is typing. With one that moves, it hardly comes that soon.
     constexpr int partWithoutTyping = 4;
     return isPointerStillThere() ? 0ms : longestWait / partWithoutTyping;
+}
+
+/// How much of it is left as the user may have turned to something else.
+UserRequest::Clock::duration longestWaitNow(UserRequest::Clock::duration longestWait)
+{
+    const auto display = XDisplay::open();
+    if (!display)
+        return longestWaitInSilence(longestWait);
+    const auto window = windowWithKeys(*display);
+    if (!window)
+        return longestWait;
+    // Whoever goes to another program is about to write there.
+    if (!isOwn(*display, window) && hasComeFromRequest(*display, window))
+        return UserRequest::Clock::duration::min();
+    const auto timeSinceOther = timeSinceInput(*display, window);
+    if (!timeSinceOther)
+        return longestWaitInSilence(longestWait);
+    // Whoever stays there and does nothing still waits.
+    constexpr auto patientWait = 10s;
+    if (window == windowOfRequest)
+        longestWait = std::max<UserRequest::Clock::duration>(longestWait, patientWait);
+    return std::min(longestWait, *timeSinceOther);
 }
 
 }
@@ -210,14 +251,22 @@ void UserRequest::note(Clock::time_point time, quint32 window)
 
 void UserRequest::renew() { note(std::max(latest(), Clock::now())); }
 
-UserRequest::Clock::time_point UserRequest::latest() { return latestRequest; }
+void UserRequest::lastWhileWatched(QWidget& window) { new WatchedWindow(window); }
+
+bool UserRequest::isWatched(const QWindow& window) { return window.winId() == watchedWindow; }
+
+UserRequest::Clock::time_point UserRequest::latest()
+{
+    // Whoever watches may be leaving just now, so this is no click that is answered at once.
+    constexpr auto timeToLeave = 200ms;
+    const auto request = latestRequest.load();
+    return watchedWindow ? std::max(request, Clock::now() - timeToLeave) : request;
+}
 
 bool UserRequest::isAwaited(Clock::duration longestWait)
 {
     const auto waited = Clock::now() - latest();
-    if (const auto timeSinceOther = timeSinceOtherInput())
-        return waited <= std::min(longestWait, *timeSinceOther);
-    return waited <= longestWaitInSilence(longestWait);
+    return waited <= longestWaitNow(longestWait);
 }
 
 bool UserRequest::isFollowedByDoubleClick(Clock::time_point request)

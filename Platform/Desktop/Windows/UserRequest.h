@@ -3,6 +3,9 @@
 #include <chrono>
 #include <QtGlobal>
 
+class QWidget;
+class QWindow;
+
 /// The latest click or key with which the user has asked this program for something. What opens
 /// long after it, or when the user does something else already, is no answer to it: what is being
 /// typed then is meant for another window.
@@ -17,12 +20,17 @@ void note(Clock::time_point time = Clock::now());
 void note(Clock::time_point time, quint32 window);
 /// What opens now belongs to it, and so does what follows at once.
 void renew();
+/// For a window that only shows how far the work has come: while it has the keys the user waits,
+/// and so they do for what opens when it closes.
+void lastWhileWatched(QWidget& window);
+/// Is it such a window, and has it the keys?
+bool isWatched(const QWindow& window);
 Clock::time_point latest();
 
 /// Long enough for a plugin that has to start first.
 constexpr std::chrono::seconds usualWait(2);
 /// Has the user neither clicked nor typed anything since, nor gone to another window, nor waited
-/// longer than this?
+/// longer than this? Who is seen to do nothing else waits some seconds more.
 bool isAwaited(Clock::duration longestWait = usualWait);
 
 /// Has the user done nothing in the window in use since then, but for the second click of a double

@@ -1,5 +1,6 @@
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginConsentQuestion.h"
+#include "Core/UI/ProgressDialogController.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
@@ -159,14 +160,54 @@ private Q_SLOTS:
         QTRY_VERIFY(!QGuiApplication::focusWindow());
         const auto display = XDisplay::open();
         for (int press = 0; press < 100; ++press) {
-            const auto time = display->time();
-            xcb_change_property(display->connection(), XCB_PROP_MODE_REPLACE,
-                display->activeWindow(), display->atom("_NET_WM_USER_TIME"), XCB_ATOM_CARDINAL, 32,
-                1, &time);
-            xcb_flush(display->connection());
+            tellInput(*display, 0ms);
             UserRequest::note();
             QVERIFY(UserRequest::isAwaited(slowMachine));
         }
+    }
+
+    void whoDoesNothingElseWaitsLonger()
+    {
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        QTRY_VERIFY(!QGuiApplication::focusWindow());
+        const auto display = XDisplay::open();
+        const auto request = UserRequest::Clock::now() - 2 * UserRequest::usualWait;
+        tellInput(*display, 1min);
+        UserRequest::note(request);
+        QVERIFY(UserRequest::isAwaited());
+        tellInput(*display, 1s);
+        QVERIFY(!UserRequest::isAwaited());
+        // Its window has closed since, and the letter came in its place.
+        tellInput(*display, 1min);
+        constexpr quint32 closed = 1;
+        UserRequest::note(request, closed);
+        QVERIFY(!UserRequest::isAwaited());
+    }
+
+    void whoWatchesWorkGetsItsQuestion_data()
+    {
+        QTest::addColumn<bool>("isAtWork");
+        QTest::newRow("while it goes on") << true;
+        QTest::newRow("at its end") << false;
+    }
+    void whoWatchesWorkGetsItsQuestion()
+    {
+        QFETCH(bool, isAtWork);
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        QTRY_VERIFY(!QGuiApplication::focusWindow());
+        const auto work = std::make_shared<ProgressDialogController>("Work", "", true, true);
+        UserRequest::note(UserRequest::Clock::now() + slowMachine);
+        work->show();
+        QTRY_VERIFY(work->panel().isActiveWindow());
+        // It has taken long.
+        UserRequest::note({});
+        if (!isAtWork)
+            work->close();
+        Alert { .message = "Question" }.ask(nullptr);
+        auto* question = UserActs::openAlert("Question");
+        QTRY_VERIFY(question->isActiveWindow());
+        QTRY_COMPARE(frontWindow(), question->winId());
+        UserActs::press(*question, "好");
     }
 
     /// Under MATE all that opens without the keys asks for it.
@@ -577,6 +618,15 @@ private Q_SLOTS:
 
 private:
     static constexpr auto slowMachine = 1min;
+
+    /// As the window in use does, when it was clicked or typed in this long ago.
+    static void tellInput(const XDisplay& display, std::chrono::milliseconds ago)
+    {
+        const auto time = display.time() - xcb_timestamp_t(ago.count());
+        xcb_change_property(display.connection(), XCB_PROP_MODE_REPLACE, display.activeWindow(),
+            display.atom("_NET_WM_USER_TIME"), XCB_ATOM_CARDINAL, 32, 1, &time);
+        xcb_flush(display.connection());
+    }
 
     /// Of this program.
     static WId frontWindow()
