@@ -167,7 +167,8 @@ const Value* Value::find(const Value& key) const
 
 const Value& Value::operator[](const Value& key) const
 {
-    static const Value null;
+    // Never destroyed: other threads may read on while the program ends.
+    static const auto& null = *new Value;
     const auto* value = find(key);
     return value ? *value : null;
 }
