@@ -82,12 +82,33 @@ void NotificationReplies::showWithActions(const QString& title, const QString& m
         if (otherButtonTitle)
             notification.buttons.append({ otherButton, *otherButtonTitle });
     }
+    post(notification, std::move(reply));
+}
+
+void NotificationReplies::showWithClick(const QString& title, const QString& message,
+    const QString& clickTitle, std::function<void()> click)
+{
+    const UserNotification notification {
+        .identifier = uniqueId(),
+        .title = title,
+        .body = message,
+        .clickTitle = clickTitle,
+    };
+    post(notification, [click = std::move(click)](bool isClicked, const auto&) {
+        if (isClicked)
+            click();
+    });
+}
+
+void NotificationReplies::post(const UserNotification& notification, Reply reply)
+{
     {
         std::scoped_lock lock(m_lock);
         m_replies.insert(notification.identifier, std::move(reply));
     }
     UserNotificationCenter::shared().post(notification,
-        [this, title, identifier = notification.identifier](const Outcome<void>& outcome) {
+        [this, title = notification.title, identifier = notification.identifier](
+            const Outcome<void>& outcome) {
             if (outcome) {
                 Log::debug("[MainAppService] Notification request with actions added: ", title);
                 return;

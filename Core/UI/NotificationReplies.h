@@ -6,6 +6,8 @@
 #include <QHash>
 #include <QString>
 
+struct UserNotification;
+
 /// Shows notifications and tells their senders what the user answered. From any thread.
 class NotificationReplies {
 public:
@@ -23,9 +25,14 @@ public:
         const std::optional<QString>& actionButtonTitle,
         const std::optional<QString>& otherButtonTitle, Reply reply);
 
+    /// For one that leads somewhere, as the title of the click says.
+    void showWithClick(const QString& title, const QString& message, const QString& clickTitle,
+        std::function<void()> click);
+
 private:
     NotificationReplies();
 
+    void post(const UserNotification& notification, Reply reply);
     void notificationClicked(const QString& identifier, const QString& buttonId);
     Reply takeReply(const QString& identifier);
 

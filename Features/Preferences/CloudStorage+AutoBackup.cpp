@@ -58,10 +58,9 @@ void CloudStorage::waitForUser(const QString& obstacle)
         return;
     // The desktop's notification service may take its time.
     GlobalQueue::post([obstacle] {
-        NotificationReplies::shared().showWithActions(localized("自动备份需要您处理"),
-            obstacle + '\n' + localized("请前往「设置 → 数据」处理。"), {}, {},
-            [](bool isClicked, const auto&) {
-                if (auto* shell = ApplicationShell::current(); shell && isClicked)
+        NotificationReplies::shared().showWithClick(localized("自动备份需要您处理"),
+            obstacle + '\n' + localized("请前往「设置 → 数据」处理。"), localized("设置"), [] {
+                if (auto* shell = ApplicationShell::current())
                     shell->showDataPreferences();
             });
     });
