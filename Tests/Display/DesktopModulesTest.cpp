@@ -324,6 +324,7 @@ private Q_SLOTS:
         other.setAttribute(Qt::WA_ShowWithoutActivating);
         other.show();
         UserActs::whenOpen("List", [&](QDialog& list) {
+            DesktopWindows::activate(list);
             QVERIFY(QTest::qWaitForWindowActive(&list, patience));
             for (int number = 0; number < 1000; ++number)
                 other.setWindowTitle(QString::number(number));
