@@ -135,10 +135,11 @@ void RemoteForms::updateField(
             return;
         if (const auto placeholder = properties["placeholder"].text())
             form->setFieldPlaceholder(fieldId, *placeholder);
-        if (const auto options = properties["options"].textList())
-            form->setFieldOptions(fieldId, *options, properties["value"].text());
-        else
-            form->updateField(fieldId, properties);
+        auto wanted = properties;
+        // A field that gets its choices has loaded, unless others are still to come.
+        if (properties["options"].textList() && !properties.find("loading"))
+            wanted.insert("loading", false);
+        form->updateField(fieldId, wanted);
     });
 }
 

@@ -66,7 +66,7 @@ private Q_SLOTS:
                     { type = "select", id = "none", label = "None", loading = true },
                 },
                 onLoad = function(form)
-                    form:setFieldOptions("none", {})
+                    form:updateField("none", { options = {}, enabled = false })
                     waitForUser()
                     form:setFieldOptions("format", { "png", "jpg" }, "jpg")
                     waitForUser()
@@ -77,6 +77,7 @@ private Q_SLOTS:
         )lua");
         auto* form = openDialog("Convert");
         QVERIFY(form);
+        QTRY_VERIFY(!form->findChildren<QComboBox*>().last()->isEnabled());
         QVERIFY(!press(*form, "确定"));
         user.release();
         // While onLoad still runs.
