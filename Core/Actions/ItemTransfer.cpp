@@ -218,23 +218,18 @@ void ItemTransfer::transferAsRoot(const QStringList& paths)
         ProgressPanel::Cancelling::Impossible);
     const WorkElsewhere work(m_message);
     m_inTransfer.emplace(paths);
-    QStringList others;
-    const auto checked = Outcome<void>::of([&] {
-        forEachAsRoot(paths, [&](const QString& path) {
-            if (!isThereAlready(path))
-                others.append(path);
-        });
+    // The helper would tell only the last failure of several items.
+    forEachAsRoot(paths, [&](const QString& path) {
+        requireDisk();
+        if (!isThereAlready(path))
+            askHelperToTransfer(path);
     });
-    const auto transferred = Outcome<void>::of([&] {
-        if (!others.isEmpty())
-            askHelperToTransfer(others);
-    });
-    throwFailure(checked.error(), transferred.error());
 }
 
-void ItemTransfer::askHelperToTransfer(const QStringList& paths)
+void ItemTransfer::askHelperToTransfer(const QString& source)
 {
-    const auto planned = plannedDestinations(paths, m_folder);
+    const QStringList paths { source };
+    const auto planned = plannedDestinations(paths, m_folder).first();
     const auto transferred = Outcome<void>::of([&] {
         if (m_kind == Kind::Copy)
             askHelper<&RootHelperProtocol::copyItemsAtPaths>(paths, m_folder, getuid(), getgid());
@@ -244,11 +239,9 @@ void ItemTransfer::askHelperToTransfer(const QStringList& paths)
             askHelper<&RootHelperProtocol::moveItemsAtPaths>(
                 paths, m_folder, std::nullopt, std::nullopt);
     });
-    for (const auto& path : planned) {
-        if (Files::isTaken(path))
-            m_created.append(path);
-    }
-    throwFailure(transferred.error(), {});
+    if (Files::isTaken(planned))
+        m_created.append(planned);
+    transferred.value();
 }
 
 void ItemTransfer::finishOnDisk() const

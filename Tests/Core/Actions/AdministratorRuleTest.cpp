@@ -158,6 +158,22 @@ private Q_SLOTS:
         QCOMPARE(actions.names(*item.targetPath), "b");
         QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
+
+    /// People delete the originals of what they believe to be copied.
+    void theHelpersFailuresAreAllNamed()
+    {
+        const ScriptedHelper helper;
+        ActionRunner actions;
+        MenuItem item("Copy", ActionType::copyTo);
+        item.targetPath = actions.folder("target");
+        item.execPrivilege = ExecPrivilege::root;
+        actions.alerts.answerNext("好");
+        QVERIFY(
+            !actions.run(item, { actions.path("gone"), actions.file("a"), actions.path("lost") }));
+        QTRY_VERIFY(
+            actions.alerts.asked().last().detail.contains("2 个项目没有完成：\ngone\nlost\n"));
+        QCOMPARE(actions.names(*item.targetPath), "a");
+    }
 };
 
 QTEST_MAIN(AdministratorRuleTest)
