@@ -60,12 +60,15 @@ SQLite::Database openForWriting(const QString& path)
         DatabaseJournal::busyTimeout);
 }
 
-/// One that can't be read would pass for an empty one.
-void requireReadableMenus(SQLite::Database& database)
+/// Menus that can't be read would pass for empty ones, and plugins for none.
+void requireReadableTables(SQLite::Database& database)
 {
-    const auto answer = database.execAndGet("PRAGMA quick_check(menu_items)").getString();
-    if (answer != "ok")
-        throw SQLite::Exception(answer, SQLITE_CORRUPT);
+    for (const auto* table : { "menu_items", "plugins" }) {
+        const auto answer
+            = database.execAndGet("PRAGMA quick_check(" + std::string(table) + ')').getString();
+        if (answer != "ok")
+            throw SQLite::Exception(answer, SQLITE_CORRUPT);
+    }
 }
 
 /// The program has neither. Those that came with a copy could change what is written here, or keep
@@ -238,7 +241,7 @@ std::unique_ptr<AppDatabase::Connection> AppDatabase::connect() const
         auto& database = connection->database;
         DatabaseJournal::set(database, canShareMemory(lockFile()));
         migrate(database);
-        requireReadableMenus(database);
+        requireReadableTables(database);
         try {
             FactoryMenus::buildOnFirstUse(database, m_openWithAvailable);
         } catch (const std::exception& error) {

@@ -363,23 +363,31 @@ private Q_SLOTS:
         QVERIFY_THROWS_EXCEPTION(AppError, database.write([](SQLite::Database&) {}));
     }
 
-    void damagedMenus()
+    void damagedTables_data()
     {
+        QTest::addColumn<QString>("table");
+        QTest::newRow("menus") << "menu_items";
+        QTest::newRow("plugins") << "plugins";
+    }
+
+    void damagedTables()
+    {
+        QFETCH(QString, table);
         const TestContainer container;
         const auto file = container.path("damaged.db");
         int page = 0;
         int pageSize = 0;
         {
             AppDatabase database(file, seed(), nothingInstalled);
-            page = answer(database, "SELECT rootpage FROM sqlite_master WHERE name = 'menu_items'")
-                       .toInt();
+            const auto question = "SELECT rootpage FROM sqlite_master WHERE name = '" + table + "'";
+            page = answer(database, qPrintable(question)).toInt();
             pageSize = answer(database, "PRAGMA page_size").toInt();
         }
         auto contents = Files::contents(file);
         contents.replace((page - 1) * pageSize, pageSize, QByteArray(pageSize, 'x'));
         Files::replaceContents(file, contents);
 
-        // Open, it would show an empty menu.
+        // Open, it would show an empty list.
         AppDatabase database(file, seed(), nothingInstalled);
         QVERIFY(!database.isOpen());
         QCOMPARE(Files::contents(file), contents);
