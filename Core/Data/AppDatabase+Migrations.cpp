@@ -196,6 +196,29 @@ void keepFoldersFromTextEditors(SQLite::Database& database)
                   "AND identifier IN ('open_with.text_editor', 'open_with.mousepad')");
 }
 
+/// They failed when there was a folder among the files. What the user has changed stays.
+void letScriptsPassOverFolders(SQLite::Database& database)
+{
+    static const QHash<QString, QString> formerScripts {
+        { "script.sha256", R"(sha256sum -- "$@")" },
+        { "script.count_lines", R"(wc -l -- "$@")" },
+    };
+    for (const auto& factoryTemplate : factoryTemplates()) {
+        const auto former = formerScripts.value(*factoryTemplate.identifier);
+        if (former.isEmpty())
+            continue;
+        Sql::execute(database,
+            "UPDATE menu_items SET script_content = ? "
+            "WHERE action_type = 'script' AND script_content = ? AND template_id IN "
+            "(SELECT id FROM menu_templates WHERE builtin = 1 AND identifier = ?)",
+            factoryTemplate.scriptContent, former, factoryTemplate.identifier);
+        Sql::execute(database,
+            "UPDATE menu_templates SET script_content = ? "
+            "WHERE builtin = 1 AND identifier = ? AND script_content = ?",
+            factoryTemplate.scriptContent, factoryTemplate.identifier, former);
+    }
+}
+
 struct Migration {
     QString identifier;
     std::function<void(SQLite::Database&)> run;
@@ -245,6 +268,7 @@ const std::vector<Migration>& migrations()
                 database.exec("DELETE FROM preferences WHERE key = 'backup.none'");
             } },
         { "v13_text_editors_without_folders", keepFoldersFromTextEditors },
+        { "v14_scripts_pass_over_folders", letScriptsPassOverFolders },
     };
     return migrations;
 }

@@ -197,12 +197,14 @@ void addScripts(Library& library)
         bool isCommon;
         QString notifyType;
     };
+    // Both commands call it a failure when there is a folder among the files.
+    const auto filesOnly = QStringLiteral(R"(find -L "$@" -maxdepth 0 ! -type d -exec )");
     static const QList<Row> rows {
         { "make_executable", "加可执行权限", "MakeExecutable", R"(chmod +x -- "$@")", true,
             NotifyType::notification },
-        { "sha256", "计算 SHA-256 校验值", "RunScript", R"(sha256sum -- "$@")", true,
+        { "sha256", "计算 SHA-256 校验值", "RunScript", filesOnly + "sha256sum {} +", true,
             NotifyType::resultDialog },
-        { "count_lines", "统计文本行数", "RunScript", R"(wc -l -- "$@")", false,
+        { "count_lines", "统计文本行数", "RunScript", filesOnly + "wc -l {} +", false,
             NotifyType::resultDialog },
         { "local_address", "显示本机 IP 地址", "RunScript", "ip -brief address show scope global",
             false, NotifyType::resultDialog },
