@@ -3,6 +3,7 @@
 #include "Common/Views/ProgressIndicators.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginAvailabilityChecker.h"
+#include "Core/UI/ApplicationShell.h"
 #include "Core/UI/NotificationReplies.h"
 #include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/DateText.h"
@@ -467,6 +468,11 @@ void PreferencesDataViewController::finish(
         return Alert::tell(view(), result.title, result.message,
             outcome ? Alert::Style::Information : Alert::Style::Warning);
     // The desktop's notification service may take its time.
-    GlobalQueue::post(
-        [result] { NotificationReplies::shared().show(result.notificationTitle, result.message); });
+    GlobalQueue::post([result] {
+        NotificationReplies::shared().showWithClick(
+            result.notificationTitle, result.message, localized("设置"), [] {
+                if (auto* shell = ApplicationShell::current())
+                    shell->showDataPreferences();
+            });
+    });
 }

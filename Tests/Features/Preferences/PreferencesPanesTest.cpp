@@ -481,6 +481,9 @@ private Q_SLOTS:
         pane.view()->hide();
         QTRY_COMPARE(notifications.posted().size(), 1);
         QCOMPARE(notifications.posted().first().title, "从云端恢复失败");
+        const RecordingShell shell;
+        QTRY_COMPARE((notifications.click(notifications.posted().first().identifier), shell.shown),
+            QStringList("data"));
     }
 
     void logsAreExported()
