@@ -218,7 +218,7 @@ void AppDelegate::terminate()
     // `quit()` would ask every window first and give up when a dialog refuses to close.
     const auto exit = [] { QCoreApplication::exit(0); };
     RunningCopies::stop();
-    m_windowRules.hideAll(WindowRules::WayBack::OurIcon);
+    m_windowRules.hideForGood();
     // Its menu may just have been asked to quit.
     MainQueue::post(this, [this] {
         if (m_statusMenuController)

@@ -2,11 +2,23 @@
 
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Windows/WithdrawnWindow.h"
 
 #include <algorithm>
 #include <QApplication>
 #include <QDialog>
 #include <QEvent>
+
+namespace {
+
+/// The icon in the panel is one of those without a window manager; it stays.
+bool canBeHidden(const QWidget& window)
+{
+    return window.isVisible() && window.windowType() != Qt::Popup
+        && !(window.windowFlags() & Qt::BypassWindowManagerHint);
+}
+
+}
 
 WindowRules::WindowRules() { qApp->installEventFilter(this); }
 
@@ -37,9 +49,7 @@ QList<QWidget*> WindowRules::openWindows() const
 void WindowRules::hideAll(WayBack way)
 {
     for (auto* window : QApplication::topLevelWidgets()) {
-        // The icon in the panel is one of those without a window manager; it stays.
-        if (!window->isVisible() || window->isMinimized() || window->windowType() == Qt::Popup
-            || window->windowFlags() & Qt::BypassWindowManagerHint)
+        if (!canBeHidden(*window) || window->isMinimized())
             continue;
         m_hiddenWindows << window;
         // A dialog that somebody waits for would end with its hiding.
@@ -57,6 +67,19 @@ void WindowRules::showHidden()
             window->setWindowState(window->windowState() & ~Qt::WindowMinimized);
         else if (window)
             window->show();
+    }
+}
+
+void WindowRules::hideForGood()
+{
+    for (auto* window : QApplication::topLevelWidgets()) {
+        if (!canBeHidden(*window))
+            continue;
+        // A dialog that somebody waits for would end with its hiding.
+        if (qobject_cast<QDialog*>(window))
+            withdraw(*window);
+        else
+            window->hide();
     }
 }
 

@@ -25,6 +25,8 @@ public:
     /// only minimised, or nobody would find them again.
     void hideAll(WayBack way);
     void showHidden();
+    /// For a program that is ending: also what is minimised leaves the taskbar.
+    void hideForGood();
 
     bool eventFilter(QObject* watched, QEvent* event) override;
 

@@ -8,6 +8,7 @@
 #include "Platform/Desktop/Input/InputPoster.h"
 #include "Platform/Desktop/Input/PointerTap.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/WithdrawnWindow.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 #include "Tests/Support/DesktopUser.h"
 #include "Tests/Support/Patience.h"
@@ -501,6 +502,23 @@ private Q_SLOTS:
     }
 
     /// A plugin may ask as soon as it is installed, while the user is told of that.
+    /// As when the program ends, but a copy in the dialog can't.
+    void aWithdrawnDialogIsOpenButSeenNowhere()
+    {
+        QDialog dialog;
+        dialog.show();
+        const auto display = XDisplay::open();
+        const auto id = xcb_window_t(dialog.winId());
+        const auto isInTaskbar
+            = [&] { return display->property(display->root(), "_NET_CLIENT_LIST").contains(id); };
+        QTRY_VERIFY(isInTaskbar());
+        display->minimize(id);
+        QTRY_VERIFY(display->isMinimized(id));
+        withdraw(dialog);
+        QTRY_VERIFY(!isInTaskbar());
+        QVERIFY(dialog.isVisible());
+    }
+
     void aQuestionInFrontOfAMessageGetsTheKeys()
     {
         QWidget owner;
