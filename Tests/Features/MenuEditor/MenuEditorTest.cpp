@@ -384,6 +384,28 @@ private Q_SLOTS:
         editor.repeat(EditCommand::Undo);
     }
 
+    /// Only one has passed them, but farther than each of them went.
+    void severalMovedItemsStaySelected()
+    {
+        Editor editor;
+        auto& outline = editor.outline();
+        editor.click(outline, editor.row(outline, "文本文件"));
+        editor.click(outline, editor.row(outline, "Word 文档"), 1, Qt::ShiftModifier);
+        const auto selected = [&] {
+            QStringList titles;
+            for (const auto& row : outline.selectedRows())
+                titles << row.data().toString();
+            return titles;
+        };
+        const auto moved = selected();
+        QCOMPARE(moved.size(), 3);
+        QTest::keyClick(&outline, Qt::Key_Down, Qt::AltModifier);
+        for (const auto command : { EditCommand::Undo, EditCommand::Redo, EditCommand::Undo }) {
+            editor.controller.performEditCommand(command);
+            QCOMPARE(selected(), moved);
+        }
+    }
+
     /// In a long menu.
     void whatWasFoundOrDroppedCanBeSeen()
     {

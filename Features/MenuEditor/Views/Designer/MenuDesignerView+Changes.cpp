@@ -60,11 +60,21 @@ QList<MenuItem> MenuDesignerView::changedItems(const QList<MenuItem>& itemsBefor
     if (!changed.isEmpty() || reordered.isEmpty())
         return dataSource()->outermostItems(changed);
 
-    // Those that went farthest; the others have made room for them.
-    const auto siblings = dataSource()->siblings(reordered.first().parentMenuId);
+    auto siblings = dataSource()->siblings(reordered.first().parentMenuId);
     auto siblingsBefore = idsOf(siblings);
     std::ranges::stable_sort(
         siblingsBefore, {}, [&](qint64 id) { return before.value(id).sortOrder; });
+    // Several that were moved past one are still selected.
+    const auto selected = selectedIds();
+    const auto withoutSelected = [&](QList<qint64> ids) {
+        ids.removeIf([&](qint64 id) { return selected.contains(id); });
+        return ids;
+    };
+    if (withoutSelected(siblingsBefore) == withoutSelected(idsOf(siblings))) {
+        siblings.removeIf([&](const MenuItem& item) { return !selected.contains(*item.id); });
+        return siblings;
+    }
+    // Those that went farthest; the others have made room for them.
     qsizetype farthest = 1;
     for (qsizetype place = 0; place < siblings.size(); ++place) {
         const auto distance = std::abs(place - siblingsBefore.indexOf(*siblings[place].id));
