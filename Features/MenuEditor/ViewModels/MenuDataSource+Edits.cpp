@@ -20,7 +20,8 @@ bool isSame(
 }
 
 bool MenuDataSource::performWrite(const QString& actionName,
-    const std::function<void(SQLite::Database&)>& body, const UndoManager::Work& work)
+    const std::function<void(SQLite::Database&)>& body, const UndoManager::Work& work,
+    const QList<qint64>& movedIds)
 {
     const auto snapshot = m_hasLoaded ? std::optional(m_rows) : std::nullopt;
     try {
@@ -39,8 +40,8 @@ bool MenuDataSource::performWrite(const QString& actionName,
         return true;
     m_undoManager.registerUndo(
         localized(actionName),
-        [this, snapshot = *snapshot, firstSwitch = m_pluginSwitches.size(), actionName] {
-            return restore(snapshot, firstSwitch, actionName);
+        [=, this, snapshot = *snapshot, firstSwitch = m_pluginSwitches.size()] {
+            return restore(snapshot, firstSwitch, actionName, movedIds);
         },
         work);
     return true;
@@ -51,8 +52,20 @@ void MenuDataSource::pluginWasSwitched(const QString& pluginId, bool isEnabled)
     m_pluginSwitches.append({ pluginId, isEnabled });
 }
 
-bool MenuDataSource::restore(Rows snapshot, qsizetype firstSwitch, const QString& actionName)
+QList<MenuItem> MenuDataSource::movedItems() const
 {
+    QList<MenuItem> items;
+    for (const auto id : m_movedIds) {
+        if (const auto item = menuItem(id))
+            items.append(*item);
+    }
+    return items;
+}
+
+bool MenuDataSource::restore(
+    Rows snapshot, qsizetype firstSwitch, const QString& actionName, const QList<qint64>& movedIds)
+{
+    m_movedIds = movedIds;
     for (const auto& [pluginId, isEnabled] : m_pluginSwitches.sliced(firstSwitch)) {
         for (auto& row : snapshot) {
             if (row->pluginId != pluginId || row->enabled == isEnabled)
@@ -84,11 +97,12 @@ bool MenuDataSource::restore(Rows snapshot, qsizetype firstSwitch, const QString
         return true;
     }
 
-    const bool isDone = performWrite(actionName, [&](SQLite::Database& database) {
+    const auto goBack = [&](SQLite::Database& database) {
         MenuManager::restore(database, missing);
         MenuManager::save(database, changed);
         MenuManager::remove(database, surplusIds);
-    });
+    };
+    const bool isDone = performWrite(actionName, goBack, {}, movedIds);
     Log::info("[MenuDataSource:", m_location, "] ", activity, " '", actionName, "': +",
         missing.size(), " ~", changed.size(), " -", surplusIds.size());
     return isDone;

@@ -180,10 +180,14 @@ void MenuDataSource::moveMenuItems(
     for (int i = 0; i < siblings.size(); ++i)
         orders.append({ *siblings[i].id, i });
 
-    const bool isDone = performWrite("移动菜单项", [&](SQLite::Database& database) {
+    QList<qint64> movedIds;
+    for (const auto& item : moving)
+        movedIds.append(*item.id);
+    const auto store = [&](SQLite::Database& database) {
         MenuManager::updateOrders(database, orders);
         MenuManager::save(database, newcomers);
-    });
+    };
+    const bool isDone = performWrite("移动菜单项", store, {}, movedIds);
     const auto moved = moving.size() == 1 ? "menu item '" + moving.first().title + '\''
                                           : QString::number(moving.size()) + " menu items";
     if (isDone)

@@ -85,6 +85,9 @@ public:
     /// leaves them as the plugin is.
     void pluginWasSwitched(const QString& pluginId, bool isEnabled);
     UndoManager& undoManager() { return m_undoManager; }
+    /// What was moved by the action that has just been undone or redone; nothing when it was
+    /// another change.
+    QList<MenuItem> movedItems() const;
     void resetUndoHistory();
     /// Hears of each change that couldn't be stored, with its name as a key for `localized()`.
     void setWriteFailureHandler(WriteFailureHandler handler);
@@ -107,9 +110,10 @@ private:
 
     /// The body is one transaction: a change is stored whole or not at all.
     bool performWrite(const QString& actionName, const std::function<void(SQLite::Database&)>& body,
-        const UndoManager::Work& work = {});
+        const UndoManager::Work& work = {}, const QList<qint64>& movedIds = {});
     /// With the plugins as those switches that followed the snapshot have left them.
-    bool restore(Rows snapshot, qsizetype firstSwitch, const QString& actionName);
+    bool restore(Rows snapshot, qsizetype firstSwitch, const QString& actionName,
+        const QList<qint64>& movedIds);
 
     const QString m_location;
     MenuManager& m_menuManager;
@@ -125,6 +129,7 @@ private:
     SubmenuMap m_filteredSubmenuMap;
 
     UndoManager m_undoManager;
+    QList<qint64> m_movedIds;
     /// Pairs of plugin and new state, in their order.
     QList<std::pair<QString, bool>> m_pluginSwitches;
     WriteFailureHandler m_writeFailureHandler;

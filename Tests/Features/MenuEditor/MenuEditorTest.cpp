@@ -312,6 +312,10 @@ private Q_SLOTS:
             [](MenuDataSource& tree, const QList<MenuItem>& items) {
                 tree.moveMenuItem(items[0], {}, 3);
             });
+        row("several moved past one", { "A", "B" }, { "A", "B" },
+            [](MenuDataSource& tree, const QList<MenuItem>& items) {
+                tree.moveMenuItems({ items[0], items[1] }, {}, 1);
+            });
         row("one added before others", { "E" }, { "New" },
             [](MenuDataSource& tree, const QList<MenuItem>& items) {
                 tree.insertMenuItemAfter(MenuItem("New", ActionType::script), items[0]);

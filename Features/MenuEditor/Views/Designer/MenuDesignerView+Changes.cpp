@@ -44,47 +44,22 @@ void MenuDesignerView::showChange(const QList<MenuItem>& itemsBefore)
 
 QList<MenuItem> MenuDesignerView::changedItems(const QList<MenuItem>& itemsBefore) const
 {
+    // Their neighbours have only made room for them.
+    const auto moved = dataSource()->movedItems();
+    if (!moved.isEmpty())
+        return moved;
     QHash<qint64, MenuItem> before;
     for (const auto& item : itemsBefore)
         before.insert(*item.id, item);
     QList<MenuItem> changed;
-    QList<MenuItem> reordered;
     for (const auto& item : dataSource()->allMenuItems()) {
         auto known = before.value(*item.id);
         known.updatedAt = item.updatedAt;
-        if (known == item)
-            continue;
         known.sortOrder = item.sortOrder;
-        (known == item ? reordered : changed).append(item);
+        if (known != item)
+            changed.append(item);
     }
-    if (!changed.isEmpty() || reordered.isEmpty())
-        return dataSource()->outermostItems(changed);
-
-    auto siblings = dataSource()->siblings(reordered.first().parentMenuId);
-    auto siblingsBefore = idsOf(siblings);
-    std::ranges::stable_sort(
-        siblingsBefore, {}, [&](qint64 id) { return before.value(id).sortOrder; });
-    // Several that were moved past one are still selected.
-    const auto selected = selectedIds();
-    const auto withoutSelected = [&](QList<qint64> ids) {
-        ids.removeIf([&](qint64 id) { return selected.contains(id); });
-        return ids;
-    };
-    if (withoutSelected(siblingsBefore) == withoutSelected(idsOf(siblings))) {
-        siblings.removeIf([&](const MenuItem& item) { return !selected.contains(*item.id); });
-        return siblings;
-    }
-    // Those that went farthest; the others have made room for them.
-    qsizetype farthest = 1;
-    for (qsizetype place = 0; place < siblings.size(); ++place) {
-        const auto distance = std::abs(place - siblingsBefore.indexOf(*siblings[place].id));
-        if (distance > farthest)
-            changed.clear();
-        farthest = std::max(farthest, distance);
-        if (distance == farthest)
-            changed.append(siblings[place]);
-    }
-    return changed;
+    return dataSource()->outermostItems(changed);
 }
 
 void MenuDesignerView::showPlaced(const QList<MenuItem>& items)

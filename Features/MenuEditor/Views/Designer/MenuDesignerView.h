@@ -115,8 +115,7 @@ private:
     /// Makes sure that siblings which an edit has placed can be seen, selects them and shows them
     /// to the inspector.
     void showPlaced(const QList<MenuItem>& items);
-    /// Those that are new or different. Items that were moved among their siblings count when there
-    /// are no others.
+    /// Those that are new or different, or were moved.
     QList<MenuItem> changedItems(const QList<MenuItem>& itemsBefore) const;
     /// Ends a search that would hide them, and opens the groups around them at the next reload.
     void uncover(const QList<MenuItem>& items);
