@@ -47,9 +47,7 @@ public:
     {
         if (m_items.isEmpty() || !m_isOfSeveral)
             return m_last;
-        return std::make_exception_ptr(MenuActionError(MenuActionError::OperationFailed,
-            m_reasons.values().join('\n') + "\n\n"
-                + localized("%d 个项目没有完成：", m_items.size()) + '\n' + whichItems(m_items)));
+        return std::make_exception_ptr(failureOfSeveral(m_reasons.values().join('\n'), m_items));
     }
 
 private:
@@ -126,6 +124,13 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
         asRoot(refused);
     });
     throwFailure(failures.asOne(), retried.error());
+}
+
+MenuActionError failureOfSeveral(const QString& reasons, const QStringList& unfinished)
+{
+    return MenuActionError(MenuActionError::OperationFailed,
+        reasons + "\n\n" + localized("%d 个项目没有完成：", unfinished.size()) + '\n'
+            + whichItems(unfinished));
 }
 
 void throwFailure(const std::exception_ptr& earlier, const std::exception_ptr& later)

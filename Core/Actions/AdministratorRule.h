@@ -4,6 +4,7 @@
 #include <functional>
 #include <QStringList>
 
+class MenuActionError;
 class MenuItem;
 
 /// Would the operation succeed with other rights? A full or read-only disk is another matter.
@@ -19,6 +20,9 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
     const std::function<void(const QString& path)>& asUser,
     const std::function<void(const QStringList& paths)>& asRoot,
     const std::function<void()>& beforeQuestion = {});
+
+/// The reasons, with the names of the items that weren't finished.
+MenuActionError failureOfSeveral(const QString& reasons, const QStringList& unfinished);
 
 /// Throws what there is of two failures, both as one. The later one doesn't count beside the other
 /// when it only tells that the helper couldn't be asked.

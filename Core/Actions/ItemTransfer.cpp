@@ -218,18 +218,23 @@ void ItemTransfer::transferAsRoot(const QStringList& paths)
         ProgressPanel::Cancelling::Impossible);
     const WorkElsewhere work(m_message);
     m_inTransfer.emplace(paths);
-    // The helper would tell only the last failure of several items.
-    forEachAsRoot(paths, [&](const QString& path) {
-        requireDisk();
-        if (!isThereAlready(path))
-            askHelperToTransfer(path);
+    QStringList others;
+    const auto checked = Outcome<void>::of([&] {
+        forEachAsRoot(paths, [&](const QString& path) {
+            if (!isThereAlready(path))
+                others.append(path);
+        });
     });
+    const auto transferred = Outcome<void>::of([&] {
+        if (!others.isEmpty())
+            askHelperToTransfer(others);
+    });
+    throwFailure(checked.error(), transferred.error());
 }
 
-void ItemTransfer::askHelperToTransfer(const QString& source)
+void ItemTransfer::askHelperToTransfer(const QStringList& paths)
 {
-    const QStringList paths { source };
-    const auto planned = plannedDestinations(paths, m_folder).first();
+    const auto planned = plannedDestinations(paths, m_folder);
     const auto transferred = Outcome<void>::of([&] {
         if (m_kind == Kind::Copy)
             askHelper<&RootHelperProtocol::copyItemsAtPaths>(paths, m_folder, getuid(), getgid());
@@ -239,8 +244,15 @@ void ItemTransfer::askHelperToTransfer(const QString& source)
             askHelper<&RootHelperProtocol::moveItemsAtPaths>(
                 paths, m_folder, std::nullopt, std::nullopt);
     });
-    if (Files::isTaken(planned))
-        m_created.append(planned);
+    QStringList unfinished;
+    for (qsizetype index = 0; index < paths.size(); ++index) {
+        const bool isThere = Files::isTaken(planned[index]);
+        (isThere ? m_created : unfinished).append(isThere ? planned[index] : paths[index]);
+    }
+    // The helper tells only the last failure. What it did where the user may not look isn't known.
+    const bool isKnown = Files::isTaken(m_folder + "/.") && !unfinished.isEmpty();
+    if (!transferred && isKnown && paths.size() > 1 && !isHelperMissing(transferred.error()))
+        throw failureOfSeveral(transferred.errorText(), unfinished);
     transferred.value();
 }
 

@@ -29,7 +29,7 @@ private:
     void requireSpace(const QString& source, const QString& destination) const;
     void transferTo(const QString& source, const QString& destination);
     void transferAsRoot(const QStringList& paths);
-    void askHelperToTransfer(const QString& source);
+    void askHelperToTransfer(const QStringList& paths);
     /// Many unplug a disk as soon as they read that it is finished. On a stick even an item that
     /// only went to another folder could then be in neither.
     void finishOnDisk() const;
