@@ -319,12 +319,13 @@ private Q_SLOTS:
         pauses.join();
         TextTyping::longestReading = usual;
 
-        // Before it hears that the list has closed, the window manager has much to do.
+        // Before it hears that the list has closed, the window manager has much to do. It also reads
+        // the keyboard anew after each borrowed key, for longer than a user waits for the list.
         QWidget other;
         other.setAttribute(Qt::WA_ShowWithoutActivating);
         other.show();
+        QVERIFY(QTest::qWaitForWindowExposed(&other, patience));
         UserActs::whenOpen("List", [&](QDialog& list) {
-            DesktopWindows::activate(list);
             QVERIFY(QTest::qWaitForWindowActive(&list, patience));
             for (int number = 0; number < 1000; ++number)
                 other.setWindowTitle(QString::number(number));
