@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Processes/ChildOutput.h"
+#include "Platform/Base/Processes/Successor.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -12,5 +13,6 @@
 {
     ChildOutput::handOnAll();
     std::fflush(nullptr);
+    letSuccessorStart();
     std::_Exit(status);
 }

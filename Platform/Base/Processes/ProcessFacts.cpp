@@ -18,6 +18,14 @@ QByteArray readFile(qint64 process, const char* name)
     return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
 
+/// From its state on; what stands before is its number and its name.
+QByteArrayList statusFields(qint64 process)
+{
+    const auto text = readFile(process, "stat");
+    // The program's name stands in brackets and may hold anything.
+    return text.mid(text.lastIndexOf(')') + 2).split(' ');
+}
+
 }
 
 QList<qint64> ProcessFacts::ofThisUser()
@@ -111,11 +119,11 @@ bool ProcessFacts::isInOtherSession(qint64 process)
     return !other.isEmpty() && !own.isEmpty() && other != own;
 }
 
+bool ProcessFacts::hasEnded(qint64 process) { return statusFields(process).first() == "Z"; }
+
 std::optional<double> ProcessFacts::startTime(qint64 process)
 {
-    const auto text = readFile(process, "stat");
-    // The program's name stands in brackets and may hold anything.
-    const auto fields = text.mid(text.lastIndexOf(')') + 2).split(' ');
+    const auto fields = statusFields(process);
     constexpr auto startTimeField = 19;
     if (fields.size() <= startTimeField)
         return std::nullopt;

@@ -25,6 +25,8 @@ QByteArray variable(qint64 process, const QByteArray& name);
 QMap<QString, QString> environment(qint64 process);
 /// Does it belong to another session of its user?
 bool isInOtherSession(qint64 process);
+/// Has it ended, though something of it may still be there?
+bool hasEnded(qint64 process);
 /// In seconds since the machine was started; nothing when there is no such process.
 std::optional<double> startTime(qint64 process);
 /// The date of a moment that is given in seconds since the machine was started.

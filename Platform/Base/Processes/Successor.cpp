@@ -9,6 +9,13 @@
 #include <spawn.h>
 #include <vector>
 
+namespace {
+
+/// Our end of the pipe on which the successor waits.
+FileDescriptor heldUntilTheEnd;
+
+}
+
 void startAfterThisProcess(const QString& program, const QStringList& arguments)
 {
     // The child reads until the pipe's other end is closed, and only this process holds that.
@@ -16,8 +23,7 @@ void startAfterThisProcess(const QString& program, const QStringList& arguments)
     if (pipe2(ends, O_CLOEXEC) != 0)
         throw FileError::fromSystem(FileError::Access::Reading, errno, program);
     const FileDescriptor reading(ends[0]);
-    [[maybe_unused]] static int heldUntilTheEnd;
-    heldUntilTheEnd = ends[1];
+    heldUntilTheEnd = FileDescriptor(ends[1]);
 
     QList<QByteArray> words { "/bin/sh", "-c", "read end; exec \"$0\" \"$@\" </dev/null" };
     for (const auto& word : QStringList(program) + arguments)
@@ -40,3 +46,5 @@ void startAfterThisProcess(const QString& program, const QStringList& arguments)
     if (error != 0)
         throw FileError::fromSystem(FileError::Access::Reading, error, program);
 }
+
+void letSuccessorStart() { heldUntilTheEnd.close(); }

@@ -1,5 +1,7 @@
 #include "Platform/Base/Processes/ChildProcess.h"
+#include "Platform/Base/Processes/InstanceLock.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
+#include "Platform/Base/Processes/Successor.h"
 #include "Platform/Base/Queues/Answer.h"
 
 #include <csignal>
@@ -7,6 +9,9 @@
 #include <QTemporaryDir>
 #include <QTemporaryFile>
 #include <QTest>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <thread>
 
 using namespace std::chrono_literals;
 
@@ -129,6 +134,33 @@ private Q_SLOTS:
         const auto behindNull = QString("/a") + QChar() + "/b";
         QVERIFY_THROWS_EXCEPTION(
             AppError, run({ .program = "/bin/ls", .arguments = { behindNull } }));
+    }
+
+    /// Threads that wait for a disk outlive their process, be it killed or quit.
+    void whatIsLeftOfAProcessKeepsNobodyFromStarting()
+    {
+        const QTemporaryDir folder;
+        const auto path = folder.filePath("lock");
+        const auto process = fork();
+        if (process == 0) {
+            const auto lock = InstanceLock::take(path);
+            std::thread([] { pause(); }).detach();
+            syscall(SYS_exit, 0);
+        }
+        QTRY_VERIFY(ProcessFacts::hasEnded(process));
+        {
+            const auto lock = InstanceLock::take(path);
+            QVERIFY(lock);
+            QVERIFY(!InstanceLock::take(path));
+        }
+        kill(process, SIGKILL);
+        waitpid(process, nullptr, 0);
+
+        const auto started = folder.filePath("started");
+        startAfterThisProcess("/usr/bin/touch", { started });
+        QVERIFY(!QFile::exists(started));
+        letSuccessorStart();
+        QTRY_VERIFY(QFile::exists(started));
     }
 };
 
