@@ -69,27 +69,6 @@ void refuseWayIntoItself(const QString& source, const QString& destination)
         fail(Access::Writing, source, EDEADLK);
 }
 
-/// Throws when the system won't let us take away the item or anything in it.
-void requireRemovable(const QString& path)
-{
-    const auto parent = parentOf(path);
-    if (access(pathBytes(parent).constData(), W_OK | X_OK) != 0)
-        fail(Access::Writing, path);
-    const auto item = Files::attributes(path);
-    const auto folder = Files::attributes(parent);
-    const auto user = geteuid();
-    const bool isOthers = item && folder && (folder->permissions & S_ISVTX) != 0 && user != 0
-        && item->owner != user && folder->owner != user;
-    if (isOthers)
-        fail(Access::Writing, path, EPERM);
-    if (item && item->isMountPoint)
-        fail(Access::Writing, path, EBUSY);
-    if (item && item->type == FileAttributes::Type::Folder) {
-        for (const auto& name : Files::list(path))
-            requireRemovable(path + '/' + name);
-    }
-}
-
 /// The original gets hidden before anything of it goes: should this process be killed, no
 /// part of a folder stays beside the complete copy.
 void removeOriginal(const QString& source, const QString& copy, const CopiedItems& copied)
@@ -337,14 +316,14 @@ void Files::move(const QString& source, const QString& destination, const CopySt
     refuseWayIntoItself(itself(source), itself(destination));
     // The message names the item that lacks the right.
     if (systemError == EACCES || systemError == EPERM)
-        requireRemovable(itself(source));
+        TreeRemoval::requireRights(itself(source));
     if (systemError != EXDEV)
         fail(Access::Writing, isTaken(source) ? destination : source, systemError);
 
     // The end of the program waits for the removal, too.
     const RunningCopies::Entry running;
     // Before the copy: a move that fails at the end would leave the item in both places.
-    requireRemovable(itself(source));
+    TreeRemoval::requireRights(itself(source));
     const auto copied
         = TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Kept, step);
     try {

@@ -7,6 +7,8 @@
 
 #include <cerrno>
 #include <fcntl.h>
+#include <QFileInfo>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace {
@@ -41,6 +43,19 @@ int remove(int folder, const QByteArray& name, const TreeRemoval::Step& step)
     return errno == ENOTEMPTY || errno == EEXIST ? ESTALE : errno;
 }
 
+/// Before anything of it goes: whoever is asked for more rights may say no.
+void refuseHalfRemoval(const QString& path, const TreeRemoval::Step& step)
+{
+    try {
+        TreeRemoval::requireRights(path, step);
+    } catch (const FileError& error) {
+        const int reason = error.systemError;
+        // Of the rest the removal itself knows what it means. Others may be deleting, too.
+        if (reason == EACCES || reason == EPERM || reason == ECANCELED)
+            throw;
+    }
+}
+
 }
 
 void TreeRemoval::run(const QString& path, const Step& step)
@@ -56,7 +71,32 @@ void TreeRemoval::run(const QString& path, const Step& step)
     if (name == "." || name == "..")
         throw FileError::fromSystem(Access::Writing, EISDIR, path);
     Places().refuseRemoval(path);
+    refuseHalfRemoval(pathText(item), step);
     const int error = remove(AT_FDCWD, item, step);
     if (error != 0 && error != ENOENT)
         throw FileError::fromSystem(Access::Writing, error, path);
+}
+
+void TreeRemoval::requireRights(const QString& path, const Step& step)
+{
+    const auto fail
+        = [&](int systemError) { throw FileError::fromSystem(Access::Writing, systemError, path); };
+    if (!step())
+        fail(ECANCELED);
+    const auto parent = QFileInfo(path).path();
+    if (access(pathBytes(parent).constData(), W_OK | X_OK) != 0)
+        fail(errno);
+    const auto item = Files::attributes(path);
+    const auto folder = Files::attributes(parent);
+    const auto user = geteuid();
+    const bool isOthers = item && folder && (folder->permissions & S_ISVTX) != 0 && user != 0
+        && item->owner != user && folder->owner != user;
+    if (isOthers)
+        fail(EPERM);
+    if (item && item->isMountPoint)
+        fail(EBUSY);
+    if (item && item->type == FileAttributes::Type::Folder) {
+        for (const auto& name : Files::list(path))
+            requireRights(path + '/' + name, step);
+    }
 }

@@ -9,7 +9,11 @@ namespace TreeRemoval {
 /// Asked before each file. False ends the work with ECANCELED, and what is still there stays.
 using Step = std::function<bool()>;
 
+/// Nothing of it goes when this user may not delete all.
 void run(
+    const QString& path, const Step& step = [] { return true; });
+/// Throws when the system won't let us take away the item or anything in it.
+void requireRights(
     const QString& path, const Step& step = [] { return true; });
 
 }

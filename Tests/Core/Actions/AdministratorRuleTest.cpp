@@ -5,6 +5,8 @@
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedHelper.h"
 
+#include <algorithm>
+#include <QDirIterator>
 #include <QFile>
 #include <QTest>
 
@@ -93,6 +95,30 @@ private Q_SLOTS:
         actions.alerts.answerNext("以管理员身份重试");
         QVERIFY(actions.run(item, { file }));
         QCOMPARE(actions.names(closed), "");
+    }
+
+    /// Who answers no expects to have all of the folder still.
+    void whatTheUserMayNotDeleteAsAWholeStaysAsAWhole()
+    {
+        ActionRunner actions;
+        QStringList folders;
+        for (int number = 0; number < 20; ++number) {
+            actions.file(QStringLiteral("folder/%1/a").arg(number));
+            folders.append(actions.path(QStringLiteral("folder/%1").arg(number)));
+        }
+        // The last one that the system lists.
+        QDirIterator listed(actions.path("folder"), QDir::Dirs | QDir::NoDotAndDotDot);
+        QString closed;
+        while (listed.hasNext())
+            closed = listed.next();
+        QFile(closed).setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+        MenuItem item("Delete", ActionType::builtin);
+        item.actionTarget = BuiltinOperation::deletePermanently;
+        actions.alerts.answerNext("取消");
+        QVERIFY(actions.run(item, { actions.path("folder") }));
+        QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+        QVERIFY(std::ranges::all_of(
+            folders, [](const QString& folder) { return Files::exists(folder + "/a"); }));
     }
 
     void theTotalSizeNamesWhatCannotBeRead()
