@@ -2,6 +2,7 @@
 
 #include "Core/Actions/ActionFolder.h"
 #include "Core/Actions/AdministratorRule.h"
+#include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/FileTemplateManager.h"
 #include "Core/Actions/HelperCall.h"
 #include "Core/Actions/ItemTransfer.h"
@@ -153,14 +154,20 @@ void MenuActionExecutor::executeNewFileAction(
         Log::debug("[MenuActionExecutor] Created file: ", QFileInfo(*path).fileName());
         ActionLogger::shared().logSuccess(item.title, *path, {});
     };
-    inBackground(qApp, create,
-        [item, context, path, completion = std::move(completion)](const Outcome<void>& outcome) {
-            if (outcome && (context.isDirectoryShown || !item.openAfterCreate))
-                showNewItem(*path, context);
-            if (outcome && item.openAfterCreate)
-                Workspace::shared().open(*path);
-            completion(outcome);
-        });
+    const auto finish = [=, this](const Outcome<void>& outcome) {
+        if (outcome && (context.isDirectoryShown || !item.openAfterCreate))
+            showNewItem(*path, context);
+        if (outcome && item.openAfterCreate)
+            Workspace::shared().open(*path);
+        // The folder may look as if nothing had happened.
+        const auto name = QFileInfo(*path).fileName();
+        const bool isUnseen = name.startsWith('.') && !item.openAfterCreate;
+        if (outcome && isUnseen && item.notifyType == NotifyType::none)
+            sendNotification(displayTitle(item),
+                localized("已创建「%@」。它是隐藏文件，按 Ctrl+H 可以显示。", name), false);
+        completion(outcome);
+    };
+    inBackground(qApp, create, finish);
 }
 
 void MenuActionExecutor::executeCopyToAction(

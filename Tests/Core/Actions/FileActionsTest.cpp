@@ -103,6 +103,7 @@ private Q_SLOTS:
     {
         ActionRunner actions;
         MenuItem item("Git", ActionType::newFile);
+        item.notifyType = NotifyType::none;
         for (const QString name : { ".gitignore", ".gitlab-ci.yml" }) {
             const auto path = FileTemplateManager::shared().addTemplate(actions.file("a/" + name));
             item.actionTarget = QFileInfo(path).fileName();
@@ -110,6 +111,8 @@ private Q_SLOTS:
             QVERIFY(actions.run(item));
         }
         QCOMPARE(actions.names(), ".gitignore .gitignore 2 .gitlab-ci 2.yml .gitlab-ci.yml a");
+        // Nobody sees them in the folder.
+        QVERIFY(actions.notifications.posted().last().body.contains(".gitlab-ci 2.yml"));
     }
 
     void copiesKeepWhatIsThere()
