@@ -89,6 +89,16 @@ void BackupContents::copyItem(const QString& source, const QString& destination)
     }
 }
 
+qint64 BackupContents::localSize()
+{
+    qint64 size = QFileInfo(AppDatabase::defaultDatabaseURL()).size();
+    for (const auto& folder : localFolders()) {
+        const QFileInfo place(QFileInfo(folder).canonicalFilePath());
+        size += BackupRecord::roomOf(BackupRecord::itemsIn(place.path(), { place.fileName() }, {}));
+    }
+    return size;
+}
+
 BackupContents::BackupContents(QString folder)
     : m_folder(std::move(folder))
 {
@@ -168,6 +178,12 @@ QDateTime BackupContents::lastArrival() const
     for (const auto& name : present().keys())
         last = std::max(last, arrival(name));
     return last;
+}
+
+qint64 BackupContents::size() const
+{
+    return QFileInfo(m_folder + '/' + databaseName()).size()
+        + BackupRecord::roomOf(m_record ? m_record->items : present());
 }
 
 const BackupRecord::Items& BackupContents::present() const

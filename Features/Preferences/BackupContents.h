@@ -14,6 +14,8 @@ public:
     /// Copies such an item to a backup or from one. Others go on writing in it: a copy that misses
     /// a file begins anew.
     static void copyItem(const QString& source, const QString& destination);
+    /// How much room a backup of this computer would take.
+    static qint64 localSize();
 
     explicit BackupContents(QString folder);
 
@@ -33,6 +35,8 @@ public:
     QDateTime date() const;
     /// When the last of its files has come, whatever their dates say.
     QDateTime lastArrival() const;
+    /// How much room it takes when all of it is there.
+    qint64 size() const;
     /// See LastBackup.
     QStringList predecessors() const { return m_predecessors; }
 

@@ -105,6 +105,15 @@ BackupRecord::Items BackupRecord::itemsIn(
     return listItems(backup, folders, [&](qint64 size) { return sizes.contains(size); });
 }
 
+qint64 BackupRecord::roomOf(const Items& items)
+{
+    constexpr qint64 block = 4096;
+    qint64 room = 0;
+    for (const auto& item : items)
+        room += (item.size / block + 1) * block;
+    return room;
+}
+
 void BackupRecord::store(const QString& path) const
 {
     auto database = openCopy(path);

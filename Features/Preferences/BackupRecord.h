@@ -33,6 +33,8 @@ struct BackupRecord {
     /// for a digest.
     static Items itemsIn(
         const QString& backup, const QStringList& folders, const QSet<qint64>& sizes);
+    /// How much they take on a disk.
+    static qint64 roomOf(const Items& items);
 
     /// Also seals the database, which nobody may change afterwards.
     void store(const QString& database) const;

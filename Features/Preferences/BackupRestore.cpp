@@ -1,6 +1,7 @@
 #include "Features/Preferences/BackupRestore.h"
 
 #include "Core/Data/AppDatabase.h"
+#include "Core/Data/DatabaseCopy.h"
 #include "Core/Data/IconLoader.h"
 #include "Core/Data/Notifications.h"
 #include "Core/PluginHost/LuaPluginManager.h"
@@ -81,8 +82,7 @@ QString listed(QStringList paths)
 LastBackup lastBackupAfter(const BackupContents& restored, bool isWhole)
 {
     const auto last = LastBackup::stored();
-    auto replaceable = last.replaceable;
-    // Otherwise it is the only one of the menus that are being replaced.
+    auto replaceable = last.ownOnes();
     if (restored.predecessors().contains(last.identity))
         replaceable.append(last.identity);
     if (isWhole)
@@ -91,9 +91,24 @@ LastBackup lastBackupAfter(const BackupContents& restored, bool isWhole)
             .isRestored = true,
             .replaceable = replaceable,
             .predecessors = restored.predecessors(),
+            .folder = last.folder,
             .gone = last.gone };
     replaceable.removeAll(restored.identity());
-    return { .replaceable = replaceable, .part = restored.identity(), .gone = last.gone };
+    return { .replaceable = replaceable,
+        .part = restored.identity(),
+        .folder = last.folder,
+        .gone = last.gone };
+}
+
+/// The same with one that a restore had replaced.
+LastBackup lastBackupAfterReturn()
+{
+    const auto name = AppDatabase::defaultDatabaseURL().section('/', -1);
+    auto database = openCopy(ConfigurationReplacement::incomingFolder() + '/' + name);
+    // Nobody knows what it remembered when an earlier version has replaced it.
+    auto last = LastBackup::in(database).value_or(LastBackup());
+    last.keepFolder(LastBackup::stored());
+    return last;
 }
 
 void putInPlace(ConfigurationReplacement& replacement)
@@ -164,14 +179,13 @@ RestoredBackup restoreBackup(
     return { date, listed(leftOutLinks) };
 }
 
-void bringBackReplaced()
+void bringBackReplaced(const QString& folder)
 {
     ConfigurationReplacement replacement;
-    const auto folder = ConfigurationReplacement::replacedFolder();
     for (const auto& name : Files::list(folder))
         BackupContents::copyItem(
             folder + '/' + name, ConfigurationReplacement::incomingFolder() + '/' + name);
-    replacement.prepare();
+    replacement.prepare(lastBackupAfterReturn());
     putInPlace(replacement);
-    Log::info("Went back to the configuration before the last restore");
+    Log::info("Went back to the configuration before a restore");
 }

@@ -20,5 +20,6 @@ struct RestoredBackup {
 RestoredBackup restoreBackup(
     const QString& collected, const QString& identity, CloudStorage::Missing missing);
 
-/// Exchanges the present configuration and the one that the last restore has replaced.
-void bringBackReplaced();
+/// Puts what a restore has replaced in the place of the present configuration. Its own memory of
+/// the backups comes back with it.
+void bringBackReplaced(const QString& folder);

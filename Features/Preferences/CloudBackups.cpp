@@ -14,8 +14,6 @@
 
 namespace {
 
-/// What lies behind one is no part of a backup, but something of the user's that would be moved to
-/// the cloud or removed.
 bool isLink(const QString& path)
 {
     const auto attributes = Files::attributes(path);
@@ -39,10 +37,16 @@ std::optional<FileLock> CloudBackups::takeTurn(std::chrono::milliseconds limit) 
     }
 }
 
-QStringList CloudBackups::separateNames() const
+QStringList CloudBackups::namesIn(const QString& folder)
 {
-    const auto folder = separateFolders();
     return Files::isFolder(folder) && !isLink(folder) ? Files::list(folder) : QStringList();
+}
+
+void CloudBackups::makeFolder(const QString& folder)
+{
+    if (isLink(folder))
+        Files::remove(folder);
+    Files::makeFolder(folder, 0700);
 }
 
 /// Each computer has its own: the sync program also brings those of the others, which may be in
@@ -106,18 +110,28 @@ QStringList CloudBackups::identities() const
 bool CloudBackups::has(const QString& identity) const
 {
     // Reading a database takes longer.
-    return separateNames().contains(identity) || identities().contains(identity);
+    return separateNames().contains(identity) || earlierNames().contains(identity)
+        || identities().contains(identity);
 }
 
 bool CloudBackups::isWhole(const QString& identity) const
 {
-    return separateNames().contains(identity)
-        && BackupContents(separateFolders() + '/' + identity).missing().isEmpty();
+    return isWhole(separateFolders(), identity);
+}
+
+bool CloudBackups::isWhole(const QString& folder, const QString& identity)
+{
+    return namesIn(folder).contains(identity)
+        && BackupContents(folder + '/' + identity).missing().isEmpty();
 }
 
 QString CloudBackups::wholeFolder(const Backup& backup) const
 {
-    return isWhole(backup.identity) ? separateFolders() + '/' + backup.identity : backup.folder;
+    for (const auto& folder : { separateFolders(), earlierFolders() }) {
+        if (isWhole(folder, backup.identity))
+            return folder + '/' + backup.identity;
+    }
+    return backup.folder;
 }
 
 void CloudBackups::replace(const QStringList& old, const QString& newIdentity) const
@@ -127,18 +141,16 @@ void CloudBackups::replace(const QStringList& old, const QString& newIdentity) c
         const TemporaryItem copy(workingFolder(".copy"));
         PluginFolder::discard(copy.path);
         Files::copy(incomingFolder(), copy.path);
-        if (isLink(separateFolders()))
-            Files::remove(separateFolders());
-        Files::makeFolder(separateFolders(), 0700);
+        makeFolder(separateFolders());
         Files::move(copy.path, separate);
     }
     try {
         putInDocuments(incomingFolder());
     } catch (...) {
-        remove(newIdentity);
+        remove(separate);
         throw;
     }
-    removeReplaced(old, newIdentity);
+    setReplacedAside(old, newIdentity);
 }
 
 void CloudBackups::keep(const QString& identity, const QStringList& old) const
@@ -149,24 +161,24 @@ void CloudBackups::keep(const QString& identity, const QStringList& old) const
         Files::copy(separateFolders() + '/' + identity, copy.path);
         putInDocuments(copy.path);
     }
-    removeReplaced(old, identity);
+    setReplacedAside(old, identity);
 }
 
-void CloudBackups::removeReplaced(const QStringList& old, const QString& kept) const
+void CloudBackups::setReplacedAside(const QStringList& old, const QString& kept) const
 {
     for (const auto& name : separateNames()) {
         if (name != kept && old.contains(name))
-            remove(name);
+            setAside(separateFolders() + '/' + name, name);
     }
+    thinOut();
 }
 
-void CloudBackups::remove(const QString& identity) const
+void CloudBackups::remove(const QString& folder) const
 {
-    // In one step: a part of it would pass for one that arrives.
     const TemporaryItem aside(workingFolder(".old"));
     PluginFolder::discard(aside.path);
     try {
-        Files::move(separateFolders() + '/' + identity, aside.path);
+        Files::move(folder, aside.path);
     } catch (const FileError& error) {
         Log::warning("[CloudStorage] A replaced backup stays: ", error);
     }
@@ -202,6 +214,10 @@ void CloudBackups::finishExchange() const
                 && !BackupContents::isConflictingDatabase(aside + '/' + name))
                 Files::move(aside + '/' + name, documents() + '/' + name);
         }
+        // Most also lie in a folder of their own. One of an earlier version doesn't.
+        const BackupContents replaced(aside);
+        if (replaced.hasMenus() && !isWhole(replaced.identity()))
+            setAside(aside, replaced.identity());
         PluginFolder::discard(aside);
     }
 }

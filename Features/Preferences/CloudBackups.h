@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Features/Preferences/BackupThinning.h"
 #include "Platform/Base/Files/FileLock.h"
 
 #include <chrono>
@@ -13,7 +14,8 @@
 ///
 /// `Documents` holds the one that was made last. A sync program brings its files one by one, and
 /// mixes those of two computers. So each backup also lies in a folder of its own, below `Backups`.
-/// Nobody changes anything in there: whoever replaces a backup adds another and removes this one.
+/// Nobody changes anything in there: whoever replaces a backup adds another and moves this one to
+/// `Earlier`, where it waits for users who want it back.
 class CloudBackups {
 public:
     struct Backup {
@@ -37,6 +39,9 @@ public:
     QList<Backup> all() const;
     /// Of the one in `Documents` first.
     QStringList identities() const;
+    /// Those that were replaced, the newest first.
+    QList<Backup> earlier() const;
+    /// Also among the earlier ones.
     bool has(const QString& identity) const;
     /// Where all of it is, if it has arrived.
     QString wholeFolder(const Backup& backup) const;
@@ -47,6 +52,8 @@ public:
 
     /// Where a new backup is collected.
     QString incomingFolder() const { return workingFolder(".new"); }
+    /// For a new backup earlier ones go, if that makes room enough.
+    void makeRoom(qint64 size) const;
     /// Puts the one in the incoming folder in the place of the old ones, by their identities.
     /// Whatever interrupts it, these or the new one are whole.
     void replace(const QStringList& old, const QString& newIdentity) const;
@@ -57,16 +64,29 @@ public:
 
 private:
     QString separateFolders() const { return m_folder + "/Backups"; }
-    QStringList separateNames() const;
+    QStringList separateNames() const { return namesIn(separateFolders()); }
+    // What lies behind a link is no part of a backup, but something of the user's that would be
+    // moved to the cloud or removed.
+    static QStringList namesIn(const QString& folder);
+    static void makeFolder(const QString& folder);
+    static bool isWhole(const QString& folder, const QString& identity);
     QString workingFolder(const QString& name) const;
     /// Holds a complete new backup until it has taken the place of the old one in `Documents`, and
     /// then the old one.
     QString exchangeFolder() const { return workingFolder(".exchange"); }
-    void removeReplaced(const QStringList& old, const QString& kept) const;
-    void remove(const QString& identity) const;
+    void setReplacedAside(const QStringList& old, const QString& kept) const;
+    /// In one step: a part of it would pass for one that arrives.
+    void remove(const QString& folder) const;
     void putInDocuments(const QString& newBackup) const;
     void finishExchange() const;
     void removeAbandoned() const;
+
+    // CloudBackups+Earlier.cpp
+    QString earlierFolders() const { return m_folder + "/Earlier"; }
+    QStringList earlierNames() const;
+    QList<BackupThinning::Copy> earlierCopies() const;
+    void setAside(const QString& folder, const QString& identity) const;
+    void thinOut() const;
 
     const QString m_folder;
 };

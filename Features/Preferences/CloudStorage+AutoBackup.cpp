@@ -115,9 +115,7 @@ bool CloudStorage::keepsBackup(const QString& folder) const
     if (own.size() < all.size() || !backups.isWhole(last.identity))
         return false;
     backups.keep(last.identity, withoutArriving(own, all));
-    last.folder = folder;
-    last.noteGone(backups.identities());
-    last.forerunner.clear();
+    last.noteFolder(folder, backups.identities());
     last.asksFirst = false;
     last.store();
     return true;
@@ -128,7 +126,9 @@ bool CloudStorage::isOutdatedCopy() const
     const auto last = LastBackup::stored();
     return last.isRestored && isPresent(last.identity)
         && std::ranges::any_of(allBackups(), [&](const CloudBackups::Backup& backup) {
-               return BackupContents(backup.folder).predecessors().contains(last.identity);
+               // This computer's own one is behind when the user has gone back to earlier menus.
+               return !isOwn(backup)
+                   && BackupContents(backup.folder).predecessors().contains(last.identity);
            });
 }
 

@@ -5,8 +5,8 @@
 #include "Features/Preferences/BackupContents.h"
 #include "Features/Preferences/BackupRestore.h"
 #include "Features/Preferences/ConfigurationDigest.h"
-#include "Features/Preferences/ConfigurationReplacement.h"
 #include "Features/Preferences/LastBackup.h"
+#include "Features/Preferences/ReplacedConfigurations.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/UserDefaults.h"
@@ -35,18 +35,31 @@ QList<CloudBackups::Backup> CloudStorage::restorableBackups() const
     return backups;
 }
 
-std::optional<CloudBackups::Backup> CloudStorage::replacedConfiguration() const
+QList<CloudBackups::Backup> CloudStorage::earlierBackups() const
 {
-    const auto folder = ConfigurationReplacement::replacedFolder();
-    const BackupContents contents(folder);
-    if (contents.identity().isEmpty())
-        return std::nullopt;
-    return CloudBackups::Backup { contents.identity(), folder, {}, contents.date(), true };
+    auto backups = look(&CloudBackups::earlier);
+    backups.removeIf(
+        [this](const CloudBackups::Backup& backup) { return isPresent(backup.identity); });
+    return backups;
+}
+
+QList<CloudBackups::Backup> CloudStorage::replacedConfigurations() const
+{
+    QList<CloudBackups::Backup> replaced;
+    for (const auto& folder : ReplacedConfigurations::folders()) {
+        const BackupContents contents(folder);
+        if (contents.hasMenus())
+            replaced.append({ contents.identity(), folder, {}, contents.date(), true, {} });
+    }
+    return replaced;
 }
 
 QString CloudStorage::placeOf(const QString& identity) const
 {
-    for (const auto& backup : restorableBackups()) {
+    auto backups = restorableBackups();
+    if (!identity.isEmpty())
+        backups += backupsInCloud().earlier();
+    for (const auto& backup : backups) {
         if (identity.isEmpty() || backup.identity == identity)
             return backupsInCloud().wholeFolder(backup);
     }
@@ -65,10 +78,12 @@ void CloudStorage::restore(const Progress& progress, const RestoreCompletion& co
             completion(outcome ? Outcome(*leftOutLinks) : Outcome<QString>(outcome.error()));
         },
         [=, this](const QString& folder, const CloudTransfer& transfer) {
-            const auto replaced = replacedConfiguration();
-            if (replaced && replaced->identity == identity)
-                restoreReplaced(folder, transfer);
-            // What it has replaced would be lost: users who want that back may forget to choose it.
+            const auto replaced = replacedConfigurations();
+            const auto wanted
+                = std::ranges::find(replaced, identity, &CloudBackups::Backup::identity);
+            if (wanted != replaced.end())
+                restoreReplaced(folder, transfer, wanted->folder);
+            // Nothing would change.
             else if (!isPresent(identity))
                 *leftOutLinks = restoreFromCloud(folder, transfer, missing, identity);
         });
@@ -79,16 +94,16 @@ QString CloudStorage::restoreFromCloud(
 {
     const TemporaryItem collected(AppPaths::tmpDirectory() + '/' + uniqueId());
     Files::makeSingleFolder(collected.path);
-    collectBackup(placeOf(identity), transfer, collected.path);
+    const auto place = placeOf(identity);
+    ReplacedConfigurations::makeRoom(BackupContents(place).size());
+    collectBackup(place, transfer, collected.path);
     const auto present = backupsInCloud().identities();
     transfer.leaveCloud();
     const auto [date, leftOutLinks] = restoreBackup(collected.path, identity, missing);
     note([&](LastBackup& last, const QString& restored) {
         last.configuration
             = last.part.isEmpty() ? configurationDigest(BackupContents::localFolders()) : restored;
-        last.folder = folder;
-        last.forerunner = present.first() == last.identity ? QString() : present.first();
-        last.noteGone(present);
+        last.noteFolder(folder, present);
         // Whoever has only a part wants the rest.
         if (last.isRestored)
             last.restored = restored;
@@ -99,13 +114,16 @@ QString CloudStorage::restoreFromCloud(
     return leftOutLinks;
 }
 
-void CloudStorage::restoreReplaced(const QString& folder, const CloudTransfer& transfer)
+void CloudStorage::restoreReplaced(
+    const QString& folder, const CloudTransfer& transfer, const QString& replaced)
 {
+    const auto present = backupsInCloud().identities();
     transfer.leaveCloud();
-    bringBackReplaced();
+    ReplacedConfigurations::makeRoom(BackupContents(replaced).size(), replaced);
+    bringBackReplaced(replaced);
     note([&](LastBackup& last, const QString& restored) {
-        last.folder = folder;
+        last.noteFolder(folder, present);
         last.restored = restored;
     });
-    beginAnew();
+    beginAnew(News::Menus);
 }

@@ -139,17 +139,19 @@ bool CloudStorage::isAvailable() const
 void CloudStorage::changeFolder(const QString& path)
 {
     CloudFolder::shared().pick(rootOf(path));
-    beginAnew();
+    beginAnew(News::Folder);
 }
 
-void CloudStorage::beginAnew()
+void CloudStorage::beginAnew(News news)
 {
     setLastBackupAt(std::nullopt);
-    m_queue.post([this] {
+    m_queue.post([=, this] {
         try {
-            auto last = LastBackup::stored();
-            last.asksFirst = true;
-            last.store();
+            if (news == News::Folder) {
+                auto last = LastBackup::stored();
+                last.asksFirst = true;
+                last.store();
+            }
             const auto backups = allBackups();
             const auto own
                 = std::ranges::find_if(backups, std::bind_front(&CloudStorage::isOwn, this));
@@ -198,15 +200,15 @@ bool CloudStorage::isPresent(const QString& identity) const
 bool CloudStorage::isRestoreRegretted(const CloudBackups::Backup& newest) const
 {
     const auto last = LastBackup::stored();
-    const auto replaced = replacedConfiguration();
-    if (!replaced || last.restored.isEmpty()
+    const auto replaced = replacedConfigurations();
+    if (replaced.isEmpty() || last.restored.isEmpty()
         || last.restored != configurationDigest(BackupContents::foldersOfUser()))
         return false;
     if (last.identity == newest.identity)
         return true;
-    if (replaced->date <= newest.date)
+    if (replaced.first().date <= newest.date)
         return false;
-    if (BackupContents(replaced->folder).predecessors().contains(newest.identity))
+    if (BackupContents(replaced.first().folder).predecessors().contains(newest.identity))
         return true;
     // After a change of the folder, the backups in the new one are wanted, however old. So is one
     // that has gone on from the restored one: it may come late, and clocks differ.
@@ -233,10 +235,10 @@ CloudBackups CloudStorage::backupsInCloud()
     return CloudBackups(containerIn(CloudFolder::shared().path()));
 }
 
-QList<CloudBackups::Backup> CloudStorage::allBackups() const
+CloudStorage::Backups CloudStorage::look(Backups (CloudBackups::*where)() const) const
 {
-    const auto look = [] { return backupsInCloud().all(); };
-    const auto backups = std::make_shared<LeavableWork>()->outcome(m_times.limit, look);
+    const auto backups = std::make_shared<LeavableWork>()->outcome(
+        m_times.limit, [where] { return (backupsInCloud().*where)(); });
     if (!backups)
         throw CloudStorageError(CloudStorageError::NotAnswering);
     return backups->value();
@@ -392,6 +394,8 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
     const TemporaryItem incoming(backups.incomingFolder());
     // What an interrupted backup has left.
     PluginFolder::discard(incoming.path);
+    // One in each of its two places.
+    backups.makeRoom(2 * BackupContents::localSize());
     Files::makeFolder(incoming.path, 0700);
 
     const TemporaryItem staging(AppPaths::tmpDirectory() + '/' + uniqueId());

@@ -62,12 +62,14 @@ public:
     /// The newest first. There are several when computers have backed up at the same time. Reads
     /// the cloud folder.
     QList<CloudBackups::Backup> restorableBackups() const;
-    /// What this computer had before its last restore, for `restore()`.
-    std::optional<CloudBackups::Backup> replacedConfiguration() const;
+    /// Those that others have replaced in the cloud folder, and what this computer had before its
+    /// restores. Both for `restore()`, the newest first, and without what it has now.
+    QList<CloudBackups::Backup> earlierBackups() const;
+    QList<CloudBackups::Backup> replacedConfigurations() const;
     /// A sentence about the one that this computer has made or restored last.
     std::optional<QString> lastBackupText() const;
-    /// Has the last backup left the folder? Another computer may have replaced it. Reads the cloud
-    /// folder.
+    /// Has the last backup left the folder, and isn't among the earlier ones there either? Reads
+    /// the cloud folder.
     bool isLastBackupGone() const;
     /// Why the automatic backup waits for the user, as a sentence.
     std::optional<QString> autoBackupObstacle() const;
@@ -101,16 +103,19 @@ private:
         const CloudTransfer& transfer, const QStringList& replaceable);
     void refuseOthersBackups(const QStringList& replaceable) const;
     static CloudBackups backupsInCloud();
+    using Backups = QList<CloudBackups::Backup>;
     /// Throws when the cloud folder doesn't answer.
-    QList<CloudBackups::Backup> allBackups() const;
+    Backups look(Backups (CloudBackups::*where)() const) const;
+    Backups allBackups() const { return look(&CloudBackups::all); }
     bool isOwn(const CloudBackups::Backup& backup) const;
     bool isArriving(const CloudBackups::Backup& backup) const;
     QStringList ownAmong(const QList<CloudBackups::Backup>& backups) const;
     /// Whatever has gone may be on its way back, because somebody wants it.
     QStringList withoutArriving(
         QStringList identities, const QList<CloudBackups::Backup>& backups) const;
-    /// With another folder or other menus: looks whether they are backed up there.
-    void beginAnew();
+    enum class News { Folder, Menus };
+    /// Looks whether the present menus are backed up in the present folder.
+    void beginAnew(News news);
 
     // The automatic backup: CloudStorage+AutoBackup.cpp
     bool isAutoBackupDue() const;
@@ -129,8 +134,8 @@ private:
     /// Answers the left-out links.
     QString restoreFromCloud(const QString& folder, const CloudTransfer& transfer, Missing missing,
         const QString& identity);
-    /// Its memory of the backups comes back with it.
-    void restoreReplaced(const QString& folder, const CloudTransfer& transfer);
+    void restoreReplaced(
+        const QString& folder, const CloudTransfer& transfer, const QString& replaced);
 
     const CloudTransfer::Times m_times;
     SerialQueue m_queue { "net.brenlow.Tevolta.pro.cloudStorage" };

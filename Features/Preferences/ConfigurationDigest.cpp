@@ -1,6 +1,7 @@
 #include "Features/Preferences/ConfigurationDigest.h"
 
 #include "Core/Data/AppDatabase.h"
+#include "Core/Data/DatabaseCopy.h"
 #include "Core/Data/DatabaseDigest.h"
 #include "Features/Preferences/BackupRecord.h"
 #include "Platform/Base/Values/Digest.h"
@@ -41,7 +42,10 @@ QString configurationDigest(const QStringList& folders)
     return AppDatabase::shared().read(databaseDigest) + digestOfFiles(folders);
 }
 
-QString configurationDigest(SQLite::Database& database, const QStringList& folders)
+QString digestOfCopy(const QString& copy, QStringList folders)
 {
+    for (auto& folder : folders)
+        folder = copy + '/' + folder.section('/', -1);
+    auto database = openCopy(copy + '/' + AppDatabase::defaultDatabaseURL().section('/', -1));
     return databaseDigest(database) + digestOfFiles(folders);
 }

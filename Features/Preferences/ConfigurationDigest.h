@@ -1,13 +1,9 @@
 #pragma once
 
-#include <QString>
-
-namespace SQLite {
-class Database;
-}
+#include <QStringList>
 
 /// Changes with everything that a backup holds: the database and what is in these folders. It says
 /// nothing about other computers, where the same menus have another one.
 QString configurationDigest(const QStringList& folders);
-/// The same for a configuration that isn't in use.
-QString configurationDigest(SQLite::Database& database, const QStringList& folders);
+/// The same for a copy of the configuration that lies in a folder, with copies of these folders.
+QString digestOfCopy(const QString& copy, QStringList folders);

@@ -13,6 +13,7 @@
 #include "Features/Preferences/BackupContents.h"
 #include "Features/Preferences/BackupRecord.h"
 #include "Features/Preferences/ConfigurationDigest.h"
+#include "Features/Preferences/ReplacedConfigurations.h"
 #include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
@@ -24,8 +25,8 @@ namespace {
 QString workingFolder() { return AppPaths::container() + "/Restore"; }
 /// Holds the previous configuration. As long as it exists, that one counts.
 QString oldFolder() { return workingFolder() + "/old"; }
-/// Holds the replaced one until it takes the place of that of an earlier restore.
-QString newlyReplacedFolder() { return ConfigurationReplacement::replacedFolder() + ".new"; }
+/// Holds the replaced one until it is kept.
+QString newlyReplacedFolder() { return AppPaths::container() + "/Replaced.new"; }
 
 QString databaseName() { return AppDatabase::defaultDatabaseURL().section('/', -1); }
 
@@ -47,15 +48,6 @@ void keepAnswer(SQLite::Database& database, const std::optional<QString>& allows
     if (allowsUnsignedPlugins)
         Sql::execute(database, "INSERT INTO preferences (key, value) VALUES (?, ?)", key,
             *allowsUnsignedPlugins);
-}
-
-void rememberBackup(SQLite::Database& database, const std::optional<LastBackup>& last)
-{
-    // Nobody knows what it remembered when an earlier version has replaced it.
-    auto remembered = last ? *last : LastBackup::in(database).value_or(LastBackup());
-    // The user may regret going back, and want to restore once more.
-    remembered.asksFirst = !last;
-    remembered.storeIn(database);
 }
 
 /// The rows tell where the plugins lay on the other computer, and folders are deleted by them.
@@ -132,37 +124,27 @@ void moveIntoPlace(const QString& folder, const QString& place)
 /// What a restore has meant to the configuration that it has replaced.
 enum class Change { None, RestOfBackup, Other };
 
-Change changeOf(const QString& replaced)
+Change changeOf(const QString& replaced, const QString& digest)
 {
-    try {
-        auto database = openCopy(replaced + '/' + databaseName());
-        const auto digestOf = [&](QStringList folders) {
-            for (auto& folder : folders)
-                folder = replaced + '/' + folder.section('/', -1);
-            return configurationDigest(database, folders);
-        };
-        const auto before = LastBackup::in(database).value_or(LastBackup());
-        const auto now = LastBackup::stored();
-        // The other computer may have replaced it before the rest had come.
-        const auto restored = QStringList { now.identity, now.part } + now.predecessors;
-        if (!before.part.isEmpty() && restored.contains(before.part)
-            && before.configuration == digestOf(BackupContents::foldersOfUser()))
-            return Change::RestOfBackup;
-        const auto folders = BackupContents::localFolders();
-        return digestOf(folders) == configurationDigest(folders) ? Change::None : Change::Other;
-    } catch (const std::exception& error) {
-        Log::warning("[CloudStorage] The replaced configuration can't be compared: ", error);
-        return Change::Other;
-    }
+    auto database = openCopy(replaced + '/' + databaseName());
+    const auto before = LastBackup::in(database).value_or(LastBackup());
+    const auto now = LastBackup::stored();
+    // The other computer may have replaced it before the rest had come.
+    const auto restored = QStringList { now.identity, now.part } + now.predecessors;
+    if (!before.part.isEmpty() && restored.contains(before.part)
+        && before.configuration == digestOfCopy(replaced, BackupContents::foldersOfUser()))
+        return Change::RestOfBackup;
+    return digest == configurationDigest(BackupContents::localFolders()) ? Change::None
+                                                                         : Change::Other;
 }
 
 /// Users who have restored the same menus once more, or the rest of a backup that had come in part,
-/// still want back what was there before the first restore.
-bool isWorthKeeping(const QString& replaced)
+/// want back what was there before the first restore.
+bool isWorthKeeping(const QString& replaced, const QString& digest)
 {
-    const auto change = changeOf(replaced);
+    const auto change = changeOf(replaced, digest);
     if (change == Change::None) {
-        // What is kept is older than this part. The rest will replace something else.
+        // This part has replaced nothing. The rest will.
         auto last = LastBackup::stored();
         last.part.clear();
         last.store();
@@ -173,16 +155,24 @@ bool isWorthKeeping(const QString& replaced)
 /// The restore has succeeded, whatever fails here.
 void keepReplaced()
 {
-    if (!Files::isTaken(newlyReplacedFolder()))
-        return;
-    const TemporaryItem unneeded(AppPaths::tmpDirectory() + '/' + uniqueId());
+    const auto replaced = newlyReplacedFolder();
     try {
-        const auto folder = ConfigurationReplacement::replacedFolder();
-        if (Files::isTaken(folder))
-            Files::move(isWorthKeeping(newlyReplacedFolder()) ? folder : newlyReplacedFolder(),
-                unneeded.path);
-        if (Files::isTaken(newlyReplacedFolder()))
-            Files::move(newlyReplacedFolder(), folder);
+        ReplacedConfigurations::takeOver();
+        if (!Files::isTaken(replaced))
+            return;
+        // A damaged one is like no other.
+        auto digest = uniqueId();
+        bool isKept = true;
+        try {
+            digest = digestOfCopy(replaced, BackupContents::localFolders());
+            isKept = isWorthKeeping(replaced, digest);
+        } catch (const std::exception& error) {
+            Log::warning("[CloudStorage] The replaced configuration can't be compared: ", error);
+        }
+        if (isKept)
+            return ReplacedConfigurations::add(replaced, digest);
+        const TemporaryItem unneeded(AppPaths::tmpDirectory() + '/' + uniqueId());
+        Files::move(replaced, unneeded.path);
     } catch (const std::exception& error) {
         Log::warning("[CloudStorage] The replaced configuration isn't kept: ", error);
     }
@@ -256,9 +246,7 @@ ConfigurationReplacement::~ConfigurationReplacement()
 
 QString ConfigurationReplacement::incomingFolder() { return workingFolder() + "/new"; }
 
-QString ConfigurationReplacement::replacedFolder() { return AppPaths::container() + "/Replaced"; }
-
-void ConfigurationReplacement::prepare(const std::optional<LastBackup>& last) const
+void ConfigurationReplacement::prepare(const LastBackup& last) const
 {
     const auto database = incomingFolder() + '/' + databaseName();
     AppDatabase::checkFile(database);
@@ -273,7 +261,7 @@ void ConfigurationReplacement::prepare(const std::optional<LastBackup>& last) co
     auto connection = openCopy(database);
     SQLite::Transaction transaction(connection);
     keepAnswer(connection, answer);
-    rememberBackup(connection, last);
+    last.storeIn(connection);
     moveHere(connection);
     FactoryMenus::updateStandardFolders(connection);
     numberItemsAnew(connection);

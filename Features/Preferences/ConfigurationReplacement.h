@@ -17,16 +17,14 @@ public:
     /// Where the new items are collected, each under the name of the one it replaces. Those that
     /// are missing stay as they are.
     static QString incomingFolder();
-    /// Makes the new items fit this computer, which then remembers this of its backups, or what
-    /// they tell themselves. Throws unless they are usable.
-    void prepare(const std::optional<LastBackup>& last = {}) const;
+    /// Makes the new items fit this computer, which then remembers this of its backups. Throws
+    /// unless they are usable.
+    void prepare(const LastBackup& last) const;
     /// For plugins whose folder is missing: an empty one keeps their menu items and data.
     void makePlacesForPlugins() const;
     /// Makes the exchange. No plugin may run meanwhile. When it throws, everything is as before.
+    /// Otherwise what was replaced goes to the ReplacedConfigurations.
     void run();
-
-    /// Holds what the last exchange has replaced, like a backup, for users who want it back.
-    static QString replacedFolder();
 
     /// Undoes an exchange that was cut short, at the start of the program. Throws when that fails.
     static void settleInterrupted();

@@ -57,6 +57,31 @@ QStringList LastBackup::andPredecessors() const
                               : (QStringList { identity } + predecessors).mid(0, most);
 }
 
+QStringList LastBackup::ownOnes() const
+{
+    return identity.isEmpty() || isRestored ? replaceable : replaceable + QStringList { identity };
+}
+
+void LastBackup::keepFolder(const LastBackup& before)
+{
+    replaceable += before.ownOnes();
+    replaceable.removeDuplicates();
+    folder = before.folder;
+    gone = before.gone;
+    forerunner = before.forerunner;
+    asksFirst = before.asksFirst;
+}
+
+void LastBackup::noteFolder(const QString& present, const QStringList& backups)
+{
+    // What has left another one says nothing of this.
+    if (folder != present)
+        gone.clear();
+    folder = present;
+    forerunner = backups.first() == identity ? QString() : backups.first();
+    noteGone(backups);
+}
+
 LastBackup LastBackup::stored()
 {
     const auto last

@@ -33,9 +33,8 @@ struct LastBackup {
     QStringList gone;
     /// The one that still lay in the place of the restored one, which a sync program brings later.
     QString forerunner;
-    /// The user has chosen a folder since, perhaps in order to restore, or has gone back to
-    /// replaced menus. The next backup then replaces this one only after a question, unless it is
-    /// just what this computer has.
+    /// The user has chosen a folder since, perhaps in order to restore. The next backup then
+    /// replaces this one only after a question, unless it is just what this computer has.
     bool asksFirst = false;
     /// The digest of what the last restore has put in place, also when that was what an earlier one
     /// had replaced. With plugins' data left out, since they write in it when they are loaded.
@@ -49,6 +48,12 @@ struct LastBackup {
     void noteGone(const QStringList& present);
     /// The predecessors of the next one.
     QStringList andPredecessors() const;
+    /// Those that this computer may still replace when it has other menus.
+    QStringList ownOnes() const;
+    /// After a restore of other menus: what was known of the folder still holds.
+    void keepFolder(const LastBackup& before);
+    /// Notes what lies in the present folder, that in `Documents` first.
+    void noteFolder(const QString& present, const QStringList& backups);
 
     static LastBackup stored();
     void store() const;

@@ -41,22 +41,16 @@ QStringList refusedPlugins()
     return names;
 }
 
-struct Restorable {
-    QString identity;
-    QString text;
-};
-
 /// Keeps the identity of the chosen one.
 QComboBox* makeList(
-    const QList<Restorable>& items, int first, const std::shared_ptr<QString>& identity)
+    const QList<RestoreChoice::Item>& items, const std::shared_ptr<QString>& identity)
 {
     auto* list = new QComboBox;
     for (const auto& item : items)
         list->addItem(item.text);
     const auto choose = [=](int index) { *identity = items.at(index).identity; };
     QObject::connect(list, &QComboBox::currentIndexChanged, list, choose);
-    list->setCurrentIndex(first);
-    choose(first);
+    choose(0);
     return list;
 }
 
@@ -238,8 +232,8 @@ void PreferencesDataViewController::askBeforeReplacing(
                 .message = localized("替换已有的备份？"),
                 .detail = others.value()->texts.join('\n') + (last ? '\n' + *last : QString())
                     + "\n\n"
-                    + localized("新备份会替换文件夹里所有的备份。想取回那里的菜单，请先恢复。想保留"
-                                "它们，请先为这台电脑选择另一个文件夹。"),
+                    + localized("新备份会替换文件夹里所有的备份。被替换的会保留几周，这期间可以用"
+                                "「恢复」取回。"),
                 .style = Alert::Style::Warning,
                 .buttons = { localized("替换"), localized("取消") },
                 .warnsOfLoss = true,
@@ -290,40 +284,18 @@ void PreferencesDataViewController::restoreClicked()
     if (m_isTransferring)
         return;
     setTransferring(true);
-    inBackground(
-        this,
-        [] {
-            const auto& storage = CloudStorage::shared();
-            Choice choice { storage.restorableBackups(), storage.replacedConfiguration() };
-            if (choice.backups.isEmpty())
-                return choice;
-            const auto& newest = choice.backups.first();
-            // The replaced one would be lost otherwise.
-            if (storage.isRestoreRegretted(newest))
-                choice.first = int(choice.backups.size());
-            // That one would change nothing.
-            else if (storage.isPresent(newest.identity))
-                choice.first = 1;
-            return choice;
-        },
-        [this](const Outcome<Choice>& choice) {
-            setTransferring(false);
-            if (choice)
-                askBeforeRestoring(choice.value());
-            else
-                Alert::tell(
-                    view(), localized("恢复失败"), choice.errorText(), Alert::Style::Warning);
-        });
+    inBackground(this, RestoreChoice::present, [this](const Outcome<RestoreChoice>& choice) {
+        setTransferring(false);
+        if (choice)
+            askBeforeRestoring(choice.value());
+        else
+            Alert::tell(view(), localized("恢复失败"), choice.errorText(), Alert::Style::Warning);
+    });
 }
 
-void PreferencesDataViewController::askBeforeRestoring(const Choice& choice)
+void PreferencesDataViewController::askBeforeRestoring(const RestoreChoice& choice)
 {
-    QList<Restorable> items;
-    for (const auto& backup : choice.backups)
-        items.append({ backup.identity, LastBackup::describe(backup.computer, backup.date) });
-    if (choice.replaced)
-        items.append({ choice.replaced->identity,
-            localized("这台电脑上次恢复之前的配置，%@", dateText(choice.replaced->date)) });
+    const auto& items = choice.items;
     Alert question {
         .message = localized("确认恢复"),
         .detail = localized("从 iCloud 恢复将覆盖当前的菜单配置。确定要继续吗？") + "\n\n"
@@ -332,7 +304,7 @@ void PreferencesDataViewController::askBeforeRestoring(const Choice& choice)
         .buttons = { localized("恢复"), localized("取消") },
         .warnsOfLoss = true,
     };
-    if (choice.backups.isEmpty() && choice.replaced)
+    if (!choice.hasBackup && !items.isEmpty())
         question.detail += "\n\n" + localized("云端没有可用的备份，请先在原来那台 Mac 上备份一次");
     const auto identity = std::make_shared<QString>();
     if (items.size() == 1) {
@@ -340,7 +312,7 @@ void PreferencesDataViewController::askBeforeRestoring(const Choice& choice)
         question.detail += "\n\n" + localized("要恢复的是：%@。", items.first().text);
     } else if (items.size() > 1) {
         question.detail += "\n\n" + localized("请选择要恢复的一份：");
-        question.accessory = [=] { return makeList(items, choice.first, identity); };
+        question.accessory = [=] { return makeList(items, identity); };
     }
     question.ask(view(), [this, identity](int button) {
         if (button == 0 && !m_isTransferring)

@@ -2,6 +2,7 @@
 
 #include "Features/Preferences/CloudStorage.h"
 #include "Features/Preferences/Controllers/PreferencesPane.h"
+#include "Features/Preferences/RestoreChoice.h"
 
 #include <QPointer>
 #include <QTimer>
@@ -33,14 +34,8 @@ private:
     void backupClicked();
     void backup(const QStringList& replaceable);
     void restoreClicked();
-    struct Choice {
-        QList<CloudBackups::Backup> backups;
-        std::optional<CloudBackups::Backup> replaced;
-        /// In the list of the backups and the replaced one.
-        int first = 0;
-    };
     /// Also asks for one of several.
-    void askBeforeRestoring(const Choice& choice);
+    void askBeforeRestoring(const RestoreChoice& choice);
     void restore(const QString& identity, CloudStorage::Missing missing);
     void finishRestore(const Outcome<QString>& leftOutLinks, const QStringList& refusedPlugins,
         CloudStorage::Missing missing);

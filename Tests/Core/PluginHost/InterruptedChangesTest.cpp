@@ -145,7 +145,7 @@ private Q_SLOTS:
                 Files::makeFolder(incoming + name);
             Files::createFile(incoming + "/Resources/restored", "");
             AppDatabase::createSeed(incoming + "/Tevolta.db");
-            replacement.prepare();
+            replacement.prepare(LastBackup());
             replacement.run();
         }) << &HaltedProcess::changesNames;
     }

@@ -12,7 +12,10 @@
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginFolder.h"
+#include "Features/Preferences/BackupContents.h"
 #include "Features/Preferences/BackupRecord.h"
+#include "Features/Preferences/BackupThinning.h"
+#include "Features/Preferences/ConfigurationReplacement.h"
 #include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/FileLock.h"
@@ -35,6 +38,7 @@
 #include <QApplication>
 #include <QDirIterator>
 #include <QElapsedTimer>
+#include <QRandomGenerator>
 #include <QTemporaryDir>
 #include <QTest>
 #include <SQLiteCpp/SQLiteCpp.h>
@@ -210,13 +214,26 @@ class CloudStorageTest : public QObject {
         for (int round = 0; round < 2; ++round)
             restore(Missing::Refused, "none");
     }
+    /// The newest of those that were replaced on this computer.
+    QString replaced()
+    {
+        const auto replaced = m_storage.replacedConfigurations();
+        return replaced.isEmpty() ? QString() : replaced.first().identity;
+    }
+    QStringList earlier()
+    {
+        QStringList identities;
+        for (const auto& backup : inBackground([this] { return m_storage.earlierBackups(); }))
+            identities.append(backup.identity);
+        return identities;
+    }
     QStringList others()
     {
         const auto others = inBackground([this] { return m_storage.othersBackups(); });
         return others ? others->identities : QStringList();
     }
 
-    /// What each computer remembers of its backups.
+    /// What each computer remembers of its backups. It also has its own replaced configurations.
     struct Memory {
         LastBackup lastBackup;
         Value::Dictionary defaults;
@@ -237,7 +254,13 @@ class CloudStorageTest : public QObject {
             memory.defaults.insert(entry.key(), entry.value());
             defaults.setValue(*entry.key().text(), {});
         }
-        m_computer = computer;
+        const auto before = std::exchange(m_computer, computer);
+        const auto replaced = m_container.path("Replaced");
+        for (const auto& [from, to] :
+            { std::pair(replaced, replaced + before), std::pair(replaced + computer, replaced) }) {
+            if (Files::isTaken(from))
+                Files::move(from, to);
+        }
         const auto own = m_memories.value(computer);
         own.lastBackup.store();
         for (auto entry = own.defaults.cbegin(); entry != own.defaults.cend(); ++entry)
@@ -408,7 +431,8 @@ return Tool
             QCOMPARE(backup(), "");
             QCOMPARE(restore(), "");
         }
-        QCOMPARE(Files::list(container()), QStringList({ ".lock", "Backups", "Documents" }));
+        QCOMPARE(
+            Files::list(container()), QStringList({ ".lock", "Backups", "Documents", "Earlier" }));
         QCOMPARE(Files::list(separate()).size(), 1);
         QVERIFY(!Files::isTaken(AppPaths::container() + "/Restore"));
         const auto temporary = Files::list(AppPaths::tmpDirectory());
@@ -574,7 +598,8 @@ return Tool
                 QCOMPARE(backUp("old"), "");
         }
         QVERIFY2(call > 10, qPrintable(QString::number(call)));
-        QCOMPARE(Files::list(container()), QStringList({ ".lock", "Backups", "Documents" }));
+        QCOMPARE(
+            Files::list(container()), QStringList({ ".lock", "Backups", "Documents", "Earlier" }));
         QCOMPARE(Files::list(separate()).size(), 1);
         disk.canExchange = true;
         PluginFolder::discard(container());
@@ -605,8 +630,14 @@ return Tool
         switchTo("new one");
         QCOMPARE(restore(), "");
         theirs = m_storage.restorableBackups().first();
-        const auto mine = m_storage.replacedConfiguration();
-        QVERIFY(mine);
+        const auto mine = replaced();
+        // An earlier version has kept one, in the folder itself.
+        const auto place = m_container.path("Replaced");
+        Files::move(m_storage.replacedConfigurations().first().folder, m_container.path("one"));
+        PluginFolder::discard(place);
+        Files::move(m_container.path("one"), place);
+        inBackground([] { ConfigurationReplacement::settleInterrupted(); });
+        QCOMPARE(replaced(), mine);
         // Plugins write when they are loaded.
         Files::createFile(AppPaths::pluginDataDirectory(pluginId) + "/started", "");
         QVERIFY(!m_storage.isPresent(theirs.identity));
@@ -616,7 +647,7 @@ return Tool
         restore(Missing::Refused, "none");
         QVERIFY(!m_storage.isRestoreRegretted(m_storage.restorableBackups().first()));
         m_storage.changeFolder(cloud());
-        QCOMPARE(restore(Missing::Refused, mine->identity), "");
+        QCOMPARE(restore(Missing::Refused, mine), "");
         QCOMPARE(marks(), all("mine"));
         // The backup is that of the other computer again.
         QCOMPARE(others(), Files::list(separate()));
@@ -624,10 +655,10 @@ return Tool
         switchTo("A");
         QCOMPARE(restore(), "");
         QCOMPARE(marks(), all("theirs"));
-        QCOMPARE(restore(Missing::Refused, m_storage.replacedConfiguration()->identity), "");
+        QCOMPARE(restore(Missing::Refused, replaced()), "");
         QCOMPARE(marks(), all("mine"));
-        // Whoever regrets that wants it once more.
-        QCOMPARE(others(), Files::list(separate()));
+        // The backup is A's own, and will stay among the earlier ones.
+        QCOMPARE(others(), QStringList());
 
         // Whoever comes back from another folder wants the last state of their own menus.
         QCOMPARE(backup(Upload::LeftToItself, others()), "");
@@ -647,7 +678,7 @@ return Tool
         startAnew();
         mark("good");
         QCOMPARE(backup(), "");
-        const auto good = Files::list(separate());
+        const auto good = Files::list(separate()).first();
         const auto regretsRestore = [this] {
             return m_storage.isRestoreRegretted(m_storage.restorableBackups().first());
         };
@@ -657,19 +688,111 @@ return Tool
         mark("spoilt again");
         QVERIFY(!regretsRestore());
 
+        // These are this computer's own, so nobody is asked about them.
         m_storage.setAutoBackupEnabled(true);
         for (const auto* menus : { "spoilt", "spoilt again", "spoilt" }) {
-            QCOMPARE(restore(Missing::Refused, m_storage.replacedConfiguration()->identity), "");
+            QCOMPARE(restore(Missing::Refused, replaced()), "");
             QCOMPARE(marks(), all(menus));
-            QTRY_VERIFY(m_storage.autoBackupObstacle());
-            QCOMPARE(others(), good);
-            QVERIFY(regretsRestore());
+            QTRY_COMPARE(earlier().contains(good), true);
         }
         mark("changed");
-        QVERIFY(!regretsRestore());
-        QCOMPARE(restore(), "");
+        QCOMPARE(restore(Missing::Refused, good), "");
         QCOMPARE(marks(), all("good"));
+        QVERIFY(!m_storage.isLastBackupGone());
+        // Other computers get what the user has gone back to.
+        m_storage.autoBackupIfNeeded(AutoBackup::Now);
+        QTRY_VERIFY(LastBackup::stored().identity != good);
+        QCOMPARE(Files::list(separate()), QStringList(LastBackup::stored().identity));
+        QVERIFY(!m_storage.autoBackupObstacle());
         m_storage.setAutoBackupEnabled(false);
+    }
+
+    void randomStepsLoseNothing_data()
+    {
+        QTest::addColumn<int>("seed");
+        for (int seed = 1; seed <= 4; ++seed)
+            QTest::addRow("%d", seed) << seed;
+    }
+    /// Whatever was backed up or replaced by a restore can be restored: two computers back up,
+    /// restore and edit by turns.
+    void randomStepsLoseNothing()
+    {
+        QFETCH(int, seed);
+        QRandomGenerator random(seed);
+        startAnew();
+        m_memories.clear();
+        for (const auto* computer : { "", "A", "B" })
+            PluginFolder::discard(m_container.path("Replaced") + computer);
+        QMap<QString, QString> present { { "A", "A0" }, { "B", "B0" } };
+        QStringList wanted;
+        const auto restorable = [this] {
+            return inBackground([this] {
+                return m_storage.restorableBackups() + m_storage.earlierBackups()
+                    + m_storage.replacedConfigurations();
+            });
+        };
+        const auto markIn = [](const CloudBackups::Backup& backup) {
+            SQLite::Database database((backup.folder + "/Tevolta.db").toStdString());
+            return QString::fromStdString(
+                database.execAndGet("SELECT value FROM preferences WHERE key = 'mark'")
+                    .getString());
+        };
+        for (int step = 1; step <= 9; ++step) {
+            switchTo(random.bounded(2) == 0 ? "A" : "B");
+            auto& menus = present[m_computer];
+            if (random.bounded(3) > 0)
+                menus = m_computer + QString::number(step);
+            mark(menus);
+            wanted.append(menus);
+            const auto choice = restorable();
+            if (choice.isEmpty() || random.bounded(2) == 0) {
+                QCOMPARE(backup(Upload::LeftToItself, others()), "");
+            } else {
+                const auto& chosen = choice[random.bounded(choice.size())];
+                menus = markIn(chosen);
+                QCOMPARE(restore(Missing::Refused, chosen.identity), "");
+                QCOMPARE(marks(), all(menus));
+            }
+        }
+        QStringList found = present.values();
+        for (const auto* computer : { "A", "B" }) {
+            switchTo(computer);
+            for (const auto& backup : restorable())
+                found.append(markIn(backup));
+        }
+        for (const auto& menus : wanted)
+            QVERIFY2(found.contains(menus), qPrintable(menus + " of " + wanted.join(' ')));
+        switchTo("A");
+    }
+
+    void replacedBackupsAreThinnedOut()
+    {
+        const QDateTime today({ 2026, 3, 4 }, { 12, 0 });
+        const BackupThinning::Copy theirs { "theirs", "theirs", {}, today.addDays(-60), 1 };
+        const auto keptAfterDays = [&](qint64 size) {
+            QList<BackupThinning::Copy> copies { theirs };
+            QStringList predecessors;
+            for (int day = -90; day <= 0; ++day) {
+                const auto name = QString::number(-day);
+                copies.append({ name, name, predecessors, today.addDays(day), size });
+                predecessors.prepend(name);
+                const auto needless = BackupThinning(copies).needless(today.addDays(day));
+                copies.removeIf([&](const auto& copy) { return needless.contains(copy.folder); });
+            }
+            return copies;
+        };
+        const auto names = [](const QList<BackupThinning::Copy>& copies) {
+            QStringList names;
+            for (const auto& copy : copies)
+                names.append(copy.folder);
+            return names.join(' ');
+        };
+        const auto copies = keptAfterDays(1'000'000);
+        QCOMPARE(names(copies), "theirs 30 23 16 9 4 3 2 1 0");
+        QCOMPARE(names(keptAfterDays(400'000'000)), "theirs 1 0");
+        const BackupThinning thinning(copies);
+        QCOMPARE(thinning.inTheWay(1'500'000), QStringList({ "30", "23" }));
+        QCOMPARE(thinning.inTheWay(100'000'000), QStringList());
     }
 
     void allOfTheReplacedComesBack_data()
@@ -726,7 +849,7 @@ return Tool
         } else {
             mark("later");
         }
-        QCOMPARE(restore(Missing::Refused, m_storage.replacedConfiguration()->identity), "");
+        QCOMPARE(restore(Missing::Refused, replaced()), "");
         QCOMPARE(marks(), before);
         PluginFolder::discard(disk);
     }
@@ -963,6 +1086,10 @@ return Tool
         QCOMPARE(database() != old, isReplaced);
         QCOMPARE(backup(Upload::LeftToItself, others()), "");
         QVERIFY(!m_storage.autoBackupObstacle());
+        // Also one that an earlier version has made. Sync programs leave its empty folders behind.
+        const auto replaced = BackupContents::identityOf(old);
+        Files::makeFolder(separate() + '/' + replaced + "/Resources");
+        QVERIFY(earlier().contains(replaced));
         switchTo("A");
     }
 
@@ -1058,8 +1185,7 @@ return Tool
         QVERIFY(third != second);
         switchTo("A");
         // It was on its way when this computer replaced its own menus.
-        const auto replaced = m_storage.replacedConfiguration();
-        QFile database(replaced->folder + "/Tevolta.db");
+        QFile database(m_storage.replacedConfigurations().first().folder + "/Tevolta.db");
         QVERIFY(database.open(QIODevice::ReadWrite)
             && database.setFileTime(
                 QDateTime::currentDateTime().addSecs(60), QFileDevice::FileModificationTime));
@@ -1082,7 +1208,7 @@ return Tool
         mark("mine");
         QCOMPARE(backup(), "");
         const auto mine = Files::list(separate()).first();
-        QCOMPARE(restore(Missing::Refused, m_storage.replacedConfiguration()->identity), "");
+        QCOMPARE(restore(Missing::Refused, replaced()), "");
         QCOMPARE(restore(Missing::Refused, mine), "");
         switchTo("B");
         QCOMPARE(backup(Upload::LeftToItself, others()), "");
@@ -1387,13 +1513,14 @@ return Tool
         // C has seen both, and agreed to lose neither. But one of them is B's.
         QCOMPARE(others().size(), 1);
         switchTo("B");
+        mark("B");
         QCOMPARE(restore(Missing::Refused, others().first()), "");
         QVERIFY(m_storage.isRestoreRegretted(m_storage.restorableBackups().first()));
-        // No other backup holds the menus that B has replaced.
-        QCOMPARE(others().size(), 1);
+        // The other one is B's own.
+        QCOMPARE(others().size(), 0);
         m_storage.autoBackupIfNeeded(AutoBackup::Now);
-        QTRY_VERIFY(m_storage.autoBackupObstacle());
-        QCOMPARE(Files::list(separate()).size(), 2);
+        QTRY_COMPARE(earlier().size(), 2);
+        QCOMPARE(Files::list(separate()).size(), 1);
         Files::copy(documents() + "/Tevolta.db", documents() + "/Tevolta (conflict).db");
         QCOMPARE(backup(Upload::LeftToItself, others()), "");
         QCOMPARE(Files::list(separate()).size(), 1);

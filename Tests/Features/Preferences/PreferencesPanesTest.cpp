@@ -452,6 +452,7 @@ private Q_SLOTS:
         QVERIFY(press(*pane.view(), "从云端恢复"));
         QTRY_VERIFY(m_alerts.asked().last().detail.endsWith("请再恢复一次。"));
         Files::remove(m_container.path("Replaced"));
+        Files::remove(container + "/Earlier");
 
         // Another computer has backed up at the same time.
         Files::makeFolder(container + "/Backups/other");

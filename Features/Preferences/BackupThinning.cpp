@@ -1,0 +1,84 @@
+#include "Features/Preferences/BackupThinning.h"
+
+#include "Platform/Base/Session/SystemInformation.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr qsizetype mostNewest = 5;
+constexpr int daysForOlder = 35;
+/// Some plugins store a lot. The newest of each line stays whatever it takes.
+constexpr qint64 mostRoom = 1'000'000'000;
+
+bool areRelated(const BackupThinning::Copy& one, const BackupThinning::Copy& other)
+{
+    return one.predecessors.contains(other.identity) || other.predecessors.contains(one.identity);
+}
+
+/// It doesn't move on from day to day, or none would ever get old.
+qint64 weekOf(const QDateTime& date) { return date.date().toJulianDay() / 7; }
+
+}
+
+BackupThinning::BackupThinning(QList<Copy> copies)
+{
+    for (const auto& line : lines(std::move(copies))) {
+        for (qsizetype rank = 0; rank < line.size(); ++rank) {
+            const auto& copy = line[rank];
+            const bool isFirstOfWeek
+                = rank + 1 == line.size() || weekOf(line[rank + 1].date) != weekOf(copy.date);
+            m_copies.append({ copy, rank, isFirstOfWeek });
+        }
+    }
+    std::ranges::stable_sort(m_copies, {}, &Ranked::rank);
+}
+
+QList<QList<BackupThinning::Copy>> BackupThinning::lines(QList<Copy> copies)
+{
+    std::ranges::stable_sort(copies, std::greater(), &Copy::date);
+    QList<QList<Copy>> lines;
+    for (const auto& copy : copies) {
+        const auto line = std::ranges::find_if(lines, [&](const QList<Copy>& members) {
+            return std::ranges::any_of(
+                members, [&](const Copy& member) { return areRelated(member, copy); });
+        });
+        if (line == lines.end())
+            lines.append(QList { copy });
+        else
+            line->append(copy);
+    }
+    return lines;
+}
+
+QStringList BackupThinning::needless(const QDateTime& now) const
+{
+    const auto oldest = now.addDays(-daysForOlder);
+    QStringList folders;
+    qint64 room = 0;
+    for (const auto& copy : m_copies) {
+        const bool isWanted = copy.rank < mostNewest || (copy.isFirstOfWeek && copy.date > oldest);
+        if (isWanted && (copy.rank == 0 || room + copy.size <= mostRoom))
+            room += copy.size;
+        else
+            folders.append(copy.folder);
+    }
+    return folders;
+}
+
+QStringList BackupThinning::inTheWay(qint64 lackingRoom) const
+{
+    QStringList folders;
+    for (auto copy = m_copies.crbegin(); copy != m_copies.crend() && lackingRoom > 0; ++copy) {
+        folders.append(copy->folder);
+        lackingRoom -= copy->size;
+    }
+    return lackingRoom > 0 ? QStringList() : folders;
+}
+
+qint64 lackingRoom(const QString& folder, qint64 size)
+{
+    const auto disk = SystemInformation::disk(folder);
+    // Some folders of a cloud don't tell.
+    return disk.total == 0 ? 0 : std::max(size - qint64(disk.available), qint64(0));
+}

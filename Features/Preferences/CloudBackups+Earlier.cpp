@@ -1,0 +1,89 @@
+#include "Features/Preferences/CloudBackups.h"
+
+#include "Core/Data/Leftovers.h"
+#include "Features/Preferences/BackupContents.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Log.h"
+
+namespace {
+
+/// A sync program may have brought a part of it.
+bool isUsable(const BackupContents& backup, const QString& name)
+{
+    return backup.hasMenus() && backup.identity() == name;
+}
+
+}
+
+QStringList CloudBackups::earlierNames() const { return namesIn(earlierFolders()); }
+
+QList<CloudBackups::Backup> CloudBackups::earlier() const
+{
+    // Sync programs may leave the folders of a backup that has gone.
+    QStringList present;
+    for (const auto& backup : all()) {
+        if (backup.hasMenus)
+            present.append(backup.identity);
+    }
+    QList<Backup> backups;
+    for (const auto& name : earlierNames()) {
+        const auto folder = earlierFolders() + '/' + name;
+        const BackupContents contents(folder);
+        if (isUsable(contents, name) && !present.contains(name))
+            backups.append({ name, folder, contents.computer(), contents.date(), true, {} });
+    }
+    std::ranges::stable_sort(backups, std::greater(), &Backup::date);
+    return backups;
+}
+
+QList<BackupThinning::Copy> CloudBackups::earlierCopies() const
+{
+    QList<BackupThinning::Copy> copies;
+    for (const auto& name : earlierNames()) {
+        const auto folder = earlierFolders() + '/' + name;
+        const BackupContents contents(folder);
+        if (isUsable(contents, name))
+            copies.append(
+                { folder, name, contents.predecessors(), contents.date(), contents.size() });
+    }
+    return copies;
+}
+
+void CloudBackups::setAside(const QString& folder, const QString& identity) const
+{
+    const auto place = earlierFolders() + '/' + identity;
+    try {
+        makeFolder(earlierFolders());
+        if (Files::isTaken(place)) {
+            // It was fetched back from there, or another computer has just done the same.
+            if (!BackupContents(folder).missing().isEmpty())
+                return remove(folder);
+            remove(place);
+        }
+        Files::move(folder, place);
+    } catch (const FileError& error) {
+        Log::warning("[CloudStorage] A replaced backup stays: ", error);
+    }
+}
+
+void CloudBackups::thinOut() const
+{
+    try {
+        const auto copies = earlierCopies();
+        for (const auto& folder : BackupThinning(copies).needless())
+            remove(folder);
+        // What sync programs have left of others, or never completed.
+        QStringList usable;
+        for (const auto& copy : copies)
+            usable.append(copy.folder);
+        removeLeftovers(earlierFolders(), usable);
+    } catch (const std::exception& error) {
+        Log::warning("[CloudStorage] Too many earlier backups may stay: ", error);
+    }
+}
+
+void CloudBackups::makeRoom(qint64 size) const
+{
+    for (const auto& folder : BackupThinning(earlierCopies()).inTheWay(lackingRoom(m_folder, size)))
+        remove(folder);
+}

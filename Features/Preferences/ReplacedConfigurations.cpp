@@ -1,0 +1,97 @@
+#include "Features/Preferences/ReplacedConfigurations.h"
+
+#include "Core/Data/AppDatabase.h"
+#include "Core/Data/AppPaths.h"
+#include "Core/Plugins/TemporaryItem.h"
+#include "Features/Preferences/BackupContents.h"
+#include "Features/Preferences/BackupThinning.h"
+#include "Features/Preferences/ConfigurationDigest.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/Digest.h"
+#include "Platform/Base/Values/UniqueId.h"
+
+#include <QFileInfo>
+
+namespace {
+
+QString place() { return AppPaths::container() + "/Replaced"; }
+/// Holds that of an earlier version on its way into a folder of its own.
+QString takenOver() { return place() + ".old"; }
+
+QString nameFor(const QString& digest)
+{
+    return QString::fromLatin1(Digest::of(digest.toUtf8()).toHex());
+}
+
+/// The newest first. All of them are one line.
+QList<BackupThinning::Copy> copies()
+{
+    QList<BackupThinning::Copy> copies;
+    if (!Files::isFolder(place()))
+        return copies;
+    for (const auto& name : Files::list(place())) {
+        const auto folder = place() + '/' + name;
+        const BackupContents contents(folder);
+        copies.append({ folder, name, {}, contents.date(), contents.size() });
+    }
+    std::ranges::stable_sort(copies, std::greater(), &BackupThinning::Copy::date);
+    QStringList older;
+    for (auto copy = copies.rbegin(); copy != copies.rend(); ++copy) {
+        copy->predecessors = older;
+        older.append(copy->identity);
+    }
+    return copies;
+}
+
+void remove(const QString& folder)
+{
+    const TemporaryItem unneeded(AppPaths::tmpDirectory() + '/' + uniqueId());
+    Files::move(folder, unneeded.path);
+}
+
+}
+
+QStringList ReplacedConfigurations::folders()
+{
+    const auto present = nameFor(configurationDigest(BackupContents::localFolders()));
+    QStringList folders;
+    for (const auto& copy : copies()) {
+        if (copy.identity != present)
+            folders.append(copy.folder);
+    }
+    return folders;
+}
+
+void ReplacedConfigurations::add(const QString& folder, const QString& digest)
+{
+    const auto added = place() + '/' + nameFor(digest);
+    Files::makeFolder(place(), 0700);
+    if (Files::isTaken(added))
+        remove(added);
+    Files::move(folder, added);
+    for (const auto& needless : BackupThinning(copies()).needless()) {
+        // The clock may have been set back.
+        if (needless != added)
+            remove(needless);
+    }
+}
+
+void ReplacedConfigurations::takeOver()
+{
+    if (Files::isTaken(place() + '/' + AppDatabase::defaultDatabaseURL().section('/', -1)))
+        Files::move(place(), takenOver());
+    // Reading all of it for its digest would hold up the start.
+    if (Files::isTaken(takenOver()))
+        add(takenOver(), uniqueId());
+}
+
+void ReplacedConfigurations::makeRoom(qint64 size, const QString& wanted)
+{
+    auto older = copies().mid(1);
+    older.removeIf([&](const BackupThinning::Copy& copy) { return copy.folder == wanted; });
+    // The present database is copied, too.
+    size += QFileInfo(AppDatabase::defaultDatabaseURL()).size();
+    const auto lacking = lackingRoom(AppPaths::container(), size);
+    for (const auto& folder : BackupThinning(older).inTheWay(lacking))
+        remove(folder);
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <QDateTime>
+#include <QList>
+#include <QString>
+
+/// What users can restore: the backups in the cloud folder, those that were replaced there, and
+/// what this computer had before its restores.
+struct RestoreChoice {
+    struct Item {
+        /// For `CloudStorage::restore()`.
+        QString identity;
+        /// Tells it from the others.
+        QString text;
+        QDateTime date;
+    };
+
+    /// The likely one first.
+    QList<Item> items;
+    /// False when all of them lie on this computer.
+    bool hasBackup = false;
+
+    /// Reads the cloud folder.
+    static RestoreChoice present();
+};
