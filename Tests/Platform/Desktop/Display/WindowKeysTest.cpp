@@ -432,6 +432,9 @@ private Q_SLOTS:
         constexpr int longestWait = 1500;
         QVERIFY(!QTest::qWaitFor([&] { return alert->isActiveWindow(); }, longestWait));
         UserActs::press(*alert, "好");
+        // Whoever asks for the window gets it where they are.
+        DesktopWindows::activate(elsewhere);
+        QTRY_VERIFY(elsewhere.windowHandle()->isExposed() && elsewhere.isActiveWindow());
     }
 
     /// Xfce's window manager gives the keys to whatever opens as modal.
