@@ -48,17 +48,6 @@ void blockOwnerOnReturn(QWidget& window)
         });
 }
 
-/// Most window managers do so by themselves. GNOME leaves the window on its workspace, and tells the
-/// user that it "is ready".
-void bringToWorkspaceInUse(const XDisplay& display, xcb_window_t window)
-{
-    constexpr quint32 all = 0xFFFFFFFF;
-    const auto inUse = display.property(display.root(), "_NET_CURRENT_DESKTOP").value(0, all);
-    const auto own = display.property(window, "_NET_WM_DESKTOP").value(0, all);
-    if (own != inUse && own != all && inUse != all)
-        display.request(window, "_NET_WM_DESKTOP", { inUse, XDisplay::fromUser });
-}
-
 QByteArray windowManager()
 {
     const auto display = XDisplay::ofApplication();
@@ -221,12 +210,10 @@ void DesktopWindows::activate(QWidget& window)
     window.show();
     window.raise();
     // Qt would ask again once the window is there. By then the user may have gone to another one.
-    const auto display = XDisplay::ofApplication();
-    if (!display)
-        return window.activateWindow();
-    const auto id = xcb_window_t(window.winId());
-    bringToWorkspaceInUse(*display, id);
-    display->activate(id);
+    if (const auto display = XDisplay::ofApplication())
+        display->activate(xcb_window_t(window.winId()));
+    else
+        window.activateWindow();
 }
 
 void DesktopWindows::activateCentered(QWidget& window)

@@ -197,6 +197,13 @@ xcb_window_t XDisplay::frame(xcb_window_t window) const
 
 void XDisplay::activate(xcb_window_t window) const
 {
+    // Most window managers bring it from another workspace. GNOME leaves it there, and tells the
+    // user that it "is ready".
+    constexpr quint32 all = 0xFFFFFFFF;
+    const auto workspace = property(root(), "_NET_CURRENT_DESKTOP").value(0, all);
+    const auto own = property(window, "_NET_WM_DESKTOP").value(0, all);
+    if (own != workspace && own != all && workspace != all)
+        request(window, "_NET_WM_DESKTOP", { workspace, fromUser });
     request(window, "_NET_ACTIVE_WINDOW", { fromUser, XCB_CURRENT_TIME });
 }
 
