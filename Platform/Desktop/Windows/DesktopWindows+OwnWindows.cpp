@@ -180,6 +180,11 @@ void openAndTakeKeys(QWidget& window, UserRequest::Clock::duration longestWait)
 /// that in front of the answer before anybody has seen it.
 void bringBackFromBehind(QWidget& window, UserRequest::Clock::time_point request)
 {
+    // A later answer can't be hidden by it. Programs of Wayland don't tell of typing, and would
+    // lose the keys in the middle of a word.
+    constexpr auto longestDoubleClick = 1s;
+    if (UserRequest::Clock::now() - request > longestDoubleClick)
+        return;
     MainQueue::postAfter(&window, StrayClicks::unreadTime, [&window, request] {
         const bool isBehind = window.isVisible() && !window.isActiveWindow();
         const bool isNextAnswerThere = qobject_cast<QDialog*>(QApplication::activeWindow());

@@ -277,6 +277,23 @@ private Q_SLOTS:
         UserActs::press(*alert, "好");
     }
 
+    /// With one of Wayland in use it looks as if no window had the keys.
+    void lateAnswersLeaveTheKeysToProgramsOfWayland()
+    {
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        const auto display = XDisplay::open();
+        const auto letter = display->activeWindow();
+        const auto bringBack = qScopeGuard([&] { display->activate(letter); });
+        display->minimize(letter);
+        QTRY_COMPARE(display->activeWindow(), 0U);
+        UserRequest::note(UserRequest::Clock::now() - 3s);
+        Alert { .message = "Result" }.ask(nullptr);
+        auto* alert = UserActs::openAlert("Result");
+        QTest::qWait(2 * int(Alert::unreadTime.count()));
+        QVERIFY(!alert->isActiveWindow());
+        UserActs::press(*alert, "好");
+    }
+
     /// The plugin goes on with the window in front, which it may move or write into.
     void aPermissionComesWithTheWindowBehindItsQuestion()
     {
