@@ -12,7 +12,12 @@
 #include <QRgba64>
 #include <QtMath>
 
+using namespace std::chrono_literals;
+
 namespace {
+
+constexpr auto untilThePanelIsDrawn = 1s;
+constexpr auto untilABusyPanelIsDrawn = 8s;
 
 /// The number of bits with which the panel draws; with 32 its background shows through.
 int depthOfPanel(const XDisplay& display, xcb_window_t panel)
@@ -43,18 +48,20 @@ DockedIcon::DockedIcon(PanelDrawing drawing, StatusIcon::ClickHandler clicked)
     setMinimumSize(PanelDrawing::usualSize, PanelDrawing::usualSize);
     resize(minimumSize());
 
-    constexpr auto untilThePanelIsDrawn = std::chrono::seconds(1);
     m_comparison.setSingleShot(true);
-    m_comparison.setInterval(untilThePanelIsDrawn);
-    connect(&m_comparison, &QTimer::timeout, this, &DockedIcon::compareColors);
-    connect(&m_comparison, &QTimer::timeout, this, &DockedIcon::fitIntoPanel);
+    connect(&m_comparison, &QTimer::timeout, this, [this] {
+        compareColors();
+        fitIntoPanel();
+        if (const auto pause = m_comparison.intervalAsDuration(); pause < untilABusyPanelIsDrawn)
+            m_comparison.start(2 * pause);
+    });
     connect(&PanelWatcher::shared(), &PanelWatcher::colorsChanged, this, [this] {
         update();
-        m_comparison.start();
+        m_comparison.start(untilThePanelIsDrawn);
     });
     connect(&PanelWatcher::shared(), &PanelWatcher::moved, this, [this](quint32 window) {
         if (window == m_hiddenPanel)
-            m_comparison.start();
+            m_comparison.start(untilThePanelIsDrawn);
     });
 }
 
@@ -179,7 +186,7 @@ void DockedIcon::awaitPanel()
 void DockedIcon::paintEvent(QPaintEvent*)
 {
     if (!m_comparison.isActive())
-        m_comparison.start();
+        m_comparison.start(untilThePanelIsDrawn);
     QPainter(this).drawImage(rect(), m_drawing.image(size(), devicePixelRatioF(), textColor()));
 }
 
