@@ -124,6 +124,7 @@ public:
         addPlaces(standardPlaces(), inReach);
         m_disks = addPlaces(disks, inReach);
         leaveFilesAlone();
+        addHiddenFilesKeys();
         auto folders = beginnings(panel, owner, disks);
         folders.removeIf([&](const QString& folder) { return !inReach.contains(folder); });
         setDirectory(folders.value(0, QDir::homePath()));
@@ -356,6 +357,15 @@ private:
         }
         for (auto* view : fileViews())
             view->setDragDropMode(QAbstractItemView::DragOnly);
+    }
+
+    /// Those of the file managers. The toolkit has the command only in the menu of a right click.
+    void addHiddenFilesKeys()
+    {
+        if (auto* command = findChild<QAction*>(QStringLiteral("qt_show_hidden_action"))) {
+            command->setShortcut(QKeySequence("Ctrl+H"));
+            addAction(command);
+        }
     }
 
     void refuse(const QString& reason) { makeMessageBox(reason)->open(); }

@@ -380,7 +380,7 @@ private Q_SLOTS:
         QVERIFY(!QApplication::activePopupWidget());
     }
 
-    void panelsLeaveFilesAlone()
+    void keysShowHiddenFilesAndDeleteNone()
     {
         QWidget owner;
         owner.show();
@@ -395,6 +395,8 @@ private Q_SLOTS:
         list->setCurrentIndex(list->model()->index(0, 0, list->rootIndex()));
         list->setFocus();
         QTRY_VERIFY(list->hasFocus());
+        QTest::keyClick(list, Qt::Key_H, Qt::ControlModifier);
+        QVERIFY(panel->filter().testFlag(QDir::Hidden));
         bool isAsked = false;
         QTimer answer;
         connect(&answer, &QTimer::timeout, [&] {
