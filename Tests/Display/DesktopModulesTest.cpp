@@ -319,8 +319,8 @@ private Q_SLOTS:
         pauses.join();
         TextTyping::longestReading = usual;
 
-        // Before it hears that the list has closed, the window manager has much to do. It also reads
-        // the keyboard anew after each borrowed key, for longer than a user waits for the list.
+        // Before it hears that the list has closed, the window manager has much to do. After the
+        // borrowed keys it reads the keyboard for longer than a user waits for the list.
         QWidget other;
         other.setAttribute(Qt::WA_ShowWithoutActivating);
         other.show();
