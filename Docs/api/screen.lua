@@ -68,7 +68,7 @@ function app.screen.capture(path, options) end
 ---if color then app.clipboard.setText(color.hex) end
 ---```
 ---@return { hex: string, r: integer, g: integer, b: integer, a: number }? color `hex` is such as `"#FFCC00"`; `nil` after Escape
----@return Failure? failure after that minute
+---@return Failure? failure after that minute, and under Wayland
 function app.screen.colorPicker() end
 
 ---@class app.screen.Event

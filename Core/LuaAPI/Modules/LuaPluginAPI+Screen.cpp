@@ -7,6 +7,7 @@
 #include "Platform/Desktop/Dialogs/ColorSampler.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/DesktopColorScheme.h"
+#include "Platform/Desktop/Windows/XDisplay.h"
 #include "Platform/Images/PictureEncoder.h"
 
 #include <limits>
@@ -144,6 +145,9 @@ LuaResult capture(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult colorPicker(LuaPluginAPI&, const LuaArguments&)
 {
+    // Otherwise it would seem that the user has cancelled.
+    if (!XDisplay::hasAllWindows())
+        return LuaResult::failure("Failed to capture screen");
     constexpr auto timeLimit = std::chrono::seconds(60);
     const Answer<std::optional<QColor>> answer;
     const auto sampler = MainQueue::sync([&] {

@@ -3,12 +3,22 @@
 #include "Platform/Desktop/Dialogs/PanelAnswer.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <QColorDialog>
 #include <QDialogButtonBox>
 #include <QPushButton>
 
 namespace {
+
+/// Under Wayland it finds black everywhere, and misses the clicks on other programs.
+void hideScreenPicker(const QColorDialog& dialog)
+{
+    for (auto* button : dialog.findChildren<QPushButton*>()) {
+        if (button->text() == QColorDialog::tr("&Pick Screen Color"))
+            button->hide();
+    }
+}
 
 class WindowPresenter : public ColorPanelPresenter {
 public:
@@ -24,6 +34,8 @@ public:
         // However the panel is closed, its colour counts.
         if (auto* buttons = dialog->findChild<QDialogButtonBox*>())
             delete buttons->button(QDialogButtonBox::Cancel);
+        if (!XDisplay::hasAllWindows())
+            hideScreenPicker(*dialog);
         QObject::connect(dialog, &QDialog::finished, dialog, [this, dialog, completion] {
             m_lastColor = dialog->currentColor();
             completion(m_lastColor);

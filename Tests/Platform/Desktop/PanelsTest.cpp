@@ -17,6 +17,7 @@
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QPushButton>
 #include <QScopeGuard>
 #include <QSettings>
 #include <QSignalSpy>
@@ -421,6 +422,29 @@ private Q_SLOTS:
         panel->setCurrentColor("#336699");
         QTest::keyClick(panel, Qt::Key_Escape);
         QCOMPARE(answer.wait(), QColor("#336699"));
+    }
+
+    void colorPanelPicksFromTheScreenWhereItCan_data()
+    {
+        QTest::addColumn<QByteArray>("waylandDisplay");
+        QTest::newRow("X11") << QByteArray();
+        QTest::newRow("Wayland") << QByteArray("wayland-0");
+    }
+    void colorPanelPicksFromTheScreenWhereItCan()
+    {
+        QFETCH(QByteArray, waylandDisplay);
+        const auto usual = qgetenv("WAYLAND_DISPLAY");
+        const auto end = qScopeGuard([&] { qputenv("WAYLAND_DISPLAY", usual); });
+        qputenv("WAYLAND_DISPLAY", waylandDisplay);
+        ColorPanel {}.pick(nullptr, [](const QColor&) {});
+        auto* panel = openWindow<QColorDialog>();
+        QVERIFY(panel);
+        const auto buttons = panel->findChildren<QPushButton*>();
+        const auto picks = std::ranges::any_of(buttons, [](const auto* button) {
+            return button->isVisible() && button->text() == "&Pick Screen Color";
+        });
+        QCOMPARE(picks, waylandDisplay.isEmpty());
+        panel->reject();
     }
 
 private:
