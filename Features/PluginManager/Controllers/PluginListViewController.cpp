@@ -115,7 +115,7 @@ void PluginListViewController::setupBindings()
 {
     followControls();
     m_viewModel.selectedItemIsInstalled()
-        .bind([this](bool isInstalled) { m_removeButton->setEnabled(isInstalled); })
+        .bind([this](bool isInstalled) { setEnabledKeepingKeys(*m_removeButton, isInstalled); })
         .disposedBy(m_disposeBag);
     m_viewModel.checkUpdatesState
         .bind([this](const auto& state) {

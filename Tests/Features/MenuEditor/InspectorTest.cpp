@@ -503,7 +503,7 @@ private Q_SLOTS:
         QFETCH(QString, patterns);
 
         ScriptedAlerts alerts;
-        auto& inspector = openWithPattern("png", matchType);
+        auto& inspector = openWithPatterns({ "png" }, matchType);
         alerts.answerNext(
             "添加", [&](QWidget& field) { static_cast<QLineEdit&>(field).setText(entered); });
         click("添加")(inspector);
@@ -514,6 +514,21 @@ private Q_SLOTS:
         click("移除")(inspector);
         QCOMPARE(stored("file_match_patterns"),
             patterns.contains(',') ? '[' + patterns.section(',', 1) : QString("[]"));
+    }
+
+    /// The next control is a switch, which the Space bar would turn on.
+    void patternsAreRemovedOneAfterTheOther()
+    {
+        auto& inspector = openWithPatterns({ "png", "jpg", "gif" }, MatchType::extension);
+        auto& patterns = control<QListWidget>(inspector, "文件 模式");
+        patterns.setCurrentRow(1);
+        control<QPushButton>(inspector, "移除").setFocus();
+        for (int count = 2; count >= 0; --count) {
+            QTest::keyClick(m_window->windowHandle(), Qt::Key_Space);
+            QCOMPARE(patterns.count(), count);
+        }
+        QTest::keyClick(m_window->windowHandle(), Qt::Key_Space);
+        QCOMPARE(stored("file_executable_only"), "0");
     }
 
     /// Who has read what a field is for clicks into it and writes.
@@ -542,7 +557,7 @@ private Q_SLOTS:
     void brokenExpressionComesBack()
     {
         ScriptedAlerts alerts;
-        auto& inspector = openWithPattern("(old", MatchType::regex);
+        auto& inspector = openWithPatterns({ "(old" }, MatchType::regex);
         QVERIFY(!control<QListWidget>(inspector, "文件 模式").item(0)->toolTip().contains("(old"));
         QString offered;
         alerts.answerNext(
@@ -926,11 +941,11 @@ private:
         return *m_window;
     }
 
-    QWidget& openWithPattern(const QString& pattern, const QString& matchType)
+    QWidget& openWithPatterns(const QStringList& patterns, const QString& matchType)
     {
         MenuItem item("Item", ActionType::script);
         item.fileMatchType = matchType;
-        item.setFileMatchPatternList(QStringList { pattern });
+        item.setFileMatchPatternList(patterns);
         auto& inspector = open(item);
         openTab(inspector, "显示");
         return inspector;

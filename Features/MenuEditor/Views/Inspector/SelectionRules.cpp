@@ -9,6 +9,7 @@
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
+#include "Platform/Desktop/Windows/KeptKeys.h"
 
 #include <algorithm>
 #include <QCheckBox>
@@ -155,10 +156,9 @@ void SelectionRules::addPatternRows()
         button->setAccessibleDescription(m_fields.heading);
         connect(button, &QPushButton::clicked, this, press);
         layout->addWidget(button);
-        m_patternControls << button;
         return button;
     };
-    addButton("plus", localized("添加"), [this] { askForPattern(); });
+    m_patternControls << addButton("plus", localized("添加"), [this] { askForPattern(); });
     m_removeButton = addButton("minus", localized("移除"), [this] { removeSelectedPattern(); });
     connect(m_patterns, &QListWidget::currentRowChanged, this, [this] { updateControls(); });
     m_page.addNarrow(row, InspectorPage::captionGap);
@@ -244,7 +244,7 @@ void SelectionRules::updateControls()
     const auto isUsable = isShown && usesPatterns();
     for (auto* control : m_patternControls)
         control->setEnabled(isUsable);
-    m_removeButton->setEnabled(isUsable && m_patterns->currentRow() >= 0);
+    setEnabledKeepingKeys(*m_removeButton, isUsable && m_patterns->currentRow() >= 0);
     m_patternCaption->setEnabled(isUsable);
     m_patternCaption->setToolTip(patternHint());
 }
