@@ -4,6 +4,7 @@
 #include "Features/Preferences/Controllers/PermissionStatusText.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <QGridLayout>
 #include <QPushButton>
@@ -20,6 +21,14 @@ QString description(SystemCapability capability)
     case SystemCapability::Bluetooth: return localized("蓝牙设备查询和监听");
     }
     Q_UNREACHABLE();
+}
+
+/// Does what the row describes work? Under Wayland plugins learn the sizes and colours of the
+/// screens, but get no pictures of them.
+bool isUsable(SystemCapability capability)
+{
+    return SystemPermissionChecker::isAuthorized(capability)
+        && (capability != SystemCapability::ScreenRecording || XDisplay::hasAllWindows());
 }
 
 }
@@ -46,6 +55,9 @@ void PreferencesPermissionsViewController::addPermissionRow(SystemCapability cap
     connect(settings, &QPushButton::clicked, this, [this, capability] {
         if (capability == SystemCapability::Accessibility)
             Alert::tell(view(), localized("需要辅助功能权限"), wayToAccessibility());
+        else if (capability == SystemCapability::ScreenRecording)
+            Alert::tell(view(), localized("「%@」不可用", displayName(capability)),
+                SystemPermissionChecker::obstacle(capability));
         else
             SystemPermissionChecker::openSettings(capability);
     });
@@ -73,8 +85,8 @@ void PreferencesPermissionsViewController::addPermissionRow(SystemCapability cap
 
 void PreferencesPermissionsViewController::updateStatus(SystemCapability capability)
 {
-    const auto isAuthorized = SystemPermissionChecker::isAuthorized(capability);
+    const bool isGranted = isUsable(capability);
     const auto& row = m_rows.at(capability);
-    showPermission(*row.status, displayName(capability), isAuthorized);
-    row.settings->setVisible(!isAuthorized);
+    showPermission(*row.status, displayName(capability), isGranted);
+    row.settings->setVisible(!isGranted);
 }

@@ -328,6 +328,12 @@ private Q_SLOTS:
         }
         QCOMPARE(m_alerts.asked().last().message, "需要辅助功能权限");
         m_privacy.isAccessible.setValue(true);
+
+        const auto end = qScopeGuard([] { qunsetenv("WAYLAND_DISPLAY"); });
+        QVERIFY(isSaid(pane, "屏幕录制: ✓ 权限已授予"));
+        qputenv("WAYLAND_DISPLAY", "wayland-0");
+        PreferencesPermissionsViewController paneUnderWayland;
+        QVERIFY(isSaid(paneUnderWayland, "屏幕录制: ✗ 需要权限"));
     }
 
     void dataPaneTellsHowItStands_data()
