@@ -15,6 +15,7 @@
 #include "Platform/Desktop/Look/ControlShapes.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
+#include "Platform/Desktop/Panel/StatusIcon.h"
 #include "Platform/Desktop/Windows/KeptKeys.h"
 
 #include <QAccessible>
@@ -64,6 +65,13 @@ Label* makeWrappingLabel(double size, QFont::Weight weight = QFont::Normal)
     label->setWordWrap(true);
     label->setTextInteractionFlags(Qt::TextSelectableByMouse);
     return label;
+}
+
+bool needsPanel(const PluginDetails& details, const PluginDisplayItem* item)
+{
+    return (item && item->isResident() && !details.contributedMenus.isEmpty())
+        || std::ranges::any_of(details.permissionDetails,
+            [](const PluginPermissionDef& permission) { return permission.name == "statusbar"; });
 }
 
 /// Nothing on it shows that it has the keys.
@@ -195,6 +203,10 @@ QWidget* PluginDetailViewController::makeOverview()
     m_updatedAt = addFact(localized("更新:"));
 
     m_description = makeWrappingLabel(12);
+    m_missingPanel = makeWrappingLabel(11);
+    m_missingPanel->setTextColor(SystemColor::Orange);
+    m_missingPanel->setText(
+        localized("这个桌面的面板不显示图标，也就看不到这个插件放在那里的内容。"));
     m_changelogTitle = makeWrappingLabel(12, QFont::Bold);
     m_changelogTitle->setTextColor(SystemColor::Orange);
     m_changelog = new QVBoxLayout;
@@ -207,6 +219,7 @@ QWidget* PluginDetailViewController::makeOverview()
     layout->addLayout(header);
     layout->addLayout(facts);
     layout->addWidget(m_description);
+    layout->addWidget(m_missingPanel);
     layout->addWidget(m_changelogTitle);
     layout->addLayout(m_changelog);
     layout->addStretch();
@@ -271,6 +284,10 @@ void PluginDetailViewController::setupBindings()
     m_viewModel.details()
         .bind([this](const PluginDetails& details) { show(details); })
         .disposedBy(m_disposeBag);
+    StatusIcon::shared()
+        .hasPanel()
+        .bind([this](bool) { showMissingPanel(); })
+        .disposedBy(m_disposeBag);
     m_viewModel.settingsRequested
         .subscribe([this](const Plugin& plugin) { PluginSettingsWindow::show(plugin, view()); })
         .disposedBy(m_disposeBag);
@@ -305,6 +322,13 @@ void PluginDetailViewController::showOverview(const PluginDetails& details)
         fact.value->setToolTip(PlainText::toolTip(fact.value->text()));
     m_residentBadge->setVisible(item && item->isResident());
     m_description->setText(PlainText::wrapping(details.pluginDescription));
+    m_needsPanel = needsPanel(details, item.get());
+    showMissingPanel();
+}
+
+void PluginDetailViewController::showMissingPanel()
+{
+    m_missingPanel->setVisible(m_needsPanel && !StatusIcon::shared().hasPanel().value());
 }
 
 void PluginDetailViewController::showInstallation(const PluginDetails& details)

@@ -37,6 +37,7 @@ private:
     void showOverview(const PluginDetails& details);
     void showInstallation(const PluginDetails& details);
     void showChangelog();
+    void showMissingPanel();
     void showMenus(const PluginDetails& details);
     void showActions(const PluginDetails& details);
     /// Checks the folder in the background, once for each row.
@@ -71,6 +72,9 @@ private:
     Fact m_installedAt;
     Fact m_updatedAt;
     Label* m_description = nullptr;
+    /// For a plugin whose menus or icons only a panel could show.
+    Label* m_missingPanel = nullptr;
+    bool m_needsPanel = false;
     Label* m_changelogTitle = nullptr;
     QVBoxLayout* m_changelog = nullptr;
 

@@ -20,6 +20,7 @@
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSource.h"
 #include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/ScriptedPanels.h"
 #include "Tests/Support/StoreServer.h"
 #include "Tests/Support/TestContainer.h"
@@ -695,6 +696,20 @@ private Q_SLOTS:
         QVERIFY(UserActs::openDialog("Form"));
         PluginManager::shared().uninstallPlugin(id);
         QTRY_VERIFY(!UserActs::openDialog("Form"));
+    }
+
+    void tellsWhereNothingShowsItsMenu()
+    {
+        ScriptedDesktop desktop;
+        const InstalledPlugin installed(
+            "com.example.panel", {}, R"(, "permissions": ["statusbar"])");
+        Window window;
+        window.controller.detail().viewModel().displayItem.setValue(
+            std::make_shared<PluginDisplayItem>(installed.plugin, PluginDisplayItem::Templates()));
+        const auto text = "这个桌面的面板不显示图标，也就看不到这个插件放在那里的内容。";
+        QVERIFY(!window.shown<QLabel>(text));
+        desktop.panelShowsIcons.setValue(false);
+        QVERIFY(window.shown<QLabel>(text));
     }
 
     void consents()
