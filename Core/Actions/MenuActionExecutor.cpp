@@ -5,6 +5,7 @@
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/KnownItems.h"
 #include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/ResultFolder.h"
 #include "Core/Actions/UnfinishedItem.h"
 #include "Core/Analytics/Analytics.h"
 #include "Core/Data/MenuContext.h"
@@ -14,6 +15,7 @@
 #include "Core/Logging/ActionLogger.h"
 #include "Core/PluginHost/PluginActionDropped.h"
 #include "Platform/Base/Files/RunningCopies.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
@@ -175,8 +177,16 @@ void MenuActionExecutor::finishExecution(
     };
     if (outcome) {
         Log::debug("[MenuActionExecutor] Completed: ", item.title);
-        if (item.notifyType == NotifyType::notification
-            || item.notifyType == NotifyType::resultDialog)
+        const bool isTold = item.notifyType == NotifyType::notification
+            || item.notifyType == NotifyType::resultDialog;
+        const bool hasFolder
+            = item.actionType == ActionType::copyTo || item.actionType == ActionType::moveTo;
+        if (isTold && hasFolder)
+            postWithFolder({ .title = displayTitle(item),
+                               .body = successText(item),
+                               .staysInList = !hasUserJustAsked() },
+                expandingTilde(item.targetPath.value_or(QString())));
+        else if (isTold)
             sendNotification(displayTitle(item), successText(item), !hasUserJustAsked());
         if (item.playSound)
             playSound(item.soundPath);

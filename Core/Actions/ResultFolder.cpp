@@ -23,22 +23,16 @@ QHash<QString, Show>& offers()
     return *offers;
 }
 
-void offer(const QString& title, const QString& folder, const Show& show)
+void post(UserNotification notification, const Show& show)
 {
     static const auto clicks = UserNotificationCenter::shared().observeClicks(
         [](const QString& identifier, const QString&) {
             if (const auto chosen = offers().take(identifier))
                 chosen();
         });
-    const auto identifier = "result-" + uniqueId();
-    offers().insert(identifier, show);
-    const UserNotification notification {
-        .identifier = identifier,
-        .title = title,
-        .body = localized("已经放进「%@」，点按可以显示。",
-            folder.section('/', -1, -1, QString::SectionSkipEmpty)),
-        .clickTitle = localized("在 Finder 中显示"),
-    };
+    notification.identifier = "result-" + uniqueId();
+    notification.clickTitle = localized("在 Finder 中显示");
+    offers().insert(notification.identifier, show);
     UserNotificationCenter::shared().post(notification, [](const Outcome<void>& outcome) {
         if (!outcome)
             Log::warning("[MenuActionExecutor] ", outcome.error());
@@ -59,6 +53,14 @@ void showInFolder(const MenuItem& item, const QStringList& made, const QString& 
         if (UserRequest::isAwaited(UserRequest::Clock::duration::max()))
             show();
         else
-            offer(title, folder, show);
+            post({ .title = title,
+                     .body = localized("已经放进「%@」，点按可以显示。",
+                         folder.section('/', -1, -1, QString::SectionSkipEmpty)) },
+                show);
     });
+}
+
+void postWithFolder(const UserNotification& notification, const QString& folder)
+{
+    post(notification, [folder] { Workspace::shared().open(folder); });
 }

@@ -130,6 +130,8 @@ private Q_SLOTS:
         QTRY_COMPARE(actions.workspace.lastCall(), "reveal " + target + "/.bashrc 2");
         QCOMPARE(actions.actionLog().last(),
             "Transfer → " + target + " [" + actions.path(".bashrc") + "]");
+        actions.notifications.click(actions.notifications.posted().last().identifier);
+        QCOMPARE(actions.workspace.lastCall(), "open " + target);
     }
 
     void failuresAreNamedAndLeaveTheOthersDone()
