@@ -85,6 +85,7 @@ LastBackup lastBackupAfter(const BackupContents& restored, bool isWhole)
     auto replaceable = last.ownOnes();
     if (restored.predecessors().contains(last.identity))
         replaceable.append(last.identity);
+    replaceable.removeDuplicates();
     if (isWhole)
         return { .identity = restored.identity(),
             .computer = restored.computer(),

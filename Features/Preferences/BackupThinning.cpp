@@ -53,11 +53,14 @@ QList<QList<BackupThinning::Copy>> BackupThinning::lines(QList<Copy> copies)
 
 QStringList BackupThinning::needless(const QDateTime& now) const
 {
+    const auto yesterday = now.addDays(-1);
     const auto oldest = now.addDays(-daysForOlder);
     QStringList folders;
     qint64 room = 0;
     for (const auto& copy : m_copies) {
-        const bool isWanted = copy.rank < mostNewest || (copy.isFirstOfWeek && copy.date > oldest);
+        // Users who try to mend something may back up and restore many times in an hour.
+        const bool isWanted = copy.rank < mostNewest || copy.date > yesterday
+            || (copy.isFirstOfWeek && copy.date > oldest);
         if (isWanted && (copy.rank == 0 || room + copy.size <= mostRoom))
             room += copy.size;
         else

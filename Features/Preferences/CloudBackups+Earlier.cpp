@@ -66,6 +66,12 @@ void CloudBackups::setAside(const QString& folder, const QString& identity) cons
     }
 }
 
+void CloudBackups::removeEarlier(const QString& identity) const
+{
+    if (earlierNames().contains(identity))
+        remove(earlierFolders() + '/' + identity);
+}
+
 void CloudBackups::thinOut() const
 {
     try {

@@ -57,6 +57,8 @@ public:
     /// Puts the one in the incoming folder in the place of the old ones, by their identities.
     /// Whatever interrupts it, these or the new one are whole.
     void replace(const QStringList& old, const QString& newIdentity) const;
+    /// For a replaced one that holds the same as the new one.
+    void removeEarlier(const QString& identity) const;
     /// Has it arrived whole in its own folder?
     bool isWhole(const QString& identity) const;
     /// Puts one that is whole in the place of old ones.

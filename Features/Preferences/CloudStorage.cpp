@@ -413,6 +413,9 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         last.replaceable.append(backup.identity);
         last.store();
         backups.replace(withoutArriving(own, all) + replaceable, backup.identity);
+        // Plugins may have changed something between a restore and the look at it.
+        if (!last.isRestored && last.configuration == configuration)
+            backups.removeEarlier(last.identity);
         waitForDisk(folder);
         transfer.requireWaiter();
         // A sync program may go on bringing the replaced ones.

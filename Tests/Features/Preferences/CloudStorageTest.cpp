@@ -678,10 +678,14 @@ return Tool
         startAnew();
         mark("good");
         QCOMPARE(backup(), "");
-        const auto good = Files::list(separate()).first();
         const auto regretsRestore = [this] {
             return m_storage.isRestoreRegretted(m_storage.restorableBackups().first());
         };
+        // A second backup of the same isn't kept beside the first one.
+        const auto first = earlier();
+        QCOMPARE(backup(), "");
+        QCOMPARE(earlier(), first);
+        const auto good = Files::list(separate()).first();
         mark("spoilt");
         QCOMPARE(restore(), "");
         QVERIFY(regretsRestore());
@@ -790,6 +794,10 @@ return Tool
         const auto copies = keptAfterDays(1'000'000);
         QCOMPARE(names(copies), "theirs 30 23 16 9 4 3 2 1 0");
         QCOMPARE(names(keptAfterDays(400'000'000)), "theirs 1 0");
+        QList<BackupThinning::Copy> ofToday;
+        for (int minute = 0; minute < 20; ++minute)
+            ofToday.append({ "copy", "any", { "any" }, today.addSecs(-60 * minute), 1 });
+        QCOMPARE(BackupThinning(ofToday).needless(today), QStringList());
         const BackupThinning thinning(copies);
         QCOMPARE(thinning.inTheWay(1'500'000), QStringList({ "30", "23" }));
         QCOMPARE(thinning.inTheWay(100'000'000), QStringList());
@@ -1076,6 +1084,7 @@ return Tool
         }
         const auto database = [&] { return Files::contents(documents() + "/Tevolta.db"); };
         const auto old = database();
+        mark("continued");
         m_storage.setAutoBackupEnabled(true);
         for (int round = 0; round < 2 && !isReplaced; ++round) {
             m_storage.autoBackupIfNeeded(AutoBackup::Now);
