@@ -6,6 +6,7 @@
 #include "Common/Views/SegmentedControl.h"
 #include "Common/Views/SeparatorLine.h"
 #include "Core/Data/IconLoader.h"
+#include "Core/LuaAPI/SystemPermissionChecker.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Features/PluginManager/Controllers/PluginIconView.h"
@@ -67,11 +68,12 @@ Label* makeWrappingLabel(double size, QFont::Weight weight = QFont::Normal)
     return label;
 }
 
-bool needsPanel(const PluginDetails& details, const PluginDisplayItem* item)
+bool asksForAny(const PluginDetails& details, const QSet<QString>& permissions)
 {
-    return (item && item->isResident() && !details.contributedMenus.isEmpty())
-        || std::ranges::any_of(details.permissionDetails,
-            [](const PluginPermissionDef& permission) { return permission.name == "statusbar"; });
+    return std::ranges::any_of(
+        details.permissionDetails, [&](const PluginPermissionDef& permission) {
+            return permissions.contains(permission.name);
+        });
 }
 
 /// Nothing on it shows that it has the keys.
@@ -203,10 +205,8 @@ QWidget* PluginDetailViewController::makeOverview()
     m_updatedAt = addFact(localized("更新:"));
 
     m_description = makeWrappingLabel(12);
-    m_missingPanel = makeWrappingLabel(11);
-    m_missingPanel->setTextColor(SystemColor::Orange);
-    m_missingPanel->setText(
-        localized("这个桌面的面板不显示图标，也就看不到这个插件放在那里的内容。"));
+    m_obstacles = makeWrappingLabel(11);
+    m_obstacles->setTextColor(SystemColor::Orange);
     m_changelogTitle = makeWrappingLabel(12, QFont::Bold);
     m_changelogTitle->setTextColor(SystemColor::Orange);
     m_changelog = new QVBoxLayout;
@@ -219,7 +219,7 @@ QWidget* PluginDetailViewController::makeOverview()
     layout->addLayout(header);
     layout->addLayout(facts);
     layout->addWidget(m_description);
-    layout->addWidget(m_missingPanel);
+    layout->addWidget(m_obstacles);
     layout->addWidget(m_changelogTitle);
     layout->addLayout(m_changelog);
     layout->addStretch();
@@ -286,7 +286,7 @@ void PluginDetailViewController::setupBindings()
         .disposedBy(m_disposeBag);
     StatusIcon::shared()
         .hasPanel()
-        .bind([this](bool) { showMissingPanel(); })
+        .bind([this](bool) { showObstacles(PluginDetails(m_viewModel.displayItem.value())); })
         .disposedBy(m_disposeBag);
     m_viewModel.settingsRequested
         .subscribe([this](const Plugin& plugin) { PluginSettingsWindow::show(plugin, view()); })
@@ -322,13 +322,22 @@ void PluginDetailViewController::showOverview(const PluginDetails& details)
         fact.value->setToolTip(PlainText::toolTip(fact.value->text()));
     m_residentBadge->setVisible(item && item->isResident());
     m_description->setText(PlainText::wrapping(details.pluginDescription));
-    m_needsPanel = needsPanel(details, item.get());
-    showMissingPanel();
+    showObstacles(details);
 }
 
-void PluginDetailViewController::showMissingPanel()
+void PluginDetailViewController::showObstacles(const PluginDetails& details)
 {
-    m_missingPanel->setVisible(m_needsPanel && !StatusIcon::shared().hasPanel().value());
+    const auto item = m_viewModel.displayItem.value();
+    const bool hasPanelMenu = item && item->isResident() && !details.contributedMenus.isEmpty();
+    QStringList obstacles;
+    if ((hasPanelMenu || asksForAny(details, { "statusbar" }))
+        && !StatusIcon::shared().hasPanel().value())
+        obstacles << localized("这个桌面的面板不显示图标，也就看不到这个插件放在那里的内容。");
+    if (asksForAny(details, { "window", "keyboard", "mouse", "hotkey" })
+        && !SystemPermissionChecker::isAuthorized(SystemCapability::Accessibility))
+        obstacles << SystemPermissionChecker::obstacle(SystemCapability::Accessibility);
+    m_obstacles->setText(obstacles.join("\n\n"));
+    m_obstacles->setHidden(obstacles.isEmpty());
 }
 
 void PluginDetailViewController::showInstallation(const PluginDetails& details)

@@ -37,7 +37,7 @@ private:
     void showOverview(const PluginDetails& details);
     void showInstallation(const PluginDetails& details);
     void showChangelog();
-    void showMissingPanel();
+    void showObstacles(const PluginDetails& details);
     void showMenus(const PluginDetails& details);
     void showActions(const PluginDetails& details);
     /// Checks the folder in the background, once for each row.
@@ -72,9 +72,8 @@ private:
     Fact m_installedAt;
     Fact m_updatedAt;
     Label* m_description = nullptr;
-    /// For a plugin whose menus or icons only a panel could show.
-    Label* m_missingPanel = nullptr;
-    bool m_needsPanel = false;
+    /// Why the plugin can't do all of its work on this desktop.
+    Label* m_obstacles = nullptr;
     Label* m_changelogTitle = nullptr;
     QVBoxLayout* m_changelog = nullptr;
 

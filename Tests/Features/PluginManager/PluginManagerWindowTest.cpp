@@ -2,6 +2,7 @@
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/Notifications.h"
+#include "Core/LuaAPI/SystemPermissionChecker.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PackageManifest.h"
 #include "Core/PluginHost/PluginManager.h"
@@ -22,6 +23,7 @@
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/ScriptedPanels.h"
+#include "Tests/Support/ScriptedPrivacy.h"
 #include "Tests/Support/StoreServer.h"
 #include "Tests/Support/TestContainer.h"
 #include "Tests/Support/UserActs.h"
@@ -698,18 +700,25 @@ private Q_SLOTS:
         QTRY_VERIFY(!UserActs::openDialog("Form"));
     }
 
-    void tellsWhereNothingShowsItsMenu()
+    void tellsWhatTheDesktopLacks()
     {
         ScriptedDesktop desktop;
+        ScriptedPrivacy privacy;
         const InstalledPlugin installed(
-            "com.example.panel", {}, R"(, "permissions": ["statusbar"])");
+            "com.example.panel", {}, R"(, "permissions": ["statusbar", "hotkey"])");
         Window window;
         window.controller.detail().viewModel().displayItem.setValue(
             std::make_shared<PluginDisplayItem>(installed.plugin, PluginDisplayItem::Templates()));
-        const auto text = "这个桌面的面板不显示图标，也就看不到这个插件放在那里的内容。";
-        QVERIFY(!window.shown<QLabel>(text));
+        const QString noPanel = "这个桌面的面板不显示图标，也就看不到这个插件放在那里的内容。";
+        QVERIFY(!window.shown<QLabel>(noPanel));
         desktop.panelShowsIcons.setValue(false);
-        QVERIFY(window.shown<QLabel>(text));
+        QVERIFY(window.shown<QLabel>(noPanel));
+        desktop.panelShowsIcons.setValue(true);
+        privacy.isAccessible.setValue(false);
+        window.controller.detail().viewModel().displayItem.setValue(
+            std::make_shared<PluginDisplayItem>(installed.plugin, PluginDisplayItem::Templates()));
+        QVERIFY(window.shown<QLabel>(
+            SystemPermissionChecker::obstacle(SystemCapability::Accessibility)));
     }
 
     void consents()
