@@ -6,13 +6,17 @@
 #include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Base/Processes/InstanceLock.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Session/LoginItem.h"
 #include "Platform/Desktop/Input/CancelledWord.h"
+#include "Platform/Desktop/Input/IBusStart.h"
 #include "Platform/Desktop/Input/WordListPlace.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/DesktopScale.h"
 #include "Platform/Images/Pictures.h"
 
+#include <algorithm>
 #include <QApplication>
+#include <string_view>
 
 namespace {
 
@@ -28,6 +32,9 @@ bool preferXwayland()
 
 int runApplication(int argc, char** argv)
 {
+    // Before the lock: who clicks in the file manager meanwhile doesn't wait.
+    if (std::find(argv, argv + argc, std::string_view(LoginItem::launchArgument)) != argv + argc)
+        awaitIBus(std::chrono::seconds(5));
     const auto lockFile = containerFolder() + "/instance.lock";
     const auto lock = InstanceLock::take(lockFile);
     if (!lock) {

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Desktop/Input/CancelledWord.h"
+#include "Platform/Desktop/Input/IBusStart.h"
 #include "Platform/Desktop/Input/WordListPlace.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/DesktopScale.h"
@@ -25,6 +26,9 @@
 #include <QSignalSpy>
 #include <QTemporaryDir>
 #include <QTest>
+#include <thread>
+
+using namespace std::chrono_literals;
 
 /// Plays the desktop's service for settings.
 class Portal : public QObject {
@@ -312,6 +316,24 @@ private Q_SLOTS:
         compose("s");
         insert("s");
         QCOMPARE(field.text(), "words");
+    }
+
+    void waitsForIBus()
+    {
+        const QTemporaryDir data;
+        const SessionBus session(data.path());
+        auto bus = QDBusConnection::connectToBus(
+            qEnvironmentVariable("DBUS_SESSION_BUS_ADDRESS"), "ibus");
+        std::atomic<bool> isThere = false;
+        const std::jthread ibus([&] {
+            std::this_thread::sleep_for(300ms);
+            isThere = true;
+            bus.registerService("org.freedesktop.IBus");
+        });
+        qputenv("QT_IM_MODULE", "ibus");
+        awaitIBus(std::chrono::milliseconds(patience));
+        qunsetenv("QT_IM_MODULE");
+        QVERIFY(isThere);
     }
 
     void isAsLargeAsTheDesktop_data()
