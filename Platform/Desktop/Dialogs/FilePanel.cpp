@@ -22,6 +22,7 @@
 #include <QComboBox>
 #include <QDir>
 #include <QFileDialog>
+#include <QFileIconProvider>
 #include <QFileSystemModel>
 #include <QHeaderView>
 #include <QLabel>
@@ -102,6 +103,28 @@ QStringList beginnings(const FilePanel& panel, const QWidget* owner, const QStri
     return folders;
 }
 
+/// Tells by its name what a file is. The toolkit looks into each on the main thread, and one on a
+/// dead server would halt the program.
+class NameIcons : public QFileIconProvider {
+public:
+    QIcon icon(IconType type) const override
+    {
+        const auto general = QFileIconProvider::icon(type);
+        return type == Folder ? QIcon::fromTheme("folder", general) : general;
+    }
+    QIcon icon(const QFileInfo& file) const override
+    {
+        if (file.isDir())
+            return icon(Folder);
+        const auto type
+            = QMimeDatabase().mimeTypeForFile(file.fileName(), QMimeDatabase::MatchExtension);
+        const auto general = QIcon::fromTheme(type.genericIconName(), icon(File));
+        return QIcon::fromTheme(type.iconName(), general);
+    }
+    /// For a column that isn't shown.
+    QString type(const QFileInfo&) const override { return {}; }
+};
+
 class Window : public QFileDialog {
 public:
     Window(const FilePanel& panel, QWidget* owner, const QStringList& inReach,
@@ -110,6 +133,8 @@ public:
         , m_countsAsFile(panel.countsAsFile)
     {
         setOption(DontUseNativeDialog);
+        static NameIcons icons;
+        setIconProvider(&icons);
         setAcceptMode(panel.kind == FilePanel::Kind::SaveFile ? AcceptSave : AcceptOpen);
         setFileMode(modeOf(panel));
         if (panel.kind == FilePanel::Kind::ChooseFolder)
