@@ -5,7 +5,22 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 
+#include <QDirIterator>
+
 namespace {
+
+/// Sync programs may leave the folders of a backup that has gone.
+void removeEmpty(const QString& folder)
+{
+    QStringList kept;
+    for (const auto& name : QDir(folder).entryList(QDir::AllEntries | QDir::NoDotAndDotDot)) {
+        const auto path = folder + '/' + name;
+        const auto filter = QDir::Files | QDir::Hidden | QDir::System;
+        if (QDirIterator(path, filter, QDirIterator::Subdirectories).hasNext())
+            kept.append(path);
+    }
+    removeLeftovers(folder, kept);
+}
 
 /// A sync program may have brought a part of it.
 bool isUsable(const BackupContents& backup, const QString& name)
@@ -75,14 +90,13 @@ void CloudBackups::removeEarlier(const QString& identity) const
 void CloudBackups::thinOut() const
 {
     try {
-        const auto copies = earlierCopies();
-        for (const auto& folder : BackupThinning(copies).needless())
+        for (const auto& folder : BackupThinning(earlierCopies()).needless())
             remove(folder);
-        // What sync programs have left of others, or never completed.
-        QStringList usable;
-        for (const auto& copy : copies)
-            usable.append(copy.folder);
-        removeLeftovers(earlierFolders(), usable);
+        for (const auto& folder : { separateFolders(), earlierFolders() }) {
+            // It may be a link to another folder of the user's.
+            if (!namesIn(folder).isEmpty())
+                removeEmpty(folder);
+        }
     } catch (const std::exception& error) {
         Log::warning("[CloudStorage] Too many earlier backups may stay: ", error);
     }

@@ -53,9 +53,12 @@ void remove(const QString& folder)
 
 QStringList ReplacedConfigurations::folders()
 {
+    const auto all = copies();
+    if (all.isEmpty())
+        return {};
     const auto present = nameFor(configurationDigest(BackupContents::localFolders()));
     QStringList folders;
-    for (const auto& copy : copies()) {
+    for (const auto& copy : all) {
         if (copy.identity != present)
             folders.append(copy.folder);
     }

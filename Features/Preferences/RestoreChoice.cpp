@@ -18,10 +18,14 @@ RestoreChoice RestoreChoice::present()
     const auto describe = [](const CloudBackups::Backup& backup) {
         return LastBackup::describe(backup.computer, backup.date);
     };
-    for (const auto& backup : backups)
+    QString present;
+    for (const auto& backup : backups) {
+        if (storage.isPresent(backup.identity))
+            present = backup.identity;
         add(backup,
-            storage.isPresent(backup.identity) ? localized("%@（现有的配置）", describe(backup))
-                                               : describe(backup));
+            backup.identity == present ? localized("%@（现有的配置）", describe(backup))
+                                       : describe(backup));
+    }
     for (const auto& backup : earlier)
         add(backup, localized("较早的备份，%@", describe(backup)));
     for (const auto& configuration : replaced)
@@ -35,7 +39,7 @@ RestoreChoice RestoreChoice::present()
         likely
             = std::ranges::find(items, replaced.first().identity, &Item::identity) - items.begin();
     // That one would change nothing.
-    else if (items.size() > 1 && storage.isPresent(items.first().identity))
+    else if (items.size() > 1 && items.first().identity == present)
         likely = 1;
     if (likely > 0)
         items.move(likely, 0);

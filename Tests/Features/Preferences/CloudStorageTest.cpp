@@ -1626,7 +1626,7 @@ return Tool
     void linksAreNotFollowed_data()
     {
         QTest::addColumn<QString>("link");
-        for (const char* link : { "Documents", "Backups", "Documents/PluginData" })
+        for (const char* link : { "Documents", "Backups", "Earlier", "Documents/PluginData" })
             QTest::newRow(link) << link;
     }
     void linksAreNotFollowed()
