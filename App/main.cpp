@@ -12,6 +12,7 @@
 #include "Platform/Desktop/Input/WordListPlace.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/DesktopScale.h"
+#include "Platform/Desktop/Windows/XwaylandPreference.h"
 #include "Platform/Images/Pictures.h"
 
 #include <algorithm>
@@ -19,16 +20,6 @@
 #include <string_view>
 
 namespace {
-
-constexpr auto platformVariable = "QT_QPA_PLATFORM";
-
-/// GNOME gives the clipboard only to the Wayland program that has the focus; through Xwayland we
-/// have it always. True when this has set the variable.
-bool preferXwayland()
-{
-    return qEnvironmentVariableIsSet("WAYLAND_DISPLAY") && qEnvironmentVariableIsSet("DISPLAY")
-        && !qEnvironmentVariableIsSet(platformVariable) && qputenv(platformVariable, "xcb;wayland");
-}
 
 int runApplication(int argc, char** argv)
 {
@@ -47,12 +38,10 @@ int runApplication(int argc, char** argv)
     // Taskbars show it for several windows, and find the desktop entry by it.
     QCoreApplication::setApplicationName(Bundle::main().name());
     std::optional<DesktopScale> scale(std::in_place);
-    const bool isPlatformSet = preferXwayland();
+    std::optional<XwaylandPreference> platform(std::in_place);
     QApplication application(argc, argv);
+    platform.reset();
     scale.reset();
-    // Programs that we start decide for themselves.
-    if (isPlatformSet)
-        qunsetenv(platformVariable);
     readNamesAsUtf8();
     application.setDesktopFileName("net.brenlow.Tevolta.pro");
     application.setQuitOnLastWindowClosed(false);

@@ -6,6 +6,7 @@
 #include "Platform/Desktop/Input/WordListPlace.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/DesktopScale.h"
+#include "Platform/Desktop/Windows/XwaylandPreference.h"
 #include "Platform/Images/Pictures.h"
 #include "WebPanels/WebPanelProgram.h"
 
@@ -80,7 +81,9 @@ int main(int argc, char** argv)
     // Each start would describe the graphics card on the application's outputs.
     QLoggingCategory::setFilterRules("qt.webenginecontext=false");
     std::optional<DesktopScale> scale(std::in_place);
+    std::optional<XwaylandPreference> platform(std::in_place);
     QApplication application(argc, argv);
+    platform.reset();
     scale.reset();
     application.setDesktopFileName("net.brenlow.Tevolta.pro");
     application.setQuitOnLastWindowClosed(false);

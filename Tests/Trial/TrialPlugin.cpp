@@ -17,6 +17,7 @@
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
+#include "Platform/Desktop/Windows/XwaylandPreference.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginMessages.h"
@@ -208,8 +209,10 @@ int run(QStringList words, bool refuses)
 
 int runCommand(int argumentCount, char** arguments)
 {
+    std::optional<XwaylandPreference> platform(std::in_place);
     // Never destroyed: an installed plugin may still be at work here while the program ends.
     new QApplication(argumentCount, arguments);
+    platform.reset();
     readNamesAsUtf8();
     Appearance::shared().install();
 
