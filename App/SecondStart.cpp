@@ -27,7 +27,7 @@ void tellWithoutWindow(const QString& text)
 
 enum class Reaction { None, WindowShown, End };
 
-Reaction call(const QString& lockFile)
+Reaction call(const QString& lockFile, std::chrono::seconds patience)
 {
     QEventLoop loop;
     const auto end = [&loop](Reaction reaction) { loop.exit(int(reaction)); };
@@ -47,7 +47,7 @@ Reaction call(const QString& lockFile)
     });
     calls.start(500ms);
     center.post(Notifications::activateInstance);
-    QTimer::singleShot(10s, &loop, [end] { end(Reaction::None); });
+    QTimer::singleShot(patience, &loop, [end] { end(Reaction::None); });
     return Reaction(loop.exec());
 }
 
@@ -60,11 +60,13 @@ void activateRunningInstance(const QString& lockFile)
             localized("Tevolta Pro 正在您的另一个会话中运行。要在这里使用，请先在那里退出它。"));
         return;
     }
-    switch (call(lockFile)) {
-    case Reaction::WindowShown: break;
-    case Reaction::End: startAfterThisProcess(Bundle::main().program()); break;
-    case Reaction::None:
+    auto reaction = call(lockFile, 10s);
+    if (reaction == Reaction::None) {
         tellWithoutWindow(localized(
             "Tevolta Pro 正在运行，但没有响应。请稍等，或在任务管理器中结束它，然后重新打开。"));
+        // One that is ending beside a disk that doesn't answer takes twice as long.
+        reaction = call(lockFile, 15s);
     }
+    if (reaction == Reaction::End)
+        startAfterThisProcess(Bundle::main().program());
 }
