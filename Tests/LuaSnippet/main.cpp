@@ -4,6 +4,7 @@
 #include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
+#include "Platform/Desktop/Windows/XwaylandPreference.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginMessages.h"
 #include "Tests/Support/PluginSandbox.h"
@@ -47,7 +48,9 @@ int runFile(int argumentCount, char** arguments)
         words.append(QString::fromLocal8Bit(arguments[index]));
     // Qt would take "--plugin" for an option of its own.
     int count = 1;
+    std::optional<XwaylandPreference> platform(std::in_place);
     QApplication application(count, arguments);
+    platform.reset();
     readNamesAsUtf8();
     application.setQuitOnLastWindowClosed(false);
     Appearance::shared().install();
