@@ -7,6 +7,8 @@
 namespace {
 
 constexpr qsizetype mostNewest = 5;
+/// Users who try to mend something may back up and restore many times in an hour.
+constexpr qsizetype mostOfLastDay = 20;
 constexpr int daysForOlder = 35;
 /// Some plugins store a lot. The newest of each line stays whatever it takes.
 constexpr qint64 mostRoom = 1'000'000'000;
@@ -58,8 +60,8 @@ QStringList BackupThinning::needless(const QDateTime& now) const
     QStringList folders;
     qint64 room = 0;
     for (const auto& copy : m_copies) {
-        // Users who try to mend something may back up and restore many times in an hour.
-        const bool isWanted = copy.rank < mostNewest || copy.date > yesterday
+        const bool isWanted = copy.rank < mostNewest
+            || (copy.rank < mostOfLastDay && copy.date > yesterday)
             || (copy.isFirstOfWeek && copy.date > oldest);
         if (isWanted && (copy.rank == 0 || room + copy.size <= mostRoom))
             room += copy.size;
