@@ -121,8 +121,9 @@ public:
         const auto general = QIcon::fromTheme(type.genericIconName(), icon(File));
         return QIcon::fromTheme(type.iconName(), general);
     }
-    /// For a column that isn't shown.
-    QString type(const QFileInfo&) const override { return {}; }
+    /// Its column isn't shown, but without one the toolkit forgets to show files that it has found
+    /// before.
+    QString type(const QFileInfo&) const override { return QStringLiteral("-"); }
 };
 
 class Window : public QFileDialog {

@@ -275,6 +275,24 @@ private Q_SLOTS:
         QCOMPARE(chosen, QStringList({ m_folder.filePath("a"), m_folder.filePath("b") }));
     }
 
+    void theFolderInWhichTheProgramRunsIsShownWhole()
+    {
+        const QTemporaryDir folder;
+        constexpr int files = 1000;
+        for (int number = 0; number < files; ++number)
+            QVERIFY(QFile(folder.filePath(QString::number(number))).open(QIODevice::WriteOnly));
+        const auto back
+            = qScopeGuard([before = QDir::currentPath()] { QDir::setCurrent(before); });
+        QDir::setCurrent(folder.path());
+        QWidget owner;
+        owner.show();
+        FilePanel { .directory = folder.path() }.choose(&owner, [](const QStringList&) {});
+        auto* panel = openWindow<QFileDialog>();
+        const auto* list = panel->findChild<QAbstractItemView*>("listView");
+        QTRY_COMPARE(list->model()->rowCount(list->rootIndex()), files);
+        panel->reject();
+    }
+
     void allFilesAreChosenWithoutTheFoldersAmongThem()
     {
         QWidget owner;
@@ -286,6 +304,7 @@ private Q_SLOTS:
             .choose(&owner, [&](const QStringList& paths) { chosen = paths; });
         auto* panel = openWindow<QFileDialog>();
         auto* list = panel->findChild<QAbstractItemView*>("listView");
+        for (int i = 0; i < 2; ++i) { QTest::qWait(400); qWarning() << list->model()->rowCount(list->rootIndex()) << panel->directory(); }
         QTRY_COMPARE(list->model()->rowCount(list->rootIndex()), 4);
         list->selectAll();
         QTest::keyClick(panel->findChild<QLineEdit*>(), Qt::Key_Return);
