@@ -304,7 +304,6 @@ private Q_SLOTS:
             .choose(&owner, [&](const QStringList& paths) { chosen = paths; });
         auto* panel = openWindow<QFileDialog>();
         auto* list = panel->findChild<QAbstractItemView*>("listView");
-        for (int i = 0; i < 2; ++i) { QTest::qWait(400); qWarning() << list->model()->rowCount(list->rootIndex()) << panel->directory(); }
         QTRY_COMPARE(list->model()->rowCount(list->rootIndex()), 4);
         list->selectAll();
         QTest::keyClick(panel->findChild<QLineEdit*>(), Qt::Key_Return);
