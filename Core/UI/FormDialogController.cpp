@@ -49,21 +49,6 @@ private:
     QPoint m_pressed;
 };
 
-/// Shows the whole row that the keys move to, with its caption.
-class FormScrollView : public QScrollArea {
-protected:
-    bool focusNextPrevChild(bool next) override
-    {
-        const auto hasMoved = QScrollArea::focusNextPrevChild(next);
-        const auto* row = focusWidget();
-        while (row && row->parentWidget() != widget())
-            row = row->parentWidget();
-        if (row)
-            ensureVisible(0, row->geometry().center().y(), 0, row->height() / 2 + 8);
-        return hasMoved;
-    }
-};
-
 double usable(double size, double least, double standard)
 {
     return std::isfinite(size) ? std::max(size, least) : standard;
@@ -148,7 +133,7 @@ QVBoxLayout* FormDialogController::buildFormControls(const Value::List& fields, 
 
 void FormDialogController::setupLayout(QVBoxLayout* form, int width, double maxHeight)
 {
-    auto* scrollView = new FormScrollView;
+    auto* scrollView = new QScrollArea;
     auto* formView = new QWidget;
     // The rows keep their place when the scroll bar takes its part of the right margin.
     const auto scrollBarWidth = scrollView->style()->pixelMetric(QStyle::PM_ScrollBarExtent);

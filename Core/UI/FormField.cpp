@@ -15,6 +15,7 @@
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Windows/KeysInSight.h"
 
 #include <cmath>
 #include <QAccessible>
@@ -106,6 +107,7 @@ void FormField::setControlEnabled(bool isEnabled)
 void FormField::askAgain()
 {
     m_control->setFocus();
+    bringIntoSight(*m_control);
     const auto [need, example] = request(m_accessibleName);
     Alert::tell(window(), need, example);
 }

@@ -7,6 +7,7 @@
 #include "Platform/Desktop/Look/DesktopColorScheme.h"
 #include "Platform/Desktop/Look/ScaleChanges.h"
 #include "Platform/Desktop/Look/ScreenReader.h"
+#include "Platform/Desktop/Windows/KeysInSight.h"
 #include "Platform/Desktop/Windows/ReturnKey.h"
 
 #include <QApplication>
@@ -73,6 +74,7 @@ void Appearance::install()
     installAccessibleControls();
     assistScreenReaders();
     keepReturnForDefaultButtons();
+    keepKeysInSight();
     QApplication::setFont(font());
     QApplication::setStyle(new ApplicationStyle);
     setScheme(DesktopColorScheme::current().value_or(initialScheme));

@@ -55,6 +55,15 @@ QPushButton* button(const Form& form, const char* title)
     return nullptr;
 }
 
+/// The buttons below the fields always are.
+bool isInSight(const Form& form, const QWidget& widget)
+{
+    const auto* view = form->panel().findChild<QScrollArea*>()->viewport();
+    const QRect place(widget.mapTo(&form->panel(), QPoint()), widget.size());
+    return !view->isAncestorOf(&widget)
+        || QRect(view->mapTo(&form->panel(), QPoint()), view->size()).contains(place);
+}
+
 /// Selects what a field holds and types something else.
 void replaceText(QWidget* field, const QString& text)
 {
@@ -381,18 +390,13 @@ private Q_SLOTS:
         const auto form = makeForm(everyField);
         form->showNonBlocking();
         QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
-        const auto* scrollView = form->panel().findChild<QScrollArea*>();
 
         QStringList visited;
         do {
             auto* widget = form->panel().focusWidget();
             const auto* pushButton = qobject_cast<QPushButton*>(widget);
             visited << (pushButton ? pushButton->text() : widget->accessibleName());
-            if (scrollView->isAncestorOf(widget)) {
-                const QRect place(widget->mapTo(scrollView->viewport(), QPoint()), widget->size());
-                QVERIFY2(
-                    scrollView->viewport()->rect().contains(place), qPrintable(visited.last()));
-            }
+            QVERIFY2(isInSight(form, *widget), qPrintable(visited.last()));
             QTest::keyClick(widget, Qt::Key_Tab);
         } while (form->panel().focusWidget()->accessibleName() != "text" && visited.size() < 40);
         const auto browse = localized("浏览...");
@@ -401,6 +405,38 @@ private Q_SLOTS:
                             "slider", "stepper", "file", browse, "folder", browse, "color", "date",
                             "dropzone", localized("取消"), localized("确定") })
                 .join(' '));
+    }
+
+    void whatGetsTheKeysIsInSight()
+    {
+        const auto form = makeForm(everyField);
+        form->showNonBlocking();
+        QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
+        auto* scrollBar = form->panel().findChild<QScrollArea*>()->verticalScrollBar();
+        scrollBar->setValue(scrollBar->maximum());
+        button(form, "确定")->setFocus();
+        QTest::keyClick(button(form, "确定"), Qt::Key_Tab);
+        QVERIFY(control(form, "text")->hasFocus());
+        QVERIFY(isInSight(form, *control(form, "text")));
+
+        button(form, "取消")->setFocus();
+        QTest::keyClick(button(form, "取消"), Qt::Key_Backtab);
+        QVERIFY(control(form, "dropzone")->hasFocus());
+        QVERIFY(isInSight(form, *control(form, "dropzone")));
+
+        replaceText(control(form, "number"), "five");
+        scrollBar->setValue(scrollBar->maximum());
+        QVERIFY(!isInSight(form, *control(form, "number")));
+        ScriptedAlerts alerts;
+        alerts.answerNext("确定");
+        button(form, "确定")->click();
+        QVERIFY(control(form, "number")->hasFocus());
+        QVERIFY(isInSight(form, *control(form, "number")));
+
+        // Not what the pointer is on.
+        scrollBar->setValue(scrollBar->maximum());
+        control(form, "text")->setFocus(Qt::MouseFocusReason);
+        QCOMPARE(scrollBar->value(), scrollBar->maximum());
     }
 
     void screenReadersHearWhatStandsInAField()
