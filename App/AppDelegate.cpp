@@ -19,6 +19,7 @@
 #include "Core/IPC/RestartOffer.h"
 #include "Core/IPC/Wormhole.h"
 #include "Core/Logging/LogManager.h"
+#include "Core/LuaAPI/PluginWork.h"
 #include "Core/LuaAPI/SystemPermissionChecker.h"
 #include "Core/UI/MainAppService.h"
 #include "Core/UI/RemoteProgress.h"
@@ -45,7 +46,7 @@
 
 namespace {
 
-bool isPluginAtWork() { return RemoteProgress::shared().isPluginAtWork(); }
+bool isPluginAtWork() { return RemoteProgress::shared().isPluginAtWork() || PluginWork::exists(); }
 
 }
 

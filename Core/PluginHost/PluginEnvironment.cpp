@@ -5,6 +5,7 @@
 #include "Core/Data/MenuTemplateManager.h"
 #include "Core/Logging/PluginLogger.h"
 #include "Core/Lua/LuaError.h"
+#include "Core/LuaAPI/PluginWork.h"
 #include "Core/PluginHost/PluginBootstrap.h"
 #include "Core/PluginHost/PluginHostLimits.h"
 #include "Core/PluginHost/PluginManager.h"
@@ -364,6 +365,7 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
     const Answer<Outcome<Value>> outcome;
     post([=](PluginEnvironment& environment) {
         auto& api = *environment.m_api;
+        const PluginWork work(api.dialogs());
         api.setContext(selection.files, selection.currentDirectory);
         api.setRefusedPermissions(refusedPermissions);
         // It may have lacked a permission, for which it can ask now.

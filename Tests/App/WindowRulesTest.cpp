@@ -10,12 +10,15 @@
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/Preferences.h"
 #include "Core/Data/Sql.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Core/LuaAPI/PluginWork.h"
 #include "Core/UI/RemoteProgress.h"
 #include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Tests/Support/LetteredMenu.h"
 #include "Tests/Support/Patience.h"
@@ -225,6 +228,12 @@ private Q_SLOTS:
         delegate.quit();
         QVERIFY(UserActs::openAlert("有插件正在工作，要退出吗？"));
         RemoteProgress::shared().close("photos");
+        QTRY_VERIFY(!UserActs::openAlert("有插件正在工作，要退出吗？"));
+        const PluginWork unshown(std::make_shared<AwaitedDialogs>());
+        delegate.quit();
+        QVERIFY(UserActs::openAlert("有插件正在工作，要退出吗？"));
+        // It hangs.
+        OperationTimeout::pluginExecution = {};
         QTRY_VERIFY(!UserActs::openAlert("有插件正在工作，要退出吗？"));
         {
             const RunningCopies::Entry copy;

@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/FormModule.h"
 #include "Core/LuaAPI/PluginCallback.h"
+#include "Core/LuaAPI/PluginWork.h"
 #include "Core/UI/RemoteForms.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
@@ -53,7 +54,8 @@ void pollFormEvents(const std::shared_ptr<LuaPluginAPI>& api, const QString& for
         Log::info("[Dialog] Processing event: ", *event.type, " for form: ", formId);
         if (event.type == "onSubmit")
             return callbacks.onSubmit.post({ event.data.value_or(Value::Dictionary()) },
-                [api](const LuaError& error) { api->showFailure(error); });
+                [api, work = std::make_shared<PluginWork>(api->dialogs())](
+                    const LuaError& error) { api->showFailure(error); });
         if (event.type == "onCancel")
             return callbacks.onCancel.post();
         if (callbacks.onLoad.isGiven())

@@ -1,6 +1,7 @@
 #include "Core/Data/Notifications.h"
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/PluginWork.h"
 #include "Core/UI/GlobalHotkeys.h"
 #include "Platform/Base/Values/KeyNames.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
@@ -46,13 +47,15 @@ HandleRegistry<Hotkey>& hotkeys()
 void fire(const HandleAddress& address, const std::weak_ptr<LuaPluginAPI>& plugin, bool isRepeated)
 {
     const auto hotkey = hotkeys().find(address.plugin, address.id);
-    if (!hotkey || !hotkey->isEnabled)
+    const auto api = plugin.lock();
+    if (!hotkey || !hotkey->isEnabled || !api)
         return;
     // Else the calls would go on long after the keys were let go.
     if (isRepeated && hotkey->calls > 0)
         return;
     ++hotkey->calls;
-    hotkeys().deliver(address, {}, [id = address.id, plugin](const LuaError& error) {
+    const auto work = std::make_shared<PluginWork>(api->dialogs());
+    hotkeys().deliver(address, {}, [id = address.id, plugin, work](const LuaError& error) {
         Log::error(logTag, " Callback error for ", id, ": ", error);
         if (const auto api = plugin.lock())
             api->showFailure(error);

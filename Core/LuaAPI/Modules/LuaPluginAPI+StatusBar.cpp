@@ -1,6 +1,7 @@
 #include "Core/Data/Notifications.h"
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/PluginWork.h"
 #include "Core/UI/PanelItems.h"
 #include "Core/UI/StatusBarMenu.h"
 #include "Platform/Base/Files/Files.h"
@@ -104,8 +105,9 @@ void clicked(const HandleAddress& address, const QString& pluginId,
     // Else its work would begin after the answer, when nobody expects it any more.
     if (api->dialogs()->bringToFront())
         return;
-    statusBarEntries().deliver(
-        address, { *menuItemId }, [id = address.id, menuItemId, plugin](const LuaError& error) {
+    const auto work = std::make_shared<PluginWork>(api->dialogs());
+    statusBarEntries().deliver(address, { *menuItemId },
+        [id = address.id, menuItemId, plugin, work](const LuaError& error) {
             Log::error(
                 logTag, " Menu callback error for ", id, "/", *menuItemId, ": ", errorText(error));
             if (const auto api = plugin.lock())

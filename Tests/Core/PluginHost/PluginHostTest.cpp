@@ -3,6 +3,7 @@
 #include "Core/Data/PreferencesManager.h"
 #include "Core/Logging/PluginLogger.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Core/LuaAPI/PluginWork.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginBootstrap.h"
 #include "Core/PluginHost/PluginHostLimits.h"
@@ -484,6 +485,7 @@ private Q_SLOTS:
         };
         const auto first = click("go");
         QTRY_VERIFY(UserActs::openDialog("List"));
+        QVERIFY(!PluginWork::exists());
         const auto other = click("other");
         for (int again = 0; again < 3; ++again)
             QVERIFY(inBackground([end = click("go")] { return end.wait(); }).contains("Dropped"));
@@ -750,8 +752,10 @@ private Q_SLOTS:
             }).errorText());
         });
         QTRY_VERIFY(plugin.notes().contains("go"));
+        QVERIFY(PluginWork::exists());
         inBackground([&] { host.unloadPluginEnvironment("test.waiting"); });
         QVERIFY(end.wait().contains("Dropped"));
+        QTRY_VERIFY(!PluginWork::exists());
         QCOMPARE(plugin.notes().join(' '), "run load go rested");
     }
 

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <chrono>
+#include <memory>
+
+class AwaitedDialogs;
+
+/// What a plugin does because the user has just asked for it, as long as this lives. It ends half
+/// done with this program. A callback's failure handler can hold it, for that goes with the call.
+class PluginWork {
+public:
+    /// The dialogs are those in which the plugin waits for the user.
+    explicit PluginWork(std::shared_ptr<const AwaitedDialogs> dialogs);
+    ~PluginWork();
+    PluginWork(const PluginWork&) = delete;
+    PluginWork& operator=(const PluginWork&) = delete;
+
+    /// Is any plugin at work, rather than waiting for the user? One that has taken longer than an
+    /// action may counts no more: it hangs, or waits for something that never comes.
+    static bool exists();
+
+private:
+    bool goesOn() const;
+
+    const std::shared_ptr<const AwaitedDialogs> m_dialogs;
+    const std::chrono::steady_clock::time_point m_start = std::chrono::steady_clock::now();
+};
