@@ -41,6 +41,10 @@ bool AppPaths::hasPluginData(const QString& pluginId)
 {
     return QFileInfo::exists(pluginDataDirectory() + '/' + folderName(pluginId));
 }
+QString AppPaths::pluginSecretsFile(const QString& pluginId)
+{
+    return folder("PluginSecrets") + '/' + folderName(pluginId) + ".json";
+}
 bool AppPaths::isFolderName(const QString& pluginId)
 {
     return !pluginId.isEmpty() && pluginId != "." && pluginId != ".."

@@ -17,6 +17,9 @@ QString pluginDataDirectory();
 QString pluginDataDirectory(const QString& pluginId);
 /// Has the plugin this folder? Doesn't make it.
 bool hasPluginData(const QString& pluginId);
+/// Holds what people type into the password fields of the plugin's settings. It lies apart from its
+/// data, since backups copy those.
+QString pluginSecretsFile(const QString& pluginId);
 /// Can a folder be called like this plugin?
 bool isFolderName(const QString& pluginId);
 /// For files that no other user may read or plant.

@@ -9,6 +9,7 @@
 #include "Core/PluginHost/PluginPackage.h"
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginFolder.h"
+#include "Core/Plugins/PluginSettings.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -169,6 +170,11 @@ void PluginManager::deleteRows(const QString& id)
 
 void PluginManager::deleteData(const QString& id)
 {
+    try {
+        PluginSettings::removeSecrets(id);
+    } catch (const AppError& error) {
+        Log::error("[PluginManager] Failed to remove the passwords of ", id, ": ", error);
+    }
     if (!AppPaths::hasPluginData(id))
         return;
     try {

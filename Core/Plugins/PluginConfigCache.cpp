@@ -74,6 +74,23 @@ QString PluginConfig::localized(const QString& text) const
     return localization && text.contains("{{") ? localization->interpolate(text) : text;
 }
 
+QStringList PluginConfig::secretSettings() const
+{
+    QStringList names;
+    if (!settingsSchema)
+        return names;
+    for (const auto& field : settingsSchema->fields.value_or(Value::List())) {
+        const auto type = field["type"].text();
+        if (type != "password" && type != "secure")
+            continue;
+        for (const auto* key : { "id", "key" }) {
+            if (const auto name = field[key].text())
+                names.append(localized(*name));
+        }
+    }
+    return names;
+}
+
 PluginConfigCache& PluginConfigCache::shared()
 {
     // Never destroyed: plugins may still ask while the process exits.

@@ -27,6 +27,8 @@ struct PluginConfig {
 
     /// Fills the placeholders of a text from the manifest.
     QString localized(const QString& text) const;
+    /// The names of the settings that people type as dots.
+    QStringList secretSettings() const;
 };
 
 /// Keeps the manifests of installed plugins, so that lists and menus needn't read them each time.

@@ -1,12 +1,15 @@
 #include "Core/Plugins/PluginSettings.h"
 
 #include "Core/Data/AppPaths.h"
+#include "Core/Plugins/PluginConfigCache.h"
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Json.h"
 
+#include <algorithm>
 #include <mutex>
 #include <QFile>
 
@@ -21,6 +24,19 @@ std::recursive_mutex settingsMutex;
 QString settingsFile(const QString& pluginId)
 {
     return AppPaths::pluginDataDirectory(pluginId) + "/settings.json";
+}
+
+QStringList secretNames(const QString& pluginId)
+{
+    const auto config = PluginConfigCache::shared().config(pluginId);
+    return config ? config->secretSettings() : QStringList();
+}
+
+Value::Dictionary valuesIn(const QString& file)
+{
+    const auto contents = contentsIfThere(file);
+    const auto values = contents ? Json::parse(*contents) : Value();
+    return values.dictionary().value_or(Value::Dictionary());
 }
 
 QByteArray fileContents(const Value::Dictionary& settings)
@@ -41,24 +57,63 @@ QByteArray fileContents(const Value::Dictionary& settings)
 
 PluginSettings::PluginSettings(const QString& pluginId)
     : m_settingsFilePath(settingsFile(pluginId))
+    , m_secretsFilePath(AppPaths::pluginSecretsFile(pluginId))
+    , m_secretNames(secretNames(pluginId))
 {
+}
+
+Value::Dictionary PluginSettings::secrets() const
+{
+    try {
+        return valuesIn(m_secretsFilePath);
+    } catch (const FileError&) {
+        throw;
+    } catch (const AppError& error) {
+        // Damaged. The other settings are still good.
+        Log::error("[PluginSettings] Passwords can't be read: ", error);
+        return {};
+    }
 }
 
 Value::Dictionary PluginSettings::loadAll()
 {
     std::scoped_lock lock(settingsMutex);
-    if (!m_cachedSettings) {
-        const auto contents = contentsIfThere(m_settingsFilePath);
-        const auto settings = contents ? Json::parse(*contents) : Value();
-        m_cachedSettings = settings.dictionary().value_or(Value::Dictionary());
+    if (m_cachedSettings)
+        return *m_cachedSettings;
+    const auto stored = valuesIn(m_settingsFilePath);
+    auto settings = secrets();
+    settings.insert(stored);
+    m_cachedSettings = settings;
+    // From an earlier version of the program or the plugin, or from a backup of that time.
+    const bool hasOpenSecrets = std::ranges::any_of(
+        m_secretNames, [&](const QString& name) { return stored.contains(name); });
+    if (hasOpenSecrets) {
+        try {
+            saveAll(settings);
+        } catch (const AppError& error) {
+            Log::error("[PluginSettings] Passwords stay in the settings file: ", error);
+        }
     }
-    return *m_cachedSettings;
+    return settings;
 }
 
 void PluginSettings::saveAll(const Value::Dictionary& settings)
 {
     std::scoped_lock lock(settingsMutex);
-    replaceOwnFile(m_settingsFilePath, fileContents(settings), fileMode);
+    const auto oldSecrets = secrets();
+    Value::Dictionary open;
+    Value::Dictionary newSecrets;
+    for (auto entry = settings.begin(); entry != settings.end(); ++entry) {
+        // What was secret once stays so, also while the manifest can't be read.
+        const bool isSecret = oldSecrets.contains(entry.key())
+            || m_secretNames.contains(entry.key().text().value_or(QString()));
+        (isSecret ? newSecrets : open).insert(entry.key(), entry.value());
+    }
+    const auto contents = fileContents(open);
+    // First, so that a value on its way here is never in neither file.
+    if (newSecrets != oldSecrets)
+        replaceOwnFile(m_secretsFilePath, fileContents(newSecrets), fileMode);
+    replaceOwnFile(m_settingsFilePath, contents, fileMode);
     m_cachedSettings = settings;
 }
 
@@ -73,6 +128,7 @@ void PluginSettings::change(const std::function<void(Value::Dictionary& settings
         throw;
     } catch (const AppError&) {
         // Damaged, so nothing in it can be kept.
+        settings = secrets();
     }
     change(settings);
     saveAll(settings);
@@ -124,4 +180,12 @@ bool PluginSettings::migrateSettings(const QString& installPath, const QString& 
     } catch (const FileError&) {
         return false;
     }
+}
+
+void PluginSettings::removeSecrets(const QString& pluginId)
+{
+    std::scoped_lock lock(settingsMutex);
+    const auto file = AppPaths::pluginSecretsFile(pluginId);
+    if (Files::isTaken(file))
+        Files::remove(file);
 }

@@ -4,8 +4,9 @@
 
 #include <functional>
 
-/// The settings file of one plugin, `settings.json` in its data folder. From any thread; failures
-/// to read or write are thrown as AppError.
+/// The settings of one plugin: the file `settings.json` in its data folder, and a second one for
+/// what people type into password fields, which no backup holds. From any thread; failures to read
+/// or write are thrown as AppError.
 ///
 /// Each use makes an object of its own, since one that has read the file doesn't see what others
 /// write later.
@@ -16,8 +17,7 @@ public:
     Value::Dictionary loadAll();
     void saveAll(const Value::Dictionary& settings);
 
-    /// Reads, changes and writes the file, with no one else between. One that can't be read counts
-    /// as empty.
+    /// Reads, changes and writes them, with no one else between. A damaged file counts as empty.
     void change(const std::function<void(Value::Dictionary& settings)>& change);
 
     /// Nothing for a missing key; a stored null is a value.
@@ -30,7 +30,14 @@ public:
     /// over. In a signed plugin the file stays.
     static bool migrateSettings(const QString& installPath, const QString& pluginId);
 
+    /// When the plugin goes. The rest goes with its data folder.
+    static void removeSecrets(const QString& pluginId);
+
 private:
+    Value::Dictionary secrets() const;
+
     QString m_settingsFilePath;
+    QString m_secretsFilePath;
+    QStringList m_secretNames;
     std::optional<Value::Dictionary> m_cachedSettings;
 };

@@ -1,4 +1,5 @@
 #include "Core/Data/AppDatabase.h"
+#include "Core/Data/AppPaths.h"
 #include "Core/Data/Sql.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginHostLimits.h"
@@ -160,6 +161,8 @@ return Tool
         QCOMPARE(MenuManager::shared().resetToTemplate(itemId).title, "Go to");
         QCOMPARE(chosen(), Value("1.1.0"));
 
+        const auto passwords = AppPaths::pluginSecretsFile(toolId);
+        Files::createFile(passwords, "{}");
         uninstall();
         // A full reload follows the changes before it: by then the host has heard of all of them.
         QCoreApplication::processEvents();
@@ -170,6 +173,7 @@ return Tool
         QCOMPARE(count("menu_items"), 0);
         QVERIFY(!Files::isTaken(m_container.path("Plugins/" + toolId)));
         QVERIFY(!Files::isTaken(m_container.path("PluginData/" + toolId)));
+        QVERIFY(!Files::isTaken(passwords));
     }
 
     void whatItSavesAfterItsRemovalGoesToo()

@@ -5,9 +5,11 @@
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginAvailabilityChecker.h"
 #include "Core/Plugins/PluginConfigCache.h"
+#include "Core/Plugins/PluginMetadata.h"
 #include "Core/Plugins/PluginSettings.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Values/Json.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/SigningKey.h"
 #include "Tests/Support/TestContainer.h"
@@ -89,6 +91,56 @@ private Q_SLOTS:
         PluginSettings(pluginId).change(
             [](Value::Dictionary& settings) { settings.insert("a", 1); });
         QCOMPARE(PluginSettings(pluginId).value("history"), history);
+    }
+
+    void keepsPasswordsOutOfTheDataFolder()
+    {
+        write("plugin.json", R"({"id": "com.example.data", "name": "Data", "version": "1",
+            "settings": {"fields": [{"key": "pin", "type": "secure", "label": "PIN"},
+                {"id": "word", "type": "password", "label": "Word"},
+                {"key": "a", "type": "text", "label": "A"}]}})");
+        AppDatabase::shared().write([&](SQLite::Database& database) {
+            Plugin(PluginMetadata::loadFromDirectory(m_folder), m_folder).insert(database);
+        });
+        PluginConfigCache::shared().invalidateAll();
+        const auto secretsFile = AppPaths::pluginSecretsFile(pluginId);
+        const auto stored = [&] { return Json::text(Json::parse(Files::contents(m_settingsFile))); };
+        const auto all = [] { return Json::text(PluginSettings(pluginId).loadAll()); };
+
+        // As an earlier version has left it.
+        AppPaths::pluginDataDirectory(pluginId);
+        Files::replaceContents(m_settingsFile, R"({"a": "1", "pin": "old"})");
+        QCOMPARE(PluginSettings(pluginId).value("pin"), Value("old"));
+        QCOMPARE(stored(), R"({"a":"1"})");
+        QCOMPARE(Files::attributes(secretsFile)->permissions & 0777, 0600);
+
+        PluginSettings(pluginId).setValue("new", "pin");
+        PluginSettings(pluginId).change(
+            [](Value::Dictionary& settings) { settings.insert("word", "secret"); });
+        QCOMPARE(all(), R"({"a":"1","pin":"new","word":"secret"})");
+        QCOMPARE(stored(), R"({"a":"1"})");
+
+        // While an update exchanges its folder, the manifest is away.
+        Files::remove(m_folder + "/plugin.json");
+        PluginConfigCache::shared().invalidateAll();
+        PluginSettings(pluginId).setValue("newer", "pin");
+        PluginSettings(pluginId).setValue(std::nullopt, "word");
+        QCOMPARE(stored(), R"({"a":"1"})");
+        QCOMPARE(all(), R"({"a":"1","pin":"newer"})");
+
+        // One damaged file takes nothing of the other along.
+        Files::replaceContents(m_settingsFile, "{");
+        PluginSettings(pluginId).change(
+            [](Value::Dictionary& settings) { settings.insert("a", "2"); });
+        QCOMPARE(all(), R"({"a":"2","pin":"newer"})");
+        Files::replaceContents(secretsFile, "{");
+        QCOMPARE(all(), R"({"a":"2"})");
+
+        PluginSettings(pluginId).setValue("last", "pin");
+        PluginSettings(pluginId).removeAll();
+        QCOMPARE(all(), "{}");
+        PluginSettings::removeSecrets(pluginId);
+        QVERIFY(!Files::exists(secretsFile));
     }
 
     void movesOldSettings()
