@@ -12,8 +12,12 @@ bool canShareMemory(const QString& file)
 {
     const FileDescriptor descriptor(open(pathBytes(file).constData(), O_RDWR | O_CLOEXEC));
     struct statfs disk;
-    // Btrfs puts each change to a new place. When it finds none, the process that has written ends.
-    if (!descriptor || fstatfs(descriptor.number(), &disk) != 0 || disk.f_type == BTRFS_SUPER_MAGIC)
+    if (!descriptor || fstatfs(descriptor.number(), &disk) != 0)
+        return false;
+    // On a full disk the process that writes where nothing is reserved ends. Btrfs puts each change
+    // to a new place, and SQLite reserves one byte in so many: smaller blocks leave gaps.
+    constexpr int reservedStep = 4096;
+    if (disk.f_type == BTRFS_SUPER_MAGIC || disk.f_bsize < reservedStep)
         return false;
     // Some shares refuse it.
     constexpr size_t size = 1;
