@@ -21,6 +21,7 @@ namespace {
 
 constexpr QSize normalSize(1000, 600);
 const auto frameKey = QStringLiteral("MainWindow");
+const auto statesKey = QStringLiteral("MainWindowStates");
 
 /// Back onto the screen with what lies beyond its right or lower edge.
 void moveOnto(const QScreen& screen, QWidget& window)
@@ -138,13 +139,21 @@ bool MainWindowController::eventFilter(QObject* watched, QEvent* event)
 void MainWindowController::restoreFrame()
 {
     limitToScreen();
-    const auto frame = UserDefaults::standard().value(frameKey);
+    const auto settings = UserDefaults::standard();
+    const auto frame = settings.value(frameKey);
     const auto bytes = frame ? frame->bytes() : std::nullopt;
     if (bytes && m_window.restoreGeometry(*bytes)) {
         // It may come from a larger screen.
         fitOntoScreen();
-        return;
+    } else {
+        placeInMiddle();
     }
+    if (const auto states = settings.value(statesKey))
+        m_window.setWindowState(Qt::WindowStates(int(states->integer().value_or(0))));
+}
+
+void MainWindowController::placeInMiddle()
+{
     const auto& screen = *m_window.screen();
     DynamicWindowSizeManager::resize(m_window, normalSize, false);
     m_window.resize(m_window.size().boundedTo(WindowPlaces::roomOn(screen)));
@@ -155,7 +164,13 @@ void MainWindowController::restoreFrame()
 
 void MainWindowController::saveFrame()
 {
-    UserDefaults::standard().setValue(frameKey, m_window.saveGeometry());
+    auto settings = UserDefaults::standard();
+    const auto states = m_window.windowState() & (Qt::WindowMaximized | Qt::WindowFullScreen);
+    settings.setValue(statesKey, int(states));
+    // Window managers enlarge it before they call it maximised, which the toolkit takes for its
+    // normal size. So the frame from before stays.
+    if (!states)
+        settings.setValue(frameKey, m_window.saveGeometry());
 }
 
 void MainWindowController::limitToScreen()

@@ -29,6 +29,7 @@ private:
     QWidget* makeContents();
     void setupToolBar();
     void restoreFrame();
+    void placeInMiddle();
     void saveFrame();
     /// A small screen at double scale has less room than the window would like.
     void limitToScreen();

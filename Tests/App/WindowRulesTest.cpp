@@ -347,6 +347,30 @@ private Q_SLOTS:
         QVERIFY(heightBelowTheScreen(controller.window()) <= frame);
     }
 
+    void theMaximisedWindowComesBackWithItsNormalSize()
+    {
+        const auto height = [] {
+            MainWindowController earlier;
+            auto& window = earlier.window();
+            earlier.showWindow();
+            window.resize(window.width(), window.height() + 50);
+            return window.height();
+        }();
+        {
+            MainWindowController earlier;
+            auto& window = earlier.window();
+            earlier.showWindow();
+            // In the order of window managers.
+            window.setGeometry(window.screen()->availableGeometry());
+            window.showMaximized();
+        }
+        MainWindowController controller;
+        controller.showWindow();
+        QVERIFY(controller.window().isMaximized());
+        controller.window().showNormal();
+        QCOMPARE(controller.window().height(), height);
+    }
+
     void theMenuBarOpensByKeys()
     {
         AppDelegate delegate({});
