@@ -2,6 +2,7 @@
 
 #include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/OutermostItems.h"
 
 #include <cerrno>
 #include <QSet>
@@ -57,7 +58,7 @@ private:
 qint64 allocatedSize(const QStringList& paths, const ProgressPanel& panel, QStringList& unreadable)
 {
     Sum sum { &FileAttributes::allocatedSize, panel };
-    sum.add(paths, {});
+    sum.add(outermostItems(paths), {});
     unreadable = sum.unreadable;
     return sum.total;
 }

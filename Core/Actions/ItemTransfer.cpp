@@ -15,6 +15,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/InsideFolder.h"
+#include "Platform/Base/Files/OutermostItems.h"
 #include "Platform/Base/Files/PathClaim.h"
 #include "Platform/Base/Files/Places.h"
 #include "Platform/Base/Files/StandardFolders.h"
@@ -85,17 +86,17 @@ ItemTransfer::ItemTransfer(Kind kind, const MenuItem& item, const MenuContext& c
     , m_item(item)
     , m_context(context)
     , m_message(messageFor(kind, item))
-    , m_progress(std::in_place, displayTitle(item), m_message, context.selectedItems)
+    , m_progress(std::in_place, displayTitle(item), m_message)
     , m_inTransfer(std::in_place, context.selectedItems)
+    , m_sources(kind == Kind::Move ? outermostItems(context.selectedItems) : context.selectedItems)
 {
 }
 
 void ItemTransfer::run()
 {
-    const auto& sources = m_context.selectedItems;
     if (m_kind == Kind::Move) {
         const Places places;
-        for (const auto& source : sources)
+        for (const auto& source : m_context.selectedItems)
             places.refuseMove(source);
     }
     m_folder = targetFolder(m_item);
@@ -107,30 +108,29 @@ void ItemTransfer::run()
             finishOnDisk();
     });
     throwFailure(transferred.error(), written.error());
-    Log::debug("[MenuActionExecutor] ", m_kind == Kind::Copy ? "Copied " : "Moved ", sources.size(),
-        " items to ", m_folder);
-    ActionLogger::shared().logSuccess(m_item.title, m_folder, sources);
+    Log::debug("[MenuActionExecutor] ", m_kind == Kind::Copy ? "Copied " : "Moved ",
+        m_sources.size(), " items to ", m_folder);
+    ActionLogger::shared().logSuccess(m_item.title, m_folder, m_sources);
     if (m_item.revealAfterAction)
         showResult();
 }
 
 void ItemTransfer::transferAll()
 {
-    const auto& sources = m_context.selectedItems;
     const auto beforeQuestion = [this] {
         m_progress.reset();
         m_inTransfer.reset();
     };
     try {
         performWithRights(
-            m_item, sources, [this](const QString& source) { transfer(source); },
+            m_item, m_sources, [this](const QString& source) { transfer(source); },
             [this](const QStringList& paths) { transferAsRoot(paths); }, beforeQuestion);
     } catch (const MenuActionError& error) {
         // Who only wants the window out of the way may not know that closing it ends the work.
         if (error.reason != MenuActionError::Cancelled || !m_progress || !m_progress->isCancelled())
             throw;
         throw MenuActionError(MenuActionError::Cancelled,
-            localized("已停止，完成了 %d / %d 项。", m_created.size(), sources.size()));
+            localized("已停止，完成了 %d / %d 项。", m_created.size(), m_sources.size()));
     }
 }
 
@@ -191,7 +191,7 @@ void ItemTransfer::transferTo(const QString& source, const QString& destination)
     const auto step = [this](qint64 bytes) {
         // Who deletes the folder meanwhile needn't wait for the end of a copy into the trash.
         requireDisk();
-        return m_progress->add(bytes);
+        return m_progress->add(bytes, m_sources);
     };
     try {
         if (m_kind == Kind::Copy)

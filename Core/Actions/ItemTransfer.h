@@ -5,6 +5,7 @@
 #include "Platform/Base/Files/TargetDisk.h"
 
 #include <optional>
+#include <QStringList>
 
 class MenuContext;
 class MenuItem;
@@ -42,6 +43,8 @@ private:
     // Both begin before the first look at any folder: one on a network may never answer.
     std::optional<TransferProgress> m_progress;
     std::optional<ItemsInTransfer> m_inTransfer;
+    /// The selection. What lies in a folder that is moved as well goes with it.
+    const QStringList m_sources;
     QString m_folder;
     /// Thousands of items usually come from one folder, and a comparison takes longer than a move.
     QString m_latestSourceFolder;

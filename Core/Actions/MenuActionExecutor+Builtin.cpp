@@ -18,6 +18,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/HiddenFlag.h"
+#include "Platform/Base/Files/OutermostItems.h"
 #include "Platform/Base/Files/Places.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Files/TreeRemoval.h"
@@ -76,7 +77,8 @@ QString cutFiles(const MenuItem&, const MenuContext& context)
     const Places places;
     for (const auto& path : context.selectedItems)
         places.refuseMove(path);
-    MainQueue::sync([&] { Pasteboard::shared().setCutFiles(context.selectedItems); });
+    const auto items = outermostItems(context.selectedItems);
+    MainQueue::sync([&] { Pasteboard::shared().setCutFiles(items); });
     return {};
 }
 

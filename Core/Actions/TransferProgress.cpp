@@ -5,19 +5,18 @@
 
 using namespace std::chrono_literals;
 
-TransferProgress::TransferProgress(const QString& title, const QString& message, QStringList items)
+TransferProgress::TransferProgress(const QString& title, const QString& message)
     : m_panel(title, message, 1s)
     , m_message(message)
-    , m_items(std::move(items))
 {
 }
 
-bool TransferProgress::add(qint64 bytes)
+bool TransferProgress::add(qint64 bytes, const QStringList& items)
 {
     // Only now, since a move within one disk copies nothing.
     if (!m_total) {
         m_logoutWarning = warnBeforeLogout(m_message);
-        m_total = contentsSize(m_items, m_panel);
+        m_total = contentsSize(items, m_panel);
     }
     m_done += bytes;
     if (*m_total > 0)

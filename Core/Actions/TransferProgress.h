@@ -6,13 +6,13 @@
 #include <memory>
 #include <QStringList>
 
-/// Tells how much of these items is copied, once that takes longer than a moment.
+/// Tells how much of the items is copied, once that takes longer than a moment.
 class TransferProgress {
 public:
-    TransferProgress(const QString& title, const QString& message, QStringList items);
+    TransferProgress(const QString& title, const QString& message);
 
-    /// For each piece. False when the user has called the copy off.
-    bool add(qint64 bytes);
+    /// For each piece of these items. False when the user has called the copy off.
+    bool add(qint64 bytes, const QStringList& items);
     bool isCancelled() const { return m_panel.isCancelled(); }
     /// What a copy of the item takes at least.
     qint64 sizeOf(const QString& item) const;
@@ -22,7 +22,6 @@ private:
     const RunningCopies::Entry m_running;
     ProgressPanel m_panel;
     const QString m_message;
-    const QStringList m_items;
     std::shared_ptr<void> m_logoutWarning;
     std::optional<qint64> m_total;
     qint64 m_done = 0;

@@ -1,16 +1,25 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Platform/Base/Files/OutermostItems.h"
 #include "Platform/Base/Files/Trash.h"
+
+#include <QHash>
 
 namespace {
 
-/// One failure doesn't keep the others from going; only the first is told.
+/// One failure doesn't keep the others from going; only the first is told. What lies in a folder of
+/// the list goes with it.
 LuaResult moveAll(const QStringList& paths)
 {
     QStringList moved;
     std::optional<QString> failure;
-    for (const auto& path : paths) {
+    const auto folders = outermostFolders(paths);
+    QHash<QString, QString> places;
+    for (qsizetype index = 0; index < paths.size(); ++index) {
+        const auto& folder = folders[index];
         try {
-            moved.append(Trash::take(path));
+            if (!places.contains(folder))
+                places.insert(folder, Trash::take(folder));
+            moved.append(places[folder] + paths[index].mid(folder.size()));
         } catch (const AppError& error) {
             if (!failure)
                 failure = error.text();

@@ -64,10 +64,10 @@ void MenuInspectorViewModel::importFile(const QString& file, QWidget* window)
 {
     const auto name = QFileInfo(file).fileName();
     const auto copy = [file, name]() -> std::optional<QString> {
-        TransferProgress progress(PlainText::name(name), localized("正在导入模板…"), { file });
+        TransferProgress progress(PlainText::name(name), localized("正在导入模板…"));
         try {
             return FileTemplateManager::shared().addTemplate(
-                file, {}, [&](qint64 bytes) { return progress.add(bytes); });
+                file, {}, [&](qint64 bytes) { return progress.add(bytes, { file }); });
         } catch (const FileError&) {
             if (progress.isCancelled())
                 return std::nullopt;

@@ -134,6 +134,21 @@ private Q_SLOTS:
         QCOMPARE(actions.workspace.lastCall(), "open " + target);
     }
 
+    /// The results of a search may hold both, in any order.
+    void whatLiesInAFolderGoesWithIt()
+    {
+        ActionRunner actions;
+        const auto target = actions.folder("target");
+        const QStringList found { actions.file("box/inner/a"), actions.path("box"),
+            actions.file("box/b"), actions.path("box/inner"), actions.file("box 2") };
+        QVERIFY(actions.run(builtin(BuiltinOperation::cutFile), found));
+        QCOMPARE(QGuiApplication::clipboard()->mimeData()->urls().size(), 2);
+        QVERIFY(actions.run(transfer(ActionType::moveTo, target), found));
+        QCOMPARE(actions.names(target), "box box 2");
+        QCOMPARE(actions.names(target + "/box"), "b inner");
+        QCOMPARE(actions.names(target + "/box/inner"), "a");
+    }
+
     void failuresAreNamedAndLeaveTheOthersDone()
     {
         ActionRunner actions;
@@ -244,19 +259,20 @@ private Q_SLOTS:
     void aLongCopyCanBeCalledOff()
     {
         ActionRunner actions;
-        TransferProgress progress("Copy", {}, { actions.file("a") });
-        QVERIFY(progress.add(1));
+        TransferProgress progress("Copy", {});
+        const QStringList items { actions.file("a") };
+        QVERIFY(progress.add(1, items));
         QTRY_COMPARE(actions.panels.openPanels(), 1);
         actions.panels.cancel();
-        QVERIFY(!progress.add(1));
+        QVERIFY(!progress.add(1, items));
     }
 
     void nobodyLogsOutUnaskedDuringACopy()
     {
         const GnomeSession session;
         const ActionRunner actions;
-        std::optional<TransferProgress> progress(std::in_place, "Copy", "", QStringList());
-        progress->add(1);
+        std::optional<TransferProgress> progress(std::in_place, "Copy", "");
+        progress->add(1, {});
         constexpr uint logout = 1;
         QCOMPARE(session.prevented, logout);
         progress.reset();
@@ -540,6 +556,9 @@ private Q_SLOTS:
         QStringList unreadable;
         const auto size = allocatedSize({ actions.path("many") }, panel, unreadable);
         QVERIFY(size > 0);
+        QCOMPARE(
+            allocatedSize({ actions.path("many/file"), actions.path("many") }, panel, unreadable),
+            size);
         // A second name takes no space.
         QCOMPARE(
             ::link(qPrintable(actions.path("many/file")), qPrintable(actions.path("many/again"))),

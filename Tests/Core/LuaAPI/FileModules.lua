@@ -223,6 +223,14 @@ return { first:match("[^/]+$"), second:match("[^/]+$"), f.read(second), f.readli
     nothing == nil, info:match("Path=(.-)\n"):sub(-12), #f.list(folder), trash {} == nil, trash { folder .. "none" } == nil }
 --> ["a%20b.txt","a%20b 2.txt","a%20b.txt","none",2,true,true,"/a%2520b.txt",0,true,true]
 
+---- a folder takes what lies in it into the trash
+local f = app.file
+f.mkdir(folder .. "box")
+f.write(folder .. "box/a", "text")
+local moved = app.trash.moveToTrash { folder .. "box/a", folder .. "box" }
+return { moved[1] == moved[2] .. "/a", f.read(moved[1]), #moved, #f.list(folder) }
+--> [true,"text",2,0]
+
 ---- archives there and back
 local f, a = app.file, app.archive
 local name = "-it's $HOME [x] 中.txt"
