@@ -59,8 +59,12 @@ std::optional<QString> LuaPluginAPI::checkPluginConsent(const QString& permissio
     }
 
     const auto isGone = [this] { return m_isGoing || m_engine->isAskedToEnd(); };
-    if (askForPluginConsent(*m_currentPlugin, permission, isGone) == true)
+    const auto isAllowed = askForPluginConsent(*m_currentPlugin, permission, isGone);
+    if (isAllowed == true)
         return std::nullopt;
+    // Nobody has refused it, so nobody needs to hear what came of it.
+    if (!isAllowed)
+        m_wasCutShort = true;
     m_refusedInRun.insert(permission);
     rememberRefusal(permission);
     return permission;

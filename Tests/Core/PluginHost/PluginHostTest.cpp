@@ -455,6 +455,27 @@ private Q_SLOTS:
         QCOMPARE(PluginConsentManager::shared().consent("test.question", "shell"), std::nullopt);
     }
 
+    void disablingDuringAQuestionIsNoFailure()
+    {
+        // With all permissions it is asked for the first one that it uses.
+        InstalledPlugin plugin("test.all", R"(
+            self:registerHandler("go", function() assert(app.shell.execute("true")) end))",
+            R"(, "permissions": ["*"])");
+        const Substitute<AlertPresenter> windows(AlertPresenter::real());
+        LuaPluginManager host;
+        const Answer<QString> end;
+        GlobalQueue::post([&host, end] {
+            end.give(Outcome<Value>::of([&] {
+                return host.executePlugin("test.all", "go", {}, {}, "user");
+            }).errorText());
+        });
+        QTRY_VERIFY(UserActs::openAlert("请求权限"));
+        plugin.setEnabled(false);
+        host.handlePluginChanged(PluginNotification::disable, "test.all");
+        const auto error = inBackground([&] { return end.wait(); });
+        QVERIFY2(error.contains("Dropped"), qPrintable(error));
+    }
+
     void aSecondClickShowsTheOpenList()
     {
         const InstalledPlugin plugin("test.list", R"(
