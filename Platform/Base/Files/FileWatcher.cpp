@@ -167,14 +167,18 @@ private:
     /// False when it is no folder, or can't be read.
     bool addFolder(const QString& folder)
     {
-        if (m_numbers.contains(folder))
-            return true;
         const auto number
             = inotify_add_watch(m_inotify.number(), pathBytes(folder).constData(), events);
         if (number < 0) {
             if (errno == ENOSPC || errno == ENOMEM)
                 throw SystemError();
             return false;
+        }
+        if (m_numbers.contains(folder)) {
+            if (m_numbers[folder] == number)
+                return true;
+            // Another folder has taken its place.
+            removeFolder(folder);
         }
         // A folder that is reached by two paths has one number.
         m_folders[number].append(folder);
@@ -256,8 +260,11 @@ private:
             return;
         const auto folders = known->second;
         if (event.mask & IN_IGNORED) {
-            for (const auto& folder : folders)
-                m_numbers.remove(folder);
+            // Another folder may have taken its place.
+            for (const auto& folder : folders) {
+                if (m_numbers.value(folder) == event.wd)
+                    m_numbers.remove(folder);
+            }
             m_folders.erase(event.wd);
             return;
         }

@@ -104,6 +104,14 @@ private Q_SLOTS:
         QTest::newRow("moved out, then written")
             << "mv tree ../outside && echo x > ../outside/leaf && touch end"
             << "end: created metadata, tree: renamed";
+        QTest::newRow("moved in place of another, renamed, then written")
+            << "mkdir empty && sleep 0.1 && mv -T tree empty && mv empty moved && sleep 0.1 && "
+               "echo x > moved/leaf"
+            << "empty: created renamed, moved: renamed, moved/leaf: modified, tree: renamed";
+        QTest::newRow("moved in in place of another, then written")
+            << "mkdir ../new empty && sleep 0.1 && mv -T ../new empty && sleep 0.1 && "
+               "echo x > empty/leaf"
+            << "empty: created renamed, empty/leaf: created modified";
         QTest::newRow("moved in, then written")
             << "mkdir ../new && mv ../new . && sleep 0.1 && echo x > new/leaf"
             << "new: renamed, new/leaf: created modified";
