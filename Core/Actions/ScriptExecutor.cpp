@@ -102,8 +102,9 @@ QString wrapper(const QString& program, const QStringList& arguments, const QStr
     const ScriptEnvironment& environment)
 {
     QString variables;
-    for (const auto& [name, value] : environment.others())
-        variables += "export " + name + '=' + shellWord(value) + '\n';
+    const auto others = environment.others();
+    for (auto variable = others.begin(); variable != others.end(); ++variable)
+        variables += "export " + variable.key() + '=' + shellWord(variable.value()) + '\n';
     const auto path = environment.searchPath();
     QStringList command { "exec", shellWord(program) };
     for (const auto& argument : arguments)

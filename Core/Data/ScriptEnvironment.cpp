@@ -1,10 +1,12 @@
 #include "Core/Data/ScriptEnvironment.h"
 
+#include "Core/Data/WrittenVariable.h"
+
 #include <QRegularExpression>
-#include <QStringList>
 
 namespace {
 
+const auto searchPathName = QStringLiteral("PATH");
 const auto pathPrefix = QStringLiteral("PATH=");
 
 /// No stored search path has a line break or begins like a variable.
@@ -34,32 +36,34 @@ std::optional<QString> ScriptEnvironment::stored(const QString& lines)
     return isWrittenOut(text) ? text : text + '\n';
 }
 
-QList<std::pair<QString, QString>> ScriptEnvironment::variables() const
+ShellEnvironment::Variables ScriptEnvironment::variables() const
 {
-    // Lines copied from a shell's profile count, too. The quotes around a value are none of it.
-    static const QRegularExpression variable(
-        R"re(^\s*(?:export\s+)?([A-Za-z_][A-Za-z0-9_]*)\s*=\s*(?|"(.*)"|'(.*)'|(.*?))\s*$)re");
-    QList<std::pair<QString, QString>> variables;
+    auto known = ShellEnvironment::buildEnvironment();
+    ShellEnvironment::Variables variables;
     for (const auto& line : m_lines.split('\n')) {
-        if (const auto match = variable.match(line); match.hasMatch())
-            variables.append({ match.captured(1), match.captured(2) });
+        auto variable = WrittenVariable::read(line, known);
+        if (!variable || (variable->name == searchPathName && variable->value.isEmpty()))
+            continue;
+        if (variable->name == searchPathName && !variable->holdsOldValue
+            && variables.contains(searchPathName))
+            variable->value.prepend(variables[searchPathName] + ':');
+        variables.insert(variable->name, variable->value);
+        known.insert(variable->name, variable->value);
     }
     return variables;
 }
 
 QString ScriptEnvironment::searchPath() const
 {
-    QStringList folders;
-    for (const auto& [name, value] : variables()) {
-        if (name == "PATH" && !value.isEmpty())
-            folders.append(value);
-    }
-    return folders.join(':');
+    const auto path = variables().value(searchPathName);
+    // Those of all scripts follow anyway.
+    const auto usual = ':' + ShellEnvironment::buildEnvironment().value(searchPathName);
+    return path.endsWith(usual) ? path.chopped(usual.size()) : path;
 }
 
-QList<std::pair<QString, QString>> ScriptEnvironment::others() const
+ShellEnvironment::Variables ScriptEnvironment::others() const
 {
     auto others = variables();
-    others.removeIf([](const auto& variable) { return variable.first == "PATH"; });
+    others.remove(searchPathName);
     return others;
 }

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <optional>
-#include <QList>
-#include <QString>
+#include "Core/Data/ShellEnvironment.h"
 
 /// The variables of a script item. A search path alone is stored without its name; anything more is
 /// stored as it was written, with `NAME=value` on each line.
@@ -17,10 +15,10 @@ public:
     /// Folders that go in front of the search path; empty without any.
     QString searchPath() const;
     /// All variables but the search path.
-    QList<std::pair<QString, QString>> others() const;
+    ShellEnvironment::Variables others() const;
 
 private:
-    QList<std::pair<QString, QString>> variables() const;
+    ShellEnvironment::Variables variables() const;
 
     QString m_lines;
 };

@@ -1,6 +1,7 @@
 #include "Core/Data/ShellEnvironment.h"
 
 #include "Core/Data/Preferences.h"
+#include "Core/Data/WrittenVariable.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 
 #include <QDir>
@@ -42,19 +43,6 @@ private:
     QStringList m_known;
 };
 
-/// The lines KEY=VALUE of the preferences, in their order.
-QList<std::pair<QString, QString>> preferredVariables()
-{
-    QList<std::pair<QString, QString>> variables;
-    for (const auto& rawLine : Preferences::shellEnvironment.value().split('\n')) {
-        const auto line = rawLine.trimmed();
-        const auto name = line.section('=', 0, 0).trimmed();
-        if (!line.startsWith('#') && line.contains('=') && !name.isEmpty())
-            variables.append({ name, line.section('=', 1).trimmed() });
-    }
-    return variables;
-}
-
 }
 
 ShellEnvironment::Variables ShellEnvironment::buildEnvironment(
@@ -64,17 +52,27 @@ ShellEnvironment::Variables ShellEnvironment::buildEnvironment(
     const auto ownPath = environment.value("PATH");
     SearchPath path(ownPath.isEmpty() ? systemFolders : ownPath);
     path.add(commonFolders());
-
-    auto variables = preferredVariables();
-    const auto more = extra.value_or(Variables());
-    for (auto variable = more.begin(); variable != more.end(); ++variable)
-        variables.append({ variable.key(), variable.value() });
-    for (const auto& [name, value] : variables) {
+    environment.insert("PATH", path.text());
+    const auto add = [&](const QString& name, const QString& value) {
         if (name == "PATH")
             path.add(value.split(':'));
-        else
-            environment.insert(name, value);
+        environment.insert(name, name == "PATH" ? path.text() : value);
+    };
+
+    for (const auto& line : Preferences::shellEnvironment.value().split('\n')) {
+        const auto variable = WrittenVariable::read(line, environment);
+        if (!variable)
+            continue;
+        // Who writes `PATH=/folder:$PATH` says what comes first. No other folder gets lost.
+        if (variable->name == "PATH" && variable->holdsOldValue) {
+            path = SearchPath(variable->value);
+            add("PATH", environment["PATH"]);
+        } else {
+            add(variable->name, variable->value);
+        }
     }
-    environment.insert("PATH", path.text());
+    const auto more = extra.value_or(Variables());
+    for (auto variable = more.begin(); variable != more.end(); ++variable)
+        add(variable.key(), variable.value());
     return environment;
 }

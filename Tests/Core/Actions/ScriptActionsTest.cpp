@@ -109,8 +109,8 @@ private Q_SLOTS:
         QTest::addColumn<QString>("output");
         QTest::newRow("a search path alone") << "PATH=FOLDER"
                                              << "hello\n";
-        QTest::newRow("with others") << "PATH=FOLDER\nAPI_KEY=a 'b' $HOME\n"
-                                     << "hello a 'b' $HOME\n";
+        QTest::newRow("with others") << "PATH=FOLDER\nAPI_KEY=a 'b' $5\n"
+                                     << "hello a 'b' $5\n";
         QTest::newRow("below a note") << "# For the weather\n\n  API_KEY=x=y\nPATH=FOLDER"
                                       << "hello x=y\n";
         QTest::newRow("as in a shell's profile") << "export PATH='FOLDER'\nexport API_KEY=\"x y\""

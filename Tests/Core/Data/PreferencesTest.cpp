@@ -1,6 +1,7 @@
 #include "Core/Data/Preferences.h"
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/Notifications.h"
+#include "Core/Data/ScriptEnvironment.h"
 #include "Core/Data/ShellEnvironment.h"
 #include "Core/Data/Sql.h"
 #include "Core/Data/VersionComparator.h"
@@ -116,6 +117,57 @@ private Q_SLOTS:
         QCOMPARE(environment["NAME"], "second");
         QCOMPARE(environment["EXTRA"], "1");
         QVERIFY(!environment.contains("no value") && !environment.contains(""));
+    }
+
+    void variablesAsInAProfile_data()
+    {
+        QTest::addColumn<QString>("lines");
+        QTest::addColumn<QString>("value");
+        const auto home = QDir::homePath();
+        QTest::newRow("in quotes") << "NAME=\"good morning\""
+                                   << "good morning";
+        QTest::newRow("exported") << "export NAME=-R"
+                                  << "-R";
+        QTest::newRow("exported behind it") << "NAME='a b'; export NAME"
+                                            << "a b";
+        QTest::newRow("with a note") << "NAME=join #one # A channel"
+                                     << "join #one";
+        QTest::newRow("others in it") << "OTHER=x\nNAME=\"$HOME/${OTHER}/$OTHER\"" << home + "/x/x";
+        QTest::newRow("folders at home") << "NAME=~/a:/b:~" << home + "/a:/b:" + home;
+        QTest::newRow("a folder elsewhere") << "NAME=server:~/a"
+                                            << "server:~/a";
+        QTest::newRow("in single quotes") << "NAME='~/$HOME'"
+                                          << "~/$HOME";
+        QTest::newRow("a password") << "NAME=$5pa$word$\\$HOME$(id)"
+                                    << "$5pa$word$\\$HOME$(id)";
+        QTest::newRow("more of what there isn't") << "NAME=/a:$NAME"
+                                                  << "/a";
+    }
+
+    /// Those of all scripts and those of an item are read alike.
+    void variablesAsInAProfile()
+    {
+        QFETCH(QString, lines);
+        const TestContainer container;
+        Preferences::shellEnvironment.setValue({});
+        QTEST(ScriptEnvironment(ScriptEnvironment::stored(lines)).others()["NAME"], "value");
+        Preferences::shellEnvironment.setValue(lines);
+        QTEST(ShellEnvironment::buildEnvironment()["NAME"], "value");
+    }
+
+    void searchPathsInTheOrderOfAProfile()
+    {
+        const TestContainer container;
+        Preferences::shellEnvironment.setValue({});
+        const auto path = ShellEnvironment::buildEnvironment()["PATH"];
+        const QString lines = "export PATH=\"/first:$PATH\"\nPATH=/last\nPATH=/new:${PATH}";
+        QCOMPARE(ScriptEnvironment(lines).searchPath(), "/new:/first:" + path + ":/last");
+        QCOMPARE(ScriptEnvironment("/first:$PATH").searchPath(), "/first");
+        Preferences::shellEnvironment.setValue(lines);
+        QCOMPARE(ShellEnvironment::buildEnvironment()["PATH"], "/new:/first:" + path + ":/last");
+        // Unknown marks of a shell take no folder away.
+        Preferences::shellEnvironment.setValue("PATH=\"/first${PATH:+:$PATH}\"");
+        QVERIFY(ShellEnvironment::buildEnvironment()["PATH"].endsWith(path.section(':', -1)));
     }
 
     void versions_data()

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <optional>
+#include <QMap>
+#include <QString>
+
+/// A variable as people write it down, or copy it from their shell's profile:
+/// `export NAME="value"`.
+struct WrittenVariable {
+    QString name;
+    QString value;
+    /// The value was written with `$NAME` in it, as in `PATH=$PATH:/folder`.
+    bool holdsOldValue = false;
+
+    /// Nothing for notes and whatever else isn't one. `~`, and `$NAME` and `${NAME}` of the known
+    /// ones, are replaced, but for those in single quotes. No other part of a shell's language is.
+    static std::optional<WrittenVariable> read(
+        const QString& line, const QMap<QString, QString>& known);
+};
