@@ -4,7 +4,7 @@
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 
-#include <QFileInfo>
+#include <algorithm>
 
 namespace {
 
@@ -14,6 +14,18 @@ QString whichTarget(const MenuItem& item)
     const auto path = item.targetPath.value_or(QString());
     return path.isEmpty() ? QString()
                           : '\n' + localized("目标文件夹：%@", abbreviatingWithTilde(path));
+}
+
+/// The innermost folder that has them all, with a slash at its end. What a search finds comes from
+/// many.
+QString folderAround(const QStringList& items)
+{
+    auto folder = items.first().left(items.first().lastIndexOf('/') + 1);
+    for (const auto& item : items) {
+        while (!item.startsWith(folder))
+            folder.truncate(folder.lastIndexOf('/', -2) + 1);
+    }
+    return folder;
 }
 
 }
@@ -63,9 +75,14 @@ QString firstLines(const QStringList& texts)
 
 QString whichItems(const QStringList& items)
 {
+    const auto folder = folderAround(items);
     QStringList names;
+    if (folder.size() <= 1) {
+        std::ranges::transform(items, std::back_inserter(names), abbreviatingWithTilde);
+        return firstLines(names);
+    }
     for (const auto& path : items)
-        names.append(QFileInfo(path).fileName());
+        names.append(path.sliced(folder.size()));
     return firstLines(names) + '\n'
-        + localized("位置：%@", abbreviatingWithTilde(QFileInfo(items.first()).path()));
+        + localized("位置：%@", abbreviatingWithTilde(folder.chopped(1)));
 }

@@ -14,5 +14,6 @@ bool opensVeryMany(const MenuItem& item, qsizetype count);
 QString consequence(const MenuItem& item, qsizetype count);
 /// The first of these texts, one on each line, and how many there are.
 QString firstLines(const QStringList& texts);
-/// The names of the first items, one on each line, and the folder they lie in.
+/// The names of the first items, one on each line, and the folder they lie in. When they come from
+/// several, each name has its own before it.
 QString whichItems(const QStringList& items);

@@ -369,6 +369,32 @@ private Q_SLOTS:
         QCOMPARE(actions.names(), "archive");
     }
 
+    /// A search finds files of one name in many folders.
+    void deletionsTellWhereEachItemLies()
+    {
+        ActionRunner actions;
+        const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
+        const auto top = QFileInfo(actions.file("a/1")).path().chopped(2);
+        for (const auto* name : { "a/2", "ab/1", "ab/c/1" })
+            actions.file(name);
+        auto remove = builtin(BuiltinOperation::deletePermanently);
+        remove.requireConfirm = true;
+        const QList<std::pair<QStringList, QString>> selections {
+            { { "a/1", "a/2" }, "1\n2\n位置：" + top + "/a" },
+            { { "a/1", "ab/1", "ab/c/1" }, "a/1\nab/1\nab/c/1\n位置：" + top },
+            { { "ab/c/1", "ab/c" }, "c/1\nc\n位置：" + top + "/ab" },
+            { { "a/1", otherDisk.path() }, top + "/a/1\n" + otherDisk.path() },
+        };
+        for (const auto& [names, text] : selections) {
+            QStringList paths;
+            for (const auto& name : names)
+                paths.append(name.startsWith('/') ? name : actions.path(name));
+            actions.alerts.answerNext("取消");
+            actions.run(remove, paths);
+            QCOMPARE(actions.alerts.asked().last().detail.section("\n\n", 1), text);
+        }
+    }
+
     void deletingALinkLeavesItsFolder()
     {
         ActionRunner actions;
