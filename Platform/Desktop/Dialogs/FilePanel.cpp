@@ -145,6 +145,8 @@ public:
         if (!panel.message.isEmpty())
             layout()->setMenuBar(makeMessage(panel.message));
         setAccessibleDescription(panel.message);
+        // Desktops give it the letter of the button that chooses a folder. Escape cancels anyway.
+        setLabelText(Reject, localized("取消"));
         makeRoom();
         nameChoices();
         addPlaces(standardPlaces(), inReach);
