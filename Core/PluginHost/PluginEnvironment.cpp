@@ -15,6 +15,7 @@
 #include "Core/UI/NotificationReplies.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Session/LogoutWarning.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
 #include <QDirIterator>
@@ -396,5 +397,14 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
         api.endRun();
         outcome.give(result);
     });
-    return outcome.wait(OperationTimeout::pluginExecution);
+    // Only for work that takes more than a moment, and not while just an answer is missing.
+    std::shared_ptr<void> logoutWarning;
+    const auto end = std::chrono::steady_clock::now() + OperationTimeout::pluginExecution;
+    while (std::chrono::steady_clock::now() < end) {
+        if (const auto known = outcome.wait(1s))
+            return known;
+        if (!logoutWarning && !m_api->dialogs()->areOpen())
+            logoutWarning = warnBeforeLogout(m_plugin.localizedName());
+    }
+    return std::nullopt;
 }

@@ -13,6 +13,7 @@
 #include "Core/UI/GlobalHotkeys.h"
 #include "Platform/Base/Files/Files.h"
 #include "Tests/Support/Background.h"
+#include "Tests/Support/GnomeSession.h"
 #include "Tests/Support/InstalledPlugin.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
@@ -765,6 +766,7 @@ private Q_SLOTS:
                 end)()
                 note("on")
             end))");
+        const GnomeSession session;
         LuaPluginManager host;
         const Answer<QString> end;
         GlobalQueue::post([&host, end] {
@@ -774,9 +776,10 @@ private Q_SLOTS:
         });
         QTRY_VERIFY(plugin.notes().contains("go"));
         QVERIFY(PluginWork::exists());
+        QTRY_VERIFY(session.prevented);
         inBackground([&] { host.unloadPluginEnvironment("test.waiting"); });
         QVERIFY(end.wait().contains("Dropped"));
-        QTRY_VERIFY(!PluginWork::exists());
+        QTRY_VERIFY(!PluginWork::exists() && !session.prevented);
         QCOMPARE(plugin.notes().join(' '), "run load go rested");
     }
 
