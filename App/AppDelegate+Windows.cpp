@@ -2,6 +2,7 @@
 
 #include "App/MainWindowController.h"
 #include "Core/Data/Preferences.h"
+#include "Core/UI/RemoteProgress.h"
 #include "Features/About/AboutView.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Localized.h"
@@ -19,6 +20,7 @@ void AppDelegate::showMainWindow()
         return;
     mainWindowController().showWindow();
     activate(mainWindowController().window());
+    RemoteProgress::shared().bringBack();
 }
 
 void AppDelegate::showPluginManagerWindow(const std::optional<QString>& pluginId)

@@ -17,7 +17,10 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/XDisplay.h"
 
+#include <algorithm>
 #include <atomic>
 #include <csignal>
 #include <QCoreApplication>
@@ -43,8 +46,10 @@ public:
     {
         // The look at its folder may never end, where that lies on a share that is gone.
         GlobalQueue::post([self = shared_from_this()] { self->startScript(); });
-        // Most scripts end at once, and a panel would only flash up.
-        MainQueue::postAfter(300ms, [self = shared_from_this()] { self->showPanel(); });
+        // Most scripts end or show a window by then, and a panel would only flash up. Under Wayland
+        // it can't know of the window, and should be there first, so that it lies behind.
+        const std::chrono::milliseconds delay = XDisplay::hasAllWindows() ? 1s : 300ms;
+        MainQueue::postAfter(delay, [self = shared_from_this()] { self->followLongRun(); });
     }
 
 private:
@@ -82,21 +87,57 @@ private:
             m_run->terminate();
     }
 
-    void showPanel()
+    /// The script may have ended, and only its last words are waited for.
+    bool isOver() const { return m_isDecided || (m_run && m_run->hasEnded()); }
+
+    void followLongRun()
     {
-        // The script may have ended, and only its last words are waited for.
-        if (m_isDecided || (m_run && m_run->hasEnded()))
+        if (isOver())
             return;
-        const auto title = displayTitle(m_item);
-        m_panel.emplace(
-            title, localized("正在执行…"), 0ms, [self = shared_from_this()] { self->cancelled(); });
         using Work = std::shared_ptr<WorkElsewhere>;
         inBackground(
-            qApp, [title] { return std::make_shared<WorkElsewhere>(title); },
+            qApp, [title = displayTitle(m_item)] { return std::make_shared<WorkElsewhere>(title); },
             [self = shared_from_this()](const Outcome<Work>& work) {
-                if (self->m_panel)
+                if (!self->m_isDecided)
                     self->m_work = work.value();
             });
+        lookForWindows();
+    }
+
+    /// A panel would cover the question that the script asks, or the editor that it has opened.
+    void lookForWindows()
+    {
+        if (isOver())
+            return;
+        inBackground(
+            qApp, [run = m_run] { return run && showsWindow(*run); },
+            [self = shared_from_this()](const Outcome<bool>& showsWindow) {
+                if (self->isOver())
+                    return;
+                self->updatePanel(showsWindow && showsWindow.value());
+                MainQueue::postAfter(1s, [self] { self->lookForWindows(); });
+            });
+    }
+
+    static bool showsWindow(const ScriptRun& run)
+    {
+        const auto windows = DesktopWindows::shared().allWindows();
+        return windows && std::ranges::any_of(*windows, [&](const DesktopWindows::Window& window) {
+            return run.includes(window.process);
+        });
+    }
+
+    void updatePanel(bool showsWindow)
+    {
+        // Between two questions there is no window for a moment.
+        const bool hasJustShown = std::exchange(m_showsWindow, showsWindow);
+        if (showsWindow)
+            m_panel.reset();
+        else if (!hasJustShown && !m_panel)
+            m_panel.emplace(
+                displayTitle(m_item), localized("正在执行…"), 0ms,
+                [self = shared_from_this()] { self->cancelled(); },
+                ProgressPanel::Cancelling::ByButton);
     }
 
     void closePanel()
@@ -162,6 +203,7 @@ private:
     const MenuContext m_context;
     const ActionCompletion m_completion;
     std::optional<ProgressPanel> m_panel;
+    bool m_showsWindow = false;
     std::shared_ptr<WorkElsewhere> m_work;
     std::shared_ptr<ScriptRun> m_run;
     std::atomic<bool> m_isDecided = false;

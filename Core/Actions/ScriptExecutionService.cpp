@@ -5,6 +5,7 @@
 #include "Core/IPC/XPCConnectionManager.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
+#include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -52,6 +53,7 @@ public:
     }
 
     bool hasEnded() const override { return m_process->hasEnded(); }
+    bool includes(qint64 process) const override { return m_process->includes(process); }
     void terminate() override { m_process->terminateGroup(); }
 
 private:
@@ -66,6 +68,12 @@ public:
 
     /// Its end comes together with its last words.
     bool hasEnded() const override { return false; }
+    /// Only the helper knows its processes. Hardly anything else of root begins meanwhile.
+    bool includes(qint64 process) const override
+    {
+        const auto start = ProcessFacts::startTime(process);
+        return start && ProcessFacts::isOfRoot(process) && ProcessFacts::dateOf(*start) >= m_start;
+    }
 
     void terminate() override
     {
@@ -76,6 +84,9 @@ public:
                     proxy.value()->cancelTaskWithTaskId(taskId, [] {});
             });
     }
+
+private:
+    const QDateTime m_start = QDateTime::currentDateTime();
 };
 
 /// Reply, broken link and missing proxy may all report; only the first counts.

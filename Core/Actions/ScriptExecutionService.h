@@ -12,6 +12,8 @@ public:
     virtual ~ScriptRun() = default;
     /// Only its last words may still come.
     virtual bool hasEnded() const = 0;
+    /// Is the process a part of it, as far as this can be known?
+    virtual bool includes(qint64 process) const = 0;
     /// Ends it with everything that it has started, or keeps it from starting.
     virtual void terminate() = 0;
 };

@@ -31,8 +31,12 @@ public:
     /// Escape, title bar and window manager end up here.
     void reject() override
     {
-        if (m_isClosable)
-            QDialog::reject();
+        if (!m_isClosable)
+            return;
+        if (!cancelsOnlyByButton)
+            return QDialog::reject();
+        isPutAway = true;
+        hide();
     }
 
     void setClosable(bool isClosable)
@@ -45,6 +49,9 @@ public:
         if (auto* window = windowHandle())
             window->setFlags(flags);
     }
+
+    bool cancelsOnlyByButton = false;
+    bool isPutAway = false;
 
 private:
     bool m_isClosable;
@@ -101,7 +108,8 @@ void ProgressDialogController::setupLayout(const QString& message, bool cancella
         // A Return or Space that was meant for another window must not end the work.
         cancelButton->setAutoDefault(false);
         layout->addWidget(cancelButton, 0, Qt::AlignHCenter);
-        QObject::connect(cancelButton, &QPushButton::clicked, m_panel, &QDialog::reject);
+        QObject::connect(cancelButton, &QPushButton::clicked, m_panel,
+            [panel = m_panel.data()] { panel->done(QDialog::Rejected); });
     }
     layout->addStretch();
     showMessage(message);
@@ -123,6 +131,14 @@ void ProgressDialogController::showWithoutKeys(OnCancel onCancel)
 {
     m_onCancelCallback = std::move(onCancel);
     DesktopWindows::openPanelWithoutKeys(*m_panel);
+}
+
+void ProgressDialogController::cancelOnlyByButton() { m_panel->cancelsOnlyByButton = true; }
+
+void ProgressDialogController::bringBack()
+{
+    if (std::exchange(m_panel->isPutAway, false))
+        DesktopWindows::openPanelWithoutKeys(*m_panel);
 }
 
 void ProgressDialogController::leaveToUser()

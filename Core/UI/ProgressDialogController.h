@@ -29,6 +29,10 @@ public:
     void show(OnCancel onCancel = {});
     /// The same, for a panel that opens by itself: the window in use keeps the keys.
     void showWithoutKeys(OnCancel onCancel);
+    /// Escape and title bar then only put the panel away.
+    void cancelOnlyByButton();
+    /// Shows it again when it was put away.
+    void bringBack();
     /// Did the user cancel, by button, Escape or title bar?
     bool isCancelled() const { return m_isCancelled; }
     /// For a panel whose work has gone: from now on the user can close it without a button too.

@@ -22,7 +22,7 @@ struct ProgressPanel::State : std::enable_shared_from_this<State> {
             return;
         isShown = true;
         auto& panels = RemoteProgressPanels::shared();
-        panels.showUnasked(id, title, message, cancelling == Cancelling::Offered);
+        panels.showUnasked(id, title, message, cancelling);
         panels.setCancelHandler(id, [self = shared_from_this()](bool cancelled) {
             if (cancelled)
                 self->cancel();

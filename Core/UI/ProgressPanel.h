@@ -11,7 +11,12 @@ class ProgressPanel {
 public:
     /// Called once on the main thread when the user cancels.
     using OnCancel = std::function<void()>;
-    enum class Cancelling { Offered, Impossible };
+    enum class Cancelling {
+        Offered,
+        /// Closing the window only puts it away, until the user turns to the program again.
+        ByButton,
+        Impossible
+    };
 
     ProgressPanel(const QString& title, const QString& message,
         std::chrono::milliseconds delay = {}, OnCancel onCancel = {},

@@ -29,15 +29,24 @@ void RemoteProgress::show(const QString& progressId, const QString& title, const
     });
 }
 
-void RemoteProgress::showUnasked(
-    const QString& progressId, const QString& title, const QString& message, bool cancellable)
+void RemoteProgress::showUnasked(const QString& progressId, const QString& title,
+    const QString& message, ProgressPanel::Cancelling cancelling)
 {
+    using Cancelling = ProgressPanel::Cancelling;
     MainQueue::sync([&] {
-        const auto progress
-            = std::make_shared<ProgressDialogController>(title, message, true, cancellable);
+        const auto progress = std::make_shared<ProgressDialogController>(
+            title, message, true, cancelling != Cancelling::Impossible);
+        if (cancelling == Cancelling::ByButton)
+            progress->cancelOnlyByButton();
         m_panels.insert(progressId, progress);
         progress->showWithoutKeys([this, progressId] { userDidCancel(progressId); });
     });
+}
+
+void RemoteProgress::bringBack()
+{
+    for (const auto& progress : std::as_const(m_panels))
+        progress->bringBack();
 }
 
 void RemoteProgress::userDidCancel(const QString& progressId)

@@ -16,7 +16,7 @@ public:
     void show(const QString& progressId, const QString& title, const QString& message,
         bool indeterminate, bool cancellable);
     void showUnasked(const QString& progressId, const QString& title, const QString& message,
-        bool cancellable) override;
+        ProgressPanel::Cancelling cancelling) override;
     void update(
         const QString& progressId, double value, const std::optional<QString>& message) override;
     void setMessage(const QString& progressId, const QString& message);
@@ -29,6 +29,8 @@ public:
     bool waitForCancel(const QString& progressId);
     /// For a panel whose program has gone: the user closes it, and nobody needs to be told.
     void leaveToUser(const QString& progressId);
+    /// Shows those again that the user has put away. On the main thread.
+    void bringBack();
     /// Does a plugin show work that nobody has cancelled? On the main thread.
     bool isPluginAtWork() const { return !m_pluginsWork.isEmpty(); }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Service.h"
 
 #include <functional>
@@ -13,8 +14,8 @@ public:
     using CancelHandler = std::function<void(bool isCancelled)>;
 
     /// With a moving bar. It opens by itself, so the window in use keeps the keys.
-    virtual void showUnasked(
-        const QString& progressId, const QString& title, const QString& message, bool cancellable)
+    virtual void showUnasked(const QString& progressId, const QString& title,
+        const QString& message, ProgressPanel::Cancelling cancelling)
         = 0;
     virtual void update(
         const QString& progressId, double value, const std::optional<QString>& message)

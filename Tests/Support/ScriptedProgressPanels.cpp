@@ -3,7 +3,7 @@
 #include "Platform/Base/Queues/MainQueue.h"
 
 void ScriptedProgressPanels::showUnasked(
-    const QString& progressId, const QString& title, const QString&, bool)
+    const QString& progressId, const QString& title, const QString&, ProgressPanel::Cancelling)
 {
     std::scoped_lock lock(m_mutex);
     m_panels.insert(progressId, {});

@@ -10,7 +10,7 @@
 class ScriptedProgressPanels : public RemoteProgressPanels {
 public:
     void showUnasked(const QString& progressId, const QString& title, const QString& message,
-        bool cancellable) override;
+        ProgressPanel::Cancelling cancelling) override;
     void update(const QString&, double, const std::optional<QString>&) override { }
     void close(const QString& progressId) override;
     void setCancelHandler(const QString& progressId, CancelHandler handler) override;

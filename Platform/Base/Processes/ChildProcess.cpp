@@ -197,6 +197,12 @@ bool ChildProcess::isRunning() const
     return m_state->isRunning();
 }
 
+bool ChildProcess::includes(qint64 process) const
+{
+    std::scoped_lock lock(m_state->mutex);
+    return m_state->isRunning() && getpgid(pid_t(process)) == m_state->processId;
+}
+
 void ChildProcess::terminate()
 {
     std::scoped_lock lock(m_state->mutex);

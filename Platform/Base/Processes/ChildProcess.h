@@ -49,6 +49,8 @@ public:
 
     qint64 processId() const;
     bool isRunning() const;
+    /// Is it this one, or has this one started it? While it runs itself.
+    bool includes(qint64 process) const;
     /// Sends SIGTERM, unless the child has ended.
     void terminate();
     /// The same to all that the child has started, also when only that still holds the outputs.

@@ -7,6 +7,7 @@
 #include <fcntl.h>
 #include <QDir>
 #include <QFile>
+#include <QFileInfo>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -38,6 +39,12 @@ QList<qint64> ProcessFacts::ofThisUser()
             processes.append(process);
     }
     return processes;
+}
+
+bool ProcessFacts::isOfRoot(qint64 process)
+{
+    const QFileInfo facts(QStringLiteral("/proc/%1").arg(process));
+    return facts.exists() && facts.ownerId() == 0;
 }
 
 QString ProcessFacts::executable(qint64 process)

@@ -11,6 +11,8 @@ namespace ProcessFacts {
 
 /// The processes of this user.
 QList<qint64> ofThisUser();
+/// Does it run as root, or hide who it is?
+bool isOfRoot(qint64 process);
 /// The program's file, also when it has been replaced since; empty when it is secret.
 QString executable(qint64 process);
 /// The command line, with the program as its first word.

@@ -51,6 +51,12 @@ bool Process::hasEnded() const
     return m_child && !m_child->isRunning();
 }
 
+bool Process::includes(qint64 process) const
+{
+    std::scoped_lock lock(m_mutex);
+    return m_child && m_child->includes(process);
+}
+
 void Process::terminate()
 {
     std::scoped_lock lock(m_mutex);

@@ -270,7 +270,15 @@ private Q_SLOTS:
 
         xdotool({ "mousemove", "--window", panel(), "20", "20", "click", "1" });
         QTRY_COMPARE(xdotool({ "getactivewindow" }), panel());
+        // Whoever puts it away wants to see what lies behind it, not to end that.
         xdotool({ "key", "Escape" });
+        QTRY_VERIFY(panel().isEmpty());
+        QCOMPARE(::kill(script, 0), 0);
+        QCOMPARE(Program(*m_container).exitCode(), 0);
+        QTRY_VERIFY(!panel().isEmpty());
+        xdotool({ "mousemove", "--window", panel(), "20", "20", "click", "1" });
+        QTRY_COMPARE(xdotool({ "getactivewindow" }), panel());
+        xdotool({ "key", "Tab", "space" });
         QTRY_COMPARE(::kill(script, 0), -1);
     }
 

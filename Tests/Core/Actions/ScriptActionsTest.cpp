@@ -4,12 +4,16 @@
 #include "Core/Logging/ScriptLogger.h"
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/SystemText.h"
 #include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/Queues/WaitUntil.h"
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/Processes.h"
+#include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/ScriptedHelper.h"
 
+#include <atomic>
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <QLabel>
@@ -252,6 +256,49 @@ private Q_SLOTS:
         QVERIFY(actions.panels.titles().isEmpty());
         actions.file("go");
         QTRY_VERIFY(Files::exists(actions.path("after")));
+    }
+
+    void noPanelCoversTheWindowsOfAScript_data() { cancelEndsTheScriptWithItsChildren_data(); }
+
+    void noPanelCoversTheWindowsOfAScript()
+    {
+        QFETCH(QString, privilege);
+        if (privilege == ExecPrivilege::root && geteuid() != 0)
+            QSKIP("The helper of this test runs nothing as root");
+        ActionRunner actions;
+        ScriptedHelper helper;
+        /// The script writes which of its processes has a window.
+        struct Desktop : ScriptedDesktop {
+            explicit Desktop(QString note)
+                : note(std::move(note))
+            {
+            }
+            std::optional<QList<Window>> allWindows() override
+            {
+                QString process;
+                waitUntil(std::chrono::milliseconds(patience),
+                    [&] { return !(process = systemText(note)).isEmpty(); });
+                ++looks;
+                return QList<Window> { { .id = 1, .process = getpid() },
+                    { .id = 2, .process = process.toLongLong() } };
+            }
+            const QString note;
+            std::atomic<int> looks = 0;
+        } desktop(actions.path("window"));
+        auto item = script("ask() { sleep 1000 & echo $! > window; until [ -e $1 ]; do sleep "
+                           "0.05; done; kill $!; echo 0 > window; }\n"
+                           "ask first; until [ -e on ]; do sleep 0.05; done; ask second");
+        item.execPrivilege = privilege;
+        actions.start(item);
+        QTRY_VERIFY(desktop.looks > 2);
+        QVERIFY(actions.panels.titles().isEmpty());
+        actions.file("first");
+        QTRY_COMPARE(actions.panels.openPanels(), 1);
+        actions.file("on");
+        QTRY_COMPARE(actions.panels.openPanels(), 0);
+        QVERIFY(!actions.outcome);
+        actions.file("second");
+        QVERIFY(actions.waitForOutcome());
     }
 
     void cancelEndsTheScriptWithItsChildren_data()
