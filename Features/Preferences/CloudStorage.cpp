@@ -3,7 +3,10 @@
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/Preferences.h"
+#include "Core/PluginHost/PluginManager.h"
+#include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginFolder.h"
+#include "Core/Plugins/PluginSettings.h"
 #include "Core/Plugins/TemporaryItem.h"
 #include "Features/Preferences/BackupContents.h"
 #include "Features/Preferences/ConfigurationDigest.h"
@@ -55,6 +58,22 @@ QString containerFolderInCloud()
             isReadOnly ? CloudStorageError::ReadOnly : CloudStorageError::ContainerNotFound);
     }
     return QFileInfo(folder).canonicalFilePath();
+}
+
+/// Earlier versions, and restored backups of theirs, leave them among the other settings of plugins
+/// until somebody reads these.
+void takePasswordsOut()
+{
+    for (const auto& plugin : PluginManager::shared().getInstalledPlugins()) {
+        const auto config = PluginConfigCache::shared().config(plugin.id);
+        if (!config || config->secretSettings().isEmpty())
+            continue;
+        try {
+            plugin.settings().loadAll();
+        } catch (const AppError& error) {
+            Log::error("[CloudStorage] Can't read the settings of ", plugin.id, ": ", error);
+        }
+    }
 }
 
 struct NewBackup {
@@ -386,6 +405,7 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
 {
     if (!CloudFolder::shared().canWrite())
         throw CloudStorageError(CloudStorageError::ReadOnly);
+    takePasswordsOut();
     refuseOthersBackups(replaceable);
     // Before the copies: what changes meanwhile is for the next backup.
     const auto configuration = configurationDigest(BackupContents::localFolders());

@@ -12,6 +12,7 @@
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginFolder.h"
+#include "Core/Plugins/PluginSettings.h"
 #include "Features/Preferences/BackupContents.h"
 #include "Features/Preferences/BackupRecord.h"
 #include "Features/Preferences/BackupThinning.h"
@@ -1650,6 +1651,24 @@ return Tool
         QVERIFY(!Files::exists(documents() + "/project"));
         QVERIFY(!Files::exists(documents() + "/PluginData/project"));
         PluginFolder::discard(container());
+    }
+
+    void passwordsStayOnThisComputer()
+    {
+        startAnew();
+        PluginSource source;
+        const auto field = Value::dictionary({ { "type", "secure" }, { "key", "pin" } });
+        source.set("settings", Value::dictionary({ { "fields", Value::list({ field }) } }));
+        source.sign();
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        // As an earlier version has left it.
+        Files::replaceContents(
+            AppPaths::pluginDataDirectory(pluginId) + "/settings.json", R"({"pin": "secret"})");
+        QCOMPARE(backup(), "");
+        QCOMPARE(Files::contents(documents() + "/PluginData/" + pluginId + "/settings.json"), "{}");
+        QCOMPARE(restore(), "");
+        QCOMPARE(PluginSettings(pluginId).value("pin"), Value("secret"));
+        inBackground([] { PluginManager::shared().uninstallPlugin(pluginId); });
     }
 
     void linksToOutsideStayOut_data()
