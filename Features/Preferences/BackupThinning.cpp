@@ -10,8 +10,9 @@ constexpr qsizetype mostNewest = 5;
 /// Users who try to mend something may back up and restore many times in an hour.
 constexpr qsizetype mostOfLastDay = 20;
 constexpr int daysForOlder = 35;
-/// Some plugins store a lot. The newest of each line stays whatever it takes.
-constexpr qint64 mostRoom = 1'000'000'000;
+/// Some plugins and templates are big. Those share this room, and never take that of small ones.
+constexpr qint64 roomForBigOnes = 1'000'000'000;
+constexpr qint64 small = 40'000'000;
 
 bool areRelated(const BackupThinning::Copy& one, const BackupThinning::Copy& other)
 {
@@ -63,22 +64,34 @@ QStringList BackupThinning::needless(const QDateTime& now) const
         const bool isWanted = copy.rank < mostNewest
             || (copy.rank < mostOfLastDay && copy.date > yesterday)
             || (copy.isFirstOfWeek && copy.date > oldest);
-        if (isWanted && (copy.rank == 0 || room + copy.size <= mostRoom))
-            room += copy.size;
-        else
+        // The newest of each line stays whatever it takes.
+        const bool needsRoom = copy.rank > 0 && copy.size > small;
+        if (!isWanted || (needsRoom && room + copy.size > roomForBigOnes))
             folders.append(copy.folder);
+        else if (needsRoom)
+            room += copy.size;
     }
     return folders;
 }
 
 QStringList BackupThinning::inTheWay(qint64 lackingRoom) const
 {
-    QStringList folders;
+    QList<Copy> going;
     for (auto copy = m_copies.crbegin(); copy != m_copies.crend() && lackingRoom > 0; ++copy) {
-        folders.append(copy->folder);
+        going.prepend(*copy);
         lackingRoom -= copy->size;
     }
-    return lackingRoom > 0 ? QStringList() : folders;
+    if (lackingRoom > 0)
+        return {};
+    QStringList folders;
+    for (const auto& copy : going) {
+        // A big one has made room for those that were chosen before it.
+        if (lackingRoom + copy.size <= 0)
+            lackingRoom += copy.size;
+        else
+            folders.prepend(copy.folder);
+    }
+    return folders;
 }
 
 qint64 lackingRoom(const QString& folder, qint64 size)

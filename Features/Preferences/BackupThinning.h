@@ -24,7 +24,7 @@ public:
     /// The folders of those that may go.
     QStringList needless(const QDateTime& now = QDateTime::currentDateTime()) const;
     /// The folders of those that go when a disk lacks so much room, the oldest of each line first.
-    /// None when that wouldn't be enough.
+    /// Those that needn't go stay, and all of them when that wouldn't be enough.
     QStringList inTheWay(qint64 lackingRoom) const;
 
 private:

@@ -794,7 +794,7 @@ return Tool
         };
         const auto copies = keptAfterDays(1'000'000);
         QCOMPARE(names(copies), "theirs 30 23 16 9 4 3 2 1 0");
-        QCOMPARE(names(keptAfterDays(400'000'000)), "theirs 1 0");
+        QCOMPARE(names(keptAfterDays(400'000'000)), "theirs 2 1 0");
         QList<BackupThinning::Copy> ofToday;
         for (int minute = 0; minute < 20; ++minute)
             ofToday.append({ "copy", "any", { "any" }, today.addSecs(-60 * minute), 1 });
@@ -802,6 +802,15 @@ return Tool
         const BackupThinning thinning(copies);
         QCOMPARE(thinning.inTheWay(1'500'000), QStringList({ "30", "23" }));
         QCOMPARE(thinning.inTheWay(100'000'000), QStringList());
+
+        // One big template takes nothing from the small ones.
+        QList<BackupThinning::Copy> withBigOnes = copies;
+        for (auto& copy : withBigOnes) {
+            if (copy.folder == "theirs" || copy.folder == "0" || copy.folder == "1")
+                copy.size = 1'100'000'000;
+        }
+        QCOMPARE(BackupThinning(withBigOnes).needless(today), QStringList("1"));
+        QCOMPARE(BackupThinning(withBigOnes).inTheWay(500'000'000), QStringList("1"));
     }
 
     void allOfTheReplacedComesBack_data()
