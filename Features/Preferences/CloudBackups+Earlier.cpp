@@ -10,13 +10,18 @@
 namespace {
 
 /// Sync programs may leave the folders of a backup that has gone.
+bool hasFiles(const QString& folder)
+{
+    const auto filter = QDir::Files | QDir::Hidden | QDir::System;
+    return QDirIterator(folder, filter, QDirIterator::Subdirectories).hasNext();
+}
+
 void removeEmpty(const QString& folder)
 {
     QStringList kept;
     for (const auto& name : QDir(folder).entryList(QDir::AllEntries | QDir::NoDotAndDotDot)) {
         const auto path = folder + '/' + name;
-        const auto filter = QDir::Files | QDir::Hidden | QDir::System;
-        if (QDirIterator(path, filter, QDirIterator::Subdirectories).hasNext())
+        if (hasFiles(path))
             kept.append(path);
     }
     removeLeftovers(folder, kept);
@@ -31,6 +36,16 @@ bool isUsable(const BackupContents& backup, const QString& name)
 }
 
 QStringList CloudBackups::earlierNames() const { return namesIn(earlierFolders()); }
+
+bool CloudBackups::has(const QString& identity) const
+{
+    // Reading a database takes longer.
+    for (const auto& folder : { separateFolders(), earlierFolders() }) {
+        if (namesIn(folder).contains(identity) && hasFiles(folder + '/' + identity))
+            return true;
+    }
+    return BackupContents(documents()).identity() == identity;
+}
 
 QList<CloudBackups::Backup> CloudBackups::earlier() const
 {

@@ -107,13 +107,6 @@ QStringList CloudBackups::identities() const
     return QStringList { BackupContents(documents()).identity() } + separateNames();
 }
 
-bool CloudBackups::has(const QString& identity) const
-{
-    // Reading a database takes longer.
-    return separateNames().contains(identity) || earlierNames().contains(identity)
-        || identities().contains(identity);
-}
-
 bool CloudBackups::isWhole(const QString& identity) const
 {
     return isWhole(separateFolders(), identity);

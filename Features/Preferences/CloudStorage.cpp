@@ -163,7 +163,8 @@ void CloudStorage::changeFolder(const QString& path)
 
 void CloudStorage::beginAnew(News news)
 {
-    setLastBackupAt(std::nullopt);
+    if (news == News::Folder)
+        setLastBackupAt(std::nullopt);
     m_queue.post([=, this] {
         try {
             if (news == News::Folder) {
@@ -171,11 +172,13 @@ void CloudStorage::beginAnew(News news)
                 last.asksFirst = true;
                 last.store();
             }
-            const auto backups = allBackups();
+            auto backups = allBackups();
+            // Others may have replaced the one of these menus.
+            if (news == News::Menus)
+                backups += look(&CloudBackups::earlier);
             const auto own
                 = std::ranges::find_if(backups, std::bind_front(&CloudStorage::isOwn, this));
-            if (own != backups.end())
-                setLastBackupAt(own->date);
+            setLastBackupAt(own == backups.end() ? std::nullopt : std::optional(own->date));
             autoBackupIfNeeded(AutoBackup::Now);
         } catch (const std::exception& error) {
             Log::warning("[CloudStorage] The cloud folder can't be read: ", error);

@@ -410,7 +410,10 @@ private Q_SLOTS:
         QVERIFY(shows(pane, lastBackup));
         const auto backups = cloud + "/iCloud.net.brenlow.Tevolta.pro";
         Files::move(backups, m_container.path("aside"));
+        // Some sync programs leave the folders.
+        Files::makeFolder(backups + "/Backups/" + LastBackup::stored().identity + "/Resources");
         QTRY_VERIFY(shows(pane, lastBackup + "，它已经不在云端文件夹里"));
+        Files::remove(backups);
         Files::move(m_container.path("aside"), backups);
         QTRY_VERIFY(shows(pane, lastBackup));
 
