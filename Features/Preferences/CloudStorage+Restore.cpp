@@ -106,7 +106,7 @@ QString CloudStorage::restoreFromCloud(
         last.noteFolder(folder, present);
         // Whoever has only a part wants the rest.
         if (last.isRestored)
-            last.restored = restored;
+            last.noteRestore(restored, present);
     });
     setLastBackupAt(date);
     if (date)
@@ -123,7 +123,7 @@ void CloudStorage::restoreReplaced(
     bringBackReplaced(replaced);
     note([&](LastBackup& last, const QString& restored) {
         last.noteFolder(folder, present);
-        last.restored = restored;
+        last.noteRestore(restored, present);
     });
     beginAnew(News::Menus);
 }

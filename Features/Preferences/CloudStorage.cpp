@@ -221,21 +221,12 @@ bool CloudStorage::isPresent(const QString& identity) const
 
 bool CloudStorage::isRestoreRegretted(const CloudBackups::Backup& newest) const
 {
+    constexpr qint64 longest = 3600;
     const auto last = LastBackup::stored();
-    const auto replaced = replacedConfigurations();
-    if (replaced.isEmpty() || last.restored.isEmpty()
-        || last.restored != configurationDigest(BackupContents::foldersOfUser()))
-        return false;
-    if (last.identity == newest.identity)
-        return true;
-    if (replaced.first().date <= newest.date)
-        return false;
-    if (BackupContents(replaced.first().folder).predecessors().contains(newest.identity))
-        return true;
-    // After a change of the folder, the backups in the new one are wanted, however old. So is one
-    // that has gone on from the restored one: it may come late, and clocks differ.
-    return isIn(last.folder, newest)
-        && !BackupContents(newest.folder).predecessors().contains(last.identity);
+    // One that has come since is wanted itself.
+    return last.seen.contains(newest.identity)
+        && std::abs(last.restoredAt.secsTo(QDateTime::currentDateTime())) < longest
+        && last.restored == configurationDigest(BackupContents::foldersOfUser());
 }
 
 bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const

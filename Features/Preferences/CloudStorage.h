@@ -45,8 +45,8 @@ public:
     bool hasChanges() const;
     /// Does this computer have just what is in the backup of this identity?
     bool isPresent(const QString& identity) const;
-    /// Has nothing changed since the last restore, and was this the newest backup then? Whoever
-    /// restores again regrets it, and wants back what it has replaced.
+    /// Was the last restore less than an hour ago, with nothing changed since and this backup
+    /// there? Whoever restores again regrets it, and wants back what it has replaced.
     bool isRestoreRegretted(const CloudBackups::Backup& newest) const;
 
     /// Those in the cloud folder that this computer hasn't made or restored last. They may be all

@@ -68,8 +68,9 @@ void LastBackup::keepFolder(const LastBackup& before)
     replaceable.removeDuplicates();
     folder = before.folder;
     gone = before.gone;
-    forerunner = before.forerunner;
+    forerunner = before.forerunner.isEmpty() ? before.identity : before.forerunner;
     asksFirst = before.asksFirst;
+    seen = before.seen;
 }
 
 void LastBackup::noteFolder(const QString& present, const QStringList& backups)
@@ -80,6 +81,13 @@ void LastBackup::noteFolder(const QString& present, const QStringList& backups)
     folder = present;
     forerunner = backups.first() == identity ? QString() : backups.first();
     noteGone(backups);
+}
+
+void LastBackup::noteRestore(const QString& digest, const QStringList& backups)
+{
+    restored = digest;
+    restoredAt = QDateTime::currentDateTime();
+    seen = backups;
 }
 
 LastBackup LastBackup::stored()
@@ -109,6 +117,8 @@ std::optional<LastBackup> LastBackup::in(SQLite::Database& database)
         .forerunner = text(value["forerunner"]),
         .asksFirst = value["asksFirst"].boolean().value_or(false),
         .restored = text(value["restored"]),
+        .restoredAt = QDateTime::fromSecsSinceEpoch(value["restoredAt"].integer().value_or(0)),
+        .seen = texts(value["seen"]),
     };
 }
 
@@ -123,7 +133,8 @@ void LastBackup::storeIn(SQLite::Database& database) const
         { "configuration", configuration }, { "computer", computer }, { "isRestored", isRestored },
         { "replaceable", replaceable }, { "predecessors", predecessors }, { "part", part },
         { "folder", folder }, { "gone", gone }, { "forerunner", forerunner },
-        { "asksFirst", asksFirst }, { "restored", restored } });
+        { "asksFirst", asksFirst }, { "restored", restored },
+        { "restoredAt", restoredAt.toSecsSinceEpoch() }, { "seen", seen } });
     Sql::execute(database, "INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)",
         BackupNote::key, Json::text(value));
 }

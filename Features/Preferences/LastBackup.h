@@ -39,6 +39,9 @@ struct LastBackup {
     /// The digest of what the last restore has put in place, also when that was what an earlier one
     /// had replaced. With plugins' data left out, since they write in it when they are loaded.
     QString restored;
+    QDateTime restoredAt;
+    /// The backups that were in the folder then.
+    QStringList seen;
     /// False when only the first version of the program was here, which has noted nothing.
     bool isNoted = true;
 
@@ -54,6 +57,8 @@ struct LastBackup {
     void keepFolder(const LastBackup& before);
     /// Notes what lies in the present folder, that in `Documents` first.
     void noteFolder(const QString& present, const QStringList& backups);
+    /// Notes the digest of what a restore has just put in place, beside these backups.
+    void noteRestore(const QString& digest, const QStringList& backups);
 
     static LastBackup stored();
     void store() const;

@@ -18,6 +18,7 @@
 #include "Features/Preferences/BackupThinning.h"
 #include "Features/Preferences/ConfigurationReplacement.h"
 #include "Features/Preferences/LastBackup.h"
+#include "Features/Preferences/RestoreChoice.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/FileLock.h"
 #include "Platform/Base/Files/Files.h"
@@ -661,15 +662,16 @@ return Tool
         // The backup is A's own, and will stay among the earlier ones.
         QCOMPARE(others(), QStringList());
 
-        // Whoever comes back from another folder wants the last state of their own menus.
+        // Whoever chooses another folder wants what is in it.
         QCOMPARE(backup(Upload::LeftToItself, others()), "");
         mark("newer");
         m_storage.changeFolder(elsewhere);
         QCOMPARE(restore(), "");
         QCOMPARE(marks(), all("elsewhere"));
+        QVERIFY(m_storage.isRestoreRegretted(m_storage.restorableBackups().first()));
         m_storage.changeFolder(cloud());
         restore(Missing::Refused, "none");
-        QVERIFY(m_storage.isRestoreRegretted(m_storage.restorableBackups().first()));
+        QVERIFY(!m_storage.isRestoreRegretted(m_storage.restorableBackups().first()));
     }
 
     /// Users lose something, restore, lose it again, and choose the wrong one or regret it.
@@ -710,6 +712,37 @@ return Tool
         QCOMPARE(Files::list(separate()), QStringList(LastBackup::stored().identity));
         QVERIFY(!m_storage.autoBackupObstacle());
         m_storage.setAutoBackupEnabled(false);
+    }
+
+    void proposesTheNewestBackup()
+    {
+        startAnew();
+        m_memories.clear();
+        PluginFolder::discard(m_container.path("Replaced"));
+        const auto proposed
+            = [] { return inBackground(RestoreChoice::present).items.first().identity; };
+        mark("mine");
+        QCOMPARE(backup(), "");
+        const auto mine = m_storage.lastBackupAt();
+        QCOMPARE(proposed(), LastBackup::stored().identity);
+        switchTo("B");
+        mark("theirs");
+        QCOMPARE(backup(Upload::LeftToItself, others()), "");
+        const auto theirs = LastBackup::stored().identity;
+        switchTo("A");
+        mark("mine");
+        QCOMPARE(restore(), "");
+        QCOMPARE(proposed(), replaced());
+        auto last = LastBackup::stored();
+        last.restoredAt = last.restoredAt.addSecs(-3600);
+        last.store();
+        QCOMPARE(proposed(), theirs);
+
+        // The backup of these menus is among the earlier ones.
+        QCOMPARE(restore(Missing::Refused, replaced()), "");
+        QCOMPARE(marks(), all("mine"));
+        QTRY_COMPARE(m_storage.lastBackupAt(), mine);
+        QCOMPARE(others(), QStringList(theirs));
     }
 
     void randomStepsLoseNothing_data()
