@@ -12,6 +12,7 @@
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Features/Preferences/BackupContents.h"
 #include "Features/Preferences/ConfigurationReplacement.h"
+#include "Features/Preferences/ReplacedConfigurations.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -182,6 +183,7 @@ RestoredBackup restoreBackup(
 
 void bringBackReplaced(const QString& folder)
 {
+    ReplacedConfigurations::makeRoom(BackupContents(folder).size(), folder);
     ConfigurationReplacement replacement;
     for (const auto& name : Files::list(folder))
         BackupContents::copyItem(

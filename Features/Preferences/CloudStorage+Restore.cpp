@@ -8,7 +8,9 @@
 #include "Features/Preferences/LastBackup.h"
 #include "Features/Preferences/ReplacedConfigurations.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Base/Values/UniqueId.h"
 
@@ -71,6 +73,8 @@ QString CloudStorage::placeOf(const QString& identity) const
 void CloudStorage::restore(const Progress& progress, const RestoreCompletion& completion,
     Missing missing, const QString& identity)
 {
+    if (!isAvailable() && !identity.isEmpty())
+        return restoreWithoutCloud(completion, identity);
     const auto leftOutLinks = std::make_shared<QString>();
     run(
         CloudStorageError::RestoreFailed, progress,
@@ -78,11 +82,9 @@ void CloudStorage::restore(const Progress& progress, const RestoreCompletion& co
             completion(outcome ? Outcome(*leftOutLinks) : Outcome<QString>(outcome.error()));
         },
         [=, this](const QString& folder, const CloudTransfer& transfer) {
-            const auto replaced = replacedConfigurations();
-            const auto wanted
-                = std::ranges::find(replaced, identity, &CloudBackups::Backup::identity);
-            if (wanted != replaced.end())
-                restoreReplaced(folder, transfer, wanted->folder);
+            const auto replaced = placeOfReplaced(identity);
+            if (!replaced.isEmpty())
+                restoreReplaced(folder, transfer, replaced);
             // Nothing would change.
             else if (!isPresent(identity))
                 *leftOutLinks = restoreFromCloud(folder, transfer, missing, identity);
@@ -114,16 +116,42 @@ QString CloudStorage::restoreFromCloud(
     return leftOutLinks;
 }
 
+QString CloudStorage::placeOfReplaced(const QString& identity) const
+{
+    const auto replaced = replacedConfigurations();
+    const auto wanted = std::ranges::find(replaced, identity, &CloudBackups::Backup::identity);
+    return wanted == replaced.end() ? QString() : wanted->folder;
+}
+
 void CloudStorage::restoreReplaced(
     const QString& folder, const CloudTransfer& transfer, const QString& replaced)
 {
     const auto present = backupsInCloud().identities();
     transfer.leaveCloud();
-    ReplacedConfigurations::makeRoom(BackupContents(replaced).size(), replaced);
     bringBackReplaced(replaced);
     note([&](LastBackup& last, const QString& restored) {
         last.noteFolder(folder, present);
         last.noteRestore(restored, present);
     });
     beginAnew(News::Menus);
+}
+
+void CloudStorage::restoreWithoutCloud(const RestoreCompletion& completion, const QString& identity)
+{
+    m_queue.post([=, this] {
+        const auto outcome = Outcome<QString>::of([&] {
+            const RunningCopies::Entry running;
+            attempt(CloudStorageError::RestoreFailed, [&] {
+                const auto replaced = placeOfReplaced(identity);
+                if (replaced.isEmpty())
+                    throw CloudStorageError(CloudStorageError::Unavailable);
+                bringBackReplaced(replaced);
+                note([](LastBackup& last, const QString& restored) {
+                    last.noteRestore(restored, last.seen);
+                });
+            });
+            return QString();
+        });
+        MainQueue::post([completion, outcome] { completion(outcome); });
+    });
 }

@@ -353,26 +353,33 @@ void CloudStorage::run(CloudStorageError::Reason failure, const Progress& progre
         return completion(
             Outcome<void>::failure(CloudStorageError(CloudStorageError::Unavailable)));
     m_queue.post([=, this] {
-        const auto outcome = outcomeOf([=, this](LeavableWork& attempt) {
+        const auto outcome = outcomeOf([=, this](LeavableWork& leavable) {
             const auto folder = containerFolderInCloud();
-            try {
+            attempt(failure, [&] {
                 work(folder,
                     CloudTransfer(
                         [progress](const QString& text) {
                             MainQueue::post([progress, text] { progress(text); });
                         },
-                        m_times, attempt));
-            } catch (const std::exception& error) {
-                Log::error(failure == CloudStorageError::BackupFailed ? "Backup failed: "
-                                                                      : "Restore failed: ",
-                    error);
-                if (dynamic_cast<const CloudStorageError*>(&error))
-                    throw;
-                throw CloudStorageError(failure, errorText(error));
-            }
+                        m_times, leavable));
+            });
         });
         MainQueue::post([completion, outcome] { completion(outcome); });
     });
+}
+
+void CloudStorage::attempt(CloudStorageError::Reason failure, const std::function<void()>& work)
+{
+    try {
+        work();
+    } catch (const std::exception& error) {
+        Log::error(
+            failure == CloudStorageError::BackupFailed ? "Backup failed: " : "Restore failed: ",
+            error);
+        if (dynamic_cast<const CloudStorageError*>(&error))
+            throw;
+        throw CloudStorageError(failure, errorText(error));
+    }
 }
 
 Outcome<void> CloudStorage::outcomeOf(const std::function<void(LeavableWork&)>& work)

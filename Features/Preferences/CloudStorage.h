@@ -80,11 +80,11 @@ public:
     void autoBackupIfNeeded(AutoBackup when, const QStringList& replaceable = {});
 
     // Both callbacks are called on the main queue, the second one once. Without a cloud folder it
-    // is called before these return.
+    // is called before these return, unless a replaced configuration is to be restored.
     /// Replaces backups of others only when the user has agreed to these, by their identities.
     void backup(Upload upload, const Progress& progress, const Completion& completion,
         const QStringList& replaceable = {});
-    /// Without an identity, the newest one.
+    /// Without an identity, the newest one. Replaced configurations need no cloud folder.
     void restore(const Progress& progress, const RestoreCompletion& completion,
         Missing missing = Missing::Refused, const QString& identity = {});
 
@@ -97,6 +97,8 @@ private:
     void run(CloudStorageError::Reason failure, const Progress& progress,
         const Completion& completion,
         const std::function<void(const QString& folder, const CloudTransfer& transfer)>& work);
+    /// Tells of what fails in the log, and as a CloudStorageError.
+    static void attempt(CloudStorageError::Reason failure, const std::function<void()>& work);
     /// A failure, too, when the cloud folder has stopped answering.
     Outcome<void> outcomeOf(const std::function<void(LeavableWork& attempt)>& work);
     void makeBackup(const QString& folder, Upload upload, const Progress& progress,
@@ -134,8 +136,11 @@ private:
     /// Answers the left-out links.
     QString restoreFromCloud(const QString& folder, const CloudTransfer& transfer, Missing missing,
         const QString& identity);
+    /// The folder of such a configuration. Empty when it is none.
+    QString placeOfReplaced(const QString& identity) const;
     void restoreReplaced(
         const QString& folder, const CloudTransfer& transfer, const QString& replaced);
+    void restoreWithoutCloud(const RestoreCompletion& completion, const QString& identity);
 
     const CloudTransfer::Times m_times;
     SerialQueue m_queue { "net.brenlow.Tevolta.pro.cloudStorage" };

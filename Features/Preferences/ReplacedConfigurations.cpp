@@ -10,6 +10,7 @@
 #include "Platform/Base/Values/Digest.h"
 #include "Platform/Base/Values/UniqueId.h"
 
+#include <QDir>
 #include <QFileInfo>
 
 namespace {
@@ -50,6 +51,8 @@ void remove(const QString& folder)
 }
 
 }
+
+bool ReplacedConfigurations::exist() { return !QDir(place()).isEmpty(); }
 
 QStringList ReplacedConfigurations::folders()
 {

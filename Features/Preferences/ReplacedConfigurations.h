@@ -6,6 +6,8 @@
 /// of its own, like a backup.
 namespace ReplacedConfigurations {
 
+/// Are there any? Reads none of them.
+bool exist();
 /// The newest first, without the one that is just what this computer has.
 QStringList folders();
 /// Takes in the one in this folder. It is known by its digest, so the same one isn't kept twice.

@@ -23,6 +23,12 @@ QList<RestoreChoice::Item> itemsOf(const QList<CloudBackups::Backup>& replacedCo
 
 }
 
+RestoreChoice RestoreChoice::withoutCloud()
+{
+    return { .items = itemsOf(CloudStorage::shared().replacedConfigurations()),
+        .hasCloudFolder = false };
+}
+
 RestoreChoice RestoreChoice::present()
 {
     const auto& storage = CloudStorage::shared();

@@ -19,7 +19,10 @@ struct RestoreChoice {
     QList<Item> items;
     /// False when all of them lie on this computer.
     bool hasBackup = false;
+    bool hasCloudFolder = true;
 
     /// Reads the cloud folder.
     static RestoreChoice present();
+    /// For a folder that isn't there: what lies on this computer.
+    static RestoreChoice withoutCloud();
 };

@@ -6,6 +6,7 @@
 #include "Core/UI/ApplicationShell.h"
 #include "Core/UI/NotificationReplies.h"
 #include "Features/Preferences/LastBackup.h"
+#include "Features/Preferences/ReplacedConfigurations.h"
 #include "Platform/Base/DateText.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Localized.h"
@@ -39,6 +40,14 @@ QStringList refusedPlugins()
             names.append(plugin.localizedName());
     }
     return names;
+}
+
+QString missingFolderText()
+{
+    const auto folder = CloudFolder::shared().path();
+    return folder.isEmpty()
+        ? localized("iCloud 未连接。请在系统设置中登录 iCloud。")
+        : localized("找不到文件夹「%@」。请重新连接它，或选择另一个文件夹。", folder);
 }
 
 /// Keeps the identity of the chosen one.
@@ -132,8 +141,9 @@ void PreferencesDataViewController::refreshControls()
 {
     const auto& storage = CloudStorage::shared();
     const bool isAvailable = storage.isAvailable();
-    for (auto* button : { m_backup, m_restore })
-        setEnabledKeepingKeys(*button, isAvailable && !m_isTransferring);
+    setEnabledKeepingKeys(*m_backup, isAvailable && !m_isTransferring);
+    setEnabledKeepingKeys(
+        *m_restore, (isAvailable || ReplacedConfigurations::exist()) && !m_isTransferring);
     setEnabledKeepingKeys(*m_chooseFolder, !m_isTransferring);
     m_chooseFolder->setToolTip(PlainText::toolTip(CloudFolder::shared().path()));
     setEnabledKeepingKeys(*m_autoBackup, isAvailable);
@@ -160,14 +170,10 @@ void PreferencesDataViewController::updateStatus()
     }
     const bool isAvailable = CloudStorage::shared().isAvailable();
     const bool isWritable = CloudFolder::shared().isWritable().value();
-    const auto folder = CloudFolder::shared().path();
-    if (!isAvailable && folder.isEmpty())
-        m_status->setText(localized("iCloud 未连接。请在系统设置中登录 iCloud。"));
-    else if (!isAvailable)
-        m_status->setText(
-            localized("找不到文件夹「%@」。请重新连接它，或选择另一个文件夹。", folder));
+    if (!isAvailable)
+        m_status->setText(missingFolderText());
     else
-        m_status->setText(isWritable ? localized("iCloud 已连接：%@", folder)
+        m_status->setText(isWritable ? localized("iCloud 已连接：%@", CloudFolder::shared().path())
                                      : localized("云端文件夹不可写入，请检查它的权限"));
     m_status->setTextColor(isAvailable && isWritable ? SystemColor::Green : SystemColor::Orange);
 }
@@ -284,7 +290,9 @@ void PreferencesDataViewController::restoreClicked()
     if (m_isTransferring)
         return;
     setTransferring(true);
-    inBackground(this, RestoreChoice::present, [this](const Outcome<RestoreChoice>& choice) {
+    const auto look = CloudStorage::shared().isAvailable() ? RestoreChoice::present
+                                                           : RestoreChoice::withoutCloud;
+    inBackground(this, look, [this](const Outcome<RestoreChoice>& choice) {
         setTransferring(false);
         if (choice)
             askBeforeRestoring(choice.value());
@@ -304,7 +312,9 @@ void PreferencesDataViewController::askBeforeRestoring(const RestoreChoice& choi
         .buttons = { localized("恢复"), localized("取消") },
         .warnsOfLoss = true,
     };
-    if (!choice.hasBackup && !items.isEmpty())
+    if (!choice.hasCloudFolder)
+        question.detail += "\n\n" + missingFolderText();
+    else if (!choice.hasBackup && !items.isEmpty())
         question.detail += "\n\n" + localized("云端没有可用的备份，请先在原来那台 Mac 上备份一次");
     const auto identity = std::make_shared<QString>();
     if (items.size() == 1) {

@@ -460,6 +460,20 @@ private Q_SLOTS:
             m_alerts.answerNext(answer);
         QVERIFY(press(*pane.view(), "从云端恢复"));
         QTRY_VERIFY(m_alerts.asked().last().detail.endsWith("请再恢复一次。"));
+
+        // What the restore has replaced lies on this computer.
+        Files::move(cloud, m_container.path("unplugged"));
+        QTRY_VERIFY(
+            shows(pane, "找不到文件夹「" + cloud + "」。请重新连接它，或选择另一个文件夹。"));
+        QVERIFY(!press(*pane.view(), "备份到云端"));
+        m_alerts.answerNext("恢复");
+        m_alerts.answerNext("确定");
+        QVERIFY(press(*pane.view(), "从云端恢复"));
+        QTRY_VERIFY(m_alerts.asked().last().detail.endsWith("设置已恢复"));
+        QVERIFY(m_alerts.asked().at(m_alerts.asked().size() - 2).detail.contains("找不到文件夹"));
+        QVERIFY(Files::exists(AppPaths::pluginDataDirectory() + "/new"));
+        Files::move(m_container.path("unplugged"), cloud);
+        QTRY_VERIFY(shows(pane, "云端文件夹已连接：" + cloud));
         Files::remove(m_container.path("Replaced"));
         Files::remove(container + "/Earlier");
 
