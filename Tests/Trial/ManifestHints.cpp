@@ -1,6 +1,7 @@
 #include "Tests/Trial/ManifestHints.h"
 
 #include "Core/Data/IconLoader.h"
+#include "Core/Data/MenuItem.h"
 #include "Core/Data/StoredTexts.h"
 #include "Core/LuaAPI/LuaAPIRegistry.h"
 #include "Core/Plugins/PluginMetadata.h"
@@ -103,7 +104,8 @@ void checkEntry(const Value& entry, const QString& folder)
     if (entry["fileMatchType"].text() != MatchType::extension)
         return;
     for (const auto& ending : entry["fileMatchPatterns"].textList().value_or(QStringList())) {
-        if (ending.contains('.') || ending.contains('*'))
+        // The menu takes “.jpg” and “*.jpg” for the same.
+        if (MenuItem::normalizeExtension(ending).contains('*'))
             print("no file fits the ending “" + ending + "”. Write it like “jpg”");
     }
 }
