@@ -158,6 +158,8 @@ void LuaEngine::enter(const Work& work)
     lua_State* state = m_caller ? m_caller : m_state;
     // What a function of the application runs is part of the code that has called it.
     if (!m_caller) {
+        if (isLockedOut())
+            throw LuaError::executionFailed("The plugin was loaded anew meanwhile");
         m_isScriptEnded = false;
         lua_sethook(state, luaInstructionLimitHook, LUA_MASKCOUNT, instructionLimit);
         m_undos.clear();

@@ -28,8 +28,8 @@ public:
     LuaEngine& operator=(const LuaEngine&) = delete;
 
     /// What a plugin does as it goes may have to save something: what ends an earlier stage leaves
-    /// the later ones alone.
-    enum class Stage { None, Usual, Uninstallation, Last };
+    /// the later ones alone. When all is over, only callbacks of forms that stay open still run.
+    enum class Stage { None, Usual, Uninstallation, Last, Over };
     void setStage(Stage stage) { m_stage = stage; }
     Stage stage() const { return m_stage; }
     /// From any thread, before the plugin is unloaded: long work for it ends early.
@@ -37,11 +37,17 @@ public:
     bool isAskedToEnd() const { return m_stoppedStage != Stage::None; }
     /// From any thread, when the running code goes on in spite of that: it ends with its next call.
     void endWithNextCall(Stage stage) { m_endedStage = stage; }
+    /// From any thread, when others use what the plugin has stored: code that still runs ends with
+    /// its next call, and the later stages don't run any more.
+    void lockOut() { m_isLockedOut = true; }
+    bool isLockedOut() const { return m_isLockedOut && m_stage != Stage::Over; }
     /// From any thread: long work for the running code looks here. When it has to stop, the code
     /// must end with it, which would take half of the work, or of a wait, for the whole.
     bool stopsWork() { return m_stage <= m_stoppedStage && (m_hasStoppedWork = true); }
-    /// Has any been stopped since the last time, or is the time up?
-    bool endsWithThisCall() { return m_hasStoppedWork.exchange(false) || m_stage <= m_endedStage; }
+    /// Must the running code end, so that its calls do nothing any more?
+    bool isTimeUp() const { return isLockedOut() || m_stage <= m_endedStage; }
+    /// Has any work been stopped since the last time, or is the time up?
+    bool endsWithThisCall() { return m_hasStoppedWork.exchange(false) || isTimeUp(); }
     /// From a function that Lua has called, for a plugin that is being unloaded: the code ends when
     /// it returns, whatever it catches.
     void endScript();
@@ -153,6 +159,7 @@ private:
     std::atomic<Stage> m_stoppedStage = Stage::None;
     std::atomic<Stage> m_endedStage = Stage::None;
     std::atomic<bool> m_hasStoppedWork = false;
+    std::atomic<bool> m_isLockedOut = false;
     bool m_isScriptEnded = false;
 
     /// The thread whose call of a host function is running, and the one that resumeCoroutine runs.

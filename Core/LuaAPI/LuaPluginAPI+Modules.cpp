@@ -109,6 +109,8 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
     // Methods of handles are hidden functions, such as "__statusbar_setMenu".
     const auto name = module ? module->path + '.' + function.name : function.name.section('_', -1);
     return [this, function, module, name](const LuaArguments& arguments) -> LuaResult {
+        if (m_engine->isTimeUp())
+            return cutShort();
         if (module && module->permission) {
             if (auto refusal = checkModuleAccess(*module->permission, module->systemCapability))
                 return *refusal;

@@ -13,6 +13,7 @@
 #include "Core/UI/RemoteForms.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
 #include <algorithm>
 #include <QScopeGuard>
@@ -72,13 +73,13 @@ void LuaPluginManager::unloadPluginEnvironment(const QString& pluginId)
             loading = running->api;
             m_loads.erase(load);
             if (loading)
-                takeHotkeys(*loading, pluginId);
+                retire(*loading, pluginId);
         }
         if (const auto live = m_pluginEnvironments.find(pluginId);
             live != m_pluginEnvironments.end()) {
             unloaded = live->second;
             m_pluginEnvironments.erase(live);
-            takeHotkeys(unloaded->api(), pluginId);
+            retire(unloaded->api(), pluginId);
         }
     }
     if (running) {
@@ -93,10 +94,21 @@ void LuaPluginManager::unloadPluginEnvironment(const QString& pluginId)
         unloaded->unloadAndWait();
 }
 
-void LuaPluginManager::takeHotkeys(LuaPluginAPI& api, const QString& pluginId)
+void LuaPluginManager::retire(LuaPluginAPI& api, const QString& pluginId)
 {
     api.engine().askToEnd();
     GlobalHotkeys::shared().removeAll(pluginId);
+    m_earlier[pluginId] = api.weak_from_this();
+}
+
+void LuaPluginManager::lockOutEarlier(const QString& pluginId)
+{
+    std::unique_lock lock(m_stateLock);
+    const auto earlier = m_earlier[pluginId].lock();
+    lock.unlock();
+    // What the user answers to a last question is still stored.
+    if (earlier && !earlier->dialogs()->areOpen())
+        earlier->engine().lockOut();
 }
 
 void LuaPluginManager::unloadAllPlugins()
@@ -136,7 +148,12 @@ void LuaPluginManager::unloadAllNow()
         std::scoped_lock lock(m_stateLock);
         m_loadedPlugins.clear();
         m_residentPluginIds.clear();
+        // Also one that was switched off before may still run.
+        for (const auto& [id, earlier] : m_earlier)
+            ids.insert(id);
     }
+    for (const auto& id : ids)
+        lockOutEarlier(id);
     IconLoader::clearCache();
 }
 

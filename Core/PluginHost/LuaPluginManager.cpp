@@ -217,7 +217,7 @@ void LuaPluginManager::load(const Plugin& plugin, const PluginMetadata& metadata
             if (live != m_pluginEnvironments.end()) {
                 replaced = live->second;
                 m_pluginEnvironments.erase(live);
-                takeHotkeys(replaced->api(), plugin.id);
+                retire(replaced->api(), plugin.id);
             }
             load = std::make_shared<Load>(Load { plugin, metadata });
             m_loads.emplace(plugin.id, load);
@@ -226,8 +226,10 @@ void LuaPluginManager::load(const Plugin& plugin, const PluginMetadata& metadata
     }
     if (replaced)
         replaced->cleanUpAndWait();
-    if (isMine)
+    if (isMine) {
+        lockOutEarlier(plugin.id);
         runLoad(load);
+    }
 
     const auto outcome = load->outcome.wait(PluginHostLimits::load);
     if (!outcome) {

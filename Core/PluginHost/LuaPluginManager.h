@@ -123,7 +123,9 @@ private:
     void endRunningLoads();
     /// With the state lock held: the plugin's next environment, which may start at once, wants the
     /// same keys, and this one may be busy for long.
-    static void takeHotkeys(LuaPluginAPI& api, const QString& pluginId);
+    void retire(LuaPluginAPI& api, const QString& pluginId);
+    /// What the plugin's earlier environment still runs must not spoil what the next one stores.
+    void lockOutEarlier(const QString& pluginId);
     void forget(const QString& pluginId);
     /// All that waits when no plugin is named. Answers whether there was any.
     bool deliverPendingLifecycle(const std::optional<QString>& pluginId = std::nullopt);
@@ -136,6 +138,8 @@ private:
     mutable std::mutex m_stateLock;
     std::map<QString, std::shared_ptr<PluginEnvironment>> m_pluginEnvironments;
     std::map<QString, std::shared_ptr<Load>> m_loads;
+    /// The last one that was unloaded of each plugin. It may still run.
+    std::map<QString, std::weak_ptr<LuaPluginAPI>> m_earlier;
     std::map<QString, Plugin> m_loadedPlugins;
     QSet<QString> m_residentPluginIds;
     QList<PendingLifecycleEvent> m_pendingLifecycleEvents;

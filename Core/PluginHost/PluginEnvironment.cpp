@@ -231,18 +231,15 @@ void PluginEnvironment::callLifecycleAndWait(const QString& method, const QStrin
             "[LuaPluginManager] Plugin ", m_plugin.id, " ", method, "() timed out, but goes on");
 }
 
-bool PluginEnvironment::isSwitchedOff() const
-{
-    const auto now = Plugin::installed(m_plugin.id);
-    return m_hasBeenToldOfUninstallation || !now || !now->enabled;
-}
-
 void PluginEnvironment::unloadAndWait()
 {
     const auto unload = [](PluginEnvironment& environment) {
         const auto& id = environment.m_plugin.id;
         environment.m_api->dialogs()->welcome();
-        if (environment.hasMethod("onUnload")) {
+        if (environment.m_api->engine().isLockedOut()) {
+            PluginLogger::shared().problem(
+                id, "onUnload() isn't called: a function ran on until the plugin was loaded anew");
+        } else if (environment.hasMethod("onUnload")) {
             try {
                 environment.m_api->engine().execute("return _PluginInstance:onUnload()");
                 Log::info("[LuaPluginManager] Plugin ", id, " onUnload() called");
@@ -287,6 +284,7 @@ bool PluginEnvironment::endAndWait(std::function<void(PluginEnvironment&)> work)
         environment.m_api->engine().setStage(LuaEngine::Stage::Last);
         begin.give(true);
         work(environment);
+        environment.m_api->engine().setStage(LuaEngine::Stage::Over);
         end.give(true);
     });
     const bool hasEnded = endsInTime({ begin, end });
@@ -312,8 +310,7 @@ bool PluginEnvironment::endsInTime(const QList<Answer<bool>>& events)
             if (m_api->dialogs()->areOpen())
                 return true;
             engine.askToEnd(running);
-            // What an older version is at may go on beside the new one.
-            if (ended == running || !isSwitchedOff())
+            if (ended == running)
                 return false;
             engine.endWithNextCall(running);
             ended = running;

@@ -65,8 +65,6 @@ private:
 
     PluginEnvironment(Plugin plugin, std::shared_ptr<LuaPluginAPI> api, CodeFiles files);
 
-    /// Does it end for good, rather than to begin anew?
-    bool isSwitchedOff() const;
     bool hasMethod(const char* name);
     Outcome<void> callLifecycle(const QString& method, const QStringList& arguments);
     /// Throws when `onUpdate` fails.

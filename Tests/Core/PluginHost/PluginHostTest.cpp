@@ -35,6 +35,7 @@ class PluginHostTest : public QObject {
 
     TestContainer m_container;
     ScriptedAlerts m_alerts;
+    using Change = std::function<void(LuaPluginManager& host, InstalledPlugin& plugin)>;
 
     static Value run(LuaPluginManager& host, const QString& id, const QStringList& files = {},
         const QString& privilege = "user")
@@ -635,6 +636,60 @@ private Q_SLOTS:
         host.handlePluginChanged(PluginNotification::disable, "test.batch");
         QVERIFY(inBackground([&] { return end.wait(); }).contains("Dropped"));
         QTRY_COMPARE(plugin.notes().join(' '), "run load go unload");
+    }
+
+    void anOldOneStoresNothingBesideTheNew_data()
+    {
+        QTest::addColumn<Change>("change");
+        const auto row
+            = [](const char* name, const Change& change) { QTest::newRow(name) << change; };
+        const QString id = "test.old";
+        row("update", [id](auto& host, auto&) {
+            host.handlePluginChanged(PluginNotification::update, id);
+            host.reloadAllPlugins();
+        });
+        row("off and on", [id](auto& host, auto& plugin) {
+            plugin.setEnabled(false);
+            host.handlePluginChanged(PluginNotification::disable, id);
+            host.reloadAllPlugins();
+            plugin.setEnabled(true);
+            host.ensurePluginLoaded(id);
+        });
+        row("restore", [](auto& host, auto&) { host.runWithoutPlugins([] {}); });
+    }
+
+    void anOldOneStoresNothingBesideTheNew()
+    {
+        QFETCH(Change, change);
+        const QString id = "test.old";
+        InstalledPlugin plugin(id, R"(
+            function self:onUnload() note("unload") end
+            self:registerHandler("go", function()
+                local function ends() return io.open(_PLUGIN_DIR .. "/end") end
+                if ends() then return app.settings.get("writer", "nobody") end
+                note("go")
+                while not ends() do os.execute("sleep 0.02") end
+                app.settings.set("writer", "old")
+            end))");
+        // As in the program, it outlives what nothing stops.
+        auto& host = *new LuaPluginManager;
+        RecordingNotifications notifications;
+        const Answer<QString> end;
+        GlobalQueue::post([&host, id, end] {
+            end.give(Outcome<Value>::of([&] {
+                return host.executePlugin(id, "go", {}, {}, "user");
+            }).errorText());
+        });
+        QTRY_VERIFY(plugin.notes().contains("go"));
+        PluginHostLimits::lifecycle = 100ms;
+        inBackground([&] { change(host, plugin); });
+        PluginHostLimits::lifecycle = 5s;
+        Files::replaceContents(plugin.path("end"), "");
+        QVERIFY(inBackground([&] { return end.wait(); }).contains("Dropped"));
+        QTRY_VERIFY(PluginLogger::shared().readLog(id).contains("onUnload() isn't called"));
+        QVERIFY(!plugin.notes().contains("unload"));
+        QCOMPARE(run(host, id), Value("nobody"));
+        PluginLogger::shared().clearLog(id);
     }
 
     void aClickOutlivesALoadDuringItsQuestion()
