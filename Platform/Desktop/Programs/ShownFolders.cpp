@@ -17,6 +17,16 @@
 
 namespace {
 
+QDBusMessage fileManagerQuestion(const QString& property)
+{
+    const QString service = "org.freedesktop.FileManager1";
+    auto question = QDBusMessage::createMethodCall(
+        service, "/org/freedesktop/FileManager1", "org.freedesktop.DBus.Properties", "Get");
+    question.setAutoStartService(false);
+    question << service << property;
+    return question;
+}
+
 /// In milliseconds.
 constexpr int longestAnswer = 2000;
 
@@ -160,12 +170,6 @@ QStringList shownFolders(
     return reply.isValid() ? reply.value() : visibleFolders(windows);
 }
 
-QDBusMessage openLocationsQuestion()
-{
-    const QString service = "org.freedesktop.FileManager1";
-    auto question = QDBusMessage::createMethodCall(
-        service, "/org/freedesktop/FileManager1", "org.freedesktop.DBus.Properties", "Get");
-    question.setAutoStartService(false);
-    question << service << "OpenLocations";
-    return question;
-}
+QDBusMessage openLocationsQuestion() { return fileManagerQuestion("OpenLocations"); }
+
+QDBusMessage openWindowsQuestion() { return fileManagerQuestion("OpenWindowsWithLocations"); }

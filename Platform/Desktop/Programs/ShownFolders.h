@@ -13,3 +13,5 @@ QStringList shownFolders(
 
 /// Asks the running file manager for the addresses of the folders in its windows. Nautilus answers.
 QDBusMessage openLocationsQuestion();
+/// The same for each window, by its name on the bus.
+QDBusMessage openWindowsQuestion();

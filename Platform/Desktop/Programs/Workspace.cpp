@@ -12,9 +12,11 @@
 #include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Base/Session/SessionService.h"
 #include "Platform/Desktop/Programs/FileManagers.h"
+#include "Platform/Desktop/Programs/FolderInFront.h"
 #include "Platform/Desktop/Programs/LaunchNotice.h"
 #include "Platform/Desktop/Programs/ShownFolders.h"
 #include "Platform/Desktop/Programs/ThunarLibrary.h"
+#include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <algorithm>
 #include <gio/gdesktopappinfo.h>
@@ -196,13 +198,16 @@ public:
         call << addresses << QString::fromLatin1(announceLaunch(program.toUtf8()));
         auto* watcher = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call));
         const auto folder = QFileInfo(absolutePath(paths.first())).path();
-        QObject::connect(
-            watcher, &QDBusPendingCallWatcher::finished, watcher, [this, watcher, folder] {
-                // Without a file manager that selects, the folder alone has to do.
-                if (watcher->isError())
-                    open(folder);
-                watcher->deleteLater();
-            });
+        const auto display = XDisplay::ofApplication();
+        const auto time = display ? display->time() : XCB_CURRENT_TIME;
+        QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [=, this] {
+            watcher->deleteLater();
+            // Without a file manager that selects, the folder alone has to do.
+            if (watcher->isError())
+                open(folder);
+            else
+                bringFolderToFront(folder, time);
+        });
     }
 
 private:

@@ -1,12 +1,14 @@
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginConsentQuestion.h"
 #include "Core/UI/ProgressDialogController.h"
+#include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Input/InputPoster.h"
 #include "Platform/Desktop/Input/PointerTap.h"
+#include "Platform/Desktop/Programs/Workspace.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Platform/Desktop/Windows/WithdrawnWindow.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
@@ -18,6 +20,11 @@
 
 #include <algorithm>
 #include <csignal>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusMetaType>
+#include <QDBusVariant>
+#include <QDBusVirtualObject>
 #include <QDialog>
 #include <QKeyEvent>
 #include <QProcess>
@@ -62,6 +69,42 @@ public:
 private:
     const std::optional<XDisplay> m_display = XDisplay::open();
     const xcb_window_t m_window = xcb_generate_id(m_display->connection());
+};
+
+/// Has one window, and leaves it where it is when it is to show a file.
+class IdleFileManager : public QDBusVirtualObject {
+public:
+    IdleFileManager(const QWidget& window, const QString& folder)
+        : m_folders({ { m_name, { QString::fromLatin1(FileAddress::ofPath(folder)) } } })
+    {
+        const auto display = XDisplay::ofApplication();
+        xcb_change_property(display->connection(), XCB_PROP_MODE_REPLACE,
+            xcb_window_t(window.internalWinId()), display->atom("_GTK_WINDOW_OBJECT_PATH"),
+            display->atom("UTF8_STRING"), 8, m_name.size(), m_name.toLatin1().constData());
+        qDBusRegisterMetaType<QMap<QString, QStringList>>();
+        m_bus.registerVirtualObject("/org/freedesktop/FileManager1", this);
+        m_bus.registerService(m_service);
+    }
+    ~IdleFileManager() override
+    {
+        m_bus.unregisterService(m_service);
+        m_bus.unregisterObject("/org/freedesktop/FileManager1");
+    }
+
+    QString introspect(const QString&) const override { return {}; }
+    bool handleMessage(const QDBusMessage& message, const QDBusConnection& bus) override
+    {
+        auto reply = message.createReply();
+        if (message.member() == "Get")
+            reply << QVariant::fromValue(QDBusVariant(QVariant::fromValue(m_folders)));
+        return bus.send(reply);
+    }
+
+private:
+    const QString m_service = "org.freedesktop.FileManager1";
+    const QString m_name = "/window/1";
+    const QMap<QString, QStringList> m_folders;
+    QDBusConnection m_bus = QDBusConnection::sessionBus();
 };
 
 }
@@ -637,6 +680,18 @@ private Q_SLOTS:
         QTRY_COMPARE(frontWindow(), (takesKeys ? message : question)->winId());
         UserActs::press(*question, "好");
         UserActs::press(*message, "好");
+    }
+
+    void aFolderThatIsOpenAlreadyComesToTheFront()
+    {
+        QWidget folder;
+        DesktopWindows::activate(folder);
+        QVERIFY(QTest::qWaitForWindowActive(&folder, patience));
+        const IdleFileManager fileManager(folder, m_folder.path());
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        QTRY_VERIFY(!folder.isActiveWindow());
+        Workspace::real().reveal({ m_letter });
+        QTRY_VERIFY(folder.isActiveWindow());
     }
 
     /// Those of Cinnamon and GNOME only keep their place free.
