@@ -81,8 +81,9 @@ Value::Dictionary PluginSettings::loadAll()
     if (m_cachedSettings)
         return *m_cachedSettings;
     const auto stored = valuesIn(m_settingsFilePath);
-    auto settings = secrets();
-    settings.insert(stored);
+    auto settings = stored;
+    // An old backup brings old ones. Those of this computer are nowhere else.
+    settings.insert(secrets());
     m_cachedSettings = settings;
     // From an earlier version of the program or the plugin, or from a backup of that time.
     const bool hasOpenSecrets = std::ranges::any_of(

@@ -104,7 +104,8 @@ private Q_SLOTS:
         });
         PluginConfigCache::shared().invalidateAll();
         const auto secretsFile = AppPaths::pluginSecretsFile(pluginId);
-        const auto stored = [&] { return Json::text(Json::parse(Files::contents(m_settingsFile))); };
+        const auto stored
+            = [&] { return Json::text(Json::parse(Files::contents(m_settingsFile))); };
         const auto all = [] { return Json::text(PluginSettings(pluginId).loadAll()); };
 
         // As an earlier version has left it.
@@ -117,6 +118,11 @@ private Q_SLOTS:
         PluginSettings(pluginId).setValue("new", "pin");
         PluginSettings(pluginId).change(
             [](Value::Dictionary& settings) { settings.insert("word", "secret"); });
+        QCOMPARE(all(), R"({"a":"1","pin":"new","word":"secret"})");
+        QCOMPARE(stored(), R"({"a":"1"})");
+
+        // Restored from a backup of an earlier version.
+        Files::replaceContents(m_settingsFile, R"({"a": "1", "pin": "old"})");
         QCOMPARE(all(), R"({"a":"1","pin":"new","word":"secret"})");
         QCOMPARE(stored(), R"({"a":"1"})");
 
