@@ -5,21 +5,24 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 
-#include <QDirIterator>
+#include <algorithm>
 
 namespace {
 
-/// Sync programs may leave the folders of a backup that has gone.
-bool hasFiles(const QString& folder)
+/// Sync programs may leave the folders of a backup that has gone. Throws when one of them can't be
+/// read: a share that fails for a moment would look empty.
+bool hasFiles(const QString& path)
 {
-    const auto filter = QDir::Files | QDir::Hidden | QDir::System;
-    return QDirIterator(folder, filter, QDirIterator::Subdirectories).hasNext();
+    if (Files::requiredAttributes(path).type != FileAttributes::Type::Folder)
+        return true;
+    return std::ranges::any_of(
+        Files::list(path), [&](const QString& name) { return hasFiles(path + '/' + name); });
 }
 
 void removeEmpty(const QString& folder)
 {
     QStringList kept;
-    for (const auto& name : QDir(folder).entryList(QDir::AllEntries | QDir::NoDotAndDotDot)) {
+    for (const auto& name : Files::list(folder)) {
         const auto path = folder + '/' + name;
         if (hasFiles(path))
             kept.append(path);
