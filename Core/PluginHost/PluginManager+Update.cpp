@@ -175,6 +175,11 @@ void PluginManager::deleteData(const QString& id)
     } catch (const AppError& error) {
         Log::error("[PluginManager] Failed to remove the passwords of ", id, ": ", error);
     }
+    deleteDataFolder(id);
+}
+
+void PluginManager::deleteDataFolder(const QString& id)
+{
     if (!AppPaths::hasPluginData(id))
         return;
     try {
@@ -190,6 +195,8 @@ void PluginManager::removeDataOfUninstalled(const QString& id)
     const auto turn = lock();
     const auto plugin = AppDatabase::shared().read(
         [&](SQLite::Database& database) { return Plugin::find(database, id); });
+    // A restore, too, takes plugins away. Their passwords are in no backup, and stay for users who
+    // go back.
     if (!plugin)
-        deleteData(id);
+        deleteDataFolder(id);
 }

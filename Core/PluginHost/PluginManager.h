@@ -128,6 +128,7 @@ private:
     void remove(const Plugin& plugin);
     void deleteRows(const QString& id);
     static void deleteData(const QString& id);
+    static void deleteDataFolder(const QString& id);
 
     void writeEnabled(const QString& id, bool enabled);
     void reloadTemplates(const Plugin& plugin);

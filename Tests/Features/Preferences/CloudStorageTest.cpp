@@ -422,6 +422,21 @@ return Tool
         inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
     }
 
+    void passwordsOutlastARestoreWithoutTheirPlugin()
+    {
+        QCOMPARE(backup(), "");
+        const PluginSource source;
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        QTRY_VERIFY(LuaPluginManager::shared().hasEnvironment(pluginId));
+        Files::replaceContents(AppPaths::pluginSecretsFile(pluginId), R"({"pin": "1"})");
+        QCOMPARE(restore(), "");
+        QVERIFY(!Plugin::installed(pluginId));
+        QCOMPARE(restore(Missing::Refused, replaced()), "");
+        QVERIFY(Plugin::installed(pluginId));
+        QCOMPARE(PluginSettings(pluginId).value("pin"), Value("1"));
+        inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
+    }
+
     void protectedFoldersLeaveNothing()
     {
         mark("old");
