@@ -67,9 +67,10 @@ void FormFieldContainer::setLoading(bool isLoading)
     m_loadingView->setFocusPolicy(isLoading ? Qt::StrongFocus : Qt::NoFocus);
     if (shown)
         shown->show();
-    // Otherwise Qt would move on, and the next keys would land in another field.
+    // Otherwise Qt would move on, and the next keys would land in another field. The page stays
+    // where the user may have scrolled meanwhile.
     if (shown && hasKeys)
-        shown->setFocus();
+        shown->setFocus(Qt::NoFocusReason);
     if (hidden)
         hidden->hide();
 }

@@ -437,6 +437,12 @@ private Q_SLOTS:
         scrollBar->setValue(scrollBar->maximum());
         control(form, "text")->setFocus(Qt::MouseFocusReason);
         QCOMPARE(scrollBar->value(), scrollBar->maximum());
+        // Nor when a field that has them already has loaded.
+        form->setFieldLoading("text", true);
+        scrollBar->setValue(scrollBar->maximum());
+        form->setFieldLoading("text", false);
+        QVERIFY(control(form, "text")->hasFocus());
+        QCOMPARE(scrollBar->value(), scrollBar->maximum());
     }
 
     void screenReadersHearWhatStandsInAField()
