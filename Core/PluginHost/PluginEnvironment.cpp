@@ -400,7 +400,9 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
     while (std::chrono::steady_clock::now() < end) {
         if (const auto known = outcome.wait(1s))
             return known;
-        if (!logoutWarning && !m_api->dialogs()->areOpen())
+        if (m_api->dialogs()->areOpen())
+            logoutWarning.reset();
+        else if (!logoutWarning)
             logoutWarning = warnBeforeLogout(m_plugin.localizedName());
     }
     return std::nullopt;

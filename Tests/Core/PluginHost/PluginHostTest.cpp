@@ -9,6 +9,7 @@
 #include "Core/PluginHost/PluginHostLimits.h"
 #include "Core/PluginHost/PluginLoadError.h"
 #include "Core/Plugins/PluginConsentManager.h"
+#include "Core/Plugins/PluginSettings.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Core/UI/GlobalHotkeys.h"
 #include "Platform/Base/Files/Files.h"
@@ -836,6 +837,30 @@ private Q_SLOTS:
         QVERIFY(end.wait().contains("Dropped"));
         QTRY_VERIFY(!PluginWork::exists() && !session.prevented);
         QCOMPARE(plugin.notes().join(' '), "run load go rested");
+    }
+
+    void aQuestionDuringTheWorkHoldsUpNoLogout()
+    {
+        const InstalledPlugin plugin("test.asking", R"(
+            self:registerHandler("go", function()
+                repeat app.thread.sleep(20) until app.settings.get("hasFound")
+                app.chooser.show({ { text = "One" } }, { title = "List" })
+            end))",
+            R"(, "permissions": ["chooser"])");
+        const GnomeSession session;
+        LuaPluginManager host;
+        const Answer<QString> end;
+        GlobalQueue::post([&host, end] {
+            end.give(Outcome<Value>::of([&] {
+                return host.executePlugin("test.asking", "go", {}, {}, "user");
+            }).errorText());
+        });
+        QTRY_VERIFY(session.prevented);
+        PluginSettings("test.asking").setValue(true, "hasFound");
+        QTRY_VERIFY(UserActs::openDialog("List"));
+        QTRY_VERIFY(!session.prevented);
+        UserActs::openDialog("List")->reject();
+        QCOMPARE(inBackground([&] { return end.wait(); }), "");
     }
 
     void unloadingEndsAMainScriptThatCatchesItsErrors()
