@@ -38,7 +38,9 @@ finish() {
     done
     kill "$server" 2>/dev/null || true
     wait "$server" 2>/dev/null || true
-    rm -rf "$runtime"
+    # The desktop's service for documents leaves its mount behind when it ends late.
+    fusermount3 -uqz "$runtime/doc" 2>/dev/null || true
+    rm -rf "$runtime" || true
 }
 
 mkfifo "$runtime/display" "$runtime/windows"

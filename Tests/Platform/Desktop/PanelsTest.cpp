@@ -162,6 +162,7 @@ private Q_SLOTS:
             QVERIFY(panel->isVisible());
             // As when its plugin is unloaded: the message goes with it.
             panel->reject();
+            QTRY_VERIFY(!openWindow<QMessageBox>());
         }
         QStringList chosen;
         for (const auto& path : answer.wait())
