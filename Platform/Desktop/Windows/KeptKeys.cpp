@@ -22,6 +22,7 @@ void setEnabledKeepingKeys(QWidget& control, bool isEnabled)
     if (!isEnabled || !control.property(keysWaitProperty).toBool())
         return;
     control.setProperty(keysWaitProperty, {});
+    // The page stays where the user may have scrolled meanwhile.
     if (focused == place && control.isVisibleTo(control.window()))
-        control.setFocus(Qt::OtherFocusReason);
+        control.setFocus(Qt::NoFocusReason);
 }

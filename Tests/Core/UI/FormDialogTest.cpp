@@ -5,6 +5,7 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Windows/KeptKeys.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
@@ -441,6 +442,12 @@ private Q_SLOTS:
         form->setFieldLoading("text", true);
         scrollBar->setValue(scrollBar->maximum());
         form->setFieldLoading("text", false);
+        QVERIFY(control(form, "text")->hasFocus());
+        QCOMPARE(scrollBar->value(), scrollBar->maximum());
+        // Nor when they wait for one that is disabled for a moment.
+        setEnabledKeepingKeys(*control(form, "text"), false);
+        scrollBar->setValue(scrollBar->maximum());
+        setEnabledKeepingKeys(*control(form, "text"), true);
         QVERIFY(control(form, "text")->hasFocus());
         QCOMPARE(scrollBar->value(), scrollBar->maximum());
     }
