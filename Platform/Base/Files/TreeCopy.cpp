@@ -269,6 +269,18 @@ bool isMissing(const Place& place)
         && errno == ENOENT;
 }
 
+/// In a new folder only two names meet that its disk takes for the same.
+void copyAll(Copier& copier, const Place& original, const Place& copy)
+{
+    try {
+        copier.copy(original, copy);
+    } catch (const FileError& error) {
+        if (error.systemError == EEXIST)
+            throw FileError::fromSystem(Access::Writing, ENOTUNIQ, error.path);
+        throw;
+    }
+}
+
 /// Has somebody deleted the original during the copy that failed with this error?
 bool isDeleted(const Place& original, const std::exception_ptr& failure)
 {
@@ -327,7 +339,7 @@ CopiedItems TreeCopy::run(
     const Place temporary { folder.number(), incomplete.name(), destination };
     try {
         Copier copier(owner, step);
-        copier.copy(original, temporary);
+        copyAll(copier, original, temporary);
         if (owner == Owner::Kept) {
             // It may take minutes, in which people go on working.
             waitForDisk(temporary.folder, temporary.name, temporary.path);

@@ -579,6 +579,18 @@ private Q_SLOTS:
         QCOMPARE(Files::contents(container.path("copy/file")), "text");
     }
 
+    /// Those of Windows take names that differ only in case for the same.
+    void disksTellWhichNameTheyTakeForAnother()
+    {
+        const TestContainer container;
+        const auto folder = container.path("folder");
+        Files::makeFolder(folder);
+        Files::makeLink(folder + "/link", "elsewhere");
+        const auto copy = [&] { Files::copy(folder, container.path("copy")); };
+        QCOMPARE(errorWhenRefused(SYS_symlinkat, EEXIST, copy), ENOTUNIQ);
+        QCOMPARE(Files::list(container.path()), QStringList("folder"));
+    }
+
     void keepsWhatIsInAFolderThatCantGo()
     {
         const QTemporaryDir folder;
