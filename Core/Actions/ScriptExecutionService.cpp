@@ -132,8 +132,7 @@ std::shared_ptr<ScriptRun> DirectScriptExecutor::execute(const QString& launchPa
         .arguments = arguments.value_or(QStringList()),
         .workingDirectory = workingDirectory,
         .environment = childEnvironment(environment),
-        .inheritsInput = true,
-        // A script that reads its input would otherwise be stopped by the terminal that started us.
+        // The terminal that started us would stop a `sudo` that asks there for a password.
         .leads = ChildProcess::Options::Leads::Session,
         .endsWith = ChildProcess::Options::EndsWith::Process,
     });

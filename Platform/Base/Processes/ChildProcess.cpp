@@ -89,7 +89,7 @@ pid_t spawn(const ChildProcess::Options& options, const ChildOutput& output)
     if (options.input)
         check(
             posix_spawn_file_actions_adddup2(actions.get(), options.input.number(), STDIN_FILENO));
-    else if (!options.inheritsInput)
+    else
         check(posix_spawn_file_actions_addopen(
             actions.get(), STDIN_FILENO, "/dev/null", O_RDONLY, 0));
     if (options.capturesOutput) {

@@ -20,10 +20,8 @@ public:
         /// Absent: the caller's; present: nothing else.
         std::optional<QMap<QString, QString>> environment {};
         bool capturesOutput = true;
-        /// Becomes the standard input, and is closed here. Absent: the null device, unless the
-        /// caller's is inherited.
+        /// Becomes the standard input, and is closed here. Absent: the null device.
         FileDescriptor input {};
-        bool inheritsInput = false;
         enum class Leads { Group, Session } leads = Leads::Group;
         /// With Process, what the child has left in the background may run on, and the child itself
         /// when this program ends: writing never disturbs them.

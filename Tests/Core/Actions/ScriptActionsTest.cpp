@@ -242,6 +242,20 @@ private Q_SLOTS:
         unlink(log.constData());
     }
 
+    void awaitsNothingFromTheTerminalOfTheProgram()
+    {
+        int ends[2];
+        QCOMPARE(pipe2(ends, O_CLOEXEC), 0);
+        const FileDescriptor terminal(ends[0]);
+        const FileDescriptor silentPerson(ends[1]);
+        const FileDescriptor input(dup(STDIN_FILENO));
+        dup2(terminal.number(), STDIN_FILENO);
+        ActionRunner actions;
+        const auto outcome = actions.run(script("read answer || exit 0; exit 1"));
+        dup2(input.number(), STDIN_FILENO);
+        QVERIFY(outcome);
+    }
+
     void endsBeforeTheProgramThatItStarted()
     {
         ActionRunner actions;
