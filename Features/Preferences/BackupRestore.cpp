@@ -94,7 +94,8 @@ LastBackup lastBackupAfter(const BackupContents& restored, bool isWhole)
             .replaceable = replaceable,
             .predecessors = restored.predecessors(),
             .folder = last.folder,
-            .gone = last.gone };
+            .gone = last.gone,
+            .madeAt = restored.date() };
     replaceable.removeAll(restored.identity());
     return { .replaceable = replaceable,
         .part = restored.identity(),

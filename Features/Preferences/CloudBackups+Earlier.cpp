@@ -82,20 +82,24 @@ QList<BackupThinning::Copy> CloudBackups::earlierCopies() const
     return copies;
 }
 
-void CloudBackups::setAside(const QString& folder, const QString& identity) const
+bool CloudBackups::setAside(const QString& folder, const QString& identity) const
 {
     const auto place = earlierFolders() + '/' + identity;
     try {
         makeFolder(earlierFolders());
         if (Files::isTaken(place)) {
             // It was fetched back from there, or another computer has just done the same.
-            if (!BackupContents(folder).missing().isEmpty())
-                return remove(folder);
+            if (!BackupContents(folder).missing().isEmpty()) {
+                remove(folder);
+                return true;
+            }
             remove(place);
         }
         Files::move(folder, place);
+        return true;
     } catch (const FileError& error) {
         Log::warning("[CloudStorage] A replaced backup stays: ", error);
+        return false;
     }
 }
 

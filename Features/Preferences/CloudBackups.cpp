@@ -209,8 +209,12 @@ void CloudBackups::finishExchange() const
         }
         // Most also lie in a folder of their own. One of an earlier version doesn't.
         const BackupContents replaced(aside);
-        if (replaced.hasMenus() && !isWhole(replaced.identity()))
-            setAside(aside, replaced.identity());
+        if (replaced.hasMenus() && !isWhole(replaced.identity())
+            && !setAside(aside, replaced.identity())) {
+            // It stays among the present ones, like all that can't be moved.
+            makeFolder(separateFolders());
+            Files::move(aside, separateFolders() + '/' + replaced.identity());
+        }
         PluginFolder::discard(aside);
     }
 }

@@ -87,7 +87,8 @@ private:
     QString earlierFolders() const { return m_folder + "/Earlier"; }
     QStringList earlierNames() const;
     QList<BackupThinning::Copy> earlierCopies() const;
-    void setAside(const QString& folder, const QString& identity) const;
+    /// False when it stays where it is.
+    bool setAside(const QString& folder, const QString& identity) const;
     void thinOut() const;
 
     const QString m_folder;

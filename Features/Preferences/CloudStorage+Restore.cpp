@@ -75,19 +75,20 @@ void CloudStorage::restore(const Progress& progress, const RestoreCompletion& co
 {
     if (!isAvailable() && !identity.isEmpty())
         return restoreWithoutCloud(completion, identity);
-    const auto leftOutLinks = std::make_shared<QString>();
+    const auto restored = std::make_shared<Restored>();
     run(
         CloudStorageError::RestoreFailed, progress,
         [=](const Outcome<void>& outcome) {
-            completion(outcome ? Outcome(*leftOutLinks) : Outcome<QString>(outcome.error()));
+            completion(outcome ? Outcome(*restored) : Outcome<Restored>(outcome.error()));
         },
         [=, this](const QString& folder, const CloudTransfer& transfer) {
             const auto replaced = placeOfReplaced(identity);
             if (!replaced.isEmpty())
                 restoreReplaced(folder, transfer, replaced);
-            // Nothing would change.
-            else if (!isPresent(identity))
-                *leftOutLinks = restoreFromCloud(folder, transfer, missing, identity);
+            else if (isPresent(identity))
+                restored->wasPresent = true;
+            else
+                restored->leftOutLinks = restoreFromCloud(folder, transfer, missing, identity);
         });
 }
 
@@ -139,7 +140,7 @@ void CloudStorage::restoreReplaced(
 void CloudStorage::restoreWithoutCloud(const RestoreCompletion& completion, const QString& identity)
 {
     m_queue.post([=, this] {
-        const auto outcome = Outcome<QString>::of([&] {
+        const auto outcome = Outcome<Restored>::of([&] {
             const RunningCopies::Entry running;
             attempt(CloudStorageError::RestoreFailed, [&] {
                 const auto replaced = placeOfReplaced(identity);
@@ -149,8 +150,10 @@ void CloudStorage::restoreWithoutCloud(const RestoreCompletion& completion, cons
                 note([](LastBackup& last, const QString& restored) {
                     last.noteRestore(restored, last.seen);
                 });
+                // The folder can't tell.
+                setLastBackupAt(LastBackup::stored().madeAt);
             });
-            return QString();
+            return Restored();
         });
         MainQueue::post([completion, outcome] { completion(outcome); });
     });

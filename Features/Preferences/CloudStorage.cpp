@@ -442,6 +442,7 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         // A sync program may go on bringing the replaced ones.
         LastBackup made { backup.identity, configuration, backup.record.computer, false,
             own + replaceable, last.andPredecessors(), {}, folder, last.gone };
+        made.madeAt = backup.record.date;
         made.noteGone(backups.identities());
         made.store();
     }

@@ -18,8 +18,14 @@ public:
     using Progress = CloudTransfer::Progress;
     /// Gets a CloudStorageError when it failed.
     using Completion = std::function<void(const Outcome<void>& outcome)>;
-    /// Names what held links that lead elsewhere: these are left out. Empty when there were none.
-    using RestoreCompletion = std::function<void(const Outcome<QString>& leftOutLinks)>;
+    struct Restored {
+        /// This computer had just that already.
+        bool wasPresent = false;
+        /// Names what held links that lead elsewhere: these are left out. Empty when there were
+        /// none.
+        QString leftOutLinks;
+    };
+    using RestoreCompletion = std::function<void(const Outcome<Restored>& restored)>;
     enum class Upload { Awaited, LeftToItself };
     enum class AutoBackup { WhenDue, Now };
     /// What to do when the sync program hasn't brought all of a backup.

@@ -104,6 +104,7 @@ std::optional<LastBackup> LastBackup::in(SQLite::Database& database)
     if (!stored)
         return std::nullopt;
     const auto value = Json::parse(*stored);
+    const auto madeAt = value["madeAt"].integer();
     return LastBackup {
         .identity = text(value["identity"]),
         .configuration = text(value["configuration"]),
@@ -119,6 +120,7 @@ std::optional<LastBackup> LastBackup::in(SQLite::Database& database)
         .restored = text(value["restored"]),
         .restoredAt = QDateTime::fromSecsSinceEpoch(value["restoredAt"].integer().value_or(0)),
         .seen = texts(value["seen"]),
+        .madeAt = madeAt ? std::optional(QDateTime::fromMSecsSinceEpoch(*madeAt)) : std::nullopt,
     };
 }
 
@@ -134,7 +136,8 @@ void LastBackup::storeIn(SQLite::Database& database) const
         { "replaceable", replaceable }, { "predecessors", predecessors }, { "part", part },
         { "folder", folder }, { "gone", gone }, { "forerunner", forerunner },
         { "asksFirst", asksFirst }, { "restored", restored },
-        { "restoredAt", restoredAt.toSecsSinceEpoch() }, { "seen", seen } });
+        { "restoredAt", restoredAt.toSecsSinceEpoch() }, { "seen", seen },
+        { "madeAt", madeAt ? Value(madeAt->toMSecsSinceEpoch()) : Value() } });
     Sql::execute(database, "INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)",
         BackupNote::key, Json::text(value));
 }

@@ -42,6 +42,8 @@ struct LastBackup {
     QDateTime restoredAt;
     /// The backups that were in the folder then.
     QStringList seen;
+    /// When the last one was made, as far as that was noted.
+    std::optional<QDateTime> madeAt;
     /// False when only the first version of the program was here, which has noted nothing.
     bool isNoted = true;
 

@@ -50,6 +50,8 @@ QString missingFolderText()
         : localized("找不到文件夹「%@」。请重新连接它，或选择另一个文件夹。", folder);
 }
 
+QString noBackupText() { return localized("云端没有可用的备份，请先在原来那台 Mac 上备份一次"); }
+
 /// Keeps the identity of the chosen one.
 QComboBox* makeList(
     const QList<RestoreChoice::Item>& items, const std::shared_ptr<QString>& identity)
@@ -238,8 +240,9 @@ void PreferencesDataViewController::askBeforeReplacing(
                 .message = localized("替换已有的备份？"),
                 .detail = others.value()->texts.join('\n') + (last ? '\n' + *last : QString())
                     + "\n\n"
-                    + localized("新备份会替换文件夹里所有的备份。被替换的会保留几周，这期间可以用"
-                                "「恢复」取回。"),
+                    + localized(
+                        "新备份会替换文件夹里所有的备份。被替换的通常会保留几周，这期间可以用"
+                        "「恢复」取回。"),
                 .style = Alert::Style::Warning,
                 .buttons = { localized("替换"), localized("取消") },
                 .warnsOfLoss = true,
@@ -294,10 +297,14 @@ void PreferencesDataViewController::restoreClicked()
                                                            : RestoreChoice::withoutCloud;
     inBackground(this, look, [this](const Outcome<RestoreChoice>& choice) {
         setTransferring(false);
-        if (choice)
-            askBeforeRestoring(choice.value());
-        else
-            Alert::tell(view(), localized("恢复失败"), choice.errorText(), Alert::Style::Warning);
+        if (choice && !choice.value().items.isEmpty())
+            return askBeforeRestoring(choice.value());
+        const auto nothing = [&] {
+            return AppError("CloudStorage", 1,
+                choice.value().hasCloudFolder ? noBackupText() : missingFolderText());
+        };
+        finish(choice ? Outcome<void>::failure(nothing()) : choice.error(), {},
+            { localized("恢复失败"), {}, localized("从 iCloud 恢复失败") });
     });
 }
 
@@ -314,13 +321,13 @@ void PreferencesDataViewController::askBeforeRestoring(const RestoreChoice& choi
     };
     if (!choice.hasCloudFolder)
         question.detail += "\n\n" + missingFolderText();
-    else if (!choice.hasBackup && !items.isEmpty())
-        question.detail += "\n\n" + localized("云端没有可用的备份，请先在原来那台 Mac 上备份一次");
+    else if (!choice.hasBackup)
+        question.detail += "\n\n" + noBackupText();
     const auto identity = std::make_shared<QString>();
     if (items.size() == 1) {
         *identity = items.first().identity;
         question.detail += "\n\n" + localized("要恢复的是：%@。", items.first().text);
-    } else if (items.size() > 1) {
+    } else {
         question.detail += "\n\n" + localized("请选择要恢复的一份：");
         question.accessory = [=] { return makeList(items, identity); };
     }
@@ -338,24 +345,30 @@ void PreferencesDataViewController::restore(const QString& identity, CloudStorag
             if (self)
                 self->setTransferStatus(status);
         },
-        [self = QPointer(this), identity, missing](const Outcome<QString>& leftOutLinks) {
+        [self = QPointer(this), identity, missing](
+            const Outcome<CloudStorage::Restored>& restored) {
             if (!self)
                 return;
-            if (self->canAskAbout(leftOutLinks.error(), CloudStorageError::Incomplete))
-                return self->askForPartOfBackup(identity, leftOutLinks.errorText());
+            if (self->canAskAbout(restored.error(), CloudStorageError::Incomplete))
+                return self->askForPartOfBackup(identity, restored.errorText());
             // Reads all files of the plugins.
             inBackground(self.get(), refusedPlugins,
-                [self, leftOutLinks, missing](const Outcome<QStringList>& refused) {
+                [self, restored, missing](const Outcome<QStringList>& refused) {
                     self->finishRestore(
-                        leftOutLinks, refused ? refused.value() : QStringList(), missing);
+                        restored, refused ? refused.value() : QStringList(), missing);
                 });
         },
         missing, identity);
 }
 
-void PreferencesDataViewController::finishRestore(const Outcome<QString>& leftOutLinks,
+void PreferencesDataViewController::finishRestore(const Outcome<CloudStorage::Restored>& restored,
     const QStringList& refusedPlugins, CloudStorage::Missing missing)
 {
+    if (restored && restored.value().wasPresent)
+        return finish({},
+            { localized("无需恢复"), localized("这就是这台电脑现有的配置，没有改动。"),
+                localized("无需恢复") },
+            {});
     // The rest may have come since the user was asked.
     const bool isPart
         = missing == CloudStorage::Missing::LeftOut && !CloudStorage::shared().lastBackupAt();
@@ -370,9 +383,10 @@ void PreferencesDataViewController::finishRestore(const Outcome<QString>& leftOu
             + localized("这台电脑不运行没有有效签名的插件：%@。如果信任它们，可以在「设置 → "
                         "高级」中允许。",
                 names);
-    if (leftOutLinks && !leftOutLinks.value().isEmpty())
-        text += "\n\n" + localized("没有恢复指向别处的链接，它们在：%@。", leftOutLinks.value());
-    finish(leftOutLinks.error(), { localized("恢复成功"), text, localized("恢复成功") },
+    if (restored && !restored.value().leftOutLinks.isEmpty())
+        text += "\n\n"
+            + localized("没有恢复指向别处的链接，它们在：%@。", restored.value().leftOutLinks);
+    finish(restored.error(), { localized("恢复成功"), text, localized("恢复成功") },
         { localized("恢复失败"), {}, localized("从 iCloud 恢复失败") });
 }
 

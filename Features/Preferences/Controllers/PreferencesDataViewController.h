@@ -37,8 +37,8 @@ private:
     /// Also asks for one of several.
     void askBeforeRestoring(const RestoreChoice& choice);
     void restore(const QString& identity, CloudStorage::Missing missing);
-    void finishRestore(const Outcome<QString>& leftOutLinks, const QStringList& refusedPlugins,
-        CloudStorage::Missing missing);
+    void finishRestore(const Outcome<CloudStorage::Restored>& restored,
+        const QStringList& refusedPlugins, CloudStorage::Missing missing);
     void askForPartOfBackup(const QString& identity, const QString& text);
     void autoBackupClicked(bool isOn);
     void setAutoBackup(bool isOn, const QStringList& replaceable = {});

@@ -203,9 +203,9 @@ class CloudStorageTest : public QObject {
         const CloudStorage::Completion& completion, Missing missing = Missing::Refused,
         const QString& identity = {})
     {
-        const auto end = [this, completion](const Outcome<QString>& leftOutLinks) {
-            m_leftOutLinks = leftOutLinks ? leftOutLinks.value() : QString();
-            completion(leftOutLinks.error());
+        const auto end = [this, completion](const Outcome<CloudStorage::Restored>& restored) {
+            m_leftOutLinks = restored ? restored.value().leftOutLinks : QString();
+            completion(restored.error());
         };
         storage.restore(progress, end, missing, identity);
     }
@@ -1678,6 +1678,23 @@ return Tool
         QCOMPARE(others().size(), 1);
         QVERIFY(restore().contains("备份的数据库已损坏"));
         QVERIFY(time.elapsed() < 10'000);
+        PluginFolder::discard(container());
+    }
+
+    void replacedBackupsStayWhereNoneCanBeSetAside()
+    {
+        startAnew();
+        mark("old");
+        QCOMPARE(backup(), "");
+        PluginFolder::discard(separate());
+        makeEarlier(documents());
+        Files::createFile(container() + "/Earlier", "not a folder");
+        mark("new");
+        for (int round = 0; round < 2; ++round)
+            QCOMPARE(backup(Upload::LeftToItself, others()), "");
+        const auto old = inBackground([this] { return m_storage.restorableBackups(); }).last();
+        QCOMPARE(restore(Missing::Refused, old.identity), "");
+        QCOMPARE(marks(), all("old"));
         PluginFolder::discard(container());
     }
 

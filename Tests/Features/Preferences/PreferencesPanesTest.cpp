@@ -416,6 +416,10 @@ private Q_SLOTS:
         Files::remove(backups);
         Files::move(m_container.path("aside"), backups);
         QTRY_VERIFY(shows(pane, lastBackup));
+        m_alerts.answerNext("恢复");
+        m_alerts.answerNext("确定");
+        QVERIFY(press(*pane.view(), "从云端恢复"));
+        QTRY_COMPARE(m_alerts.lastMessage(), "无需恢复");
 
         // As if another computer had made it.
         storage.setLastBackupAt(std::nullopt);
@@ -472,6 +476,7 @@ private Q_SLOTS:
         QTRY_VERIFY(m_alerts.asked().last().detail.endsWith("设置已恢复"));
         QVERIFY(m_alerts.asked().at(m_alerts.asked().size() - 2).detail.contains("找不到文件夹"));
         QVERIFY(Files::exists(AppPaths::pluginDataDirectory() + "/new"));
+        QVERIFY(storage.lastBackupAt());
         Files::move(m_container.path("unplugged"), cloud);
         QTRY_VERIFY(shows(pane, "云端文件夹已连接：" + cloud));
         Files::remove(m_container.path("Replaced"));
@@ -494,14 +499,14 @@ private Q_SLOTS:
 
         Files::remove(container + "/Backups");
         Files::remove(container + "/Documents/Tevolta.db");
-        restore("取消");
-        QTRY_VERIFY(shows(pane, "云端文件夹已连接：" + cloud));
+        restore("确定");
+        QTRY_VERIFY(m_alerts.asked().last().detail.startsWith("云端没有可用的备份"));
         Files::createFile(container + "/Documents/Resources/file", "");
         m_alerts.answerNext("确定");
         QVERIFY(press(*pane.view(), "备份到云端"));
         QTRY_VERIFY(m_alerts.asked().last().detail.contains("还没有同步完"));
         QTRY_VERIFY(shows(pane, "云端文件夹已连接：" + cloud));
-        restore("恢复");
+        QVERIFY(press(*pane.view(), "从云端恢复"));
         pane.view()->hide();
         QTRY_COMPARE(notifications.posted().size(), 1);
         QCOMPARE(notifications.posted().first().title, "从云端恢复失败");
