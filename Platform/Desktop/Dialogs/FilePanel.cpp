@@ -5,6 +5,7 @@
 #include "Platform/Base/Files/MountedVolumes.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/PanelAnswer.h"
@@ -14,12 +15,14 @@
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <optional>
 #include <QAbstractItemView>
 #include <QAccessible>
 #include <QAction>
 #include <QApplication>
 #include <QComboBox>
+#include <QCompleter>
 #include <QDir>
 #include <QFileDialog>
 #include <QFileIconProvider>
@@ -35,6 +38,8 @@
 #include <QSplitter>
 #include <QTreeView>
 #include <QUrl>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -153,6 +158,7 @@ public:
         m_disks = addPlaces(disks, inReach);
         leaveFilesAlone();
         addHiddenFilesKeys();
+        showToolkitOnlyWhatAnswers();
         auto folders = beginnings(panel, owner, disks);
         folders.removeIf([&](const QString& folder) { return !inReach.contains(folder); });
         setDirectory(folders.value(0, QDir::homePath()));
@@ -195,6 +201,12 @@ protected:
     /// The list shows only what is allowed, but any name can be typed.
     void accept() override
     {
+        // It may have come back.
+        m_silentPlace.clear();
+        if (!answers(nameField()->text())) {
+            return refuse(
+                FileError::fromSystem(FileError::Access::Reading, ETIMEDOUT, m_silentPlace).text());
+        }
         // While a path is typed the toolkit may select the folders above it, and would answer them.
         if (nameField()->text().contains('/'))
             fileViews().first()->clearSelection();
@@ -396,6 +408,44 @@ private:
         }
     }
 
+    /// With each letter the toolkit looks at the typed path on the main thread, and one on a dead
+    /// server would halt the program.
+    void showToolkitOnlyWhatAnswers()
+    {
+        auto* name = nameField();
+        name->disconnect(SIGNAL(textChanged(QString)), this);
+        connect(name, &QLineEdit::textChanged, this, [this](const QString& text) {
+            if (!answers(text))
+                return;
+            QMetaObject::invokeMethod(this, "_q_autoCompleteFileName", Q_ARG(QString, text));
+            QMetaObject::invokeMethod(this, "_q_updateOkButton");
+        });
+        connect(name, &QLineEdit::textEdited, this,
+            [this, name, completer = name->completer()](const QString& text) {
+                const auto isShown = answers(text);
+                if (!isShown)
+                    completer->popup()->hide();
+                name->setCompleter(isShown ? completer : nullptr);
+            });
+    }
+
+    bool answers(const QString& typed)
+    {
+        const auto path = directory().absoluteFilePath(expandingTilde(typed));
+        if (!m_silentPlace.isEmpty() && (path + '/').startsWith(m_silentPlace + '/'))
+            return false;
+        if (answerWithin(1s, [path] { return QFileInfo::exists(path); }))
+            return true;
+        // Most of all the whole server, or the next letter would wait again.
+        QStringList places { path };
+        while (places.first() != "/")
+            places.prepend(QFileInfo(places.first()).path());
+        const auto inReach = foldersInReach(places);
+        places.removeIf([&](const QString& place) { return inReach.contains(place); });
+        m_silentPlace = places.value(0, path);
+        return false;
+    }
+
     void refuse(const QString& reason) { makeMessageBox(reason)->open(); }
 
     QMessageBox* makeMessageBox(const QString& text)
@@ -433,6 +483,8 @@ private:
     QStringList m_patterns;
     const std::function<bool(const QString& folder)> m_countsAsFile;
     QStringList m_chosen;
+    /// The last one that didn't answer.
+    QString m_silentPlace;
 };
 
 /// The toolkit goes on reading the folder that was shown, and the destructor waits for that. When a

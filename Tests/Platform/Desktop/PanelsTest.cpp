@@ -326,6 +326,10 @@ private Q_SLOTS:
         auto* panel = openWindow<QFileDialog>();
         QVERIFY(panel);
         QCOMPARE(panel->directory().path(), QDir::homePath());
+        auto* name = panel->findChild<QLineEdit*>();
+        QTest::keyClicks(name, unreachable);
+        QTest::keyClick(name, Qt::Key_Return);
+        QVERIFY(openWindow<QMessageBox>());
         delete panel;
         QVERIFY(!hasHaltedProgram);
         QVERIFY(toolkit.value("FileDialog/shortcuts").toStringList().contains(address));
