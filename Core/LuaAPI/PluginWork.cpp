@@ -47,3 +47,11 @@ bool PluginWork::exists()
     std::scoped_lock lock(works().mutex);
     return std::ranges::any_of(works().all, &PluginWork::goesOn);
 }
+
+bool PluginWork::exists(const AwaitedDialogs& dialogs)
+{
+    std::scoped_lock lock(works().mutex);
+    return std::ranges::any_of(works().all, [&](const PluginWork* work) {
+        return work->m_dialogs.get() == &dialogs && work->goesOn();
+    });
+}

@@ -18,6 +18,8 @@ public:
     /// Is any plugin at work, rather than waiting for the user? One that has taken longer than an
     /// action may counts no more: it hangs, or waits for something that never comes.
     static bool exists();
+    /// The same for the plugin that has these dialogs.
+    static bool exists(const AwaitedDialogs& dialogs);
 
 private:
     bool goesOn() const;

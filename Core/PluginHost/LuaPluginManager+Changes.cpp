@@ -1,6 +1,7 @@
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/IconLoader.h"
 #include "Core/Data/Notifications.h"
+#include "Core/LuaAPI/PluginWork.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginEnvironment.h"
 #include "Core/PluginHost/PluginHostLimits.h"
@@ -372,4 +373,10 @@ bool LuaPluginManager::isPluginActive(const QString& pluginId) const
 bool LuaPluginManager::hasEnvironment(const QString& pluginId) const
 {
     return environment(pluginId) != nullptr;
+}
+
+bool LuaPluginManager::isAtWork(const QString& pluginId) const
+{
+    const auto loaded = environment(pluginId);
+    return loaded && PluginWork::exists(*loaded->api().dialogs());
 }

@@ -65,6 +65,8 @@ public:
     QList<Plugin> allLoadedPlugins() const;
     bool isPluginActive(const QString& pluginId) const;
     bool hasEnvironment(const QString& pluginId) const;
+    /// Does it do something that the user has asked it for?
+    bool isAtWork(const QString& pluginId) const;
 
     // Menus: LuaPluginManager+Menus.cpp
     std::optional<QList<LuaPluginMenuItem>> getPluginMenuItems(const QString& pluginId) const;

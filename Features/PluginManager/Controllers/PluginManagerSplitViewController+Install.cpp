@@ -135,8 +135,28 @@ void PluginManagerSplitViewController::reviewUpdate(const Plugin& installed, con
     // Only what it adds is new to the user.
     auto review = manifest;
     review.permissions = addedPermissions(installed, manifest);
-    reviewPermissions("Update", review,
-        [=, this] { perform<Plugin>(localized("正在安装更新..."), update, finish); });
+    reviewPermissions("Update", review, [=, this] {
+        askToEndWork(installed,
+            [=, this] { perform<Plugin>(localized("正在安装更新..."), update, finish); });
+    });
+}
+
+void PluginManagerSplitViewController::askToEndWork(
+    const Plugin& installed, const std::function<void()>& update)
+{
+    if (!LuaPluginManager::shared().isAtWork(installed.id))
+        return update();
+    const Alert question {
+        .message = localized("「%@」正在工作，要更新吗？", installed.localizedName()),
+        .detail = localized("它的工作会停在一半。"),
+        .style = Alert::Style::Warning,
+        .buttons = { localized("更新"), localized("取消") },
+        .warnsOfLoss = true,
+    };
+    question.ask(view(), [update](int button) {
+        if (button == 0)
+            update();
+    });
 }
 
 void PluginManagerSplitViewController::reviewPermissions(

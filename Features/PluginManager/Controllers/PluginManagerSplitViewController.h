@@ -65,6 +65,8 @@ private:
     /// Updates when the user agrees to the permissions that this version adds.
     void reviewUpdate(const Plugin& installed, const QString& path, const PackageManifest& manifest,
         const std::function<void(const Plugin&)>& completion);
+    /// Unless the plugin does nothing for the user just now, it goes on only with their consent.
+    void askToEndWork(const Plugin& installed, const std::function<void()>& update);
     void installFromStore(const Item& item);
     void doInstallFromStore(const PackageManifest& offer, const QString& address);
     void installDownload(const PluginDownloads::Package& package, const PackageManifest& agreed);

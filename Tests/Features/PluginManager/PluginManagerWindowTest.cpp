@@ -231,6 +231,49 @@ private Q_SLOTS:
         QCOMPARE(PluginManager::shared().getPlugin(toolId)->settings().value("own"), "mine");
     }
 
+    void asksBeforeAnUpdateEndsWork()
+    {
+        PluginSource source;
+        source.write("main.lua", R"(
+            local Tool = Plugin:extend()
+            function Tool:init()
+                self:registerHandler("go", function() app.thread.sleep(60000) end)
+            end
+            return Tool)");
+        source.sign();
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        auto& host = LuaPluginManager::shared();
+        const Answer<bool> end;
+        GlobalQueue::post([&host, end] {
+            end.give(bool(Outcome<Value>::of(
+                [&] { return host.executePlugin(toolId, "go", {}, {}, "user"); })));
+        });
+        QTRY_VERIFY(host.isAtWork(toolId));
+
+        ScriptedAlerts alerts;
+        ScriptedFilePanels panels;
+        Window window;
+        source.set("version", "2.0.0");
+        const auto choose = [&](const QStringList& answers) {
+            panels.chooseNext({ source.packed() });
+            for (const auto& answer : answers)
+                alerts.answerNext(answer);
+            const auto before = alerts.asked().size();
+            window.model().installFromFileTapped.send({});
+            return comesTrue([&] { return alerts.asked().size() == before + answers.size(); });
+        };
+        QVERIFY(choose({ "取消" }));
+        QCOMPARE(alerts.lastMessage(), "「Tool」正在工作，要更新吗？");
+        QVERIFY(host.isAtWork(toolId));
+        QVERIFY(choose({ "更新", "确定" }));
+        QCOMPARE(alerts.lastMessage(), "插件已更新");
+        inBackground([&] {
+            host.unloadPluginEnvironment(toolId);
+            end.wait();
+        });
+        QVERIFY(!host.isAtWork(toolId));
+    }
+
     void aResidentPluginStaysAlive()
     {
         const QString id = "com.example.resident";
