@@ -74,14 +74,26 @@ LuaError LuaPluginAPI::explained(const LuaError& error) const
     return LuaError::permissionDenied(pluginId(), error.detail.sliced(prefix.size()));
 }
 
+std::optional<LuaError> LuaPluginAPI::interruption() const
+{
+    const auto plugin = Plugin::installed(pluginId());
+    if (!m_engine->isAskedToEnd() || m_isUninstalled || !plugin || !plugin->enabled)
+        return std::nullopt;
+    return LuaError::executionFailed(localized("插件在此期间被更新或重新启动，因此操作没有完成。"));
+}
+
 void LuaPluginAPI::showFailure(const LuaError& error)
 {
+    // Forms that stay open over an update call it when all else is over.
+    const bool isEnding
+        = (m_isGoing || m_engine->isAskedToEnd()) && m_engine->stage() != LuaEngine::Stage::Over;
+    const auto failure = isEnding ? interruption() : explained(error);
     // A shortcut that is held fails again and again.
-    if (!m_currentPlugin || m_isGoing || m_engine->isAskedToEnd() || m_showsFailure.exchange(true))
+    if (!m_currentPlugin || !failure || m_showsFailure.exchange(true))
         return;
     const Alert alert {
         .message = localized("「%@」执行失败", m_currentPlugin->localizedName()),
-        .detail = explained(error).text(),
+        .detail = failure->text(),
         .style = Alert::Style::Critical,
     };
     MainQueue::post([alert, weak = weak_from_this()] {

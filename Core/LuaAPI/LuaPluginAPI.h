@@ -157,8 +157,14 @@ public:
     /// For a plugin that is about to go: questions about permissions count as refused, and windows
     /// that wait for an answer are closed.
     void endQuestions();
+    /// The user removes the plugin. Its record goes when it has ended.
+    void noteUninstallation() { m_isUninstalled = true; }
+    bool isUninstalled() const { return m_isUninstalled; }
     /// Had the running function more to ask when that happened?
     bool wasCutShort() const { return m_wasCutShort; }
+    /// What the user reads when an update or a restore has ended what they had asked for. Nothing
+    /// when they have switched the plugin off or removed it, and so know why.
+    std::optional<LuaError> interruption() const;
 
 private:
     LuaPluginAPI(std::shared_ptr<SerialQueue> queue, QSet<QString> gatedModules);
@@ -194,6 +200,7 @@ private:
     std::set<SystemCapability> m_toldCapabilities;
     QSet<QString> m_notes;
     std::atomic<bool> m_isGoing = false;
+    std::atomic<bool> m_isUninstalled = false;
     std::atomic<bool> m_wasCutShort = false;
     std::atomic<bool> m_showsFailure = false;
     qint64 m_newestFunctionBeforeRun = 0;

@@ -73,8 +73,11 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
         loaded->api().closeAllProgresses();
         throw LuaError::tookTooLong("Plugin execution timed out");
     }
-    if (!*outcome && loaded->api().wasCutShort())
+    if (!*outcome && loaded->api().wasCutShort()) {
+        if (const auto interruption = loaded->api().interruption())
+            throw *interruption;
         throw PluginActionDropped(pluginId);
+    }
     // The user may have been asked meanwhile. What the action has begun would end, so the next
     // click does it then.
     if (loaded == environment(pluginId) && !loaded->api().hasRunLeftWork()

@@ -216,7 +216,7 @@ void PluginEnvironment::callLifecycleAndWait(const QString& method, const QStrin
 {
     const bool isUninstallation = method == "onUninstall";
     if (isUninstallation) {
-        m_hasBeenToldOfUninstallation = true;
+        m_api->noteUninstallation();
         m_api->endQuestions();
     }
     const auto call = [method, arguments, isUninstallation](PluginEnvironment& environment) {

@@ -42,7 +42,7 @@ public:
     /// Only ends what it has running: another environment takes its place.
     void cleanUpAndWait();
 
-    bool hasBeenToldOfUninstallation() const { return m_hasBeenToldOfUninstallation; }
+    bool hasBeenToldOfUninstallation() const { return m_api->isUninstalled(); }
 
     /// What the user has chosen, and where.
     struct Selection {
@@ -81,7 +81,6 @@ private:
     const std::shared_ptr<LuaPluginAPI> m_api;
     const CodeFiles m_files;
     QList<LuaPluginMenuItem> m_menuItems;
-    std::atomic<bool> m_hasBeenToldOfUninstallation = false;
     /// Used on the plugin's queue only.
     QString m_failure;
     bool m_hasWarnedOfUpdate = false;

@@ -524,7 +524,7 @@ private Q_SLOTS:
         QTRY_VERIFY(UserActs::openDialog("List"));
         inBackground([&] { host.restartPluginAsync("test.list").wait(); });
         QVERIFY(!UserActs::openDialog("List"));
-        QVERIFY(inBackground([&] { return last.wait(); }).contains("Dropped"));
+        QVERIFY(inBackground([&] { return last.wait(); }).contains("没有完成"));
         QTRY_COMPARE(plugin.notes().join(' '), "run load go other insist unload run load");
 
         // None of the buttons means Cancel, so there is no answer to go on with.
@@ -533,7 +533,7 @@ private Q_SLOTS:
         QTRY_VERIFY(UserActs::openAlert("Which?"));
         inBackground([&] { host.restartPluginAsync("test.list").wait(); });
         QVERIFY(!UserActs::openAlert("Which?"));
-        QVERIFY(inBackground([&] { return question.wait(); }).contains("Dropped"));
+        QVERIFY(inBackground([&] { return question.wait(); }).contains("没有完成"));
         QVERIFY(!plugin.notes().contains("decided"));
 
         // A colour that nobody has chosen.
@@ -546,7 +546,7 @@ private Q_SLOTS:
         QTRY_VERIFY(isChoosing());
         inBackground([&] { host.restartPluginAsync("test.list").wait(); });
         QVERIFY(!isChoosing());
-        QVERIFY(inBackground([&] { return paint.wait(); }).contains("Dropped"));
+        QVERIFY(inBackground([&] { return paint.wait(); }).contains("没有完成"));
         QVERIFY(!plugin.notes().contains("#000000"));
     }
 
@@ -555,7 +555,7 @@ private Q_SLOTS:
         InstalledPlugin plugin("test.form", R"(
             self:registerHandler("go", function()
                 app.dialog.form { title = "Form", fields = { { type = "separator" } },
-                    onSubmit = function() note("submitted") end,
+                    onSubmit = function() note("submitted") error("No room", 0) end,
                     onCancel = function() note("cancelled") end }
             end))");
         LuaPluginManager host;
@@ -565,8 +565,10 @@ private Q_SLOTS:
         QTRY_VERIFY(UserActs::openDialog("Form"));
         host.handlePluginChanged(PluginNotification::update, "test.form");
         QTRY_COMPARE(loads(), 2);
+        m_alerts.answerNext("好");
         UserActs::openDialog("Form")->accept();
         QTRY_VERIFY(plugin.notes().contains("submitted"));
+        QTRY_VERIFY(!m_alerts.asked().isEmpty() && m_alerts.asked().last().detail == "No room");
 
         run(host, "test.form");
         QTRY_VERIFY(UserActs::openDialog("Form"));
@@ -612,8 +614,23 @@ private Q_SLOTS:
         QTRY_COMPARE(plugin.notes().join(' '), "run load go done unload run load");
     }
 
+    void whatIsSwitchedOffEndsWithItsNextCall_data()
+    {
+        QTest::addColumn<Change>("change");
+        QTest::newRow("disabled") << Change([](auto& host, auto& plugin) {
+            plugin.setEnabled(false);
+            host.handlePluginChanged(PluginNotification::disable, "test.batch");
+        });
+        // Its record stays until it has ended.
+        QTest::newRow("removed") << Change([](auto& host, auto&) {
+            host.callLifecycle("test.batch", "onUninstall");
+            host.unloadPluginEnvironment("test.batch");
+        });
+    }
+
     void whatIsSwitchedOffEndsWithItsNextCall()
     {
+        QFETCH(Change, change);
         InstalledPlugin plugin("test.batch", R"(
             self:registerHandler("go", function()
                 note("go")
@@ -633,10 +650,9 @@ private Q_SLOTS:
         });
         QTRY_VERIFY(plugin.notes().contains("go"));
         PluginHostLimits::lifecycle = 100ms;
-        plugin.setEnabled(false);
-        host.handlePluginChanged(PluginNotification::disable, "test.batch");
+        inBackground([&] { change(host, plugin); });
         QVERIFY(inBackground([&] { return end.wait(); }).contains("Dropped"));
-        QTRY_COMPARE(plugin.notes().join(' '), "run load go unload");
+        QTRY_VERIFY(plugin.notes().endsWith("unload"));
     }
 
     void anOldOneStoresNothingBesideTheNew_data()
@@ -686,7 +702,7 @@ private Q_SLOTS:
         inBackground([&] { change(host, plugin); });
         PluginHostLimits::lifecycle = 5s;
         Files::replaceContents(plugin.path("end"), "");
-        QVERIFY(inBackground([&] { return end.wait(); }).contains("Dropped"));
+        QVERIFY(inBackground([&] { return end.wait(); }).contains("没有完成"));
         QTRY_VERIFY(PluginLogger::shared().readLog(id).contains("onUnload() isn't called"));
         QVERIFY(!plugin.notes().contains("unload"));
         QCOMPARE(run(host, id), Value("nobody"));
@@ -834,7 +850,7 @@ private Q_SLOTS:
         QVERIFY(PluginWork::exists());
         QTRY_VERIFY(session.prevented);
         inBackground([&] { host.unloadPluginEnvironment("test.waiting"); });
-        QVERIFY(end.wait().contains("Dropped"));
+        QVERIFY(end.wait().contains("没有完成"));
         QTRY_VERIFY(!PluginWork::exists() && !session.prevented);
         QCOMPARE(plugin.notes().join(' '), "run load go rested");
     }
