@@ -3,6 +3,7 @@
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginEnvironment.h"
 #include "Core/PluginHost/PluginHostLimits.h"
+#include "Core/PluginHost/PluginLoadError.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/PluginHost/PluginPackage.h"
 #include "Core/Plugins/PluginConsentQuestion.h"
@@ -199,11 +200,15 @@ int run(QStringList words, bool refuses)
         files.append(QDir::cleanPath(QDir::current().absoluteFilePath(file)));
     // Its windows get the keys that the terminal had.
     UserRequest::note();
-    const auto result = inBackground([&] {
-        return LuaPluginManager::shared().executePlugin(
-            pluginId, menuId, QDir::currentPath(), files, "user");
-    });
-    puts(qUtf8Printable(lineOfJson(result)));
+    try {
+        const auto result = inBackground([&] {
+            return LuaPluginManager::shared().executePlugin(
+                pluginId, menuId, QDir::currentPath(), files, "user");
+        });
+        puts(qUtf8Printable(lineOfJson(result)));
+    } catch (const PluginLoadError& error) {
+        throw PluginManager::makeError(error.explanation());
+    }
     return 0;
 }
 
