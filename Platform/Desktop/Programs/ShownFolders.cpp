@@ -11,9 +11,11 @@
 
 #include <algorithm>
 #include <functional>
+#include <QDBusArgument>
 #include <QDBusConnection>
 #include <QDBusReply>
 #include <QDir>
+#include <QMap>
 
 namespace {
 
@@ -173,3 +175,15 @@ QStringList shownFolders(
 QDBusMessage openLocationsQuestion() { return fileManagerQuestion("OpenLocations"); }
 
 QDBusMessage openWindowsQuestion() { return fileManagerQuestion("OpenWindowsWithLocations"); }
+
+QStringList windowsWith(const QString& folder, const QVariant& answer)
+{
+    const auto addresses = qdbus_cast<QMap<QString, QStringList>>(answer);
+    QStringList windows;
+    for (auto window = addresses.begin(); window != addresses.end(); ++window) {
+        if (std::ranges::any_of(*window,
+                [&](const auto& address) { return FileAddress::localPath(address) == folder; }))
+            windows.append(window.key());
+    }
+    return windows;
+}

@@ -13,5 +13,7 @@ QStringList shownFolders(
 
 /// Asks the running file manager for the addresses of the folders in its windows. Nautilus answers.
 QDBusMessage openLocationsQuestion();
-/// The same for each window, by its name on the bus.
+/// The same for each window.
 QDBusMessage openWindowsQuestion();
+/// The names of the windows with this folder, by that answer. Some may have closed since.
+QStringList windowsWith(const QString& folder, const QVariant& answer);

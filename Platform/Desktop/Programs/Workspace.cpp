@@ -168,17 +168,19 @@ public:
         const auto bus = QDBusConnection::sessionBus();
         bus.send(ThunarLibrary::question("SelectFiles") << addresses);
 
-        // Asked to show files of other folders, it would open a window.
+        // Asked to show files of other folders, it would open a window. Of several windows with
+        // this folder it would bring the latest to the front, even from another workspace.
         constexpr int longestAnswer = 500;
         auto* watcher
-            = new QDBusPendingCallWatcher(bus.asyncCall(openLocationsQuestion(), longestAnswer));
+            = new QDBusPendingCallWatcher(bus.asyncCall(openWindowsQuestion(), longestAnswer));
         QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [=, this] {
             watcher->deleteLater();
             const QDBusPendingReply<QVariant> reply = *watcher;
             const auto folder = QFileInfo(paths.first()).path();
-            const auto shown = reply.value().toStringList();
-            if (std::ranges::any_of(shown,
-                    [&](const auto& address) { return FileAddress::localPath(address) == folder; }))
+            const auto windows = windowsWith(folder, reply.value());
+            const auto display = XDisplay::ofApplication();
+            const bool areSeveral = display && openWindows(windows, *display).size() > 1;
+            if (!windows.isEmpty() && !areSeveral)
                 revealInSmallFolder(folder, paths, isStillWanted);
         });
     }

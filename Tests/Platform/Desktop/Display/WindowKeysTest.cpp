@@ -71,16 +71,25 @@ private:
     const xcb_window_t m_window = xcb_generate_id(m_display->connection());
 };
 
-/// Has one window, and leaves it where it is when it is to show a file.
+/// Has windows with these folders, and leaves them where they are when it is to show a file.
 class IdleFileManager : public QDBusVirtualObject {
 public:
-    IdleFileManager(const QWidget& window, const QString& folder)
-        : m_folders({ { m_name, { QString::fromLatin1(FileAddress::ofPath(folder)) } } })
+    using Window = std::pair<const QWidget*, QStringList>;
+
+    /// The addresses of what it was to show.
+    QStringList shown;
+
+    explicit IdleFileManager(const QList<Window>& windows)
     {
-        const auto display = XDisplay::ofApplication();
-        xcb_change_property(display->connection(), XCB_PROP_MODE_REPLACE,
-            xcb_window_t(window.internalWinId()), display->atom("_GTK_WINDOW_OBJECT_PATH"),
-            display->atom("UTF8_STRING"), 8, m_name.size(), m_name.toLatin1().constData());
+        for (const auto& [window, folders] : windows) {
+            const auto name = "/window/" + QString::number(m_folders.size());
+            const auto display = XDisplay::ofApplication();
+            xcb_change_property(display->connection(), XCB_PROP_MODE_REPLACE,
+                xcb_window_t(window->internalWinId()), display->atom("_GTK_WINDOW_OBJECT_PATH"),
+                display->atom("UTF8_STRING"), 8, name.size(), name.toLatin1().constData());
+            for (const auto& folder : folders)
+                m_folders[name].append(QString::fromLatin1(FileAddress::ofPath(folder)));
+        }
         qDBusRegisterMetaType<QMap<QString, QStringList>>();
         m_bus.registerVirtualObject("/org/freedesktop/FileManager1", this);
         m_bus.registerService(m_service);
@@ -97,13 +106,14 @@ public:
         auto reply = message.createReply();
         if (message.member() == "Get")
             reply << QVariant::fromValue(QDBusVariant(QVariant::fromValue(m_folders)));
+        else if (message.member() == "ShowItems")
+            shown += message.arguments().value(0).toStringList();
         return bus.send(reply);
     }
 
 private:
     const QString m_service = "org.freedesktop.FileManager1";
-    const QString m_name = "/window/1";
-    const QMap<QString, QStringList> m_folders;
+    QMap<QString, QStringList> m_folders;
     QDBusConnection m_bus = QDBusConnection::sessionBus();
 };
 
@@ -687,11 +697,28 @@ private Q_SLOTS:
         QWidget folder;
         DesktopWindows::activate(folder);
         QVERIFY(QTest::qWaitForWindowActive(&folder, patience));
-        const IdleFileManager fileManager(folder, m_folder.path());
+        const IdleFileManager fileManager({ { &folder, { m_folder.path() } } });
         QVERIFY(DesktopUser::activateWindow("letter.txt"));
         QTRY_VERIFY(!folder.isActiveWindow());
         Workspace::real().reveal({ m_letter });
         QTRY_VERIFY(folder.isActiveWindow());
+    }
+
+    /// Of several the file manager would choose one itself, maybe on another workspace.
+    void newFilesAreSelectedInTheOnlyWindowOfTheirFolder()
+    {
+        QWidget first;
+        QWidget second;
+        for (auto* window : { &first, &second }) {
+            DesktopWindows::activate(*window);
+            QVERIFY(QTest::qWaitForWindowActive(window, patience));
+        }
+        const IdleFileManager fileManager(
+            { { &first, { "/shown twice" } }, { &second, { "/shown twice", "/shown" } } });
+        for (const auto& path : { "/shown twice/new.txt", "/shown/new.txt" })
+            Workspace::real().selectWhereShown({ path }, [] { return true; });
+        QTRY_VERIFY(!fileManager.shown.isEmpty());
+        QCOMPARE(fileManager.shown, QStringList("file:///shown/new.txt"));
     }
 
     /// Those of Cinnamon and GNOME only keep their place free.
