@@ -234,7 +234,7 @@ void MenuEditorSplitViewController::confirmRestoreDefaults()
             "右键菜单和状态栏菜单都会还原，此操作无法撤销。内置菜单和插件菜单里被删掉的会恢复，"
             "改过的（改名、排序、设置）会还原。「打开方式」只放这台电脑上装了的应用，「脚本」只放"
             "常用的几个，其余的都留在模板库里。\n\n"
-            "你自己新建的菜单、脚本和分组会保留，但放在内置分组里的会移到顶层，需要你重新拖回去。"),
+            "您自己新建的菜单、脚本和分组会保留，但放在内置分组里的会移到顶层，需要您重新拖回去。"),
         .style = Alert::Style::Warning,
         .buttons = { localized("恢复默认"), localized("取消") },
         .warnsOfLoss = true,

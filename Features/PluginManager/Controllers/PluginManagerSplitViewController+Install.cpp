@@ -48,7 +48,7 @@ Alert reviewOf(const PackageManifest& manifest, bool isDangerous)
                 + (controlsEverything ? localized(
                        "AppleScript 权限等同于完整系统控制，插件可以操控任何应用程序。\n\n")
                                       : QString())
-                + localized("请确保你信任此插件的来源。"),
+                + localized("请确保您信任此插件的来源。"),
             .style = Alert::Style::Critical,
             .buttons = buttons,
         };
@@ -56,7 +56,7 @@ Alert reviewOf(const PackageManifest& manifest, bool isDangerous)
         .message = localized("权限确认"),
         .detail = localized("插件「%@」请求了以下敏感权限：\n\n", manifest.name)
             + permissionLines(permissions, QStringLiteral("•")) + '\n'
-            + localized("请确保你信任此插件的来源。"),
+            + localized("请确保您信任此插件的来源。"),
         .style = Alert::Style::Warning,
         .buttons = buttons,
     };
