@@ -157,10 +157,13 @@ void MenuActionExecutor::executeNewFileAction(
     const auto finish = [=, this](const Outcome<void>& outcome) {
         if (outcome && (context.isDirectoryShown || !item.openAfterCreate))
             showNewItem(*path, context);
-        if (outcome && item.openAfterCreate)
-            Workspace::shared().open(*path);
-        // The folder may look as if nothing had happened.
         const auto name = QFileInfo(*path).fileName();
+        if (outcome && item.openAfterCreate && !Workspace::shared().open(*path)) {
+            return completion(
+                Outcome<void>::failure(MenuActionError(MenuActionError::OperationFailed,
+                    localized("已创建「%@」，但无法打开它。", name))));
+        }
+        // The folder may look as if nothing had happened.
         const bool isUnseen = name.startsWith('.') && !item.openAfterCreate;
         if (outcome && isUnseen && item.notifyType == NotifyType::none)
             sendNotification(displayTitle(item),

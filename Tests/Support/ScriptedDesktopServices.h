@@ -11,12 +11,15 @@
 /// Records what would have been opened.
 class RecordingWorkspace : public Workspace {
 public:
-    bool open(const QString& path) override { return record("open " + path); }
+    bool startsApplications = true;
+    bool open(const QString& path) override
+    {
+        return record("open " + path) && startsApplications;
+    }
     bool openURL(const QString& url) override { return record("open " + url); }
     /// Kinds of addresses that an application is installed for.
     QStringList schemes;
     bool hasApplicationFor(const QString& scheme) override { return schemes.contains(scheme); }
-    bool startsApplications = true;
     bool openWith(const QStringList& paths, const QString& application) override
     {
         return record(application.section('/', -1) + ": " + paths.join(", ")) && startsApplications;

@@ -97,6 +97,11 @@ private Q_SLOTS:
         item.actionTarget = "Text.txt";
         item.fileExtension = "a/b";
         QCOMPARE(reason(actions.run(item)), Reason::OperationFailed);
+
+        actions.workspace.startsApplications = false;
+        item.fileExtension = "strange";
+        QCOMPARE(reason(actions.run(item)), Reason::OperationFailed);
+        QVERIFY(Files::exists(actions.path("未命名.strange")));
     }
 
     void hiddenTemplatesGiveTheirName()
