@@ -3,6 +3,8 @@
 ---Applications: which there are, which run, their start and end. Permission: `application`.
 ---
 ---A `bundleId` is the name of the application's desktop entry without `.desktop`, such as `"org.xfce.mousepad"`. `find` tells it.
+---
+---**Under Wayland the windows of most applications can't be seen.** `list`, `frontmost` and `watch` leave these out, and some count as not running. `activate`, `hide` and `quit` fail for them, and `launch` starts them once more, without waiting.
 ---@class app.application
 app.application = {}
 

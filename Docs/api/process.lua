@@ -77,7 +77,7 @@ function app.process.pidOf(name) end
 ---Asks an application to end, and doesn't wait for it. One with unsaved work may ask the person first.
 ---@param pid integer
 ---@return boolean isAsked
----@return Failure? failure also for Tevolta Pro itself
+---@return Failure? failure also for Tevolta Pro itself, and for most under Wayland, where nobody else can close their windows
 function app.process.kill(pid) end
 
 ---Does the same to all of one name.
@@ -85,5 +85,6 @@ function app.process.kill(pid) end
 ---app.process.killByName("no such program") --> 0
 ---```
 ---@param name string as for `isRunning`
----@return integer count
+---@return integer? count
+---@return Failure? failure as for `kill`
 function app.process.killByName(name) end

@@ -401,6 +401,19 @@ private Q_SLOTS:
         QVERIFY(!isHere());
         QCOMPARE(m_sandbox.result("return a.forceQuit(editor)"), "true");
         QTRY_VERIFY(isHere());
+        // Its windows can't be seen under Wayland, nor whether their texts are stored.
+        Files::makeFolder(m_container.path("data/applications"));
+        Files::writeContents(m_container.path("data/applications/com.example.unseen.desktop"),
+            "[Desktop Entry]\nType=Application\nName=Unseen\nExec=true\n");
+        qputenv("WAYLAND_DISPLAY", "wayland-0");
+        const auto home = qgetenv("XDG_DATA_HOME");
+        qputenv("XDG_DATA_HOME", m_container.path("data").toUtf8());
+        QCOMPARE(m_sandbox.result("local pid = a.info(editor).pid"
+                                  " return { (a.quit(editor)), (app.process.kill(pid)),"
+                                  " a.launch('com.example.unseen') }"),
+            "[false,false,true]");
+        qunsetenv("WAYLAND_DISPLAY");
+        qputenv("XDG_DATA_HOME", home);
         QCOMPARE(m_sandbox.result("return a.quit(editor)"), "true");
         QTRY_COMPARE(here.state(), QProcess::NotRunning);
         QCOMPARE(m_sandbox.result("return { a.isRunning(editor), (a.forceQuit(editor)) }"),

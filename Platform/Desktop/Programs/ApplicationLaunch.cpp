@@ -8,6 +8,7 @@
 #include "Platform/Desktop/Programs/LaunchNotice.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 #include "Platform/Desktop/Windows/WindowControl.h"
+#include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <algorithm>
 #include <QSet>
@@ -147,10 +148,14 @@ bool run(const ApplicationLaunch& launch)
         known.insert(window.id);
     const auto inUse = DesktopWindows::shared().activeWindow();
     requireProgram(launch.application);
+    bool isStarted = true;
     if (launch.arguments.isEmpty())
-        Workspace::shared().openWith({}, launch.application.path);
+        isStarted = Workspace::shared().openWith({}, launch.application.path);
     else
         startWithArguments(launch);
+    // The window may never be seen.
+    if (!XDisplay::hasAllWindows())
+        return isStarted;
 
     const bool keepsKeys = launch.isHidden || launch.isInBackground;
     // It may show what it was handed in the window that it has.

@@ -14,7 +14,8 @@ struct ApplicationLaunch {
     /// The same, and the new window is minimised.
     bool isHidden = false;
 
-    /// Answers true as soon as a window is there. A program that never shows one takes ten seconds.
-    /// The answer holds what keeps it from starting.
+    /// Answers true as soon as a window is there, under Wayland as soon as the program is started.
+    /// One that never shows a window takes ten seconds. The answer holds what keeps it from
+    /// starting.
     Answer<Outcome<bool>> start() const;
 };

@@ -1,11 +1,13 @@
 #include "Platform/Desktop/Programs/DesktopApplications.h"
 
+#include "Platform/Base/AppError.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Processes/ApplicationOfProcess.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Processes/ProcessHandle.h"
 #include "Platform/Desktop/Windows/WebPanels.h"
 #include "Platform/Desktop/Windows/WindowControl.h"
+#include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <algorithm>
 #include <csignal>
@@ -82,7 +84,13 @@ public:
             DesktopWindows::shared().close(window.id);
             isAsked = true;
         }
-        return isAsked || signal(application, SIGTERM);
+        if (isAsked)
+            return true;
+        // It may have some that nobody else can see, with texts that aren't stored.
+        if (!XDisplay::hasAllWindows())
+            throw AppError("DesktopApplications", 1,
+                "Under Wayland " + application.name + " can't be asked to end");
+        return signal(application, SIGTERM);
     }
 
     bool forceQuit(const DesktopApplication& application) override

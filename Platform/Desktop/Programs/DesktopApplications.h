@@ -44,7 +44,8 @@ public:
     /// That of the window's application. Our web pages run in another one.
     static qint64 processOf(const DesktopWindows::Window& window);
 
-    /// Asks it to end; it may ask its user first. False when it can't be asked.
+    /// Asks it to end; it may ask its user first. False when it has ended already. Throws where
+    /// Wayland hides the windows by which it would be asked.
     virtual bool quit(const DesktopApplication& application) = 0;
     /// Ends it at once, with all that isn't stored.
     virtual bool forceQuit(const DesktopApplication& application) = 0;
