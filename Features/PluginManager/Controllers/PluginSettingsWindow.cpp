@@ -116,6 +116,55 @@ void save(const Plugin& plugin, const Value::List& fields, const Value::Dictiona
     });
 }
 
+/// What the user has typed into a form that couldn't be saved.
+struct Draft {
+    Value::Dictionary shownBefore;
+    Value::Dictionary typed;
+};
+
+Value::List withTyped(Value::List fields, const Value::Dictionary& typed)
+{
+    for (auto& field : fields) {
+        if (const auto name = nameOf(field); !name.isEmpty())
+            field.insert("default", typed.value(name));
+    }
+    return fields;
+}
+
+void openForm(const Plugin& plugin, const QPointer<QWidget>& owner, const Value& config,
+    const Value::List& fields, const std::optional<Draft>& draft = {})
+{
+    const auto title
+        = config["title"].text().value_or(localized("%@ - 设置", plugin.localizedName()));
+    const auto form = std::make_shared<FormDialogController>(
+        title, draft ? withTyped(fields, draft->typed) : fields);
+    openForms().insert(plugin.id, { form, declaredFields(config), fields });
+    const auto shown = draft ? draft->shownBefore : form->collectValues();
+    const auto submit = [=](const Value::Dictionary& values) {
+        openForms().remove(plugin.id);
+        try {
+            save(plugin, fields, shown, values);
+            Log::info("[PluginSettingsWindow] Settings saved successfully");
+        } catch (const std::exception& error) {
+            Log::error("[PluginSettingsWindow] Failed to save settings: ", error);
+            const Alert message {
+                .message = localized("错误"),
+                .detail = localized("保存设置失败：%@", errorText(error)),
+                .style = Alert::Style::Critical,
+                .buttons = { localized("确定") },
+            };
+            message.ask(owner, [=](int) {
+                if (Plugin::installed(plugin.id) && !openForms().contains(plugin.id))
+                    openForm(plugin, owner, config, fields, Draft { shown, values });
+            });
+        }
+    };
+    form->showNonBlocking({}, submit, [id = plugin.id] {
+        openForms().remove(id);
+        Log::info("[PluginSettingsWindow] User cancelled settings dialog");
+    });
+}
+
 }
 
 void PluginSettingsWindow::show(const Plugin& plugin, QWidget* owner)
@@ -136,27 +185,5 @@ void PluginSettingsWindow::show(const Plugin& plugin, QWidget* owner)
         = notificationStream(Notifications::settingDidRestore).bind(closeOutdatedForms);
     static const auto changes
         = notificationStream(Notifications::pluginDidChanged).bind(closeStrayForms);
-    const auto fields = fieldsWithValues(*config, plugin.id);
-    const auto title
-        = (*config)["title"].text().value_or(localized("%@ - 设置", plugin.localizedName()));
-    const auto form = std::make_shared<FormDialogController>(title, fields);
-    openForms().insert(plugin.id, { form, declaredFields(*config), fields });
-    form->showNonBlocking(
-        {},
-        [plugin, fields, shown = form->collectValues(), owner = QPointer(owner)](
-            const Value::Dictionary& values) {
-            openForms().remove(plugin.id);
-            try {
-                save(plugin, fields, shown, values);
-                Log::info("[PluginSettingsWindow] Settings saved successfully");
-            } catch (const std::exception& error) {
-                Log::error("[PluginSettingsWindow] Failed to save settings: ", error);
-                Alert::tell(owner, localized("错误"),
-                    localized("保存设置失败：%@", errorText(error)), Alert::Style::Critical);
-            }
-        },
-        [id = plugin.id] {
-            openForms().remove(id);
-            Log::info("[PluginSettingsWindow] User cancelled settings dialog");
-        });
+    openForm(plugin, owner, *config, fieldsWithValues(*config, plugin.id));
 }

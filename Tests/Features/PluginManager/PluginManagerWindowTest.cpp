@@ -709,6 +709,35 @@ private Q_SLOTS:
             Value::dictionary({ { "a", "by the plugin" }, { "b", "by the user" } }));
     }
 
+    void settingsFormReturnsWhenItIsNotSaved()
+    {
+        const InstalledPlugin installed("com.example.settings", {},
+            R"(, "settings": {"title": "Form", "fields": [
+                {"type": "text", "label": "A", "key": "a"},
+                {"type": "number", "label": "B", "key": "b", "default": 3},
+                {"type": "password", "label": "C", "key": "c"}]})");
+        PluginConfigCache::shared().invalidateAll();
+        const auto folder = AppPaths::pluginDataDirectory(installed.plugin.id);
+        ScriptedAlerts alerts;
+        alerts.answerNext("确定");
+        PluginSettingsWindow::show(installed.plugin, nullptr);
+        const auto inputs = [] { return UserActs::openDialog("Form")->findChildren<QLineEdit*>(); };
+        inputs()[0]->setText("mine");
+        inputs()[1]->clear();
+        inputs()[2]->setText("secret");
+        Files::remove(folder);
+        Files::createFile(folder, "");
+        UserActs::openDialog("Form")->accept();
+        QTRY_COMPARE(alerts.asked().size(), 1);
+        QTRY_VERIFY(UserActs::openDialog("Form"));
+        QCOMPARE(inputs()[0]->text() + '|' + inputs()[1]->text() + '|' + inputs()[2]->text(),
+            "mine||secret");
+        Files::remove(folder);
+        UserActs::openDialog("Form")->accept();
+        QCOMPARE(Value(installed.plugin.settings().loadAll()),
+            Value::dictionary({ { "a", "mine" }, { "c", "secret" } }));
+    }
+
     void settingsFormGoesWithItsValues()
     {
         const InstalledPlugin installed("com.example.settings", {},
