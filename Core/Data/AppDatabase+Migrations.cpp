@@ -196,13 +196,9 @@ void keepFoldersFromTextEditors(SQLite::Database& database)
                   "AND identifier IN ('open_with.text_editor', 'open_with.mousepad')");
 }
 
-/// They failed when there was a folder among the files. What the user has changed stays.
-void letScriptsPassOverFolders(SQLite::Database& database)
+/// By the identifiers of their templates. What the user has changed stays.
+void renewFactoryScripts(SQLite::Database& database, const QHash<QString, QString>& formerScripts)
 {
-    static const QHash<QString, QString> formerScripts {
-        { "script.sha256", R"(sha256sum -- "$@")" },
-        { "script.count_lines", R"(wc -l -- "$@")" },
-    };
     for (const auto& factoryTemplate : factoryTemplates()) {
         const auto former = formerScripts.value(*factoryTemplate.identifier);
         if (former.isEmpty())
@@ -217,6 +213,21 @@ void letScriptsPassOverFolders(SQLite::Database& database)
             "WHERE builtin = 1 AND identifier = ? AND script_content = ?",
             factoryTemplate.scriptContent, factoryTemplate.identifier, former);
     }
+}
+
+/// They failed when there was a folder among the files.
+void letScriptsPassOverFolders(SQLite::Database& database)
+{
+    renewFactoryScripts(database,
+        { { "script.sha256", R"(sha256sum -- "$@")" },
+            { "script.count_lines", R"(wc -l -- "$@")" } });
+}
+
+/// It left out the last line of a file when no break ended it.
+void countLastLines(SQLite::Database& database)
+{
+    renewFactoryScripts(database,
+        { { "script.count_lines", R"(find -L "$@" -maxdepth 0 ! -type d -exec wc -l {} +)" } });
 }
 
 struct Migration {
@@ -269,6 +280,7 @@ const std::vector<Migration>& migrations()
             } },
         { "v13_text_editors_without_folders", keepFoldersFromTextEditors },
         { "v14_scripts_pass_over_folders", letScriptsPassOverFolders },
+        { "v15_last_lines_count", countLastLines },
     };
     return migrations;
 }

@@ -197,15 +197,17 @@ void addScripts(Library& library)
         bool isCommon;
         QString notifyType;
     };
-    // Both commands call it a failure when there is a folder among the files.
-    const auto filesOnly = QStringLiteral(R"(find -L "$@" -maxdepth 0 ! -type d -exec )");
+    // The command calls it a failure when there is a folder among the files.
+    const auto checksums
+        = QStringLiteral(R"(find -L "$@" -maxdepth 0 ! -type d -exec sha256sum {} +)");
+    // `wc` leaves out the last line when no break ends it, as with many editors. The answer 1 means
+    // that all files are empty.
+    const auto lines = QStringLiteral(R"(grep -ac -d skip "" -- "$@" || [ $? = 1 ])");
     static const QList<Row> rows {
         { "make_executable", "加可执行权限", "MakeExecutable", R"(chmod +x -- "$@")", true,
             NotifyType::notification },
-        { "sha256", "计算 SHA-256 校验值", "RunScript", filesOnly + "sha256sum {} +", true,
-            NotifyType::resultDialog },
-        { "count_lines", "统计文本行数", "RunScript", filesOnly + "wc -l {} +", false,
-            NotifyType::resultDialog },
+        { "sha256", "计算 SHA-256 校验值", "RunScript", checksums, true, NotifyType::resultDialog },
+        { "count_lines", "统计文本行数", "RunScript", lines, false, NotifyType::resultDialog },
         { "local_address", "显示本机 IP 地址", "RunScript", "ip -brief address show scope global",
             false, NotifyType::resultDialog },
     };

@@ -260,40 +260,58 @@ private Q_SLOTS:
             "open_with.mousepad,open_with.text_editor");
     }
 
-    void scriptsPassOverFolders()
+    void renewsFactoryScripts_data()
     {
+        QTest::addColumn<QString>("identifier");
+        QTest::addColumn<QString>("former");
+        QTest::addColumn<QString>("result");
+        QTest::newRow("v14 passes over folders") << "script.sha256"
+                                                 << R"(sha256sum -- "$@")"
+                                                 << "ba7816bf";
+        QTest::newRow("v15 counts a last line without a break")
+            << "script.count_lines"
+            << R"(find -L "$@" -maxdepth 0 ! -type d -exec wc -l {} +)"
+            << "a text:1\n";
+    }
+
+    void renewsFactoryScripts()
+    {
+        QFETCH(QString, identifier);
+        QFETCH(QString, former);
+        QFETCH(QString, result);
         TestContainer container;
         const auto file = container.path("Tevolta.db");
         AppDatabase::createSeed(file);
         SQLite::Database(file.toStdString(), SQLite::OPEN_READWRITE)
-            .exec("UPDATE menu_templates SET script_content = 'sha256sum -- \"$@\"' "
-                  "WHERE identifier = 'script.sha256';"
-                  "INSERT INTO menu_items "
-                  "(title, action_type, template_id, script_content, created_at, updated_at) "
-                  "SELECT new.title, 'script', template.id, new.script, 0, 0 "
-                  "FROM menu_templates template, "
-                  "(SELECT 'supplied' title, 'sha256sum -- \"$@\"' script "
-                  "UNION SELECT 'changed', 'sha256sum -- \"$@\" | sort') new "
-                  "WHERE identifier = 'script.sha256';"
-                  "DELETE FROM schema_migrations WHERE identifier LIKE 'v14%'");
+            .exec(QStringLiteral("UPDATE menu_templates SET script_content = '%1' "
+                                 "WHERE identifier = '%2';"
+                                 "INSERT INTO menu_items (title, action_type, template_id, "
+                                 "script_content, created_at, updated_at) "
+                                 "SELECT new.title, 'script', template.id, new.script, 0, 0 "
+                                 "FROM menu_templates template, "
+                                 "(SELECT 'supplied' title, '%1' script "
+                                 "UNION SELECT 'changed', '%1 | sort') new "
+                                 "WHERE identifier = '%2';"
+                                 "DELETE FROM schema_migrations WHERE identifier LIKE '%3%'")
+                      .arg(former, identifier, QString(QTest::currentDataTag()).left(3))
+                      .toStdString());
 
         AppDatabase database(file, seed(), nothingInstalled);
         const auto scriptOf = [&](const QString& title) {
             const auto sql = "SELECT script_content FROM menu_items WHERE title = '" + title + '\'';
             return answer(database, qPrintable(sql));
         };
-        QCOMPARE(scriptOf("changed"), R"(sha256sum -- "$@" | sort)");
-        QCOMPARE(
-            answer(database,
-                "SELECT script_content FROM menu_templates WHERE identifier = 'script.sha256'"),
-            scriptOf("supplied"));
+        QCOMPARE(scriptOf("changed"), former + " | sort");
+        const auto ofTemplate
+            = "SELECT script_content FROM menu_templates WHERE identifier = '" + identifier + '\'';
+        QCOMPARE(answer(database, qPrintable(ofTemplate)), scriptOf("supplied"));
         const auto text = container.path("a text");
         Files::createFile(text, "abc");
         QProcess bash;
         bash.start("bash", { "-c", scriptOf("supplied"), "bash", container.path(), text });
         QVERIFY(bash.waitForFinished());
         QCOMPARE(bash.exitCode(), 0);
-        QVERIFY(bash.readAllStandardOutput().startsWith("ba7816bf"));
+        QVERIFY(bash.readAllStandardOutput().contains(result.toUtf8()));
     }
 
     void emptiedMenuStaysEmpty()
