@@ -1,20 +1,24 @@
 #include "Core/Actions/MenuActionExecutor.h"
 
+#include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/TargetFolder.h"
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/OpenWithAppLocator.h"
 #include "Core/Logging/ActionLogger.h"
+#include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FoldersInReach.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 
 #include <cerrno>
+#include <QCoreApplication>
 #include <QFileInfo>
 #include <unistd.h>
 
@@ -31,10 +35,10 @@ bool openApplication(const QStringList& paths, const QString& application, bool 
     return haveAllStarted;
 }
 
-void openSelection(
-    const MenuContext& context, const QString& openType, const QString& target, bool eachSeparately)
+void openSelection(const MenuItem& item, const MenuContext& context, const QString& openType)
 {
     const auto& paths = context.selectedItems;
+    const auto& target = *item.actionTarget;
     if (paths.isEmpty())
         throw MenuActionError(MenuActionError::MissingParameter, "selected items");
 
@@ -44,15 +48,16 @@ void openSelection(
     const auto name = isByPath ? QFileInfo(target).fileName() : target;
     Log::debug("[MenuActionExecutor] Opening ", paths.size(), kind, name);
 
+    const auto title = OpenWithAppLocator::displayName(openType, target);
+    constexpr auto delay = std::chrono::seconds(1);
+    const ProgressPanel panel(displayTitle(item), localized("正在打开「%@」…", title), delay);
     const auto application = OpenWithAppLocator::applicationURL(openType, target);
-    if (!application) {
-        throw MenuActionError(MenuActionError::ApplicationNotFound,
-            OpenWithAppLocator::displayName(openType, target));
-    }
-    if (!openApplication(paths, *application, eachSeparately)) {
-        throw MenuActionError(MenuActionError::OperationFailed,
-            localized("无法打开「%@」", OpenWithAppLocator::displayName(openType, target)));
-    }
+    if (panel.isCancelled())
+        throw MenuActionError(MenuActionError::Cancelled);
+    if (!application)
+        throw MenuActionError(MenuActionError::ApplicationNotFound, title);
+    if (!openApplication(paths, *application, item.openEachSeparately))
+        throw MenuActionError(MenuActionError::OperationFailed, localized("无法打开「%@」", title));
     if (isByPath)
         Log::debug("[MenuActionExecutor] Opened ", paths.size(), " files");
     else
@@ -97,7 +102,8 @@ void MenuActionExecutor::executeOpenFolderAction(
 void MenuActionExecutor::executeOpenWithAction(
     const MenuItem& item, const MenuContext& context, ActionCompletion completion)
 {
-    const auto outcome = Outcome<void>::of([&] {
+    // The application or the files may lie on a share that is gone.
+    const auto open = [item, context, this] {
         if (item.actionTarget.value_or(QString()).isEmpty())
             throw MenuActionError(MenuActionError::MissingParameter, "action_target");
         const auto& target = *item.actionTarget;
@@ -114,11 +120,11 @@ void MenuActionExecutor::executeOpenWithAction(
                     "[MenuActionExecutor] Unknown openType: ", openType, ", fallback to app_name");
                 openType = OpenType::appName;
             }
-            openSelection(context, openType, target, item.openEachSeparately);
+            openSelection(item, context, openType);
         }
         ActionLogger::shared().logSuccess(item.title, target, context.selectedItems);
-    });
-    completion(outcome);
+    };
+    inBackground(qApp, open, std::move(completion));
 }
 
 void MenuActionExecutor::executeServiceAction(const QString& service, const MenuContext& context)

@@ -1,5 +1,6 @@
 #include "Core/Actions/MenuActionError.h"
 #include "Tests/Support/ActionRunner.h"
+#include "Tests/Support/GoneShare.h"
 
 #include <QTest>
 
@@ -106,6 +107,20 @@ private Q_SLOTS:
             actions.alerts.answerNext("好");
             QVERIFY(!actions.run(item, { actions.file("a"), actions.file("b") }));
         }
+    }
+
+    void applicationsOnGoneSharesCanBeCalledOff()
+    {
+        ActionRunner actions;
+        MenuItem item("Open", ActionType::openWith);
+        item.openType = OpenType::appPath;
+        item.actionTarget = fileOnShare;
+        actions.start(item, { actions.file("a") });
+        QTRY_COMPARE(actions.panels.openPanels(), 1);
+        actions.panels.cancel();
+        serverIsBack.give(true);
+        QVERIFY(actions.waitForOutcome());
+        QVERIFY(actions.alerts.asked().isEmpty());
     }
 
     void foldersOpen()
