@@ -69,8 +69,10 @@ void checkPicture(const QString& icon, const QString& folder)
         print("the plugin's folder has no picture “" + icon + "”");
 }
 
-void checkExpressions(const Value& entry, const QString& type, const QString& patterns)
+void checkPatterns(const Value& entry, const QString& type, const QString& patterns)
 {
+    if (entry.find(patterns) && entry[type].text().value_or(MatchType::none) == MatchType::none)
+        print("“" + patterns + "” does nothing without a “" + type + "”");
     if (entry[type].text() != MatchType::regex)
         return;
     for (const auto& pattern : entry[patterns].textList().value_or(QStringList())) {
@@ -99,8 +101,8 @@ void checkEntry(const Value& entry, const QString& folder)
     } else if (!icon.startsWith("builtin:")) {
         checkPicture(icon, folder);
     }
-    checkExpressions(entry, "fileMatchType", "fileMatchPatterns");
-    checkExpressions(entry, "folderMatchType", "folderMatchPatterns");
+    checkPatterns(entry, "fileMatchType", "fileMatchPatterns");
+    checkPatterns(entry, "folderMatchType", "folderMatchPatterns");
     if (entry["fileMatchType"].text() != MatchType::extension)
         return;
     for (const auto& ending : entry["fileMatchPatterns"].textList().value_or(QStringList())) {
