@@ -74,6 +74,7 @@ void PreferencesDataViewController::setupUI()
         m_chooseFolder, &QPushButton::clicked, this, &PreferencesDataViewController::chooseFolder);
     addRow(20, 0, { makeTitle(localized("iCloud 同步")), nullptr, m_chooseFolder });
     addText(6, localized("将菜单配置和设置备份到 iCloud，方便在多台 Mac 之间同步。"));
+    addText(4, localized("在插件设置里输入的密码只留在这台电脑上，不会备份。"));
 
     m_backup = makeButton(localized("备份到 iCloud"));
     connect(m_backup, &QPushButton::clicked, this, &PreferencesDataViewController::backupClicked);
