@@ -4,7 +4,7 @@
 #include "Core/UI/FileManagerMenu.h"
 #include "Features/MenuEditor/Views/Onboarding/OnboardingBubble.h"
 #include "Features/MenuEditor/Views/Onboarding/OnboardingMask.h"
-#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FoldersInReach.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
@@ -20,9 +20,8 @@ constexpr auto pauseBetweenSteps = 150ms;
 
 void showDownloads()
 {
-    const auto downloads = standardFolder(StandardFolder::Downloads);
-    Workspace::shared().open(
-        Files::isFolder(downloads) ? downloads : standardFolder(StandardFolder::Home));
+    const auto inReach = foldersInReach({ standardFolder(StandardFolder::Downloads) });
+    Workspace::shared().open(inReach.value(0, standardFolder(StandardFolder::Home)));
 }
 
 }
