@@ -188,7 +188,8 @@ std::shared_ptr<ScriptRun> XPCScriptExecutor::execute(const QString& launchPath,
                 report(SIGTERM, std::nullopt);
             } else {
                 proxy.value()->launchTaskWithTaskId(script->taskId, launchPath, workingDirectory,
-                    arguments, ShellEnvironment::buildEnvironment(), true, reply);
+                    arguments, ShellEnvironment::forRoot(ShellEnvironment::buildEnvironment()),
+                    true, reply);
             }
         });
     return script;

@@ -2,6 +2,7 @@
 
 #include "Core/Data/Preferences.h"
 #include "Core/Data/WrittenVariable.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 
 #include <QDir>
@@ -74,5 +75,16 @@ ShellEnvironment::Variables ShellEnvironment::buildEnvironment(
     const auto more = extra.value_or(Variables());
     for (auto variable = more.begin(); variable != more.end(); ++variable)
         add(variable.key(), variable.value());
+    return environment;
+}
+
+ShellEnvironment::Variables ShellEnvironment::forRoot(Variables environment)
+{
+    constexpr uint root = 0;
+    const auto home = homeFolder(root);
+    environment.insert("XDG_CONFIG_HOME", home + "/.config");
+    environment.insert("XDG_DATA_HOME", home + "/.local/share");
+    environment.insert("XDG_STATE_HOME", home + "/.local/state");
+    environment.insert("XDG_CACHE_HOME", home + "/.cache");
     return environment;
 }

@@ -117,7 +117,7 @@ LuaResult executeAsRoot(const QString& command, const ShellEnvironment::Variable
                 return;
             }
             helper.value()->launchAtPath(bash, std::nullopt, QStringList { "-c", command },
-                environment, /*echoOutput*/ true,
+                ShellEnvironment::forRoot(environment), /*echoOutput*/ true,
                 [answer](int code, const std::optional<QString>& output,
                     const std::optional<QString>& errors) {
                     Log::debug("[Shell] RootHelper execution completed, status: ", code);

@@ -391,7 +391,8 @@ private Q_SLOTS:
         if (alerts > 0)
             actions.alerts.answerNext("好");
         ScriptedHelper helper { ScriptedHelper::Behaviour(behaviour) };
-        auto item = script("true");
+        // Programs that it opens would take the user's list of recent files for themselves.
+        auto item = script("[[ $XDG_DATA_HOME == ~root/.local/share ]]");
         item.execPrivilege = ExecPrivilege::root;
         QTEST(bool(actions.run(item)), "isSuccess");
         QTest::qWait(0);
