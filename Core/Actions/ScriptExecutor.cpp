@@ -1,5 +1,6 @@
 #include "Core/Actions/ScriptExecutor.h"
 
+#include "Core/Actions/MenuActionError.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/ScriptEnvironment.h"
 #include "Core/Data/ShellEnvironment.h"
@@ -11,6 +12,7 @@
 #include "Platform/Base/Processes/ShellWord.h"
 #include "Platform/Base/Values/UniqueId.h"
 
+#include <algorithm>
 #include <QDir>
 #include <QFileInfo>
 #include <QRegularExpression>
@@ -84,16 +86,21 @@ std::optional<QString> executable(const QString& command, const QString& itemPat
     return std::nullopt;
 }
 
+/// Throws when the folder of the click has gone: a script that tidies up there would do so in
+/// another one.
 QString workingDirectory(const std::optional<QString>& targetedURL, const QStringList& selected)
 {
-    if (targetedURL && Files::isFolder(*targetedURL))
-        return *targetedURL;
-    if (!selected.isEmpty()) {
-        const auto parent = QFileInfo(selected.first()).path();
-        if (Files::isFolder(parent))
-            return parent;
-    }
-    return QDir::homePath();
+    QStringList folders;
+    if (targetedURL)
+        folders.append(*targetedURL);
+    if (!selected.isEmpty())
+        folders.append(QFileInfo(selected.first()).path());
+    if (folders.isEmpty())
+        return QDir::homePath();
+    const auto folder = std::ranges::find_if(folders, Files::isFolder);
+    if (folder == folders.end())
+        throw MenuActionError(MenuActionError::FolderNotFound, folders.first());
+    return *folder;
 }
 
 /// The shell text that starts the interpreter with the script. `exec` keeps the process number,
@@ -172,17 +179,21 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
     }
 
     QString folder;
+    QString workingFolder;
     try {
         folder = writeFiles(info.content, [&](const QString& script) {
             return wrapper(*program, interpreterArguments, script, environment);
         });
+        workingFolder = workingDirectory(targetedURL, selectedItemURLs);
     } catch (const std::exception& error) {
-        Log::error("[ScriptExecutor] Failed to write script: ", error);
+        if (!folder.isEmpty())
+            removeFolder(folder);
+        Log::error("[ScriptExecutor] Failed to prepare script: ", error);
         completion(-1, errorText(error));
         return nullptr;
     }
 
-    return executeBlock("/bin/sh", workingDirectory(targetedURL, selectedItemURLs),
+    return executeBlock("/bin/sh", workingFolder,
         QStringList { folder + "/run" } + selectedItemURLs, true,
         [folder, completion = std::move(completion)](
             qint64 status, const std::optional<QString>& output) {

@@ -1,5 +1,6 @@
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/OutputView.h"
+#include "Core/Actions/ScriptExecutor.h"
 #include "Core/Data/ScriptEnvironment.h"
 #include "Core/Logging/ScriptLogger.h"
 #include "Platform/Base/Files/FileDescriptor.h"
@@ -214,6 +215,17 @@ private Q_SLOTS:
         const auto first = writeFullOutput("first");
         QVERIFY(first && writeFullOutput("second"));
         QCOMPARE(Files::contents(*first), "first");
+    }
+
+    void runsInNoOtherFolderWhenThatOfTheClickHasGone()
+    {
+        const ActionRunner actions;
+        std::optional<QString> answer;
+        ScriptExecutor::runCustomScript({ .type = {}, .content = "rm *", .environment = {} },
+            actions.path("gone"), { actions.path("gone/file") }, /* nothing may start */ {},
+            [&](qint64, const std::optional<QString>& output) { answer = output; });
+        QVERIFY(answer && answer->contains("gone"));
+        QCOMPARE(actions.names(actions.container.path("tmp")), "");
     }
 
     void muchOutputOnBothStreams()
