@@ -177,10 +177,13 @@ public:
             watcher->deleteLater();
             const QDBusPendingReply<QVariant> reply = *watcher;
             const auto folder = QFileInfo(paths.first()).path();
-            const auto windows = windowsWith(folder, reply.value());
+            const auto names = windowsWith(folder, reply.value());
             const auto display = XDisplay::ofApplication();
-            const bool areSeveral = display && openWindows(windows, *display).size() > 1;
-            if (!windows.isEmpty() && !areSeveral)
+            // Nautilus also names some that have closed.
+            const auto count = display && XDisplay::hasAllWindows()
+                ? openWindows(names, *display).size()
+                : names.size();
+            if (count == 1)
                 revealInSmallFolder(folder, paths, isStillWanted);
         });
     }
