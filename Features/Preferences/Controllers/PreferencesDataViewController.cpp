@@ -1,6 +1,7 @@
 #include "Features/Preferences/Controllers/PreferencesDataViewController.h"
 
 #include "Common/Views/ProgressIndicators.h"
+#include "Core/LuaAPI/PluginWork.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginAvailabilityChecker.h"
 #include "Core/UI/ApplicationShell.h"
@@ -320,6 +321,8 @@ void PreferencesDataViewController::askBeforeRestoring(const RestoreChoice& choi
         .buttons = { localized("恢复"), localized("取消") },
         .warnsOfLoss = true,
     };
+    if (PluginWork::exists())
+        question.detail += "\n\n" + localized("有插件正在工作，它的工作会停在一半。");
     if (!choice.hasCloudFolder)
         question.detail += "\n\n" + missingFolderText();
     else if (!choice.hasBackup)

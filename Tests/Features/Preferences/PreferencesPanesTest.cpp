@@ -3,6 +3,7 @@
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/Notifications.h"
+#include "Core/LuaAPI/PluginWork.h"
 #include "Core/UI/GlobalContextMenu.h"
 #include "Features/Preferences/CloudStorage.h"
 #include "Features/Preferences/Controllers/PreferencesAdvancedViewController.h"
@@ -18,6 +19,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/LoginItem.h"
 #include "Platform/Desktop/Look/RichText.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Tests/Support/ManualClock.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/RecordingShell.h"
@@ -449,10 +451,13 @@ private Q_SLOTS:
         QVERIFY(press(*pane.view(), "备份到云端"));
         QTRY_COMPARE(m_alerts.lastMessage(), "备份成功");
         Files::remove(link);
+        const PluginWork work(std::make_shared<AwaitedDialogs>());
         m_alerts.answerNext("恢复");
         m_alerts.answerNext("确定");
         QVERIFY(press(*pane.view(), "从云端恢复"));
         QTRY_COMPARE(m_alerts.lastMessage(), "恢复成功");
+        const auto question = m_alerts.asked().at(m_alerts.asked().size() - 2);
+        QVERIFY(question.detail.contains("有插件正在工作"));
         QVERIFY(m_alerts.asked().last().detail.contains("它们在：PluginData/link。"));
 
         // Not all of it has arrived.
