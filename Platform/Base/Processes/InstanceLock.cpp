@@ -53,3 +53,10 @@ std::optional<InstanceLock> InstanceLock::take(const QString& path)
         (void)!pwrite(file.number(), note.constData(), noteLength, 0);
     return InstanceLock(std::move(file));
 }
+
+InstanceLock::~InstanceLock()
+{
+    // A program that is being started from a disk that doesn't answer still has the file open.
+    if (m_file)
+        flock(m_file.number(), LOCK_UN);
+}

@@ -10,6 +10,8 @@ class InstanceLock {
 public:
     /// Nothing when another process has it.
     static std::optional<InstanceLock> take(const QString& path);
+    InstanceLock(InstanceLock&&) = default;
+    ~InstanceLock();
 
 private:
     explicit InstanceLock(FileDescriptor file)

@@ -156,6 +156,16 @@ private Q_SLOTS:
         kill(process, SIGKILL);
         waitpid(process, nullptr, 0);
 
+        // So do programs that are being started from there.
+        auto lock = InstanceLock::take(path);
+        const auto child = fork();
+        if (child == 0)
+            pause();
+        lock.reset();
+        QVERIFY(InstanceLock::take(path));
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+
         const auto started = folder.filePath("started");
         startAfterThisProcess("/usr/bin/touch", { started });
         QVERIFY(!QFile::exists(started));
