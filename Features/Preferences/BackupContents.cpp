@@ -300,6 +300,20 @@ void BackupContents::tidy() const
     makeExecutable();
 }
 
+void BackupContents::removeChanged() const
+{
+    if (!m_record)
+        return;
+    removeForeignItems();
+    for (const auto& name : changedFiles()) {
+        const auto path = m_folder + '/' + name;
+        if (!Files::isTaken(path))
+            continue;
+        PluginFolder::makeWritable(QFileInfo(path).path());
+        PluginFolder::remove(path);
+    }
+}
+
 void BackupContents::giveRecordedNames() const
 {
     // Sorted, so a folder has its name back before those in it.

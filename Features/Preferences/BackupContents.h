@@ -46,6 +46,9 @@ public:
     /// such a file would change another one of the user's. What this computer has in the same place
     /// already stays.
     QStringList removeLinksToOutside() const;
+    /// Leaves only what is as it was backed up. A sync program may have mixed two backups, and
+    /// would take files of the other one for newer ones where this one is whole.
+    void removeChanged() const;
     /// Brings a backup that has a record into the state in which it was made. Empty folders, which
     /// some sync programs leave out, are made, and what was never backed up goes.
     void tidy() const;

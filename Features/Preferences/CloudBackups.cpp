@@ -118,6 +118,14 @@ bool CloudBackups::isWhole(const QString& folder, const QString& identity)
         && BackupContents(folder + '/' + identity).missing().isEmpty();
 }
 
+std::optional<QDateTime> CloudBackups::lastArrivalOfPart(const QString& identity) const
+{
+    if (!separateNames().contains(identity))
+        return std::nullopt;
+    const BackupContents contents(separateFolders() + '/' + identity);
+    return contents.missing().isEmpty() ? std::nullopt : std::optional(contents.lastArrival());
+}
+
 QString CloudBackups::wholeFolder(const Backup& backup) const
 {
     for (const auto& folder : { separateFolders(), earlierFolders() }) {
@@ -209,11 +217,13 @@ void CloudBackups::finishExchange() const
         }
         // Most also lie in a folder of their own. One of an earlier version doesn't.
         const BackupContents replaced(aside);
-        if (replaced.hasMenus() && !isWhole(replaced.identity())
-            && !setAside(aside, replaced.identity())) {
-            // It stays among the present ones, like all that can't be moved.
-            makeFolder(separateFolders());
-            Files::move(aside, separateFolders() + '/' + replaced.identity());
+        if (replaced.hasMenus() && !isWhole(replaced.identity())) {
+            replaced.removeChanged();
+            if (!setAside(aside, replaced.identity())) {
+                // It stays among the present ones, like all that can't be moved.
+                makeFolder(separateFolders());
+                Files::move(aside, separateFolders() + '/' + replaced.identity());
+            }
         }
         PluginFolder::discard(aside);
     }

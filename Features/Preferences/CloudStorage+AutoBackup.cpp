@@ -114,7 +114,7 @@ bool CloudStorage::keepsBackup(const QString& folder) const
     const auto own = ownAmong(all);
     if (own.size() < all.size() || !backups.isWhole(last.identity))
         return false;
-    backups.keep(last.identity, withoutArriving(own, all));
+    backups.keep(last.identity, withoutArriving(own, backups));
     last.noteFolder(folder, backups.identities());
     last.asksFirst = false;
     last.store();

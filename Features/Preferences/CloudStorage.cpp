@@ -257,13 +257,16 @@ CloudStorage::Backups CloudStorage::look(Backups (CloudBackups::*where)() const)
     return backups->value();
 }
 
-bool CloudStorage::isArriving(const CloudBackups::Backup& backup) const
+bool CloudStorage::isRecent(const QDateTime& arrival) const
 {
     using namespace std::chrono;
     // The clock of a server may be ahead.
-    return !backup.hasMenus
-        && abs(milliseconds(backup.lastArrival.msecsTo(QDateTime::currentDateTime())))
-        < m_times.arrival;
+    return abs(milliseconds(arrival.msecsTo(QDateTime::currentDateTime()))) < m_times.arrival;
+}
+
+bool CloudStorage::isArriving(const CloudBackups::Backup& backup) const
+{
+    return !backup.hasMenus && isRecent(backup.lastArrival);
 }
 
 QStringList CloudStorage::ownAmong(const QList<CloudBackups::Backup>& backups) const
@@ -276,13 +279,12 @@ QStringList CloudStorage::ownAmong(const QList<CloudBackups::Backup>& backups) c
     return own;
 }
 
-QStringList CloudStorage::withoutArriving(
-    QStringList identities, const QList<CloudBackups::Backup>& backups) const
+QStringList CloudStorage::withoutArriving(QStringList identities, const CloudBackups& backups) const
 {
-    for (const auto& backup : backups) {
-        if (isArriving(backup))
-            identities.removeAll(backup.identity);
-    }
+    identities.removeIf([&](const QString& identity) {
+        const auto arrival = backups.lastArrivalOfPart(identity);
+        return arrival && isRecent(*arrival);
+    });
     return identities;
 }
 
@@ -426,14 +428,13 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         const auto turn = backups.takeTurn(m_times.limit);
         // Another one may have arrived meanwhile.
         refuseOthersBackups(replaceable);
-        const auto all = backups.all();
-        const auto own = ownAmong(all);
+        const auto own = ownAmong(backups.all());
         transfer.requireWaiter();
         auto last = LastBackup::stored();
         // A kill must not leave one that nobody has made.
         last.replaceable.append(backup.identity);
         last.store();
-        backups.replace(withoutArriving(own, all) + replaceable, backup.identity);
+        backups.replace(withoutArriving(own + replaceable, backups), backup.identity);
         // Plugins may have changed something between a restore and the look at it.
         if (!last.isRestored && last.configuration == configuration)
             backups.removeEarlier(last.identity);

@@ -118,9 +118,10 @@ private:
     bool isOwn(const CloudBackups::Backup& backup) const;
     bool isArriving(const CloudBackups::Backup& backup) const;
     QStringList ownAmong(const QList<CloudBackups::Backup>& backups) const;
-    /// Whatever has gone may be on its way back, because somebody wants it.
-    QStringList withoutArriving(
-        QStringList identities, const QList<CloudBackups::Backup>& backups) const;
+    bool isRecent(const QDateTime& arrival) const;
+    /// Whatever has gone may be on its way back, because somebody wants it. And the rest of one
+    /// that is set aside would still come to its old place.
+    QStringList withoutArriving(QStringList identities, const CloudBackups& backups) const;
     enum class News { Folder, Menus };
     /// Looks whether the present menus are backed up in the present folder.
     void beginAnew(News news);

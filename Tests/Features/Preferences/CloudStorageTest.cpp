@@ -1595,6 +1595,33 @@ return Tool
         switchTo("A");
     }
 
+    /// A sync program brings it to where the backup lay, and may have mixed the other copy with one
+    /// of a third computer.
+    void replacedBackupsGetTheirRest()
+    {
+        startAnew();
+        m_memories.clear();
+        mark("theirs");
+        QCOMPARE(backup(), "");
+        const auto theirs = Files::list(separate()).first();
+        const auto late = separate() + '/' + theirs + "/PluginData/data";
+        const auto rest = Files::contents(late);
+        Files::remove(late);
+        Files::replaceContents(documents() + "/PluginData/data", "third@");
+        switchTo("B");
+        mark("mine");
+        CloudStorage storage { { .pause = 1ms, .limit = 2s } };
+        const auto text = ended([&](const auto& progress, const auto& completion) {
+            storage.backup(Upload::LeftToItself, progress, completion, others());
+        });
+        QCOMPARE(text, "");
+        QVERIFY(!Files::exists(container() + "/Earlier/" + theirs + "/PluginData/data"));
+        Files::createFile(late, rest);
+        QCOMPARE(restore(Missing::Refused, theirs), "");
+        QCOMPARE(marks(), all("theirs"));
+        switchTo("A");
+    }
+
     void nobodyWaitsForLocksOfEditors()
     {
         startAnew();
