@@ -4,6 +4,7 @@
 #include "Core/Data/MenuItem.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
@@ -21,6 +22,12 @@ QHash<QString, Show>& offers()
 {
     static auto* offers = new QHash<QString, Show>;
     return *offers;
+}
+
+/// It may lie on a share that has gone since.
+void openInBackground(const QString& folder)
+{
+    GlobalQueue::post([folder] { Workspace::shared().open(folder); });
 }
 
 void post(UserNotification notification, const Show& show)
@@ -45,7 +52,7 @@ void showInFolder(const MenuItem& item, const QStringList& made, const QString& 
 {
     const Show show = [made, folder] {
         if (made.isEmpty())
-            Workspace::shared().open(folder);
+            openInBackground(folder);
         else
             Workspace::shared().reveal(made);
     };
@@ -62,5 +69,5 @@ void showInFolder(const MenuItem& item, const QStringList& made, const QString& 
 
 void postWithFolder(const UserNotification& notification, const QString& folder)
 {
-    post(notification, [folder] { Workspace::shared().open(folder); });
+    post(notification, [folder] { openInBackground(folder); });
 }

@@ -207,9 +207,10 @@ public:
         const auto time = display ? display->time() : XCB_CURRENT_TIME;
         QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [=, this] {
             watcher->deleteLater();
-            // Without a file manager that selects, the folder alone has to do.
+            // Without a file manager that selects, the folder alone has to do. When one is only
+            // hanging, the folder may lie on a share that is gone.
             if (watcher->isError())
-                open(folder);
+                GlobalQueue::post([=, this] { open(folder); });
             else
                 bringFolderToFront(folder, time);
         });

@@ -136,7 +136,7 @@ private Q_SLOTS:
         QCOMPARE(actions.actionLog().last(),
             "Transfer → " + target + " [" + actions.path(".bashrc") + "]");
         actions.notifications.click(actions.notifications.posted().last().identifier);
-        QCOMPARE(actions.workspace.lastCall(), "open " + target);
+        QTRY_COMPARE(actions.workspace.lastCall(), "open " + target);
     }
 
     /// The results of a search may hold both, in any order.
