@@ -110,6 +110,14 @@ void DesktopWindows::openPanel(QDialog& dialog, QWidget* owner)
 
 void DesktopWindows::openPanelWithoutKeys(QDialog& dialog)
 {
+    // Qt closes menus when a window opens, and the click for one would fall on what lies behind it.
+    if (const auto* menu = QApplication::activePopupWidget()) {
+        const auto openThen
+            = [&dialog] { MainQueue::post(&dialog, [&dialog] { openPanelWithoutKeys(dialog); }); };
+        QObject::connect(menu->windowHandle(), &QWindow::visibleChanged, &dialog, openThen,
+            Qt::SingleShotConnection);
+        return;
+    }
     preparePanel(dialog, nullptr);
     openWithoutKeys(dialog);
 }

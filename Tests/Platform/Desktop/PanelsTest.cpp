@@ -4,6 +4,7 @@
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedVolumes.h"
 
@@ -16,6 +17,7 @@
 #include <QComboBox>
 #include <QFileDialog>
 #include <QLineEdit>
+#include <QMenu>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QScopeGuard>
@@ -402,6 +404,18 @@ private Q_SLOTS:
         static_cast<QDialog*>(panel)->accept();
         QVERIFY(!panel->isVisible());
         QVERIFY(!QApplication::activePopupWidget());
+    }
+
+    void progressLeavesOpenMenusToTheUser()
+    {
+        QMenu menu;
+        menu.addAction("Quit");
+        menu.popup({});
+        QDialog progress;
+        DesktopWindows::openPanelWithoutKeys(progress);
+        QVERIFY(menu.isVisible());
+        menu.close();
+        QTRY_VERIFY(progress.isVisible());
     }
 
     void keysShowHiddenFilesAndDeleteNone()
