@@ -52,6 +52,8 @@ void openSelection(const MenuItem& item, const MenuContext& context, const QStri
     constexpr auto delay = std::chrono::seconds(1);
     const ProgressPanel panel(displayTitle(item), localized("正在打开「%@」…", title), delay);
     const auto application = OpenWithAppLocator::applicationURL(openType, target);
+    // The application begins in their folder, and would wait there where nobody can call it off.
+    Files::attributes(paths.first());
     if (panel.isCancelled())
         throw MenuActionError(MenuActionError::Cancelled);
     if (!application)
