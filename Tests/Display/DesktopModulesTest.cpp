@@ -142,6 +142,22 @@ private Q_SLOTS:
         QVERIFY(!editor.waitForFinished(200));
         editor.kill();
         editor.waitForFinished();
+
+        // Some are started by a script that waits for them.
+        editor.start("/bin/sh",
+            { "-c",
+                "export GIO_LAUNCHED_DESKTOP_FILE_PID=$$ GIO_LAUNCHED_DESKTOP_FILE=/usr/share/"
+                "applications/org.xfce.mousepad.desktop; exec sh -c '\"$0\" --editor; true' \"$0\"",
+                QCoreApplication::applicationFilePath() });
+        QTRY_COMPARE(
+            m_sandbox.result("return app.application.activate('org.xfce.mousepad')"), "true");
+        QCOMPARE(m_sandbox.result(call("kill")), "true");
+        QTRY_COMPARE(editor.readAllStandardOutput(), "asked\n");
+        QVERIFY(!editor.waitForFinished(200));
+        m_sandbox.run(
+            "for _, p in ipairs(app.process.findByPath('DesktopModulesTest')) do"
+            " if p.pid ~= app.process.current().pid then os.execute('kill ' .. p.pid) end end");
+        editor.waitForFinished();
     }
 
     void commandsAreNoApplications()

@@ -184,9 +184,18 @@ private:
     static QList<Window> windowsOf(const DesktopApplication& application)
     {
         auto windows = DesktopWindows::shared().allWindows().value_or(QList<Window>());
+        windows.removeIf(
+            [](const Window& window) { return window.kind != Window::Kind::Ordinary; });
+        auto own = windows;
+        own.removeIf(
+            [&](const Window& window) { return processOf(window) != application.process; });
+        if (!own.isEmpty() || application.process == getpid())
+            return own;
+        // That of a script may only have started the program, and go on beside it.
         windows.removeIf([&](const Window& window) {
-            return processOf(window) != application.process
-                || window.kind != Window::Kind::Ordinary;
+            return firstProcessOf(window.process) != application.process
+                || (!window.application.isEmpty()
+                    && window.application != application.identifier + ".desktop");
         });
         return windows;
     }
