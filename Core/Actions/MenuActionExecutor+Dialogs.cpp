@@ -24,6 +24,7 @@
 #include "Platform/Desktop/Devices/SoundPlayer.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Programs/Workspace.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 
 namespace {
 
@@ -32,6 +33,12 @@ const auto defaultSound = QStringLiteral("Glass.aiff");
 bool isInLibrary(const MenuItem& item)
 {
     return item.templateId && MenuTemplateManager::shared().fetch(*item.templateId);
+}
+
+/// Work may end at any time. From any thread.
+void askAfterMenus(const Alert& alert, const Alert::Completion& completion)
+{
+    MainQueue::post([=] { DesktopWindows::afterMenus([=] { alert.ask(nullptr, completion); }); });
 }
 
 /// The log that tells most about this failure comes first.
@@ -145,11 +152,9 @@ void MenuActionExecutor::showErrorDialog(const QString& title, const std::except
     }
     if (output && !output->isEmpty())
         attachOutputView(alert, *output, localized("… 输出已截断，点击「查看日志」查看完整内容"));
-    MainQueue::post([alert, logPath] {
-        alert.ask(nullptr, [logPath](int button) {
-            if (button == 1)
-                revealLog(logPath);
-        });
+    askAfterMenus(alert, [logPath](int button) {
+        if (button == 1)
+            revealLog(logPath);
     });
 }
 
@@ -169,11 +174,9 @@ void MenuActionExecutor::showResultDialog(const QString& title, const QString& o
             fullOutput ? localized("… 输出过长，点击「查看完整输出」查看全部")
                        : localized("… 输出过长，仅显示开头部分"));
     }
-    MainQueue::post([alert, fullOutput] {
-        alert.ask(nullptr, [fullOutput](int button) {
-            if (button == 1)
-                Workspace::shared().open(*fullOutput);
-        });
+    askAfterMenus(alert, [fullOutput](int button) {
+        if (button == 1)
+            Workspace::shared().open(*fullOutput);
     });
 }
 

@@ -110,16 +110,24 @@ void DesktopWindows::openPanel(QDialog& dialog, QWidget* owner)
 
 void DesktopWindows::openPanelWithoutKeys(QDialog& dialog)
 {
-    // Qt closes menus when a window opens, and the click for one would fall on what lies behind it.
-    if (const auto* menu = QApplication::activePopupWidget()) {
-        const auto openThen
-            = [&dialog] { MainQueue::post(&dialog, [&dialog] { openPanelWithoutKeys(dialog); }); };
-        QObject::connect(menu->windowHandle(), &QWindow::visibleChanged, &dialog, openThen,
-            Qt::SingleShotConnection);
-        return;
-    }
-    preparePanel(dialog, nullptr);
-    openWithoutKeys(dialog);
+    afterMenus([dialog = QPointer(&dialog)] {
+        if (!dialog)
+            return;
+        preparePanel(*dialog, nullptr);
+        openWithoutKeys(*dialog);
+    });
+}
+
+void DesktopWindows::afterMenus(std::function<void()> task)
+{
+    const auto* menu = QApplication::activePopupWidget();
+    if (!menu)
+        return task();
+    // It may be a part of another one.
+    const auto lookAgain
+        = [task = std::move(task)] { MainQueue::post([task] { afterMenus(task); }); };
+    QObject::connect(
+        menu->windowHandle(), &QWindow::visibleChanged, qApp, lookAgain, Qt::SingleShotConnection);
 }
 
 std::chrono::milliseconds DesktopWindows::longestReturnOfKeys()

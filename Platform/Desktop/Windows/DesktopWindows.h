@@ -72,6 +72,9 @@ public:
     static void openPanel(QDialog& dialog, QWidget* owner = nullptr);
     /// The same for one that wants nothing of the user. It blocks nothing.
     static void openPanelWithoutKeys(QDialog& dialog);
+    /// For a window that opens by itself: when the user has no menu of ours open. Qt would close
+    /// it, and the click for it would fall on what lies behind.
+    static void afterMenus(std::function<void()> task);
 
     /// Minimises what can be seen of all other programs and answers which windows.
     static QList<WindowId> minimizeOthers();
