@@ -103,7 +103,7 @@ void CloudStorage::autoBackupIfNeeded(AutoBackup when, const QStringList& replac
         });
 }
 
-bool CloudStorage::keepsBackup(const QString& folder) const
+bool CloudStorage::keepsBackup(const QString& folder)
 {
     auto last = LastBackup::stored();
     if (!isPresent(last.identity))
@@ -118,6 +118,9 @@ bool CloudStorage::keepsBackup(const QString& folder) const
     last.noteFolder(folder, backups.identities());
     last.asksFirst = false;
     last.store();
+    // The folder may not have answered when the user chose it, or went back to these menus.
+    if (!lastBackupAt())
+        setLastBackupAt(BackupContents(backups.documents()).date());
     return true;
 }
 

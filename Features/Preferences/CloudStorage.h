@@ -130,7 +130,7 @@ private:
     bool isAutoBackupDue() const;
     /// When the folder holds what this computer has, and nothing of others, older ones of this
     /// computer go, as they would with a new one.
-    bool keepsBackup(const QString& folder) const;
+    bool keepsBackup(const QString& folder);
     /// Does this computer have only what it got from another one, which has gone on since?
     bool isOutdatedCopy() const;
     void noteCheck();

@@ -1220,7 +1220,11 @@ return Tool
         mark("old");
         QCOMPARE(backup(), "");
         const auto first = Files::list(separate());
+        const auto date = m_storage.lastBackupAt();
+        // The folder didn't answer when it was chosen.
+        m_storage.setLastBackupAt(std::nullopt);
         QCOMPARE(backUpAutomatically(), first);
+        QCOMPARE(m_storage.lastBackupAt(), date);
         switchTo("B");
         QCOMPARE(restore(), "");
         // Loading a plugin makes its folder.
