@@ -85,6 +85,6 @@ function app.process.kill(pid) end
 ---app.process.killByName("no such program") --> 0
 ---```
 ---@param name string as for `isRunning`
----@return integer? count
+---@return integer count
 ---@return Failure? failure as for `kill`
 function app.process.killByName(name) end

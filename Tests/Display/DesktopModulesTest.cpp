@@ -426,8 +426,9 @@ private Q_SLOTS:
         qputenv("XDG_DATA_HOME", m_container.path("data").toUtf8());
         QCOMPARE(m_sandbox.result("local pid = a.info(editor).pid"
                                   " return { (a.quit(editor)), (app.process.kill(pid)),"
+                                  " (app.process.killByName(editor)),"
                                   " a.launch('com.example.unseen') }"),
-            "[false,false,true]");
+            "[false,false,0,true]");
         qunsetenv("WAYLAND_DISPLAY");
         qputenv("XDG_DATA_HOME", home);
         QCOMPARE(m_sandbox.result("return a.quit(editor)"), "true");

@@ -207,7 +207,7 @@ const LuaAPIModule& processModule()
             { .name = "isRunning", .handler = isRunning },
             { .name = "pidOf", .handler = pidOf },
             { .name = "kill", .handler = kill, .failureValue = false },
-            { .name = "killByName", .handler = killByName },
+            { .name = "killByName", .handler = killByName, .failureValue = 0 },
         },
     };
     return module;
