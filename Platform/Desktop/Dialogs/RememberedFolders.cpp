@@ -8,6 +8,7 @@ namespace {
 
 constexpr auto last = "FileDialog/lastVisited";
 constexpr auto bookmarks = "FileDialog/shortcuts";
+constexpr auto visited = "FileDialog/history";
 
 QStringList addresses(const QString& key)
 {
@@ -32,14 +33,14 @@ void bringBack(const QString& key, const QStringList& hidden)
 QStringList RememberedFolders::paths()
 {
     QStringList paths;
-    for (const auto& address : addresses(last) + addresses(bookmarks))
+    for (const auto& address : addresses(last) + addresses(bookmarks) + addresses(visited))
         paths.append(QUrl(address).toLocalFile());
     return paths;
 }
 
 RememberedFolders::RememberedFolders(const QStringList& inReach)
 {
-    for (const auto* key : { last, bookmarks }) {
+    for (const auto* key : { last, bookmarks, visited }) {
         QStringList shown;
         for (const auto& address : addresses(key)) {
             const auto path = QUrl(address).toLocalFile();
@@ -55,12 +56,14 @@ RememberedFolders::RememberedFolders(const QStringList& inReach)
 
 RememberedFolders::~RememberedFolders()
 {
-    for (const auto* key : { last, bookmarks })
+    for (const auto* key : { last, bookmarks, visited })
         bringBack(key, m_hidden.value(key));
 }
 
 void RememberedFolders::outlive(const QFileDialog& dialog) const
 {
-    QObject::connect(&dialog, &QObject::destroyed,
-        [hidden = m_hidden.value(bookmarks)] { bringBack(bookmarks, hidden); });
+    QObject::connect(&dialog, &QObject::destroyed, [hidden = m_hidden] {
+        for (const auto* key : { bookmarks, visited })
+            bringBack(key, hidden.value(key));
+    });
 }

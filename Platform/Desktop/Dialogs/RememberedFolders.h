@@ -6,9 +6,10 @@
 
 class QFileDialog;
 
-/// The folders that the toolkit remembers for all its programs: the last one, and those that users
-/// put beside the list. It looks at each of them while it makes a dialog, and would wait for ever
-/// for a share that is gone. As long as this object lives it knows only those in reach.
+/// The folders that the toolkit remembers for all its programs: the last ones, and those that users
+/// put beside the list. It looks at each of them when it makes a dialog or offers them there, and
+/// would wait for ever for a share that is gone. While this object lives it knows only those in
+/// reach.
 class RememberedFolders {
 public:
     static QStringList paths();
@@ -18,7 +19,7 @@ public:
     RememberedFolders(const RememberedFolders&) = delete;
     RememberedFolders& operator=(const RememberedFolders&) = delete;
 
-    /// When it goes, the dialog stores the bookmarks that it knows.
+    /// When it goes, the dialog stores the folders that it knows.
     void outlive(const QFileDialog& dialog) const;
 
 private:

@@ -321,6 +321,9 @@ private Q_SLOTS:
         const auto address = QUrl::fromLocalFile(unreachable).toString();
         toolkit.setValue("FileDialog/lastVisited", address);
         toolkit.setValue("FileDialog/shortcuts", QStringList { "file:", address });
+        toolkit.setValue("FileDialog/history", QStringList { "file:///", address });
+        // The toolkit reads no history without it.
+        toolkit.setValue("FileDialog/sidebarWidth", 150);
         QWidget owner;
         owner.show();
         FilePanel { .directory = unreachable, .selectedPath = unreachable + "/file" }.choose(
@@ -332,9 +335,11 @@ private Q_SLOTS:
         QTest::keyClicks(name, unreachable);
         QTest::keyClick(name, Qt::Key_Return);
         QVERIFY(openWindow<QMessageBox>());
+        panel->findChild<QComboBox*>("lookInCombo")->showPopup();
         delete panel;
         QVERIFY(!hasHaltedProgram);
-        QVERIFY(toolkit.value("FileDialog/shortcuts").toStringList().contains(address));
+        for (const auto* remembered : { "FileDialog/shortcuts", "FileDialog/history" })
+            QVERIFY(toolkit.value(remembered).toStringList().contains(address));
         toolkit.clear();
 
         const QTemporaryDir folder;
