@@ -6,8 +6,6 @@
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/Background.h"
-#include "Platform/Base/Queues/GlobalQueue.h"
-#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/PanelAnswer.h"
 #include "Platform/Desktop/Dialogs/RememberedFolders.h"
 #include "Platform/Desktop/Look/AccessibleControls.h"
@@ -33,9 +31,9 @@
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QMimeDatabase>
-#include <QPointer>
 #include <QShortcut>
 #include <QSplitter>
+#include <QTemporaryDir>
 #include <QTreeView>
 #include <QUrl>
 
@@ -487,17 +485,20 @@ private:
     QString m_silentPlace;
 };
 
-/// The toolkit goes on reading the folder that was shown, and the destructor waits for that. When a
-/// share in there is gone, the window stays, or the whole program would wait.
+/// The toolkit goes on reading the folders that were shown or typed, and the destructor waits for
+/// that. When a share in there is gone, the window stays, or the whole program would wait.
 void deleteWhenRead(Window* window)
 {
     window->setParent(nullptr);
-    GlobalQueue::post([window = QPointer(window), folder = window->directory()] {
-        // The list itself knows their names and types alone.
-        for (const auto& name : folder.entryList())
-            QFileInfo(folder, name).exists();
-        MainQueue::post([window] { delete window; });
-    });
+    auto* model = window->findChild<QFileSystemModel*>();
+    // It reads one after the other, and this new one last.
+    const QTemporaryDir last;
+    QObject::connect(model, &QFileSystemModel::directoryLoaded, window,
+        [window, path = last.path()](const QString& folder) {
+            if (folder == path)
+                window->deleteLater();
+        });
+    model->fetchMore(model->index(last.path()));
 }
 
 class WindowPresenter : public FilePanelPresenter {

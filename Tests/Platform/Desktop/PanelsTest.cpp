@@ -19,6 +19,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QMessageBox>
+#include <QPointer>
 #include <QPushButton>
 #include <QScopeGuard>
 #include <QSettings>
@@ -151,7 +152,7 @@ private Q_SLOTS:
                 FilePanel { .kind = kind, .directory = folder, .allowedTypes = types }.choose());
         });
         QTRY_VERIFY(openWindow<QFileDialog>());
-        auto* panel = openWindow<QFileDialog>();
+        const QPointer panel = openWindow<QFileDialog>();
         if (kind != FilePanel::Kind::ChooseFolder)
             QCOMPARE(panel->findChild<QComboBox*>("fileTypeCombo")->currentText(), "*.jpg *.zip");
         auto* name = panel->findChild<QLineEdit*>();
@@ -170,6 +171,7 @@ private Q_SLOTS:
         for (const auto& path : answer.wait())
             chosen << QFileInfo(path).fileName();
         QTEST(chosen, "chosen");
+        QTRY_VERIFY(!panel);
     }
 
     void filesAreReplacedWhenTheUserAgrees()
@@ -346,12 +348,14 @@ private Q_SLOTS:
         QVERIFY(QDir(folder.path()).mkdir("unreachable"));
         const auto asked = std::make_shared<AwaitedDialogs>();
         AwaitedDialogs::setCurrent(asked);
-        FilePanel { .directory = folder.path() }.choose(&owner, [](const auto&) {});
+        FilePanel { .directory = m_folder.path() }.choose(&owner, [](const auto&) {});
         AwaitedDialogs::setCurrent(nullptr);
+        auto* last = openWindow<QFileDialog>();
+        QTest::keyClicks(last->findChild<QLineEdit*>(), folder.filePath("a"));
         QTRY_VERIFY(begunLooks > 0);
-        openWindow<QFileDialog>()->reject();
+        last->reject();
         QVERIFY(!asked->areOpen());
-        QTRY_VERIFY(begunLooks > 1);
+        QCoreApplication::processEvents();
         QCOMPARE(endedLooks, 0);
         QVERIFY(!hasHaltedProgram);
     }
