@@ -199,9 +199,10 @@ protected:
     /// The list shows only what is allowed, but any name can be typed.
     void accept() override
     {
-        // It may have come back.
+        // What answered a moment ago is only slow. What didn't may have come back.
+        const auto longestLook = m_silentPlace.isEmpty() ? 5s : 1s;
         m_silentPlace.clear();
-        if (!answers(nameField()->text())) {
+        if (!answers(nameField()->text(), longestLook)) {
             return refuse(
                 FileError::fromSystem(FileError::Access::Reading, ETIMEDOUT, m_silentPlace).text());
         }
@@ -427,12 +428,12 @@ private:
             });
     }
 
-    bool answers(const QString& typed)
+    bool answers(const QString& typed, std::chrono::milliseconds longestLook = 1s)
     {
         const auto path = directory().absoluteFilePath(expandingTilde(typed));
         if (!m_silentPlace.isEmpty() && (path + '/').startsWith(m_silentPlace + '/'))
             return false;
-        if (answerWithin(1s, [path] { return QFileInfo::exists(path); }))
+        if (answerWithin(longestLook, [path] { return QFileInfo::exists(path); }))
             return true;
         // Most of all the whole server, or the next letter would wait again.
         QStringList places { path };
