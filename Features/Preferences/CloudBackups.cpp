@@ -218,7 +218,12 @@ void CloudBackups::finishExchange() const
         // Most also lie in a folder of their own. One of an earlier version doesn't.
         const BackupContents replaced(aside);
         if (replaced.hasMenus() && !isWhole(replaced.identity())) {
-            replaced.removeChanged();
+            try {
+                replaced.removeChanged();
+            } catch (const FileError& error) {
+                // No later backup could be made, either.
+                Log::warning("[CloudStorage] Files of another backup stay: ", error);
+            }
             if (!setAside(aside, replaced.identity())) {
                 // It stays among the present ones, like all that can't be moved.
                 makeFolder(separateFolders());
