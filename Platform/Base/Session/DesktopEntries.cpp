@@ -2,13 +2,19 @@
 
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Session/CurrentDesktop.h"
 
 #include <algorithm>
+#include <mutex>
 #include <QDirIterator>
+#include <QHash>
 #include <QLocale>
 #include <QMap>
 #include <QStandardPaths>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -104,8 +110,44 @@ QStringList words(const QString& commandLine)
     return words;
 }
 
-bool isInstalled(const QString& program)
+/// Looks at programs that go on, by their paths: a share that is gone never answers.
+struct SilentLooks {
+    std::mutex mutex;
+    QHash<QString, Answer<bool>> all;
+};
+
+SilentLooks& silentLooks()
 {
+    // Never destroyed: background queues may still look while the process exits.
+    static auto* looks = new SilentLooks;
+    return *looks;
+}
+
+/// Nothing when the disk doesn't answer. Only the first look waits for it.
+std::optional<bool> canRun(const QString& path)
+{
+    auto& silent = silentLooks();
+    {
+        std::scoped_lock lock(silent.mutex);
+        if (const auto look = silent.all.constFind(path); look != silent.all.cend()) {
+            if (!look->wait(0ms))
+                return std::nullopt;
+            silent.all.erase(look);
+        }
+    }
+    const Answer<bool> look;
+    GlobalQueue::post([path, look] { look.give(!QStandardPaths::findExecutable(path).isEmpty()); });
+    if (const auto answer = look.wait(1s))
+        return answer;
+    std::scoped_lock lock(silent.mutex);
+    silent.all.insert(path, look);
+    return std::nullopt;
+}
+
+std::optional<bool> isInstalled(const QString& program)
+{
+    if (program.startsWith('/'))
+        return canRun(program);
     return !program.isEmpty() && !QStandardPaths::findExecutable(program).isEmpty();
 }
 
@@ -178,10 +220,12 @@ std::optional<DesktopEntry> readEntry(const QString& id, const QString& path)
     entry.isHiddenInMenus = lines.value("NoDisplay") == "true" || isForOtherDesktops(lines);
     entry.needsTerminal = lines.value("Terminal") == "true";
 
+    const auto isProgramThere = isInstalled(words(entry.exec).value(0));
+    entry.isOutOfReach = !isProgramThere;
     const auto needed = lines.value("TryExec");
     const bool isUsable = lines.value("Type", "Application") == "Application"
-        && lines.value("Hidden") != "true" && isInstalled(words(entry.exec).value(0))
-        && (needed.isEmpty() || isInstalled(unescaped(needed)));
+        && lines.value("Hidden") != "true" && isProgramThere.value_or(true)
+        && (needed.isEmpty() || isInstalled(unescaped(needed)).value_or(true));
     return isUsable ? std::optional(entry) : std::nullopt;
 }
 

@@ -235,7 +235,8 @@ private:
         QStringList found;
         for (const auto& entry : m_entries) {
             const auto command = entry.command({});
-            if (program.isEmpty() || entry.needsTerminal || command.size() != 1)
+            if (program.isEmpty() || entry.needsTerminal || entry.isOutOfReach
+                || command.size() != 1)
                 continue;
             const auto file = QStandardPaths::findExecutable(command.first());
             if (QFileInfo(file).canonicalFilePath() == program)

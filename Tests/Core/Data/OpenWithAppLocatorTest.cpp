@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Platform/Base/Session/DesktopEntries.h"
+#include "Tests/Support/GoneShare.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QTest>
@@ -45,9 +46,12 @@ private Q_SLOTS:
             "Name=Foreign\nExec=sh\nCategories=TerminalEmulator;\nOnlyShowIn=XFCE;");
         addEntry(apps + "terminal.desktop",
             "Name=Console\nExec=sh\nCategories=TerminalEmulator;\nOnlyShowIn=GNOME;Unity;");
+        addEntry(apps + "share.desktop", QStringLiteral("Name=Far Away\nExec=") + fileOnShare);
         addEntry(".Trash-1000/files/old.desktop", "Name=Old\nExec=sh");
         addEntry("own/Trash/files/old.desktop", "Name=Old\nExec=sh");
     }
+
+    void cleanupTestCase() { serverIsBack.give(true); }
 
     void applications_data()
     {
@@ -67,6 +71,7 @@ private Q_SLOTS:
         row("id", "bundle_id", "org.example.Editor", apps + "org.example.Editor.desktop");
         row("id in a nested folder", "bundle_id", "kde-draw.desktop", apps + "kde/draw.desktop");
         row("missing program", "bundle_id", "missing", "");
+        row("program on a share that is gone", "app_name", "Far Away", apps + "share.desktop");
         row("switched off by the user", "app_name", "Removed", "");
         row("terminal", "service", "New Terminal at Folder", apps + "terminal.desktop");
         row("foreign terminal", "service", "New iTerm2 Window Here", "");
