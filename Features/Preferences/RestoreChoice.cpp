@@ -32,6 +32,9 @@ RestoreChoice RestoreChoice::withoutCloud()
 RestoreChoice RestoreChoice::present()
 {
     const auto& storage = CloudStorage::shared();
+    // The disk may have been pulled out a moment ago.
+    if (!storage.isAvailable())
+        return withoutCloud();
     const auto backups = storage.restorableBackups();
     const auto earlier = storage.earlierBackups();
     const auto replaced = storage.replacedConfigurations();
