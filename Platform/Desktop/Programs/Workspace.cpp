@@ -98,6 +98,17 @@ QStringList firstOfEachFolder(const QStringList& paths)
     return first;
 }
 
+/// Of several windows with a folder, Nautilus selects files in the latest and brings it to the
+/// front, even from another workspace. Is that the one in use? Some of these may have closed since.
+bool isLatestInUse(const QStringList& windows)
+{
+    const auto display = XDisplay::ofApplication();
+    if (!display || !XDisplay::hasAllWindows())
+        return windows.size() == 1;
+    const auto open = openWindows(windows, *display);
+    return open.size() == 1 || (!open.isEmpty() && open.last() == display->activeWindow());
+}
+
 class DesktopWorkspace : public Workspace {
 public:
     bool open(const QString& path) override
@@ -168,8 +179,7 @@ public:
         const auto bus = QDBusConnection::sessionBus();
         bus.send(ThunarLibrary::question("SelectFiles") << addresses);
 
-        // Asked to show files of other folders, it would open a window. Of several windows with
-        // this folder it would bring the latest to the front, even from another workspace.
+        // Asked to show files of other folders, it would open a window.
         constexpr int longestAnswer = 500;
         auto* watcher
             = new QDBusPendingCallWatcher(bus.asyncCall(openWindowsQuestion(), longestAnswer));
@@ -177,13 +187,7 @@ public:
             watcher->deleteLater();
             const QDBusPendingReply<QVariant> reply = *watcher;
             const auto folder = QFileInfo(paths.first()).path();
-            const auto names = windowsWith(folder, reply.value());
-            const auto display = XDisplay::ofApplication();
-            // Nautilus also names some that have closed.
-            const auto count = display && XDisplay::hasAllWindows()
-                ? openWindows(names, *display).size()
-                : names.size();
-            if (count == 1)
+            if (isLatestInUse(windowsWith(folder, reply.value())))
                 revealInSmallFolder(folder, paths, isStillWanted);
         });
     }

@@ -704,21 +704,28 @@ private Q_SLOTS:
         QTRY_VERIFY(folder.isActiveWindow());
     }
 
-    /// Of several the file manager would choose one itself, maybe on another workspace.
-    void newFilesAreSelectedInTheOnlyWindowOfTheirFolder()
+    /// Of several the file manager chooses the latest, maybe on another workspace.
+    void newFilesAreSelectedInNoOtherWindowOfTheirFolder()
     {
         QWidget first;
         QWidget second;
-        for (auto* window : { &first, &second }) {
+        for (auto* window : { &first, &second, &first }) {
             DesktopWindows::activate(*window);
-            QVERIFY(QTest::qWaitForWindowActive(window, patience));
+            QTRY_VERIFY(window->isActiveWindow());
         }
         const IdleFileManager fileManager(
             { { &first, { "/shown twice" } }, { &second, { "/shown twice", "/shown" } } });
-        for (const auto& path : { "/shown twice/new.txt", "/shown/new.txt" })
+        const auto select = [](const QString& path) {
             Workspace::real().selectWhereShown({ path }, [] { return true; });
+        };
+        select("/shown twice/early.txt");
+        select("/shown/new.txt");
         QTRY_VERIFY(!fileManager.shown.isEmpty());
-        QCOMPARE(fileManager.shown, QStringList("file:///shown/new.txt"));
+        DesktopWindows::activate(second);
+        QTRY_VERIFY(second.isActiveWindow());
+        select("/shown twice/late.txt");
+        QTRY_COMPARE(fileManager.shown,
+            QStringList({ "file:///shown/new.txt", "file:///shown%20twice/late.txt" }));
     }
 
     /// Those of Cinnamon and GNOME only keep their place free.
