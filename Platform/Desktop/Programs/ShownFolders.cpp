@@ -11,23 +11,11 @@
 
 #include <algorithm>
 #include <functional>
-#include <QDBusArgument>
 #include <QDBusConnection>
 #include <QDBusReply>
 #include <QDir>
-#include <QMap>
 
 namespace {
-
-QDBusMessage fileManagerQuestion(const QString& property)
-{
-    const QString service = "org.freedesktop.FileManager1";
-    auto question = QDBusMessage::createMethodCall(
-        service, "/org/freedesktop/FileManager1", "org.freedesktop.DBus.Properties", "Get");
-    question.setAutoStartService(false);
-    question << service << property;
-    return question;
-}
 
 /// In milliseconds.
 constexpr int longestAnswer = 2000;
@@ -113,7 +101,7 @@ QStringList foldersIn(WindowElements& elements, const WindowElements::Facts& win
 /// Nautilus tells them.
 QStringList toldFolders(const QSet<qint64>& processes)
 {
-    const auto question = openLocationsQuestion();
+    const auto question = fileManagerQuestion("OpenLocations");
     if (!processes.contains(SessionService::process(question.service()).value_or(0)))
         return {};
     const QDBusReply<QVariant> reply
@@ -172,18 +160,12 @@ QStringList shownFolders(
     return reply.isValid() ? reply.value() : visibleFolders(windows);
 }
 
-QDBusMessage openLocationsQuestion() { return fileManagerQuestion("OpenLocations"); }
-
-QDBusMessage openWindowsQuestion() { return fileManagerQuestion("OpenWindowsWithLocations"); }
-
-QStringList windowsWith(const QString& folder, const QVariant& answer)
+QDBusMessage fileManagerQuestion(const QString& property)
 {
-    const auto addresses = qdbus_cast<QMap<QString, QStringList>>(answer);
-    QStringList windows;
-    for (auto window = addresses.begin(); window != addresses.end(); ++window) {
-        if (std::ranges::any_of(*window,
-                [&](const auto& address) { return FileAddress::localPath(address) == folder; }))
-            windows.append(window.key());
-    }
-    return windows;
+    const QString service = "org.freedesktop.FileManager1";
+    auto question = QDBusMessage::createMethodCall(
+        service, "/org/freedesktop/FileManager1", "org.freedesktop.DBus.Properties", "Get");
+    question.setAutoStartService(false);
+    question << service << property;
+    return question;
 }

@@ -11,9 +11,6 @@
 QStringList shownFolders(
     const QList<DesktopWindows::Window>& windows, const QSet<qint64>& processes);
 
-/// Asks the running file manager for the addresses of the folders in its windows. Nautilus answers.
-QDBusMessage openLocationsQuestion();
-/// The same for each window.
-QDBusMessage openWindowsQuestion();
-/// The names of the windows with this folder, by that answer. Some may have closed since.
-QStringList windowsWith(const QString& folder, const QVariant& answer);
+/// Asks the running file manager for a property of the interface that all of them share. Only
+/// Nautilus has those that tell of its windows.
+QDBusMessage fileManagerQuestion(const QString& property);

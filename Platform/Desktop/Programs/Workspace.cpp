@@ -12,20 +12,17 @@
 #include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Base/Session/SessionService.h"
 #include "Platform/Desktop/Programs/FileManagers.h"
-#include "Platform/Desktop/Programs/FolderInFront.h"
+#include "Platform/Desktop/Programs/FolderWindows.h"
 #include "Platform/Desktop/Programs/LaunchNotice.h"
-#include "Platform/Desktop/Programs/ShownFolders.h"
 #include "Platform/Desktop/Programs/ThunarLibrary.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 
-#include <algorithm>
 #include <gio/gdesktopappinfo.h>
 #include <gio/gio.h>
 #include <memory>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
-#include <QDBusPendingReply>
 #include <QDir>
 #include <QFileInfo>
 #include <QSet>
@@ -98,17 +95,6 @@ QStringList firstOfEachFolder(const QStringList& paths)
     return first;
 }
 
-/// Of several windows with a folder, Nautilus selects files in the latest and brings it to the
-/// front, even from another workspace. Is that the one in use? Some of these may have closed since.
-bool isLatestInUse(const QStringList& windows)
-{
-    const auto display = XDisplay::ofApplication();
-    if (!display || !XDisplay::hasAllWindows())
-        return windows.size() == 1;
-    const auto open = openWindows(windows, *display);
-    return open.size() == 1 || (!open.isEmpty() && open.last() == display->activeWindow());
-}
-
 class DesktopWorkspace : public Workspace {
 public:
     bool open(const QString& path) override
@@ -176,20 +162,12 @@ public:
         QStringList addresses;
         for (const auto& path : paths)
             addresses.append(addressOf(path));
-        const auto bus = QDBusConnection::sessionBus();
-        bus.send(ThunarLibrary::question("SelectFiles") << addresses);
+        QDBusConnection::sessionBus().send(ThunarLibrary::question("SelectFiles") << addresses);
 
         // Asked to show files of other folders, it would open a window.
-        constexpr int longestAnswer = 500;
-        auto* watcher
-            = new QDBusPendingCallWatcher(bus.asyncCall(openWindowsQuestion(), longestAnswer));
-        QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [=, this] {
-            watcher->deleteLater();
-            const QDBusPendingReply<QVariant> reply = *watcher;
-            const auto folder = QFileInfo(paths.first()).path();
-            if (isLatestInUse(windowsWith(folder, reply.value())))
-                revealInSmallFolder(folder, paths, isStillWanted);
-        });
+        const auto folder = QFileInfo(paths.first()).path();
+        ifSelectingMovesNobody(
+            folder, [=, this] { revealInSmallFolder(folder, paths, isStillWanted); });
     }
 
     void reveal(const QStringList& paths) override
