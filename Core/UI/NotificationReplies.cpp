@@ -82,18 +82,16 @@ void NotificationReplies::showWithActions(const QString& title, const QString& m
         if (otherButtonTitle)
             notification.buttons.append({ otherButton, *otherButtonTitle });
     }
-    post(notification, std::move(reply));
+    post(notification, [reply = std::move(reply)](bool isClicked, const auto& failure) {
+        if (isClicked)
+            bringApplicationForward();
+        reply(isClicked, failure);
+    });
 }
 
-void NotificationReplies::showWithClick(const QString& title, const QString& message,
-    const QString& clickTitle, std::function<void()> click)
+void NotificationReplies::showWithClick(UserNotification notification, std::function<void()> click)
 {
-    const UserNotification notification {
-        .identifier = uniqueId(),
-        .title = title,
-        .body = message,
-        .clickTitle = clickTitle,
-    };
+    notification.identifier = uniqueId();
     post(notification, [click = std::move(click)](bool isClicked, const auto&) {
         if (isClicked)
             click();
@@ -134,8 +132,6 @@ void NotificationReplies::notificationClicked(const QString& identifier, const Q
         const auto isClicked = isBody || buttonId == actionButton;
         Log::debug("[MainAppService] Notification response: ", identifier,
             ", action: ", isBody ? QStringLiteral("default") : buttonId, ", clicked: ", isClicked);
-        if (isClicked)
-            bringApplicationForward();
         reply(isClicked, {});
     } else if (identifier == UpdaterService::reminderNotificationIdentifier && isBody) {
         UpdaterService::shared().checkForUpdates();

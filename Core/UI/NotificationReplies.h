@@ -25,9 +25,8 @@ public:
         const std::optional<QString>& actionButtonTitle,
         const std::optional<QString>& otherButtonTitle, Reply reply);
 
-    /// For one that leads somewhere, as the title of the click says.
-    void showWithClick(const QString& title, const QString& message, const QString& clickTitle,
-        std::function<void()> click);
+    /// For one that leads somewhere, as the title of its click says. Its identifier is chosen here.
+    void showWithClick(UserNotification notification, std::function<void()> click);
 
 private:
     NotificationReplies();

@@ -6,8 +6,8 @@
 #include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Session/UserDefaults.h"
+#include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
 
 namespace {
 
@@ -56,14 +56,17 @@ void CloudStorage::waitForUser(const QString& obstacle)
     UserDefaults::standard().setValue(obstacleKey, obstacle);
     if (isKnown)
         return;
-    // The desktop's notification service may take its time.
-    GlobalQueue::post([obstacle] {
-        NotificationReplies::shared().showWithClick(localized("自动备份需要您处理"),
-            obstacle + '\n' + localized("请前往「设置 → 数据」处理。"), localized("设置"), [] {
-                if (auto* shell = ApplicationShell::current())
-                    shell->showDataPreferences();
-            });
-    });
+    notify(localized("自动备份需要您处理"),
+        obstacle + '\n' + localized("请前往「设置 → 数据」处理。"));
+}
+
+void CloudStorage::notify(const QString& title, const QString& text)
+{
+    NotificationReplies::shared().showWithClick(
+        { .title = title, .body = text, .clickTitle = localized("设置") }, [] {
+            if (auto* shell = ApplicationShell::current())
+                shell->showDataPreferences();
+        });
 }
 
 bool CloudStorage::isAutoBackupDue() const

@@ -85,6 +85,9 @@ public:
     /// Backs up changes in the background when the user wants that, once a day. See `backup()`.
     void autoBackupIfNeeded(AutoBackup when, const QStringList& replaceable = {});
 
+    /// For users who may be doing something else. A click leads to the settings of the backup.
+    static void notify(const QString& title, const QString& text);
+
     // Both callbacks are called on the main queue, the second one once. Without a cloud folder it
     // is called before these return, unless a replaced configuration is to be restored.
     /// Replaces backups of others only when the user has agreed to these, by their identities.

@@ -4,8 +4,6 @@
 #include "Core/LuaAPI/PluginWork.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginAvailabilityChecker.h"
-#include "Core/UI/ApplicationShell.h"
-#include "Core/UI/NotificationReplies.h"
 #include "Features/Preferences/LastBackup.h"
 #include "Features/Preferences/ReplacedConfigurations.h"
 #include "Platform/Base/DateText.h"
@@ -467,12 +465,5 @@ void PreferencesDataViewController::finish(
     if (view()->window()->isVisible())
         return Alert::tell(view(), result.title, result.message,
             outcome ? Alert::Style::Information : Alert::Style::Warning);
-    // The desktop's notification service may take its time.
-    GlobalQueue::post([result] {
-        NotificationReplies::shared().showWithClick(
-            result.notificationTitle, result.message, localized("设置"), [] {
-                if (auto* shell = ApplicationShell::current())
-                    shell->showDataPreferences();
-            });
-    });
+    CloudStorage::notify(result.notificationTitle, result.message);
 }
