@@ -61,9 +61,7 @@ QString targetFolder(const MenuItem& item)
 /// A link contains nothing.
 bool contains(const QString& item, const QString& folder)
 {
-    const auto attributes = Files::attributes(item);
-    const bool isLink = attributes && attributes->type == FileAttributes::Type::Link;
-    return !isLink && isInside(folder, item);
+    return !Files::isLink(item) && isInside(folder, item);
 }
 
 bool isSameFolder(const QString& first, const QString& second)

@@ -12,16 +12,6 @@
 #include "Platform/Base/Session/SystemInformation.h"
 #include "Platform/Base/Values/Digest.h"
 
-namespace {
-
-bool isLink(const QString& path)
-{
-    const auto attributes = Files::attributes(path);
-    return attributes && attributes->type == FileAttributes::Type::Link;
-}
-
-}
-
 CloudBackups::CloudBackups(QString folder)
     : m_folder(std::move(folder))
 {
@@ -39,12 +29,12 @@ std::optional<FileLock> CloudBackups::takeTurn(std::chrono::milliseconds limit) 
 
 QStringList CloudBackups::namesIn(const QString& folder)
 {
-    return Files::isFolder(folder) && !isLink(folder) ? Files::list(folder) : QStringList();
+    return Files::isFolder(folder) && !Files::isLink(folder) ? Files::list(folder) : QStringList();
 }
 
 void CloudBackups::makeFolder(const QString& folder)
 {
-    if (isLink(folder))
+    if (Files::isLink(folder))
         Files::remove(folder);
     Files::makeFolder(folder, 0700);
 }
@@ -203,7 +193,7 @@ void CloudBackups::finishExchange() const
     for (const auto& aside : { exchangeFolder(), exchangeFolder() + ".old" }) {
         if (!Files::isTaken(aside))
             continue;
-        if (isLink(aside)) {
+        if (Files::isLink(aside)) {
             Files::remove(aside);
             continue;
         }

@@ -206,6 +206,12 @@ bool Files::isFolder(const QString& path)
     return stat(pathBytes(path).constData(), &info) == 0 && S_ISDIR(info.st_mode);
 }
 
+bool Files::isLink(const QString& path)
+{
+    const auto item = attributes(path);
+    return item && item->type == FileAttributes::Type::Link;
+}
+
 bool Files::isTaken(const QString& path) { return attributes(path).has_value(); }
 
 QStringList Files::list(const QString& folder)

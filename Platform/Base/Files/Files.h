@@ -72,6 +72,8 @@ public:
     static bool isFolder(const QString& path);
     /// Something lies there, be it a dangling link.
     static bool isTaken(const QString& path);
+    /// Be it a dangling one.
+    static bool isLink(const QString& path);
     /// Nothing lies there that we could reach. Throws when the disk doesn't answer: what people
     /// have there must not be made anew, or forgotten, before it has gone.
     static bool isMissing(const QString& path);

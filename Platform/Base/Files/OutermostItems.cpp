@@ -4,23 +4,13 @@
 
 #include <QSet>
 
-namespace {
-
-bool isLink(const QString& path)
-{
-    const auto attributes = Files::attributes(path);
-    return attributes && attributes->type == FileAttributes::Type::Link;
-}
-
-}
-
 QStringList outermostFolders(const QStringList& paths)
 {
     const QSet<QString> items(paths.begin(), paths.end());
     const auto outermost = [&](const QString& path) {
         for (auto end = path.indexOf('/', 1); end > 0; end = path.indexOf('/', end + 1)) {
             const auto folder = path.left(end);
-            if (items.contains(folder) && !isLink(folder))
+            if (items.contains(folder) && !Files::isLink(folder))
                 return folder;
         }
         return path;
