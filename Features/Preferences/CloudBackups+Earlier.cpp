@@ -63,7 +63,7 @@ QList<CloudBackups::Backup> CloudBackups::earlier() const
         const auto folder = earlierFolders() + '/' + name;
         const BackupContents contents(folder);
         if (isUsable(contents, name) && !present.contains(name))
-            backups.append({ name, folder, contents.computer(), contents.date(), true, {} });
+            backups.append({ name, folder, contents.computer(), contents.date(), true });
     }
     std::ranges::stable_sort(backups, std::greater(), &Backup::date);
     return backups;

@@ -27,7 +27,7 @@ public:
         /// False while the database arrives, and when it is damaged.
         bool hasMenus = false;
         /// Only without menus. See BackupContents.
-        QDateTime lastArrival;
+        QDateTime lastArrival {};
     };
 
     explicit CloudBackups(QString folder);

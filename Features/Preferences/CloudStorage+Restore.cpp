@@ -51,7 +51,7 @@ QList<CloudBackups::Backup> CloudStorage::replacedConfigurations() const
     for (const auto& folder : ReplacedConfigurations::folders()) {
         const BackupContents contents(folder);
         if (contents.hasMenus())
-            replaced.append({ contents.identity(), folder, {}, contents.date(), true, {} });
+            replaced.append({ contents.identity(), folder, {}, contents.date(), true });
     }
     return replaced;
 }

@@ -441,9 +441,16 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         waitForDisk(folder);
         transfer.requireWaiter();
         // A sync program may go on bringing the replaced ones.
-        LastBackup made { backup.identity, configuration, backup.record.computer, false,
-            own + replaceable, last.andPredecessors(), {}, folder, last.gone };
-        made.madeAt = backup.record.date;
+        LastBackup made {
+            .identity = backup.identity,
+            .configuration = configuration,
+            .computer = backup.record.computer,
+            .replaceable = own + replaceable,
+            .predecessors = last.andPredecessors(),
+            .folder = folder,
+            .gone = last.gone,
+            .madeAt = backup.record.date,
+        };
         made.noteGone(backups.identities());
         made.store();
     }
