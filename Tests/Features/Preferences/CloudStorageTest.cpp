@@ -1292,7 +1292,7 @@ return Tool
     {
         startAnew();
         for (const bool isChanged : { false, true }) {
-            // An earlier version hadn't the last migration yet, nor one of the templates.
+            // An earlier version lacked a migration and one of the templates.
             AppDatabase::shared().write([](SQLite::Database& database) {
                 database.exec(
                     "UPDATE menu_templates SET show_on_folders = 1 "

@@ -574,7 +574,6 @@ private Q_SLOTS:
         QTRY_VERIFY(room.contains(window.frameGeometry()));
     }
 
-    /// A plugin may ask as soon as it is installed, while the user is told of that.
     /// As when the program ends, but a copy in the dialog can't.
     void aWithdrawnDialogIsOpenButSeenNowhere()
     {
@@ -592,6 +591,7 @@ private Q_SLOTS:
         QVERIFY(dialog.isVisible());
     }
 
+    /// A plugin may ask as soon as it is installed, while the user is told of that.
     void aQuestionInFrontOfAMessageGetsTheKeys()
     {
         QWidget owner;
