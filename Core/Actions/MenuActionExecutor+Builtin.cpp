@@ -27,7 +27,6 @@
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Input/ClipboardOwner.h"
 #include "Platform/Desktop/Input/Pasteboard.h"
-#include "Platform/Desktop/Programs/Workspace.h"
 #include "Platform/Images/PictureEncoder.h"
 
 #include <algorithm>

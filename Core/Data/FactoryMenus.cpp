@@ -5,7 +5,6 @@
 #include "Core/Data/StoredTexts.h"
 #include "Platform/Base/Files/FoldersInReach.h"
 #include "Platform/Base/Files/StandardFolders.h"
-#include "Platform/Base/Localized.h"
 
 #include <QDir>
 

@@ -50,7 +50,7 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
             // The news of an installation load the plugin anew, also when a click was quicker.
             if (const auto loaded = settledEnvironment(pluginId))
                 return loaded;
-            // Unless it has just been unloaded, to begin anew with other permissions.
+            // Without a failure it has just been unloaded, to begin anew with other permissions.
             load.value();
         }
     };

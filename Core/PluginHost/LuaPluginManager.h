@@ -123,8 +123,8 @@ private:
     void unloadOutdated();
     bool isUpToDate(const PluginEnvironment& environment, const QList<Plugin>& enabled) const;
     void endRunningLoads();
-    /// With the state lock held: the plugin's next environment, which may start at once, wants the
-    /// same keys, and this one may be busy for long.
+    /// With the state lock held, for one that is to be unloaded and may be busy for long. The next
+    /// environment, which may start at once, wants the same keys.
     void retire(LuaPluginAPI& api, const QString& pluginId);
     /// What the plugin's earlier environment still runs must not spoil what the next one stores.
     void lockOutEarlier(const QString& pluginId);

@@ -2,7 +2,6 @@
 
 #include "Platform/Base/Queues/Disposable.h"
 
-#include <algorithm>
 #include <mutex>
 #include <QDateTime>
 

@@ -4,7 +4,6 @@
 #include "Features/Preferences/Controllers/PreferencesPane.h"
 #include "Features/Preferences/RestoreChoice.h"
 
-#include <QPointer>
 #include <QTimer>
 
 class SpinningProgressView;

@@ -5,7 +5,6 @@
 #include "Platform/Desktop/Input/XKeyboard.h"
 
 #include <algorithm>
-#include <array>
 #include <limits>
 #include <mutex>
 #include <xcb/xtest.h>

@@ -1,7 +1,5 @@
 #include "Platform/Desktop/Input/XKeyboard.h"
 
-#include <array>
-
 namespace {
 
 /// Of each layout: without and with Shift.
