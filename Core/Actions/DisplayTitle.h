@@ -4,5 +4,5 @@
 
 class MenuItem;
 
-/// The item's title as questions, panels and notifications show it.
+/// The item's title as the editor, questions, panels and notifications show it.
 QString displayTitle(const MenuItem& item);

@@ -1,9 +1,9 @@
 #include "Features/MenuEditor/ViewModels/MenuDesignerCellViewModel.h"
 
+#include "Core/Actions/DisplayTitle.h"
 #include "Core/Data/IconLoader.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginAvailabilityChecker.h"
-#include "Core/Plugins/PluginTitleLocalizer.h"
 
 namespace {
 
@@ -19,8 +19,7 @@ bool isPluginSwitchedOff(const MenuItem& item)
 
 MenuDesignerCellViewModel::MenuDesignerCellViewModel(
     const MenuItem& menuItem, bool parentEnabled, bool showSeparator)
-    : title(PluginTitleLocalizer::localizedTitle(
-        menuItem.title, menuItem.pluginId, menuItem.templateId))
+    : title(displayTitle(menuItem))
     , isEnabled(menuItem.enabled && parentEnabled && !isPluginSwitchedOff(menuItem))
     , showSeparator(showSeparator)
     , m_menuItem(menuItem)

@@ -2,7 +2,7 @@
 
 #include "Common/Views/BadgeView.h"
 #include "Common/Views/SegmentedControl.h"
-#include "Core/Plugins/PluginTitleLocalizer.h"
+#include "Core/Actions/DisplayTitle.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
@@ -30,11 +30,6 @@ QString& rememberedTab()
 {
     static QString title;
     return title;
-}
-
-QString localizedTitle(const MenuItem& item)
-{
-    return PluginTitleLocalizer::localizedTitle(item.title, item.pluginId, item.templateId);
 }
 
 /// Pasted line breaks look like spaces in the field, but would break the line in menus.
@@ -191,15 +186,15 @@ QWidget* BaseInspectorView::makeTitleField()
     auto* field = m_title = makeTextField(localized("菜单标题"));
     const auto opened = m_viewModel->formData.value();
     // Shown once: what is being typed may itself have a translation.
-    field->setText(localizedTitle(opened));
+    field->setText(displayTitle(opened));
     const auto lastTitle = std::make_shared<QString>(opened.title);
     connect(field, &QLineEdit::textEdited, this, [this, opened, lastTitle](const QString& typed) {
         const auto text = onOneLine(typed);
         if (text.trimmed().isEmpty())
             m_viewModel->update(&MenuItem::title, *lastTitle);
-        else if (text == localizedTitle(opened))
+        else if (text == displayTitle(opened))
             m_viewModel->update(&MenuItem::title, opened.title);
-        else if (text != localizedTitle(m_viewModel->formData.value()))
+        else if (text != displayTitle(m_viewModel->formData.value()))
             m_viewModel->update(&MenuItem::title, text);
     });
     connect(field, &QLineEdit::editingFinished, this, [this, field, lastTitle] {
@@ -209,7 +204,7 @@ QWidget* BaseInspectorView::makeTitleField()
             QGuiApplication::inputMethod()->reset();
         // Without a title the item would be a blank line in its menu.
         if (field->text().trimmed().isEmpty()) {
-            field->setText(localizedTitle(m_viewModel->formData.value()));
+            field->setText(displayTitle(m_viewModel->formData.value()));
             if (field->window()->focusWidget() == field)
                 field->selectAll();
         }
