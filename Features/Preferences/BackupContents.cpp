@@ -22,8 +22,6 @@ const QStringList folders { "Resources", "Plugins", "PluginData" };
 /// More than any sync program leaves out. Making what a hostile list asks for would take hours.
 constexpr int mostAbsentFolders = 10'000;
 
-QString databaseName() { return AppDatabase::defaultDatabaseURL().section('/', -1); }
-
 /// Far more than any menus take. A larger file would fill the memory.
 constexpr qint64 largestDatabase = 500'000'000;
 
@@ -62,6 +60,11 @@ QStringList pluginFolders(SQLite::Database& database)
     return names;
 }
 
+}
+
+QString BackupContents::databaseName()
+{
+    return AppDatabase::defaultDatabaseURL().section('/', -1);
 }
 
 QStringList BackupContents::localFolders()

@@ -7,6 +7,8 @@
 /// A backup as it lies in a folder, where a sync program may still be at work.
 class BackupContents {
 public:
+    /// The database is called the same everywhere.
+    static QString databaseName();
     /// What a backup holds beside the database, as it lies on this computer.
     static QStringList localFolders();
     /// Those that change only when the user does something. Plugins write in the other one.

@@ -106,8 +106,8 @@ LastBackup lastBackupAfter(const BackupContents& restored, bool isWhole)
 /// The same with one that a restore had replaced.
 LastBackup lastBackupAfterReturn()
 {
-    const auto name = AppDatabase::defaultDatabaseURL().section('/', -1);
-    auto database = openCopy(ConfigurationReplacement::incomingFolder() + '/' + name);
+    auto database = openCopy(
+        ConfigurationReplacement::incomingFolder() + '/' + BackupContents::databaseName());
     // Nobody knows what it remembered when an earlier version has replaced it.
     auto last = LastBackup::in(database).value_or(LastBackup());
     last.keepFolder(LastBackup::stored());
@@ -134,9 +134,9 @@ void putInPlace(ConfigurationReplacement& replacement)
 
 void collectBackup(const QString& folder, const CloudTransfer& transfer, const QString& destination)
 {
-    const auto database = AppDatabase::defaultDatabaseURL();
     QStringList absent;
-    for (const auto& item : BackupContents::localFolders() + QStringList { database }) {
+    for (const auto& item :
+        BackupContents::localFolders() + QStringList { AppDatabase::defaultDatabaseURL() }) {
         const auto name = item.section('/', -1);
         const auto source = folder + '/' + name;
         // What a link leads to was never backed up. The next backup would take it to the cloud.
@@ -148,7 +148,7 @@ void collectBackup(const QString& folder, const CloudTransfer& transfer, const Q
         makeWritable(destination + '/' + name);
         Log::info("Downloaded ", name, " from iCloud to temp");
     }
-    if (absent.contains(database.section('/', -1)))
+    if (absent.contains(BackupContents::databaseName()))
         throw CloudStorageError(CloudStorageError::RestoreFailed,
             localized("云端没有可用的备份，请先在原来那台 Mac 上备份一次"));
     if (!absent.isEmpty())

@@ -1,6 +1,5 @@
 #include "Features/Preferences/CloudBackups.h"
 
-#include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/Leftovers.h"
 #include "Core/Plugins/PluginFolder.h"
@@ -198,7 +197,7 @@ void CloudBackups::finishExchange() const
             continue;
         }
         // The log of an older database would spoil the new one.
-        removeLeftover(aside + '/' + AppDatabase::defaultDatabaseURL().section('/', -1) + "-wal");
+        removeLeftover(aside + '/' + BackupContents::databaseName() + "-wal");
         for (const auto& name : Files::list(aside)) {
             // The backup of such a database has a folder of its own.
             if (!Files::isTaken(documents() + '/' + name)

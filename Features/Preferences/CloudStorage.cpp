@@ -86,7 +86,7 @@ struct NewBackup {
 NewBackup collect(const QString& staging, const QString& folder,
     const CloudStorage::Progress& progress, const CloudTransfer& transfer)
 {
-    const auto databaseName = nameOf(AppDatabase::defaultDatabaseURL());
+    const auto databaseName = BackupContents::databaseName();
     const auto snapshot = staging + '/' + databaseName;
     AppDatabase::shared().writeSnapshot(snapshot);
 

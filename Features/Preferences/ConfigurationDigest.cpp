@@ -3,6 +3,7 @@
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/DatabaseCopy.h"
 #include "Core/Data/DatabaseDigest.h"
+#include "Features/Preferences/BackupContents.h"
 #include "Features/Preferences/BackupRecord.h"
 #include "Platform/Base/Values/Digest.h"
 
@@ -46,6 +47,6 @@ QString digestOfCopy(const QString& copy, QStringList folders)
 {
     for (auto& folder : folders)
         folder = copy + '/' + folder.section('/', -1);
-    auto database = openCopy(copy + '/' + AppDatabase::defaultDatabaseURL().section('/', -1));
+    auto database = openCopy(copy + '/' + BackupContents::databaseName());
     return databaseDigest(database) + digestOfFiles(folders);
 }

@@ -28,14 +28,12 @@ QString oldFolder() { return workingFolder() + "/old"; }
 /// Holds the replaced one until it is kept.
 QString newlyReplacedFolder() { return AppPaths::container() + "/Replaced.new"; }
 
-QString databaseName() { return AppDatabase::defaultDatabaseURL().section('/', -1); }
-
 QString place(const QString& name) { return AppPaths::container() + '/' + name; }
 
 QStringList foldersIn(const QString& folder)
 {
     auto names = Files::list(folder);
-    names.removeOne(databaseName());
+    names.removeOne(BackupContents::databaseName());
     return names;
 }
 
@@ -126,7 +124,7 @@ enum class Change { None, RestOfBackup, Other };
 
 Change changeOf(const QString& replaced, const QString& digest)
 {
-    auto database = openCopy(replaced + '/' + databaseName());
+    auto database = openCopy(replaced + '/' + BackupContents::databaseName());
     const auto before = LastBackup::in(database).value_or(LastBackup());
     const auto now = LastBackup::stored();
     // The other computer may have replaced it before the rest had come.
@@ -189,7 +187,7 @@ void bringBackOld()
         PluginFolder::discard(place(name));
         moveIntoPlace(oldFolder() + '/' + name, place(name));
     }
-    database.replaceFile(oldFolder() + '/' + databaseName());
+    database.replaceFile(oldFolder() + '/' + BackupContents::databaseName());
     // With this one step the configuration that is in place holds.
     const TemporaryItem released(AppPaths::tmpDirectory() + '/' + uniqueId());
     Files::move(workingFolder(), released.path);
@@ -201,7 +199,7 @@ void saveOld()
 {
     const auto saving = workingFolder() + "/saving";
     Files::makeSingleFolder(saving);
-    copyDatabase(AppDatabase::defaultDatabaseURL(), saving + '/' + databaseName());
+    copyDatabase(AppDatabase::defaultDatabaseURL(), saving + '/' + BackupContents::databaseName());
     // The others move here in the exchange. These stay in use and may change.
     const auto exchanged = foldersIn(ConfigurationReplacement::incomingFolder());
     for (const auto& folder : BackupContents::localFolders()) {
@@ -225,8 +223,8 @@ void putNewInPlace()
         moveIntoPlace(incoming + '/' + name, place(name));
         Log::info("Restored ", name, " from iCloud");
     }
-    AppDatabase::shared().replaceFile(incoming + '/' + databaseName());
-    Log::info("Restored ", databaseName(), " from iCloud");
+    AppDatabase::shared().replaceFile(incoming + '/' + BackupContents::databaseName());
+    Log::info("Restored ", BackupContents::databaseName(), " from iCloud");
 }
 
 }
@@ -248,7 +246,7 @@ QString ConfigurationReplacement::incomingFolder() { return workingFolder() + "/
 
 void ConfigurationReplacement::prepare(const LastBackup& last) const
 {
-    const auto database = incomingFolder() + '/' + databaseName();
+    const auto database = incomingFolder() + '/' + BackupContents::databaseName();
     AppDatabase::checkFile(database);
     BackupRecord::remove(database);
     for (const auto& name : foldersIn(incomingFolder())) {
@@ -272,7 +270,8 @@ void ConfigurationReplacement::makePlacesForPlugins() const
 {
     const auto incoming = incomingFolder() + "/Plugins";
     const auto folder = Files::isFolder(incoming) ? incoming : AppPaths::pluginsDirectory();
-    SQLite::Database database((incomingFolder() + '/' + databaseName()).toStdString());
+    SQLite::Database database(
+        (incomingFolder() + '/' + BackupContents::databaseName()).toStdString());
     for (const auto& plugin : Plugin::all(database))
         Files::makeFolder(folder + '/' + plugin.installPath.section('/', -1));
 }

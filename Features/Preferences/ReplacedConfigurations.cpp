@@ -84,7 +84,7 @@ void ReplacedConfigurations::add(const QString& folder, const QString& digest)
 
 void ReplacedConfigurations::takeOver()
 {
-    if (Files::isTaken(place() + '/' + AppDatabase::defaultDatabaseURL().section('/', -1)))
+    if (Files::isTaken(place() + '/' + BackupContents::databaseName()))
         Files::move(place(), takenOver());
     // Reading all of it for its digest would hold up the start.
     if (Files::isTaken(takenOver()))
