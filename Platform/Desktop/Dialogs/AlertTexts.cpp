@@ -9,6 +9,8 @@
 #include <cmath>
 #include <QApplication>
 #include <QScreen>
+#include <QTextBlockFormat>
+#include <QTextCursor>
 #include <QTextEdit>
 #include <QVBoxLayout>
 
@@ -26,14 +28,28 @@ int tallestText()
     return std::min(320, QGuiApplication::primaryScreen()->availableSize().height() / 2);
 }
 
+/// Each line would take its direction from its first letter, also where that belongs to the name of
+/// a file.
+void showText(QTextEdit& view, const QString& text, bool isRightToLeft)
+{
+    view.setPlainText(PlainText::shortened(text, longestText));
+    if (isRightToLeft)
+        return;
+    QTextBlockFormat format;
+    format.setLayoutDirection(Qt::LeftToRight);
+    QTextCursor lines(view.document());
+    lines.select(QTextCursor::Document);
+    lines.mergeBlockFormat(format);
+}
+
 /// Plain text that can be selected.
-QTextEdit* makeTextView(const QString& text, const QFont& font)
+QTextEdit* makeTextView(const QString& text, const QFont& font, bool isRightToLeft)
 {
     if (text.size() > longestText)
         Log::info("[Alert] Shown in part: ", text);
     auto* view = new QTextEdit;
     view->setFont(font);
-    view->setPlainText(PlainText::shortened(text, longestText));
+    showText(*view, text, isRightToLeft);
     makeReadable(*view);
     view->setFocusPolicy(Qt::ClickFocus);
     view->setFrameShape(QFrame::NoFrame);
@@ -74,13 +90,14 @@ void keepEndInSight(QLayout& texts, QTextEdit& view, const QString& text)
     const auto gap = text.lastIndexOf(QStringLiteral("\n\n"));
     if (gap < 0)
         return;
-    auto* end = makeTextView(text.mid(gap).trimmed(), view.font());
+    const bool isRightToLeft = PlainText::isRightToLeft(text);
+    auto* end = makeTextView(text.mid(gap).trimmed(), view.font(), isRightToLeft);
     setTextWidth(*end, view.width());
     if (end->height() > tallestText() / 3) {
         delete end;
         return;
     }
-    view.setPlainText(PlainText::shortened(text.left(gap).trimmed(), longestText));
+    showText(view, text.left(gap).trimmed(), isRightToLeft);
     view.setFixedHeight(tallestText() - end->height());
     texts.addWidget(end);
 }
@@ -94,9 +111,14 @@ QLayout* makeAlertTexts(const Alert& alert, int leastWidth)
     const auto font = QApplication::font();
     auto heading = font;
     heading.setBold(true);
-    QList views { makeTextView(alert.message, heading) };
-    if (!alert.detail.isEmpty())
-        views << makeTextView(alert.detail, font);
+    QList views { makeTextView(alert.message, heading, PlainText::isRightToLeft(alert.message)) };
+    if (!alert.detail.isEmpty()) {
+        const bool isRightToLeft = PlainText::isRightToLeft(alert.detail);
+        views << makeTextView(alert.detail, font, isRightToLeft);
+        // A name alone, such as an item's, stands above the text and not across from it.
+        if (!isRightToLeft)
+            views.first()->setAlignment(Qt::AlignLeft | Qt::AlignAbsolute);
+    }
     auto width = leastWidth;
     for (const auto* view : views)
         width = std::max(width, naturalWidth(*view));

@@ -4,6 +4,7 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Queues/Rx.h"
 #include "Platform/Base/Session/BusService.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <QDBusConnection>
 #include <QDBusPendingCallWatcher>
@@ -19,6 +20,15 @@ namespace {
 const auto service = QStringLiteral("org.freedesktop.Notifications");
 const auto path = QStringLiteral("/org/freedesktop/Notifications");
 const auto clickAction = QStringLiteral("default");
+
+/// Desktops take the direction from the first letter, also where that belongs to the name of a
+/// file.
+QString directed(const QString& text)
+{
+    constexpr QChar leftToRightMark(0x200e);
+    const bool isTurned = text.isRightToLeft() && !PlainText::isRightToLeft(text);
+    return isTurned ? leftToRightMark + text : text;
+}
 
 struct Click {
     QString identifier;
@@ -84,9 +94,9 @@ private:
     void show(const UserNotification& notification,
         const std::function<void(const Outcome<void>&)>& completion)
     {
-        auto body = notification.body.toHtmlEscaped();
+        auto body = directed(notification.body).toHtmlEscaped();
         if (!notification.subtitle.isEmpty())
-            body.prepend(notification.subtitle.toHtmlEscaped() + '\n');
+            body.prepend(directed(notification.subtitle).toHtmlEscaped() + '\n');
         QStringList actions { clickAction, notification.clickTitle };
         for (const auto& button : notification.buttons)
             actions << button.id << button.title;
@@ -100,7 +110,7 @@ private:
 
         auto call = method("Notify");
         call << Bundle::main().name() << m_numbers.value(notification.identifier) << m_icon
-             << notification.title << body << actions << hints << -1;
+             << directed(notification.title) << body << actions << hints << -1;
         if (!notification.identifier.isEmpty())
             m_waiting.insert(notification.identifier, {});
         auto* watcher

@@ -33,6 +33,14 @@ QString PlainText::name(const QString& text)
     return shortened(text.simplified(), longestName);
 }
 
+bool PlainText::isRightToLeft(QString message)
+{
+    // English quotes, Chinese ones and plain ones.
+    static const QRegularExpression quoted(
+        QStringLiteral(R"(“[^”]*”|\x{300c}[^\x{300d}]*\x{300d}|"[^"]*")"));
+    return message.remove(quoted).isRightToLeft();
+}
+
 QString PlainText::wrapping(QString text)
 {
     // After a run that is longer than any word comes an invisible place to break.

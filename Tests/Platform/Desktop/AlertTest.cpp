@@ -18,7 +18,9 @@
 #include <QPushButton>
 #include <QScrollBar>
 #include <QTest>
+#include <QTextBlock>
 #include <QTextEdit>
+#include <QTextLayout>
 #include <QVBoxLayout>
 #include <QWindow>
 
@@ -327,6 +329,41 @@ private Q_SLOTS:
         QTest::keyClick(texts[1], Qt::Key_PageDown);
         QVERIFY(texts[1]->verticalScrollBar()->value() > 0);
         press(*alert, "否");
+    }
+
+    void namesDoNotTurnTheLinesAround_data()
+    {
+        QTest::addColumn<QString>("message");
+        QTest::addColumn<QString>("detail");
+        QTest::addColumn<bool>("isAtLeft");
+        const QString name = "סבתא בחוף.mpg";
+        QTest::newRow("sentence") << "“" + name + "” is being moved already."
+                                  << "" << true;
+        QTest::newRow("in Chinese") << "「" + name + "」已经在移动了。"
+                                    << "" << true;
+        QTest::newRow("list") << "?"
+                              << "2 items:\n" + name + '\n' + name + " and more" << true;
+        QTest::newRow("end of a long list")
+            << "?"
+            << "60 items:" + ('\n' + name).repeated(60) + "\n\n" + name << true;
+        QTest::newRow("title") << name << "Done" << true;
+        QTest::newRow("in Hebrew") << "נמחק"
+                                   << "הקובץ “a.mpg” נמחק" << false;
+    }
+    void namesDoNotTurnTheLinesAround()
+    {
+        QFETCH(QString, message);
+        QFETCH(QString, detail);
+        QFETCH(bool, isAtLeft);
+        Alert { .message = message, .detail = detail, .style = Alert::Style::Warning }.ask(nullptr);
+        auto* alert = openAlert(message);
+        for (const auto* view : alert->findChildren<QTextEdit*>()) {
+            for (auto line = view->document()->begin(); line.isValid(); line = line.next()) {
+                const auto place = line.layout()->lineAt(0).naturalTextRect();
+                QVERIFY2((place.left() < 1) == isAtLeft, qPrintable(line.text()));
+            }
+        }
+        press(*alert, "好");
     }
 
     void fewLinesAreSeenWhole()

@@ -83,6 +83,17 @@ private Q_SLOTS:
         QCOMPARE(server.calls.mid(1), (QStringList { "second in place of 7", "close 7" }));
     }
 
+    void aNameAtTheStartDoesNotTurnTheSentence()
+    {
+        NotificationServer server;
+        const QString sentence = "“סבתא” failed", name = "סבתא";
+        for (const auto& title : { sentence, name })
+            UserNotificationCenter::real().post({ .title = title }, [](const auto&) {});
+        QTRY_COMPARE(server.calls.size(), 2);
+        const QString place = " in place of 0";
+        QCOMPARE(server.calls, QStringList({ u'\u200e' + sentence + place, name + place }));
+    }
+
     /// The desktop of Xfce only closes what is clicked. Elsewhere that means "not now".
     void clicksLeadWhereTheNotificationSays_data()
     {
