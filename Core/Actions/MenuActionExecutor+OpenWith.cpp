@@ -1,5 +1,6 @@
 #include "Core/Actions/MenuActionExecutor.h"
 
+#include "Core/Actions/ActionFolder.h"
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/TargetFolder.h"
@@ -9,7 +10,6 @@
 #include "Core/Logging/ActionLogger.h"
 #include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Files/FoldersInReach.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
@@ -66,23 +66,35 @@ void openSelection(const MenuItem& item, const MenuContext& context, const QStri
         Log::debug("[MenuActionExecutor] Opened ", paths.size(), kind, name);
 }
 
-/// The folder that a terminal opens in: the first selected one, else the one around the selection.
-QString serviceFolder(const MenuContext& context)
+/// The first selected folder, else the one around the selection.
+QString chosenFolder(const MenuContext& context)
 {
     const auto item = context.selectedItems.value(0);
     if (item.isEmpty()) {
         Log::debug("[MenuActionExecutor] Opening current directory in terminal");
         return *context.currentDirectory;
     }
-    const auto parent = QFileInfo(item).path();
-    const auto inReach = foldersInReach({ item, parent });
-    if (inReach.contains(item)) {
-        Log::debug(
-            "[MenuActionExecutor] Opening directory in terminal: ", QFileInfo(item).fileName());
+    const QFileInfo names(item);
+    if (Files::isFolder(item)) {
+        Log::debug("[MenuActionExecutor] Opening directory in terminal: ", names.fileName());
         return item;
     }
+    // Fails when its disk does: nobody wants the folder around that.
+    if (Files::isMissing(item))
+        return *context.currentDirectory;
     Log::debug("[MenuActionExecutor] Opening parent directory in terminal");
-    return inReach.contains(parent) ? parent : *context.currentDirectory;
+    return names.path();
+}
+
+/// The folder that a terminal opens in.
+QString serviceFolder(const MenuContext& context)
+{
+    const auto folder = chosenFolder(context);
+    if (!Files::isFolder(folder))
+        throw MenuActionError(MenuActionError::FolderNotFound, folder);
+    if (::access(pathBytes(folder).constData(), X_OK) != 0)
+        throw FileError::fromSystem(FileError::Access::Reading, errno, folder);
+    return folder;
 }
 
 }
@@ -114,7 +126,7 @@ void MenuActionExecutor::executeOpenWithAction(
             "[MenuActionExecutor] Executing open_with: target=", target, ", openType=", openType);
 
         if (openType == OpenType::service) {
-            executeServiceAction(target, context);
+            executeServiceAction(item, context);
         } else {
             if (openType != OpenType::appName && openType != OpenType::bundleId
                 && openType != OpenType::appPath) {
@@ -129,23 +141,22 @@ void MenuActionExecutor::executeOpenWithAction(
     inBackground(qApp, open, std::move(completion));
 }
 
-void MenuActionExecutor::executeServiceAction(const QString& service, const MenuContext& context)
+void MenuActionExecutor::executeServiceAction(const MenuItem& item, const MenuContext& context)
 {
     if (!context.currentDirectory)
         throw MenuActionError(MenuActionError::MissingParameter, "current directory");
 
+    const auto& service = *item.actionTarget;
     const auto application = OpenWithAppLocator::applicationURL(OpenType::service, service);
     if (!application && OpenWithAppLocator::isTerminalService(service)) {
         throw MenuActionError(MenuActionError::ApplicationNotFound,
             OpenWithAppLocator::displayName(OpenType::service, service));
     }
-    const auto folder = serviceFolder(context);
-    // This program would wait with the terminal for a share that is gone.
-    if (foldersInReach({ folder }).isEmpty())
-        throw MenuActionError(MenuActionError::FolderNotFound, folder);
-    if (::access(pathBytes(folder).constData(), X_OK) != 0)
-        throw FileError::fromSystem(FileError::Access::Reading, errno, folder);
-    if (!application || !Workspace::shared().launchInFolder(*application, folder)) {
+    const auto panel = panelForBusyDisk(item, ProgressPanel::Cancelling::Offered);
+    const auto folder = Outcome<QString>::of([&] { return serviceFolder(context); });
+    if (panel.isCancelled())
+        throw MenuActionError(MenuActionError::Cancelled);
+    if (!application || !Workspace::shared().launchInFolder(*application, folder.value())) {
         throw MenuActionError(
             MenuActionError::OperationFailed, localized("无法执行系统服务「%@」", service));
     }

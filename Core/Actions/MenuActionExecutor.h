@@ -40,7 +40,7 @@ public:
         const MenuItem& item, const MenuContext& context, ActionCompletion completion);
     void executeOpenWithAction(
         const MenuItem& item, const MenuContext& context, ActionCompletion completion);
-    void executeServiceAction(const QString& service, const MenuContext& context);
+    void executeServiceAction(const MenuItem& item, const MenuContext& context);
 
     // Files: MenuActionExecutor+Files.cpp
     void executeNewFileAction(

@@ -109,18 +109,24 @@ private Q_SLOTS:
         }
     }
 
-    void applicationsOnGoneSharesCanBeCalledOff()
+    void waitingForGoneSharesCanBeCalledOff()
     {
         ActionRunner actions;
         MenuItem item("Open", ActionType::openWith);
+        item.openType = OpenType::service;
+        item.actionTarget = "New Terminal at Folder";
+        actions.start(item, { fileOnShare });
+        QTRY_COMPARE(actions.panels.openPanels(), 1);
         item.openType = OpenType::appPath;
         item.actionTarget = fileOnShare;
         actions.start(item, { actions.file("a") });
-        QTRY_COMPARE(actions.panels.openPanels(), 1);
+        QTRY_COMPARE(actions.panels.openPanels(), 2);
         actions.panels.cancel();
         serverIsBack.give(true);
         QVERIFY(actions.waitForOutcome());
+        QTRY_COMPARE(actions.panels.openPanels(), 0);
         QVERIFY(actions.alerts.asked().isEmpty());
+        QVERIFY(actions.workspace.takeCalls().isEmpty());
     }
 
     void foldersOpen()
