@@ -6,8 +6,6 @@
 #include "Platform/Base/Files/FoldersInReach.h"
 #include "Platform/Base/Files/StandardFolders.h"
 
-#include <QDir>
-
 namespace {
 
 /// One more than the largest place below this parent.
@@ -33,8 +31,7 @@ qint64 appendSubmenu(
     return *submenu.id;
 }
 
-/// Those that templates lead to and that are there. One on a share that is gone must not keep the
-/// program from starting.
+/// Those that templates lead to, without what the user doesn't have.
 QStringList foldersOfTemplates(SQLite::Database& database)
 {
     QStringList folders;
@@ -42,17 +39,17 @@ QStringList foldersOfTemplates(SQLite::Database& database)
         "SELECT DISTINCT target_path FROM menu_templates WHERE builtin = 1 AND target_path != ''");
     while (rows.executeStep())
         folders.append(expandingTilde(Sql::value<QString>(rows, 0)));
-    return foldersInReach(folders);
+    const auto missing = missingFolders(folders);
+    folders.removeIf([&](const QString& folder) { return missing.contains(folder); });
+    return folders;
 }
 
 bool leadsToOwnFolder(const MenuTemplate& menuTemplate, const QStringList& folders)
 {
-    const auto folder = expandingTilde(menuTemplate.targetPath.value_or(QString()));
-    if (!folders.contains(folder))
-        return false;
+    const auto target = menuTemplate.targetPath.value_or(QString());
     // The home folder stands for a standard folder that the user doesn't have.
-    return menuTemplate.identifier == "open_folder.home"
-        || QDir(folder).canonicalPath() != QDir::home().canonicalPath();
+    return folders.contains(expandingTilde(target))
+        && (target != "~" || menuTemplate.identifier == "open_folder.home");
 }
 
 bool isPlaced(const MenuTemplate& menuTemplate, MenuGroup group, const QStringList& folders,
@@ -130,8 +127,8 @@ qint64 pluginsSubmenu(SQLite::Database& database)
 /// With what users have put into such a folder, on a computer with another language.
 void followStandardFolder(SQLite::Database& database, const QString& old, const QString& place)
 {
-    const bool isGone
-        = old != place && old.startsWith("~/") && foldersInReach({ expandingTilde(old) }).isEmpty();
+    const bool isGone = old != place && old.startsWith("~/")
+        && !missingFolders({ expandingTilde(old) }).isEmpty();
     if (isGone)
         Sql::execute(database,
             "UPDATE menu_items SET target_path = ? || substr(target_path, length(?) + 1) "

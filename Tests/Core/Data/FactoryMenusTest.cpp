@@ -9,6 +9,7 @@
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Images/Pictures.h"
 #include "Platform/Images/Symbols.h"
+#include "Tests/Support/GoneShare.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QTest>
@@ -149,6 +150,30 @@ private Q_SLOTS:
             "插件: From a plugin, (From a disabled one)",
         };
         QVERIFY2(lines == expected, qPrintable(lines.join('\n')));
+    }
+
+    /// Somebody's videos lie on one, and did so under another name.
+    void foldersOnSilentSharesAreNotGone()
+    {
+        TestContainer container;
+        makeHome(container);
+        const QFileInfo share(fileOnShare);
+        ProcessEnvironment::setValue("HOME", share.path());
+        auto& database = container.database();
+        MenuManager menus(database);
+        MenuItem own("Mine", ActionType::openFolder);
+        own.targetPath = "~/" + share.fileName() + "/Tapes";
+        own = menus.save(own);
+        const auto restoreWith = [&](const QByteArray& videos) {
+            Files::replaceContents(container.path("home/.config/user-dirs.dirs"),
+                "XDG_VIDEOS_DIR=\"$HOME/" + videos + "\"\n");
+            database.initializeDefaultMenuItems(onlyEmacs);
+        };
+        restoreWith(share.fileName().toUtf8());
+        QCOMPARE(itemTitled(menus, "视频").targetPath, "~/" + share.fileName());
+        restoreWith("Videos");
+        QCOMPARE(menus.fetch(*own.id)->targetPath, own.targetPath);
+        serverIsBack.give(true);
     }
 
     void everyTemplateIsComplete()
