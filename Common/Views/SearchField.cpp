@@ -1,10 +1,12 @@
 #include "Common/Views/SearchField.h"
 
+#include "Platform/Desktop/Dialogs/SearchedList.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 
 #include <QAbstractItemView>
 #include <QAction>
+#include <QCoreApplication>
 #include <QKeyEvent>
 
 SearchField::SearchField(const QString& placeholder, QWidget* parent)
@@ -39,14 +41,16 @@ void SearchField::start()
     selectAll();
 }
 
-void SearchField::enterList()
+void SearchField::enterList(QKeyEvent& key)
 {
     // A quick typist would come to a row that isn't found.
     search();
     if (!m_list->isVisible() || m_list->model()->rowCount() == 0)
         return;
     m_list->setFocus(Qt::TabFocusReason);
-    if (!m_list->selectionModel()->hasSelection())
+    if (m_list->selectionModel()->hasSelection())
+        QCoreApplication::sendEvent(m_list, &key);
+    else
         m_list->setCurrentIndex(m_list->model()->index(0, 0));
     m_list->scrollTo(m_list->currentIndex());
 }
@@ -55,8 +59,8 @@ void SearchField::keyPressEvent(QKeyEvent* event)
 {
     if (event->key() == Qt::Key_Escape && !text().isEmpty())
         clear();
-    else if (event->key() == Qt::Key_Down && m_list)
-        enterList();
+    else if (m_list && movesThroughList(*event))
+        enterList(*event);
     else
         QLineEdit::keyPressEvent(event);
 }

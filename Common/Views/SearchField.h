@@ -15,7 +15,7 @@ public:
     /// The text after each pause in typing, or when the user goes on to the list. For one caller.
     Observable<QString> keywords(std::chrono::milliseconds pause, Clock& clock = Clock::system());
 
-    /// The down arrow leads into this list.
+    /// The keys that go up and down lead into this list.
     void setList(QAbstractItemView& list) { m_list = &list; }
     /// For the command that searches: what is typed next replaces the text.
     void start();
@@ -25,7 +25,7 @@ protected:
 
 private:
     void search();
-    void enterList();
+    void enterList(QKeyEvent& key);
 
     QAbstractItemView* m_list = nullptr;
     Subject<QString> m_keywords;

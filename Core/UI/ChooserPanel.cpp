@@ -111,6 +111,7 @@ ChooserPanel::ChooserPanel(const QString& title, const QString& placeholder,
 {
     setWindowTitle(title.isEmpty() ? Bundle::main().name() : PlainText::windowTitle(title));
     m_searchField->setMinimumHeight(28);
+    m_searchField->setList(*m_list);
     m_searchField->installEventFilter(this);
 
     m_list->setModel(m_items);
@@ -209,12 +210,6 @@ bool ChooserPanel::eventFilter(QObject* object, QEvent* event)
     if (event->type() != QEvent::KeyPress)
         return QDialog::eventFilter(object, event);
     auto& key = static_cast<QKeyEvent&>(*event);
-    if (object == m_searchField && key.key() == Qt::Key_Down && m_items->rowCount() > 0) {
-        m_list->setFocus(Qt::TabFocusReason);
-        if (!m_list->selectionModel()->hasSelection())
-            m_list->setCurrentIndex(m_items->index(0));
-        return true;
-    }
     // Whoever mistypes has not chosen nothing.
     const bool isReturn = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
     if (isReturn && !m_list->selectionModel()->hasSelection())

@@ -4,6 +4,8 @@
 #include "Platform/Desktop/Look/ApplicationStyle.h"
 #include "Platform/Desktop/Look/ScreenReader.h"
 
+#include <algorithm>
+#include <array>
 #include <QCoreApplication>
 #include <QKeyEvent>
 #include <QLabel>
@@ -33,17 +35,23 @@ public:
 private:
     bool moves(const QKeyEvent& event) const
     {
-        const auto key = event.key();
-        const bool isSideways = key == Qt::Key_Left || key == Qt::Key_Right;
-        const bool isArrow = isSideways || key == Qt::Key_Up || key == Qt::Key_Down;
-        // In a single column the cursor keeps the other two.
-        const bool isUsed = !isSideways || m_list.viewMode() == QListView::IconMode;
-        return isArrow && isUsed && !(event.modifiers() & ~Qt::KeypadModifier);
+        const bool isSideways = event.key() == Qt::Key_Left || event.key() == Qt::Key_Right;
+        // In a single column the cursor keeps these two.
+        return movesThroughList(event)
+            || (isSideways && m_list.viewMode() == QListView::IconMode
+                && !(event.modifiers() & ~Qt::KeypadModifier));
     }
 
     QListView& m_list;
 };
 
+}
+
+bool movesThroughList(const QKeyEvent& key)
+{
+    constexpr std::array keys { Qt::Key_Up, Qt::Key_Down, Qt::Key_PageUp, Qt::Key_PageDown };
+    return std::ranges::count(keys, key.key()) > 0
+        && !(key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
 }
 
 void sendArrowKeys(QLineEdit& searchField, QListView& list)

@@ -1,8 +1,12 @@
 #pragma once
 
+class QKeyEvent;
 class QLabel;
 class QLineEdit;
 class QListView;
+
+/// Whether the list below a search field gets this key. Home and End stay with the text.
+bool movesThroughList(const QKeyEvent& key);
 
 /// The arrow keys move through the list while somebody types in its search field.
 void sendArrowKeys(QLineEdit& searchField, QListView& list);

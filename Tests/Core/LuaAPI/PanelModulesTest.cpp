@@ -221,6 +221,14 @@ private Q_SLOTS:
             },
             "", R"({"extra":[1],"subText":"an apple pie","text":"Cake"})");
         row(
+            "next that fits", "",
+            [](QLineEdit& search, QListView& list) {
+                QTest::keyClicks(&search, "app");
+                QTest::keyClick(&search, Qt::Key_Down);
+                QTest::keyClick(&list, Qt::Key_Return);
+            },
+            "", R"({"extra":[1],"subText":"an apple pie","text":"Cake"})");
+        row(
             "a number", "",
             [](QLineEdit& search, QListView&) {
                 QTest::keyClicks(&search, "203");
