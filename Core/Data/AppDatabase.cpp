@@ -1,7 +1,6 @@
 #include "Core/Data/AppDatabase.h"
 
 #include "Core/Data/DatabaseCopy.h"
-#include "Core/Data/DatabaseFailure.h"
 #include "Core/Data/DatabaseFiles.h"
 #include "Core/Data/DatabaseJournal.h"
 #include "Core/Data/FactoryMenus.h"
@@ -47,8 +46,10 @@ template <class Work> void translatingErrors(Work&& work)
         const auto extended = error.getExtendedErrorCode();
         const bool isDiskFull = error.getErrorCode() == SQLITE_FULL
             || extended == SQLITE_IOERR_SHMSIZE || extended == SQLITE_IOERR_SHMOPEN;
+        if (isDiskFull)
+            throw AppError("SQLite", SQLITE_FULL, textOf(SQLITE_FULL, error.what()));
         throw AppError("SQLite", extended >= 0 ? extended : error.getErrorCode(),
-            textOf(isDiskFull ? SQLITE_FULL : error.getErrorCode(), error.what()));
+            textOf(error.getErrorCode(), error.what()));
     }
 }
 
@@ -167,7 +168,7 @@ AppDatabase::AppDatabase(
 
 AppDatabase::~AppDatabase() = default;
 
-void AppDatabase::setOpenFailureHandler(std::function<void(const QString&)> handler)
+void AppDatabase::setOpenFailureHandler(DatabaseFailure::Handler handler)
 {
     DatabaseFailure::setHandler(std::move(handler));
 }
@@ -178,7 +179,7 @@ void AppDatabase::open()
         openOrThrow();
     } catch (const std::exception& error) {
         Log::error("Failed to open database: ", error);
-        DatabaseFailure::report(errorText(error));
+        DatabaseFailure::report(error);
         Turn turn(*this);
         m_isAwaited = true;
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/Data/DatabaseFailure.h"
 #include "Core/Data/MenuTemplate.h"
 #include "Platform/Base/Log.h"
 
@@ -56,8 +57,8 @@ public:
     void openOrThrow();
     void close();
     bool isOpen();
-    /// Called on the main queue with the reason when a database can't be opened.
-    static void setOpenFailureHandler(std::function<void(const QString& reason)> handler);
+    /// Called when a database can't be opened.
+    static void setOpenFailureHandler(DatabaseFailure::Handler handler);
 
     /// A complete copy in one new file.
     void writeSnapshot(const QString& path);

@@ -1,35 +1,46 @@
 #include "Core/Data/DatabaseFailure.h"
 
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/MainQueue.h"
 
 #include <mutex>
+#include <sqlite3.h>
 
 namespace {
 
-struct Handler {
+struct SharedHandler {
     std::mutex mutex;
-    std::function<void(const QString&)> call;
+    DatabaseFailure::Handler call;
 
-    static Handler& shared()
+    static SharedHandler& shared()
     {
-        static auto* handler = new Handler;
+        static auto* handler = new SharedHandler;
         return *handler;
     }
 };
 
+bool isOfFullDisk(const std::exception& error)
+{
+    if (const auto* failure = dynamic_cast<const FileError*>(&error))
+        return failure->code() == FileError::WriteOutOfSpace;
+    const auto* failure = dynamic_cast<const AppError*>(&error);
+    return failure && failure->domain() == "SQLite" && failure->code() == SQLITE_FULL;
 }
 
-void DatabaseFailure::setHandler(std::function<void(const QString&)> handler)
+}
+
+void DatabaseFailure::setHandler(Handler handler)
 {
-    auto& shared = Handler::shared();
+    auto& shared = SharedHandler::shared();
     std::scoped_lock lock(shared.mutex);
     shared.call = std::move(handler);
 }
 
-void DatabaseFailure::report(const QString& reason)
+void DatabaseFailure::report(const std::exception& error)
 {
-    auto& shared = Handler::shared();
+    auto& shared = SharedHandler::shared();
     std::scoped_lock lock(shared.mutex);
     if (shared.call)
-        MainQueue::post([call = shared.call, reason] { call(reason); });
+        MainQueue::post([call = shared.call, reason = errorText(error),
+                            isDiskFull = isOfFullDisk(error)] { call(reason, isDiskFull); });
 }

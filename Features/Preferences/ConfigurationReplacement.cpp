@@ -296,7 +296,7 @@ void ConfigurationReplacement::run()
                 } catch (const std::exception& error) {
                     Log::error(
                         "[CloudStorage] The old configuration can't be brought back: ", error);
-                    DatabaseFailure::report(errorText(error));
+                    DatabaseFailure::report(error);
                 }
             } else {
                 database.open();

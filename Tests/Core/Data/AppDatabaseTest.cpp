@@ -12,7 +12,9 @@
 #include <cstdio>
 #include <iostream>
 #include <QProcess>
+#include <QScopeGuard>
 #include <QTest>
+#include <sys/mount.h>
 
 namespace {
 
@@ -396,7 +398,7 @@ private Q_SLOTS:
         TestContainer container;
         Files::replaceContents(container.path("Tevolta.db"), "This is no database at all.");
         QString reason;
-        AppDatabase::setOpenFailureHandler([&](const QString& text) { reason = text; });
+        AppDatabase::setOpenFailureHandler([&](const QString& text, bool) { reason = text; });
         AppDatabase database(container.path("Tevolta.db"), seed(), nothingInstalled);
         QTRY_COMPARE(reason, "数据库文件已损坏。");
         AppDatabase::setOpenFailureHandler({});
@@ -456,6 +458,22 @@ private Q_SLOTS:
         AppDatabase database(file, seed(), nothingInstalled);
         QVERIFY(!database.isOpen());
         QCOMPARE(Files::linkDestination(file), disk + "/Tevolta.db");
+    }
+
+    /// People are told to make room, and not to move the file away.
+    void aFullDiskIsToldFromADamagedFile()
+    {
+        const QTemporaryDir disk;
+        if (mount("disk", disk.path().toUtf8().constData(), "tmpfs", 0, "size=64k") != 0)
+            QSKIP("needs the right to mount");
+        const auto unmount
+            = qScopeGuard([&] { umount2(disk.path().toUtf8().constData(), MNT_DETACH); });
+        std::optional<bool> isFull;
+        AppDatabase::setOpenFailureHandler(
+            [&](const QString&, bool isDiskFull) { isFull = isDiskFull; });
+        const AppDatabase database(disk.filePath("Tevolta.db"), seed(), nothingInstalled);
+        QTRY_COMPARE(isFull, std::optional(true));
+        AppDatabase::setOpenFailureHandler({});
     }
 
     void keepsItsRoomOnFullDisk()
