@@ -37,8 +37,9 @@ const QString refusedLetters = QStringLiteral("\\:*?\"<>|");
 
 bool isNameForLinuxOnly(const QString& name)
 {
-    return name.endsWith('.') || name.endsWith(' ')
-        || std::ranges::any_of(name, [](QChar letter) { return refusedLetters.contains(letter); });
+    return name.endsWith('.') || name.endsWith(' ') || std::ranges::any_of(name, [](QChar letter) {
+        return letter < ' ' || refusedLetters.contains(letter);
+    });
 }
 
 /// For errors without a code of their own.
@@ -48,7 +49,8 @@ QString whyNotWritten(int systemError, const QString& name)
         return localized("磁盘没有响应，无法写入「%@」。它可能已断开或损坏。", name);
     if (systemError == EINVAL && isNameForLinuxOnly(name)) {
         return localized(
-            "目标磁盘不能存放名为「%@」的项目。名称中不能有 %@ 这些字符，末尾不能是句点或空格。",
+            "目标磁盘不能存放名为「%@」的项目。名称中不能有制表符、换行符或 %@ 这些字符，"
+            "末尾不能是句点或空格。",
             name, refusedLetters);
     }
     switch (systemError) {

@@ -40,7 +40,8 @@ Notes& notes()
 QByteArray hiddenName(const QByteArray& name)
 {
     auto refused = name;
-    refused.removeIf([](char character) { return !std::strchr("\"*:<>?\\|", character); });
+    refused.removeIf(
+        [](uchar character) { return character >= ' ' && !std::strchr("\"*:<>?\\|", character); });
     const auto number = QRandomGenerator::system()->generate64();
     return ".copy-" + QByteArray::number(number, 36) + refused.left(8);
 }
