@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/HiddenItem.h"
 
+#include "Platform/Base/Files/DiskPlaces.h"
 #include "Platform/Base/Files/ExclusiveRename.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/PathBytes.h"
@@ -81,7 +82,8 @@ std::error_code removeAll(const fs::path& item)
 void removeNoted(const QByteArray& note)
 {
     const auto item = linkTarget(note);
-    if (isMissing(item.left(item.lastIndexOf('/') + 1)))
+    const auto folder = item.left(item.lastIndexOf('/') + 1);
+    if (isMissing(folder) || DiskPlaces::isDiskMissing(pathText(folder)))
         return;
     if (!isMissing(item)) {
         Log::warning("[Files] Removing what a killed process has left: ", pathText(item));

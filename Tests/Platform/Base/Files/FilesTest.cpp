@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/Archive.h"
+#include "Platform/Base/Files/DiskPlaces.h"
 #include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/FileDescriptor.h"
@@ -15,6 +16,7 @@
 #include "Platform/Base/Files/VisibleItems.h"
 #include "Tests/Support/HaltedProcess.h"
 #include "Tests/Support/Patience.h"
+#include "Tests/Support/ScriptedVolumes.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <array>
@@ -792,6 +794,32 @@ private Q_SLOTS:
         QCOMPARE(Files::contents(closed), "new");
         QCOMPARE(Files::contents(shared), "new");
         QCOMPARE(Files::attributes(shared)->group, group);
+    }
+
+    void namesThatSomeDisksRefuseAreExplained()
+    {
+        for (const auto* name : { "a?", "a.", "a\tb", "a\nb" }) {
+            const auto error = FileError::fromSystem(
+                FileError::Access::Writing, EINVAL, QStringLiteral("/disk/") + name);
+            QVERIFY2(!error.text().contains(strerror(EINVAL)), name);
+        }
+    }
+
+    void notesWaitForTheirDisk()
+    {
+        TestContainer container;
+        const auto place = container.path("disk");
+        const auto notes = container.path("notes");
+        Files::makeFolder(place);
+        Files::makeFolder(notes);
+        ScriptedVolumes volumes;
+        volumes.put(place, {});
+        const auto following = DiskPlaces::follow();
+        Files::makeLink(notes + "/a", place + "/.copy-a");
+        // Looked at after the other one.
+        Files::makeLink(notes + "/b", container.path(".copy-b"));
+        HiddenItem::keepNotesIn(notes);
+        QTRY_COMPARE(Files::list(notes), QStringList("a"));
     }
 
     void aKilledReplacementLeavesOneFile()
