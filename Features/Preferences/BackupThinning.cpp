@@ -78,6 +78,8 @@ QStringList BackupThinning::inTheWay(qint64 lackingRoom) const
 {
     QList<Copy> going;
     for (auto copy = m_copies.crbegin(); copy != m_copies.crend() && lackingRoom > 0; ++copy) {
+        if (copy->rank == 0 || copy->isInUse)
+            continue;
         going.prepend(*copy);
         lackingRoom -= copy->size;
     }

@@ -17,6 +17,8 @@ public:
         QStringList predecessors;
         QDateTime date;
         qint64 size = 0;
+        /// It counts in its line, but makes no room.
+        bool isInUse = false;
     };
 
     explicit BackupThinning(QList<Copy> copies);
@@ -24,7 +26,8 @@ public:
     /// The folders of those that may go.
     QStringList needless(const QDateTime& now = QDateTime::currentDateTime()) const;
     /// The folders of those that go when a disk lacks so much room, the oldest of each line first.
-    /// Those that needn't go stay, and all of them when that wouldn't be enough.
+    /// Those that needn't go stay, the newest of each line, and all of them when that wouldn't be
+    /// enough.
     QStringList inTheWay(qint64 lackingRoom) const;
 
 private:

@@ -69,11 +69,11 @@ QList<CloudBackups::Backup> CloudBackups::earlier() const
     return backups;
 }
 
-QList<BackupThinning::Copy> CloudBackups::earlierCopies() const
+QList<BackupThinning::Copy> CloudBackups::copiesIn(const QString& folders)
 {
     QList<BackupThinning::Copy> copies;
-    for (const auto& name : earlierNames()) {
-        const auto folder = earlierFolders() + '/' + name;
+    for (const auto& name : namesIn(folders)) {
+        const auto folder = folders + '/' + name;
         const BackupContents contents(folder);
         if (isUsable(contents, name))
             copies.append(
@@ -112,7 +112,7 @@ void CloudBackups::removeEarlier(const QString& identity) const
 void CloudBackups::thinOut() const
 {
     try {
-        for (const auto& folder : BackupThinning(earlierCopies()).needless())
+        for (const auto& folder : BackupThinning(copiesIn(earlierFolders())).needless())
             remove(folder);
         for (const auto& folder : { separateFolders(), earlierFolders() }) {
             // It may be a link to another folder of the user's.
@@ -126,6 +126,16 @@ void CloudBackups::thinOut() const
 
 void CloudBackups::makeRoom(qint64 size) const
 {
-    for (const auto& folder : BackupThinning(earlierCopies()).inTheWay(lackingRoom(m_folder, size)))
+    const auto lacking = lackingRoom(m_folder, size);
+    if (lacking == 0)
+        return;
+    auto copies = copiesIn(earlierFolders());
+    // What these have replaced isn't the last of its line.
+    for (auto present : copiesIn(separateFolders())) {
+        present.isInUse = true;
+        if (isWhole(present.identity))
+            copies.append(present);
+    }
+    for (const auto& folder : BackupThinning(copies).inTheWay(lacking))
         remove(folder);
 }

@@ -88,7 +88,7 @@ private:
     // CloudBackups+Earlier.cpp
     QString earlierFolders() const { return m_folder + "/Earlier"; }
     QStringList earlierNames() const;
-    QList<BackupThinning::Copy> earlierCopies() const;
+    static QList<BackupThinning::Copy> copiesIn(const QString& folders);
     /// False when it stays where it is.
     bool setAside(const QString& folder, const QString& identity) const;
     void thinOut() const;

@@ -93,11 +93,12 @@ void ReplacedConfigurations::takeOver()
 
 void ReplacedConfigurations::makeRoom(qint64 size, const QString& wanted)
 {
-    auto older = copies().mid(1);
-    older.removeIf([&](const BackupThinning::Copy& copy) { return copy.folder == wanted; });
+    auto all = copies();
+    for (auto& copy : all)
+        copy.isInUse = copy.folder == wanted;
     // The present database is copied, too.
     size += QFileInfo(AppDatabase::defaultDatabaseURL()).size();
     const auto lacking = lackingRoom(AppPaths::container(), size);
-    for (const auto& folder : BackupThinning(older).inTheWay(lacking))
+    for (const auto& folder : BackupThinning(all).inTheWay(lacking))
         remove(folder);
 }

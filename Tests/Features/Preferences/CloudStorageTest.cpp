@@ -45,6 +45,8 @@
 #include <QTest>
 #include <SQLiteCpp/SQLiteCpp.h>
 #include <sys/stat.h>
+#include <sys/statfs.h>
+#include <sys/statvfs.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -62,6 +64,9 @@ struct Disk {
     /// Otherwise only one call fails.
     std::atomic<bool> staysBroken = false;
     std::atomic<bool> canExchange = true;
+    /// So many bytes are free, unless it is what there really is.
+    static constexpr qint64 real = -1;
+    std::atomic<qint64> room = real;
     /// Happens once.
     std::function<void()> beforeExchange;
 
@@ -142,6 +147,17 @@ int mkdir(const char* path, mode_t mode)
     // The disk has nothing to do for one that is there.
     const bool isNew = access(path, F_OK) != 0;
     return isNew && disk.failsNow() ? -1 : int(syscall(SYS_mkdirat, AT_FDCWD, path, mode));
+}
+int statvfs(const char* path, struct statvfs* space) noexcept
+{
+    struct statfs real { };
+    if (statfs(path, &real) != 0)
+        return -1;
+    *space = {};
+    space->f_frsize = disk.room == Disk::real ? real.f_bsize : 1;
+    space->f_blocks = real.f_blocks;
+    space->f_bavail = disk.room == Disk::real ? real.f_bavail : disk.room.load();
+    return 0;
 }
 int unlinkat(int folder, const char* path, int flags)
 {
@@ -859,6 +875,30 @@ return Tool
         }
         QCOMPARE(BackupThinning(withBigOnes).needless(today), QStringList("1"));
         QCOMPARE(BackupThinning(withBigOnes).inTheWay(500'000'000), QStringList("1"));
+    }
+
+    /// Of other computers' menus there may be nothing else.
+    void fullFoldersKeepTheLastOfOthers()
+    {
+        startAnew();
+        m_memories.clear();
+        QStringList made;
+        const auto backUp = [&](const QString& menus) {
+            mark(menus);
+            QCOMPARE(backup(Upload::LeftToItself, others()), "");
+            made.append(LastBackup::stored().identity);
+        };
+        backUp("theirs");
+        switchTo("B");
+        backUp("first");
+        backUp("second");
+        disk.room = 2 * BackupContents::localSize() - 1;
+        backUp("third");
+        QCOMPARE(earlier(), QStringList({ made[2], made[0] }));
+        backUp("fourth");
+        disk.room = Disk::real;
+        QCOMPARE(earlier(), QStringList({ made[3], made[0] }));
+        switchTo("A");
     }
 
     void allOfTheReplacedComesBack_data()
