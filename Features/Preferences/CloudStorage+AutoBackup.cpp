@@ -99,7 +99,7 @@ void CloudStorage::autoBackupIfNeeded(AutoBackup when, const QStringList& replac
             }
         },
         [=, this](const QString& folder, const CloudTransfer& transfer) {
-            if (replaceable.isEmpty() && (keepsBackup(folder) || isOutdatedCopy()))
+            if (replaceable.isEmpty() && (keepsBackup(folder) || isContinuedElsewhere()))
                 noteCheck();
             else
                 makeBackup(folder, Upload::LeftToItself, progress, transfer, replaceable);
@@ -127,10 +127,10 @@ bool CloudStorage::keepsBackup(const QString& folder)
     return true;
 }
 
-bool CloudStorage::isOutdatedCopy() const
+bool CloudStorage::isContinuedElsewhere() const
 {
     const auto last = LastBackup::stored();
-    return last.isRestored && isPresent(last.identity)
+    return isPresent(last.identity)
         && std::ranges::any_of(allBackups(), [&](const CloudBackups::Backup& backup) {
                // This computer's own one is behind when the user has gone back to earlier menus.
                return !isOwn(backup)

@@ -134,8 +134,8 @@ private:
     /// When the folder holds what this computer has, and nothing of others, older ones of this
     /// computer go, as they would with a new one.
     bool keepsBackup(const QString& folder);
-    /// Does this computer have only what it got from another one, which has gone on since?
-    bool isOutdatedCopy() const;
+    /// Has another computer gone on from all that this one has?
+    bool isContinuedElsewhere() const;
     void noteCheck();
     /// Most failures pass: a disk isn't connected, or a network is away.
     void noteFailure(const CloudStorageError& error);

@@ -1280,7 +1280,9 @@ return Tool
         QCOMPARE(backUpAutomatically(), first);
         choose(cloud());
 
-        Files::replaceContents(AppPaths::pluginDataDirectory() + "/data", "changed");
+        const auto data = AppPaths::pluginDataDirectory() + "/data";
+        const auto old = Files::contents(data);
+        Files::replaceContents(data, "changed");
         const auto second = backUpAutomatically();
         QCOMPARE(second.size(), 1);
         QVERIFY(second != first);
@@ -1288,7 +1290,10 @@ return Tool
         switchTo("A");
         QCOMPARE(others(), second);
 
-        // Whoever has only a copy needs no backup when the other computer has made a new one.
+        // Whoever has changed nothing needs no backup when the other computer has gone on.
+        Files::replaceContents(data, old);
+        QCOMPARE(backUpAutomatically(), second);
+        QVERIFY(!m_storage.autoBackupObstacle());
         QCOMPARE(restore(), "");
         switchTo("B");
         QCOMPARE(backup(), "");
