@@ -14,6 +14,7 @@ namespace {
 constexpr qint64 secondsBetweenAutoBackups = 86400;
 /// After three days without a daily backup something is wrong.
 constexpr qint64 longestAge = 3 * secondsBetweenAutoBackups;
+constexpr qint64 secondsBetweenReminders = 7 * secondsBetweenAutoBackups;
 const QString autoBackupKey = QStringLiteral("TVLCloudAutoBackupEnabled");
 
 }
@@ -54,10 +55,20 @@ void CloudStorage::waitForUser(const QString& obstacle)
 {
     const bool isKnown = autoBackupObstacle().has_value();
     UserDefaults::standard().setValue(obstacleKey, obstacle);
-    if (isKnown)
+    const auto tell = [obstacle] {
+        UserDefaults::standard().setValue(toldKey, QDateTime::currentDateTime());
+        notify(localized("自动备份需要您处理"),
+            obstacle + '\n' + localized("请前往「设置 → 数据」处理。"));
+    };
+    if (!isKnown)
+        return tell();
+    const auto told = UserDefaults::standard().value(toldKey).value_or(Value()).date();
+    if (told && std::abs(told->secsTo(QDateTime::currentDateTime())) < secondsBetweenReminders)
         return;
-    notify(localized("自动备份需要您处理"),
-        obstacle + '\n' + localized("请前往「设置 → 数据」处理。"));
+    m_queue.post([=, this] {
+        if (!isPresent(LastBackup::stored().identity))
+            tell();
+    });
 }
 
 void CloudStorage::notify(const QString& title, const QString& text)

@@ -102,6 +102,7 @@ private:
     static inline const QString lastBackupKey = QStringLiteral("TVLCloudLastBackupAt");
     static inline const QString lastCheckKey = QStringLiteral("TVLCloudLastCheckAt");
     static inline const QString obstacleKey = QStringLiteral("TVLCloudAutoBackupObstacle");
+    static inline const QString toldKey = QStringLiteral("TVLCloudAutoBackupToldAt");
 
     void run(CloudStorageError::Reason failure, const Progress& progress,
         const Completion& completion,
@@ -139,6 +140,7 @@ private:
     void noteCheck();
     /// Most failures pass: a disk isn't connected, or a network is away.
     void noteFailure(const CloudStorageError& error);
+    /// Tells the user, and again each week as long as something isn't backed up.
     void waitForUser(const QString& obstacle);
 
     // CloudStorage+Restore.cpp

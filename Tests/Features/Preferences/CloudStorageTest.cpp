@@ -1090,33 +1090,36 @@ return Tool
         QCOMPARE(restore().isEmpty(), isMade);
     }
 
-    void lastingFailuresAreToldOnce_data()
+    void lastingFailuresAreToldEachWeek_data()
     {
         QTest::addColumn<bool>("isGone");
         QTest::newRow("folder gone") << true;
         QTest::newRow("broken disk") << false;
     }
-    void lastingFailuresAreToldOnce()
+    void lastingFailuresAreToldEachWeek()
     {
         QFETCH(bool, isGone);
         RecordingNotifications notifications;
         startAnew();
         m_storage.setAutoBackupEnabled(true);
         const auto aside = m_container.path("aside");
+        const auto failAgain = [&] {
+            if (isGone)
+                Files::move(cloud(), aside);
+            else
+                disk.callsUntilFailure = 1;
+            inBackground([&] { m_storage.autoBackupIfNeeded(AutoBackup::WhenDue); });
+            if (isGone)
+                Files::move(aside, cloud());
+            // Waits for its end, and for a look whether anything has changed.
+            for (int round = 0; round < 2; ++round)
+                restore(Missing::Refused, "none");
+            disk.repair();
+        };
         const auto fail = [&](int daysAgo) {
             m_storage.setLastBackupAt(QDateTime::currentDateTime().addDays(-daysAgo));
-            for (int round = 0; round < 2; ++round) {
-                if (isGone)
-                    Files::move(cloud(), aside);
-                else
-                    disk.callsUntilFailure = 1;
-                inBackground([&] { m_storage.autoBackupIfNeeded(AutoBackup::WhenDue); });
-                if (isGone)
-                    Files::move(aside, cloud());
-                // Waits for its end.
-                restore(Missing::Refused, "none");
-                disk.repair();
-            }
+            for (int round = 0; round < 2; ++round)
+                failAgain();
         };
         fail(2);
         QVERIFY(!m_storage.autoBackupObstacle());
@@ -1128,9 +1131,23 @@ return Tool
             notifications.click(notifications.posted().first().identifier);
             return shell.shown == QStringList("data");
         }));
+        const auto failAfterAWeek = [&] {
+            UserDefaults::standard().setValue(
+                "TVLCloudAutoBackupToldAt", QDateTime::currentDateTime().addDays(-7));
+            for (int round = 0; round < 2; ++round)
+                failAgain();
+        };
+        failAfterAWeek();
+        QCOMPARE(notifications.posted().size(), 2);
         QCOMPARE(backup(), "");
         QVERIFY(!m_storage.autoBackupObstacle());
-        QCOMPARE(notifications.posted().size(), 1);
+        QCOMPARE(notifications.posted().size(), 2);
+
+        // Only the folder is missing, and nothing in it.
+        fail(4);
+        const auto told = notifications.posted().size();
+        failAfterAWeek();
+        QCOMPARE(notifications.posted().size(), told);
     }
 
     void othersBackupsStay_data()
