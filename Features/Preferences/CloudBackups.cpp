@@ -101,6 +101,12 @@ bool CloudBackups::isWhole(const QString& identity) const
     return isWhole(separateFolders(), identity);
 }
 
+bool CloudBackups::isWholeInDocuments(const QString& identity) const
+{
+    const BackupContents contents(documents());
+    return contents.identity() == identity && contents.missing().isEmpty();
+}
+
 bool CloudBackups::isWhole(const QString& folder, const QString& identity)
 {
     return namesIn(folder).contains(identity)

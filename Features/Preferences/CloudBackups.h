@@ -61,6 +61,7 @@ public:
     void removeEarlier(const QString& identity) const;
     /// Has it arrived whole in its own folder?
     bool isWhole(const QString& identity) const;
+    bool isWholeInDocuments(const QString& identity) const;
     /// Nothing when it is whole or has no folder of its own.
     std::optional<QDateTime> lastArrivalOfPart(const QString& identity) const;
     /// Puts one that is whole in the place of old ones.

@@ -126,7 +126,10 @@ bool CloudStorage::keepsBackup(const QString& folder)
     const auto turn = backups.takeTurn(m_times.limit);
     const auto all = backups.all();
     const auto own = ownAmong(all);
-    if (own.size() < all.size() || !backups.isWhole(last.identity))
+    // A sync program may bring a restored one to its own folder later.
+    if (own.size() < all.size()
+        || !(backups.isWhole(last.identity)
+            || (last.isRestored && backups.isWholeInDocuments(last.identity))))
         return false;
     backups.keep(last.identity, withoutArriving(own, backups));
     last.noteFolder(folder, backups.identities());

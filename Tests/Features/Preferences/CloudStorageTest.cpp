@@ -208,6 +208,15 @@ class CloudStorageTest : public QObject {
             m_storage.backup(upload, progress, completion, replaceable);
         });
     }
+    /// Answers what lies in the folder then.
+    QStringList backUpAutomatically()
+    {
+        m_storage.setAutoBackupEnabled(true);
+        m_storage.autoBackupIfNeeded(AutoBackup::Now);
+        // Waits for its end.
+        restore(Missing::Refused, "none");
+        return Files::isTaken(separate()) ? Files::list(separate()) : QStringList();
+    }
     QString restore(Missing missing = Missing::Refused, const QString& identity = {})
     {
         return ended([&](const auto& progress, const auto& completion) {
@@ -1267,13 +1276,6 @@ return Tool
         RecordingNotifications notifications;
         startAnew();
         m_memories.clear();
-        const auto backUpAutomatically = [this] {
-            m_storage.setAutoBackupEnabled(true);
-            m_storage.autoBackupIfNeeded(AutoBackup::Now);
-            // Waits for its end.
-            restore(Missing::Refused, "none");
-            return Files::list(separate());
-        };
         mark("old");
         QCOMPARE(backup(), "");
         const auto first = Files::list(separate());
@@ -1348,6 +1350,43 @@ return Tool
         switchTo("A");
         backUpAutomatically();
         QVERIFY(m_storage.autoBackupObstacle());
+    }
+
+    void foldersThatComeLateAreNotPutBack_data()
+    {
+        QTest::addColumn<bool>("isChanged");
+        QTest::newRow("nothing changed") << false;
+        QTest::newRow("changed at once") << true;
+    }
+    /// A sync program may bring `Documents` long before the rest.
+    void foldersThatComeLateAreNotPutBack()
+    {
+        QFETCH(bool, isChanged);
+        RecordingNotifications notifications;
+        startAnew();
+        m_memories.clear();
+        mark("old");
+        QCOMPARE(backup(), "");
+        const auto first = Files::list(separate());
+        const auto late = m_container.path("late");
+        PluginFolder::discard(late);
+        Files::move(separate() + '/' + first.first(), late);
+        switchTo("B");
+        QCOMPARE(restore(), "");
+        const auto data = AppPaths::pluginDataDirectory() + "/data";
+        const auto old = Files::contents(data);
+        if (isChanged)
+            Files::replaceContents(data, "changed");
+        const auto made = backUpAutomatically();
+        QCOMPARE(made.size(), isChanged ? 1 : 0);
+        Files::makeFolder(separate());
+        Files::move(late, separate() + '/' + first.first());
+        QCOMPARE(others(), QStringList());
+        QCOMPARE(backUpAutomatically(), isChanged ? made : first);
+        switchTo("A");
+        Files::replaceContents(data, old);
+        QCOMPARE(backUpAutomatically(), isChanged ? made : first);
+        QCOMPARE(notifications.posted().size(), 0);
     }
 
     void updatesAreNoChanges()
