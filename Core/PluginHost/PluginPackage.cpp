@@ -3,6 +3,7 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginFolder.h"
+#include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/Archive.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/InsideFolder.h"
@@ -10,8 +11,6 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Desktop/Look/PlainText.h"
-
-#include <QFileInfo>
 
 namespace {
 
@@ -43,7 +42,7 @@ PluginPackage::PluginPackage(const QString& path)
     if (!Files::exists(path))
         throw PluginManager::makeError(localized("「%@」不存在。", path));
     if (Files::isFolder(path))
-        m_folder = QFileInfo(path).canonicalFilePath();
+        m_folder = behindLinks(path);
     else if (isArchive(path))
         unzipPlugin(path);
     else
@@ -83,7 +82,7 @@ void PluginPackage::prepareFor(const QString& target)
 {
     if (m_folder == m_own.path)
         return;
-    if (m_folder == QFileInfo(target).canonicalFilePath()) {
+    if (m_folder == behindLinks(target)) {
         m_folder = target;
         return;
     }

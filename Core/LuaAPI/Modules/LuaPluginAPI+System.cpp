@@ -3,6 +3,7 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/TextForm.h"
 #include "Core/Plugins/PluginLocalization.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/MountedVolumes.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -91,7 +92,7 @@ LuaResult diskSerial(LuaPluginAPI& api, const LuaArguments& arguments)
     if (const auto refusal = api.checkModuleAccess("hardware_id"))
         return *refusal;
     const auto path = arguments.text(0).value_or("/");
-    if (!QFileInfo::exists(path))
+    if (!Files::exists(path))
         return LuaResult::failure("Failed to resolve disk for path: " + path);
     const auto device = SystemInformation::diskDevice(path);
     if (!device)

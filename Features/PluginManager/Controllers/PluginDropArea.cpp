@@ -1,6 +1,7 @@
 #include "Features/PluginManager/Controllers/PluginDropArea.h"
 
 #include "Core/PluginHost/PluginPackage.h"
+#include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
 
 #include <QDropEvent>
@@ -11,7 +12,7 @@ namespace {
 /// Empty without one. The first file alone counts.
 QString packageIn(const QMimeData& data)
 {
-    const auto path = data.urls().value(0).toLocalFile();
+    const auto path = FileAddress::localPaths(data.urls()).value(0);
     const bool isPackage = PluginPackage::isArchive(path)
         || (Files::isFolder(path) && Files::exists(path + "/plugin.json"));
     return isPackage ? path : QString();

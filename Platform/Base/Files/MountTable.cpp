@@ -43,6 +43,31 @@ QString unescaped(const QByteArray& field)
     return pathText(text);
 }
 
+/// Without the slash that only the top folder has.
+QString topless(const QString& place) { return place == "/" ? QString() : place; }
+
+/// The fields of the mount that a path without links lies in. None when there is no such mount.
+QByteArrayList mountOf(const QString& path, const QByteArray& mountinfo)
+{
+    const auto wanted = topless(path);
+    qsizetype nearest = -1;
+    QByteArrayList found;
+    for (const auto& line : mountinfo.split('\n')) {
+        const auto fields = line.split(' ');
+        if (fields.size() <= 4)
+            continue;
+        const auto mounted = topless(unescaped(fields[4]));
+        // Of two in one place the later one is seen.
+        const bool isNearer
+            = mounted.size() >= nearest && (wanted == mounted || wanted.startsWith(mounted + '/'));
+        if (!isNearer)
+            continue;
+        nearest = mounted.size();
+        found = fields;
+    }
+    return found;
+}
+
 }
 
 QList<Mount> MountTable::volumes(const QByteArray& mountinfo)
@@ -78,25 +103,18 @@ QStringList MountTable::places(const QByteArray& mountinfo)
 
 QString MountTable::placeOnDisk(const QString& path, const QByteArray& mountinfo)
 {
-    // Without the slash that only the top folder has.
-    const auto topless = [](const QString& place) { return place == "/" ? QString() : place; };
     const auto wanted = topless(path);
-    qsizetype nearest = -1;
-    QString found = wanted;
-    for (const auto& line : mountinfo.split('\n')) {
-        const auto fields = line.split(' ');
-        if (fields.size() <= 4)
-            continue;
-        const auto mounted = topless(unescaped(fields[4]));
-        // Of two in one place the later one is seen.
-        const bool isNearer
-            = mounted.size() >= nearest && (wanted == mounted || wanted.startsWith(mounted + '/'));
-        if (!isNearer)
-            continue;
-        nearest = mounted.size();
-        found = fields[2] + topless(unescaped(fields[3])) + wanted.mid(nearest);
-    }
-    return found;
+    const auto fields = mountOf(path, mountinfo);
+    if (fields.isEmpty())
+        return wanted;
+    const auto mounted = topless(unescaped(fields[4]));
+    return fields[2] + topless(unescaped(fields[3])) + wanted.mid(mounted.size());
+}
+
+QString MountTable::sourceOf(const QString& path, const QByteArray& mountinfo)
+{
+    const auto fields = mountOf(path, mountinfo);
+    return unescaped(fields.value(fields.indexOf("-") + 2));
 }
 
 std::optional<bool> MountTable::isInternalDisk(const QString& number, const QString& systemFolder)

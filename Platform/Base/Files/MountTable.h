@@ -32,6 +32,9 @@ QStringList places(const QByteArray& mountinfo);
 /// such place, however often it is mounted.
 QString placeOnDisk(const QString& path, const QByteArray& mountinfo);
 
+/// The device or share that a path without links lies on, as in `Mount`.
+QString sourceOf(const QString& path, const QByteArray& mountinfo);
+
 /// Is the disk with this number ("8:1") built in? It isn't when it is connected through USB or
 /// FireWire. Answers nothing for a number that no disk has.
 std::optional<bool> isInternalDisk(const QString& number, const QString& systemFolder = "/sys");

@@ -1,5 +1,8 @@
 #include "Platform/Base/Session/SystemInformation.h"
 
+#include "Platform/Base/Files/AbsolutePath.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/MountTable.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/SystemText.h"
 #include "Platform/Base/SystemError.h"
@@ -8,7 +11,6 @@
 #include <QDir>
 #include <QFile>
 #include <QLocale>
-#include <QStorageInfo>
 #include <QSysInfo>
 #include <QTimeZone>
 #include <QUuid>
@@ -117,7 +119,8 @@ std::optional<QString> SystemInformation::machineId()
 
 std::optional<QString> SystemInformation::diskDevice(const QString& path)
 {
-    const auto device = pathText(QStorageInfo(path).device());
+    const auto mounts = Files::contents("/proc/self/mountinfo");
+    const auto device = MountTable::sourceOf(behindLinks(path), mounts);
     return device.startsWith("/dev/") ? std::optional(device) : std::nullopt;
 }
 

@@ -47,6 +47,16 @@ return { s.osName(), s.osVersion(), s.arch(), #s.uuid(), memory.used == memory.t
     (select(2, s.diskSpace("/none")).message:sub(1, 26)), s.uptime() > 0, s.timestamp() > 1e9, #s.hardwareUUID() }
 --> ["macOS","14.0.0","x86_64",36,true,true,true,true,true,"a=b",false,"Missing name or value argument","Missing name argument","INVALID_ARGUMENT","enable argument required (boolean)","Failed to resolve disk for path: /none","Failed to get disk space: ",true,true,36]
 
+---- the disk of a folder whose name isn't UTF-8
+local old = folder .. "M\u{10FEFC}ller"
+assert(app.file.mkdir(old))
+local function serial(path)
+    local number, failure = app.system.diskSerial(path)
+    return number or failure.message
+end
+return serial(old) == serial(folder)
+--> true
+
 ---- the login item
 local s = app.system
 return { s.isLoginItem(), s.setLoginItem(true), s.isLoginItem(), s.setLoginItem(false), s.isLoginItem() }

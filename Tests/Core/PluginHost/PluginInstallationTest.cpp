@@ -9,6 +9,7 @@
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Archive.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Queues/Clock.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Tests/Support/Background.h"
@@ -251,6 +252,11 @@ return Tool
         row("folder named like an archive", "", [](PluginSource& source) {
             Files::move(source.folder(), source.path("a.zip"));
             return source.path("a.zip");
+        });
+        row("folder whose name isn't UTF-8", "", [](PluginSource& source) {
+            const auto folder = source.path(pathText("M\xfcller"));
+            Files::move(source.folder(), folder);
+            return folder;
         });
         row("archive with brackets in its name", "", [](PluginSource& source) {
             Files::move(source.packed(), source.path("a[1].vkx"));
