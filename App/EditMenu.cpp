@@ -69,11 +69,11 @@ struct TextControl {
             [field] { field->del(); } };
     }
 
-    /// A field in which nothing was typed leaves undo and redo to what lies around it.
+    /// A field with nothing to undo leaves that to what lies around it, and so with redo.
     bool takes(EditCommand command) const
     {
         const auto isHistory = command == EditCommand::Undo || command == EditCommand::Redo;
-        return !isHistory || canUndo || canRedo;
+        return !isHistory || can(command);
     }
 
     bool can(EditCommand command) const

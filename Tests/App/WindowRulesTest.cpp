@@ -447,8 +447,12 @@ private Q_SLOTS:
         QCOMPARE(field.text(), QString());
         entry(QKeySequence("Ctrl+Z"))->trigger();
         QCOMPARE(field.text(), "some text");
-        QTest::keyClick(&field, Qt::Key_Z, Qt::ControlModifier);
         QCOMPARE(editor.undone, 1);
+        // The field has only something to redo now.
+        QTest::keyClick(&field, Qt::Key_Z, Qt::ControlModifier);
+        QCOMPARE(editor.undone, 2);
+        entry(QKeySequence("Ctrl+Shift+Z"))->trigger();
+        QCOMPARE(field.text(), QString());
 
         QListWidget list;
         list.addItems({ "a.jpg", "b.jpg" });

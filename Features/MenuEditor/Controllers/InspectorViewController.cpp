@@ -47,15 +47,20 @@ QWidgetList InspectorViewController::textFields() const
     return fields;
 }
 
-std::optional<InspectorViewController::TypingPlace> InspectorViewController::typingPlace() const
+QWidget* InspectorViewController::fieldInUse() const
 {
     auto* focused = m_currentInspector ? m_currentInspector->window()->focusWidget() : nullptr;
-    const auto field = textFields().indexOf(focused);
-    if (field < 0)
+    return textFields().contains(focused) ? focused : nullptr;
+}
+
+std::optional<InspectorViewController::TypingPlace> InspectorViewController::typingPlace() const
+{
+    auto* field = fieldInUse();
+    if (!field)
         return std::nullopt;
-    if (const auto* line = qobject_cast<QLineEdit*>(focused))
-        return TypingPlace { field, line->cursorPosition() };
-    return TypingPlace { field, qobject_cast<QTextEdit*>(focused)->textCursor().position() };
+    const auto* line = qobject_cast<QLineEdit*>(field);
+    return TypingPlace { textFields().indexOf(field),
+        line ? line->cursorPosition() : qobject_cast<QTextEdit*>(field)->textCursor().position() };
 }
 
 void InspectorViewController::typeAt(const TypingPlace& place)
@@ -70,6 +75,18 @@ void InspectorViewController::typeAt(const TypingPlace& place)
     auto cursor = area->textCursor();
     cursor.setPosition(std::min(place.position, area->document()->characterCount() - 1));
     area->setTextCursor(cursor);
+}
+
+void InspectorViewController::redoTyping()
+{
+    auto* field = fieldInUse();
+    if (auto* line = qobject_cast<QLineEdit*>(field)) {
+        while (line->isRedoAvailable())
+            line->redo();
+    } else if (auto* area = qobject_cast<QTextEdit*>(field)) {
+        while (area->document()->isRedoAvailable())
+            area->redo();
+    }
 }
 
 void InspectorViewController::viewDidLoad()

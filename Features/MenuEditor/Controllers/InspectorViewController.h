@@ -26,6 +26,8 @@ public:
     std::optional<TypingPlace> typingPlace() const;
     /// In a new form of the same item.
     void typeAt(const TypingPlace& place);
+    /// All that was taken back in the field that has the keys.
+    void redoTyping();
 
 protected:
     void viewDidLoad() override;
@@ -34,6 +36,8 @@ private:
     void install(QWidget* inspector);
     void endEditing();
     QWidgetList textFields() const;
+    /// Nothing while the user types elsewhere.
+    QWidget* fieldInUse() const;
 
     InspectorContainerViewModel m_viewModel;
     EmptyInspectorView* m_emptyInspector = nullptr;

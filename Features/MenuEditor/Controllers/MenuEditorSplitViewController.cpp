@@ -339,6 +339,8 @@ void MenuEditorSplitViewController::performEditCommand(EditCommand command)
 {
     const auto shownBefore = m_shownItemId;
     const auto typingPlace = m_inspector.typingPlace();
+    if (command == EditCommand::Undo)
+        keepTypingTakenBack();
     // The form goes, and its keys would go on to the tabs of the window.
     leaveForm();
     clearInspector();
@@ -356,6 +358,19 @@ void MenuEditorSplitViewController::performEditCommand(EditCommand command)
     }
     if (typingPlace && m_shownItemId == shownBefore)
         m_inspector.typeAt(*typingPlace);
+}
+
+/// Its field forgets it with the form, so the menu's history has to bring it back.
+void MenuEditorSplitViewController::keepTypingTakenBack()
+{
+    auto& form = m_inspector.viewModel();
+    form.flushPendingEdits();
+    m_inspector.redoTyping();
+    if (!form.hasUnsavedEdits())
+        return;
+    form.flushPendingEdits();
+    if (!form.hasUnsavedEdits())
+        m_dataSource->undoManager().undo();
 }
 
 void MenuEditorSplitViewController::showOnboardingIfNeeded(bool allowGetStarted)

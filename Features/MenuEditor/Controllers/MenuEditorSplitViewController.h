@@ -42,6 +42,7 @@ private:
     void leaveFields();
     /// The same, when the keys are in the inspector.
     void leaveForm();
+    void keepTypingTakenBack();
     /// In the library when that is in use, else in the menu.
     void search();
     void setupBindings();

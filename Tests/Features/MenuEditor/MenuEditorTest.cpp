@@ -257,6 +257,43 @@ private Q_SLOTS:
         editor.repeat(EditCommand::Undo);
     }
 
+    /// The field in which it could be redone goes with the new item.
+    void typingTakenBackComesWithRedo_data()
+    {
+        QTest::addColumn<bool>("isStored");
+        QTest::newRow("at once") << false;
+        QTest::newRow("after it was stored") << true;
+    }
+
+    void typingTakenBackComesWithRedo()
+    {
+        QFETCH(bool, isStored);
+        Editor editor;
+        editor.tree().addMenuItem(MenuItem("New", ActionType::script));
+        editor.controller.designer().reloadDataSources();
+        editor.click(editor.outline(), editor.row(editor.outline(), "New"));
+        auto* title = editor.field("New");
+        QVERIFY(title);
+        title->setFocus();
+        title->selectAll();
+        QTest::keyClicks(title, "Budget");
+        if (isStored) {
+            editor.clock.advance(5s);
+            QCOMPARE(editor.undoTitle(), "撤销 修改菜单项");
+        }
+        while (title->isUndoAvailable())
+            title->undo();
+        QCOMPARE(title->text(), "New");
+
+        editor.controller.performEditCommand(EditCommand::Undo);
+        QVERIFY(!editor.row(editor.outline(), "New").isValid());
+        editor.controller.performEditCommand(EditCommand::Redo);
+        QVERIFY(editor.row(editor.outline(), "New").isValid());
+        editor.controller.performEditCommand(EditCommand::Redo);
+        QVERIFY(editor.row(editor.outline(), "Budget").isValid());
+        editor.repeat(EditCommand::Undo);
+    }
+
     /// Or people would press the keys once more.
     void undoneChangesCanBeSeen()
     {
