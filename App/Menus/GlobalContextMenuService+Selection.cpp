@@ -49,12 +49,18 @@ void GlobalContextMenuService::showMenu(const QPoint& point, MenuTrigger trigger
         return;
     }
     FileManagerProgram::shared().selectFileAt(*target, point, selectionTime,
-        [self = QPointer(this), point, trigger](std::optional<bool> isSelected) {
+        [self = QPointer(this), point, trigger](
+            const std::optional<FileManagerProgram::PointedFile>& file) {
             if (!self)
                 return;
             // What is selected now is not what was clicked.
-            if (isSelected == false)
+            if (file && !file->isSelected)
                 self->giveBack(trigger);
+            // An input method can keep the copy command from a window that has just opened.
+            else if (file && file->paths)
+                MainQueue::post(self.data(), [self, paths = file->paths, point, trigger] {
+                    self->showMenuFor(paths, point, trigger);
+                });
             else
                 self->copySelection(point, trigger);
         });
@@ -88,16 +94,16 @@ void GlobalContextMenuService::borrowClipboard(const QPoint& point, MenuTrigger 
         Log::error("[GlobalContextMenu] Failed to create CGEvent for Cmd+Option+C");
     const auto show = [=, this, isShown = std::make_shared<bool>()] {
         if (!std::exchange(*isShown, true))
-            showMenuForCopiedPaths(point, trigger);
+            showMenuFor(m_clipboardLoan->takePaths(), point, trigger);
     };
     m_clipboardLoan->whenAnswered([this, show] { MainQueue::post(this, show); });
     // An answer that arrived while this thread was busy is heard first.
     MainQueue::postAfter(this, copyTime, [this, show] { MainQueue::post(this, show); });
 }
 
-void GlobalContextMenuService::showMenuForCopiedPaths(const QPoint& point, MenuTrigger trigger)
+void GlobalContextMenuService::showMenuFor(
+    const std::optional<QStringList>& paths, const QPoint& point, MenuTrigger trigger)
 {
-    const auto paths = m_clipboardLoan->takePaths();
     const auto [selectedFiles, currentDirectory]
         = paths ? finderContext(*paths, point) : FinderContext();
     Log::debug("[GlobalContextMenu] Selected ", selectedFiles.size(),
@@ -127,23 +133,23 @@ void GlobalContextMenuService::giveBack(MenuTrigger trigger)
 }
 
 GlobalContextMenuService::FinderContext GlobalContextMenuService::finderContext(
-    const QStringList& copiedPaths, const QPoint& point)
+    const QStringList& selectedPaths, const QPoint& point)
 {
     const auto desktop = QDir::cleanPath(standardFolder(StandardFolder::Desktop));
     const ClickedPlace place(point);
     const bool inWindow = place.isInFinderWindow();
-    if (!inWindow && !copiedPaths.isEmpty()) {
+    if (!inWindow && !selectedPaths.isEmpty()) {
         // Icons of the home folder and of disks are places beside the desktop's own files.
-        auto files = copiedPaths;
+        auto files = selectedPaths;
         files.removeIf([&](const QString& path) { return folderOf(path) != desktop; });
         if (!files.isEmpty())
             return { files, desktop };
-        if (copiedPaths.size() == 1)
-            return { {}, copiedPaths.first() };
+        if (selectedPaths.size() == 1)
+            return { {}, selectedPaths.first() };
         return {};
     }
-    if (!copiedPaths.isEmpty())
-        return { copiedPaths, folderOf(copiedPaths.first()) };
+    if (!selectedPaths.isEmpty())
+        return { selectedPaths, folderOf(selectedPaths.first()) };
     if (!inWindow && place.isFinderFrontmost()) {
         Log::debug("[GlobalContextMenu] Empty pasteboard + click outside Finder windows → "
                    "fallback to desktop");

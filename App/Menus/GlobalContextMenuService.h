@@ -68,10 +68,12 @@ private:
     void showMenu(const QPoint& point, MenuTrigger trigger);
     void copySelection(const QPoint& point, MenuTrigger trigger);
     void borrowClipboard(const QPoint& point, MenuTrigger trigger);
-    void showMenuForCopiedPaths(const QPoint& point, MenuTrigger trigger);
+    /// Nothing when what is selected has no path.
+    void showMenuFor(
+        const std::optional<QStringList>& paths, const QPoint& point, MenuTrigger trigger);
     /// The file manager does with the click what it does without us.
     void giveBack(MenuTrigger trigger);
-    static FinderContext finderContext(const QStringList& copiedPaths, const QPoint& point);
+    static FinderContext finderContext(const QStringList& selectedPaths, const QPoint& point);
 
     // The menu: GlobalContextMenuService+Menu.cpp
     Menu buildMenu(const MenuContext& context, MenuTrigger trigger);

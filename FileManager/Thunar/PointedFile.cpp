@@ -1,10 +1,10 @@
 #include "FileManager/Thunar/PointedFile.h"
 
+#include "FileManager/Shared/TakenText.h"
 #include "FileManager/Thunar/Thunarx.h"
 
 #include <dlfcn.h>
 #include <gdk/gdkx.h>
-#include <optional>
 
 namespace {
 
@@ -97,11 +97,27 @@ void makeCurrent(GtkWidget* view)
     gtk_widget_grab_focus(view);
 }
 
+std::vector<std::string> selectedFiles(GtkWidget* folder)
+{
+    constexpr auto property = "selected-files";
+    const auto* known = g_object_class_find_property(G_OBJECT_GET_CLASS(folder), property);
+    if (!known || known->value_type != THUNARX_TYPE_FILE_INFO_LIST)
+        return {};
+    GList* files = nullptr;
+    g_object_get(folder, property, &files, nullptr);
+    std::vector<std::string> addresses;
+    for (auto* file = files; file; file = file->next)
+        addresses.push_back(taken(thunarx_file_info_get_uri(THUNARX_FILE_INFO(file->data))));
+    thunarx_file_info_list_free(files);
+    return addresses;
+}
+
 /// A walk through a window to the widget that shows files at a point of it.
 struct Search {
     GtkWidget* window;
     int x;
     int y;
+    GtkWidget* folder = nullptr;
     /// Nothing when the files there are shown in a way that is unknown here.
     std::optional<bool> isSelected = false;
 
@@ -115,8 +131,10 @@ struct Search {
             return;
         const bool isHit = x >= 0 && y >= 0 && x < gtk_widget_get_allocated_width(widget)
             && y < gtk_widget_get_allocated_height(widget);
-        if (isHit && isA(widget, "ThunarStandardView"))
+        if (isHit && isA(widget, "ThunarStandardView")) {
+            search.folder = widget;
             search.isSelected = std::nullopt;
+        }
         const bool isView = isHit && !search.isSelected
             && (GTK_IS_TREE_VIEW(widget) || isA(widget, "ExoIconView"));
         if (!isView) {
@@ -133,7 +151,7 @@ struct Search {
 
 }
 
-std::optional<bool> selectFileAt(guint32 windowId, int x, int y)
+std::optional<PointedFile> selectFileAt(guint32 windowId, int x, int y)
 {
     auto* display = gdk_display_get_default();
     auto* window = GDK_IS_X11_DISPLAY(display)
@@ -150,5 +168,9 @@ std::optional<bool> selectFileAt(guint32 windowId, int x, int y)
     const auto scale = gdk_window_get_scale_factor(window);
     Search search { GTK_WIDGET(widget), x / scale - left, y / scale - top };
     Search::visit(search.window, &search);
-    return search.isSelected;
+    if (!search.isSelected)
+        return std::nullopt;
+    if (!*search.isSelected)
+        return PointedFile();
+    return PointedFile { true, selectedFiles(search.folder) };
 }

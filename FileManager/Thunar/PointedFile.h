@@ -3,8 +3,17 @@
 #include "FileManager/Thunar/Thunarx.h"
 
 #include <optional>
+#include <string>
+#include <vector>
 
-/// Selects the file under a point of one of Thunar's windows, as its own right click does before
-/// the menu opens. False when none lies there, nothing when that can't be told. The point is in the
-/// server's pixels.
-std::optional<bool> selectFileAt(guint32 windowId, int x, int y);
+/// What lies under a point of one of Thunar's windows.
+struct PointedFile {
+    /// False when it is no file.
+    bool isSelected = false;
+    /// Of all files that are selected with it; none when this Thunar doesn't tell them.
+    std::vector<std::string> addresses = {};
+};
+
+/// Selects the file there, as Thunar's own right click does before the menu opens. Nothing when
+/// that can't be told. The point is in the server's pixels.
+std::optional<PointedFile> selectFileAt(guint32 windowId, int x, int y);

@@ -13,6 +13,7 @@ constexpr auto interfaceDescription = R"(<node>
             <arg name="x" type="i" direction="in"/>
             <arg name="y" type="i" direction="in"/>
             <arg name="isSelected" type="b" direction="out"/>
+            <arg name="addresses" type="as" direction="out"/>
         </method>
         <method name="SelectFiles">
             <arg name="addresses" type="as" direction="in"/>
@@ -23,14 +24,24 @@ constexpr auto interfaceDescription = R"(<node>
     </interface>
 </node>)";
 
+GVariant* asList(const std::vector<std::string>& texts)
+{
+    GVariantBuilder list;
+    g_variant_builder_init(&list, G_VARIANT_TYPE_STRING_ARRAY);
+    for (const auto& text : texts)
+        g_variant_builder_add(&list, "s", text.c_str());
+    return g_variant_builder_end(&list);
+}
+
 void answerSelectFileAt(GVariant* arguments, GDBusMethodInvocation* call)
 {
     guint32 window = 0;
     gint32 x = 0;
     gint32 y = 0;
     g_variant_get(arguments, "(uii)", &window, &x, &y);
-    if (const auto isSelected = selectFileAt(window, x, y))
-        g_dbus_method_invocation_return_value(call, g_variant_new("(b)", gboolean(*isSelected)));
+    if (const auto file = selectFileAt(window, x, y))
+        g_dbus_method_invocation_return_value(
+            call, g_variant_new("(b@as)", gboolean(file->isSelected), asList(file->addresses)));
     else
         g_dbus_method_invocation_return_error_literal(
             call, G_DBUS_ERROR, G_DBUS_ERROR_NOT_SUPPORTED, "Unknown window or view");
@@ -50,11 +61,8 @@ void answerSelectFiles(GVariant* arguments, GDBusMethodInvocation* call)
 
 void answerShownFolders(GDBusMethodInvocation* call)
 {
-    GVariantBuilder addresses;
-    g_variant_builder_init(&addresses, G_VARIANT_TYPE_STRING_ARRAY);
-    for (const auto& address : ShownFolders::all())
-        g_variant_builder_add(&addresses, "s", address.c_str());
-    g_dbus_method_invocation_return_value(call, g_variant_new("(as)", &addresses));
+    g_dbus_method_invocation_return_value(
+        call, g_variant_new("(@as)", asList(ShownFolders::all())));
 }
 
 void answer(GDBusConnection*, const gchar*, const gchar*, const gchar*, const gchar* method,

@@ -82,7 +82,7 @@ public:
     bool isHeld(int) override { return false; }
     bool owns(const Window& window) override;
     void selectFileAt(WindowId, const QPoint&, std::chrono::milliseconds,
-        std::function<void(std::optional<bool>)> answer) override
+        std::function<void(const std::optional<PointedFile>&)> answer) override
     {
         answer(std::nullopt);
     }

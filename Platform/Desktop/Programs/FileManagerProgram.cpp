@@ -1,5 +1,6 @@
 #include "Platform/Desktop/Programs/FileManagerProgram.h"
 
+#include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ChildProcess.h"
@@ -91,7 +92,7 @@ public:
     /// Our library in Thunar does it.
     void selectFileAt(DesktopWindows::WindowId window, const QPoint& point,
         std::chrono::milliseconds longestAnswer,
-        std::function<void(std::optional<bool>)> answer) override
+        std::function<void(const std::optional<PointedFile>&)> answer) override
     {
         const auto bus = QDBusConnection::sessionBus();
         // Without a connection no watcher would ever hear anything.
@@ -108,9 +109,12 @@ public:
                 watcher->deleteLater();
                 const QDBusPendingReply<bool> reply = *watcher;
                 // It may select the file later, when something else has been copied.
-                const bool isLate = reply.error().type() == QDBusError::NoReply;
-                answer(reply.isError() && !isLate ? std::nullopt
-                                                  : std::optional(!isLate && reply.value()));
+                if (reply.error().type() == QDBusError::NoReply)
+                    answer(PointedFile());
+                else if (reply.isError())
+                    answer(std::nullopt);
+                else
+                    answer(PointedFile { reply.value(), selectedPaths(reply.reply()) });
             });
     }
 
@@ -237,6 +241,20 @@ public:
 
 private:
     using Processes = std::vector<FileDescriptor>;
+
+    /// A library that Thunar has loaded before an update may not tell them.
+    static std::optional<QStringList> selectedPaths(const QDBusMessage& answer)
+    {
+        const auto addresses = answer.arguments().value(1).toStringList();
+        if (addresses.isEmpty())
+            return std::nullopt;
+        QStringList paths;
+        for (const auto& address : addresses) {
+            if (const auto path = FileAddress::localPath(address))
+                paths.append(*path);
+        }
+        return paths;
+    }
 
     bool isFileManager(const QString& application)
     {

@@ -6,17 +6,27 @@
 #include <chrono>
 #include <functional>
 #include <optional>
+#include <QStringList>
 
 /// The desktop's file manager, a program of others. On the main thread.
 class FileManagerProgram : public Service<FileManagerProgram> {
 public:
     /// The desktop itself is none of its windows, whichever program draws it.
     virtual bool owns(const DesktopWindows::Window& window) = 0;
-    /// Selects the file at a point of a window as a right click does: alone, unless it is selected
-    /// already. `answer` hears on the main thread whether a file lies there and is selected now, or
-    /// nothing when the program can't tell. One that doesn't answer in time has selected none.
+    /// What lies at a point of a window.
+    struct PointedFile {
+        /// False when it is no file.
+        bool isSelected = false;
+        /// Of all files that are selected with it; nothing when the program doesn't tell them.
+        /// Those in the trash have none.
+        std::optional<QStringList> paths = {};
+    };
+    /// Selects the file there as a right click does: alone, unless it is selected already. `answer`
+    /// hears of it on the main thread, or nothing when the program can't tell. One that doesn't
+    /// answer in time has selected none.
     virtual void selectFileAt(DesktopWindows::WindowId window, const QPoint& point,
-        std::chrono::milliseconds longestAnswer, std::function<void(std::optional<bool>)> answer)
+        std::chrono::milliseconds longestAnswer,
+        std::function<void(const std::optional<PointedFile>&)> answer)
         = 0;
     /// Makes the active window copy what is selected in it; the clipboard has it a moment later.
     /// False when that can't be asked.

@@ -60,7 +60,7 @@ void choose(const QString& title)
 
 }
 
-/// The whole road of a click: the pointer, Thunar and its clipboard, our menu, a script.
+/// The whole road of a click: the pointer, Thunar and its selection, our menu, a script.
 class GlobalContextMenuTest : public QObject {
     Q_OBJECT
 
@@ -109,6 +109,7 @@ private Q_SLOTS:
         QImage picture(3, 2, QImage::Format_RGB32);
         picture.fill(Qt::red);
         Pasteboard::shared().restore({ { { "text/plain", "the user's own" } }, picture });
+        const auto changes = Pasteboard::shared().changeCount();
         m_menus.whileOpen = [] { choose("Note the paths"); };
         selectAll();
         rightClick();
@@ -116,6 +117,8 @@ private Q_SLOTS:
         const auto expected = (m_files + "/a b.txt\n" + m_files + "/c.txt\n").toUtf8();
         QTRY_COMPARE(Files::contents(m_output), expected);
         QCOMPARE(m_menus.shown.first().entries.first().title, "已选：a b.txt, c.txt");
+        // An input method may keep the keys from Thunar with which it would copy.
+        QCOMPARE(Pasteboard::shared().changeCount(), changes);
         QCOMPARE(Pasteboard::shared().text(), "the user's own");
         QCOMPARE(Pasteboard::shared().image().value_or(QImage()).size(), picture.size());
     }
