@@ -24,6 +24,9 @@ void TabToolBar::addTab(const QIcon& picture, const QString& label)
     addAction(entry);
     // Assistive technology switches a button without a click.
     connect(entry, &QAction::toggled, this, [this, entry](bool isChosen) {
+        // A click takes no keys. On another tab, Space would lead back to that.
+        if (isChosen && isAncestorOf(window()->focusWidget()))
+            widgetForAction(entry)->setFocus();
         if (isChosen && !m_isMarking)
             Q_EMIT tabChosen(int(m_tabs.actions().indexOf(entry)));
     });

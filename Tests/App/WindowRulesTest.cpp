@@ -36,6 +36,7 @@
 #include <QMenuBar>
 #include <QTest>
 #include <QToolBar>
+#include <QToolButton>
 
 using namespace std::chrono_literals;
 using Policy = WindowRules::ActivationPolicy;
@@ -327,6 +328,22 @@ private Q_SLOTS:
         while (widget != toolBar && widget != window.centralWidget())
             widget = widget->nextInFocusChain();
         QCOMPARE(widget, toolBar);
+    }
+
+    /// Or Space would lead back to the tab that had them.
+    void keysFollowAClickFromTabToTab()
+    {
+        MainWindowController controller;
+        controller.showWindow();
+        const auto tabs = controller.window().findChild<QToolBar*>()->findChildren<QToolButton*>(
+            Qt::FindDirectChildrenOnly);
+        const auto first = std::ranges::find_if(tabs, &QToolButton::isChecked);
+        QVERIFY(first != tabs.end() && first + 1 != tabs.end());
+        (*first)->setFocus();
+        auto* second = *(first + 1);
+        QTest::mouseClick(second, Qt::LeftButton);
+        QVERIFY(second->isChecked());
+        QCOMPARE(controller.window().focusWidget(), second);
     }
 
     /// The screen may have been larger when the window was last used.
