@@ -32,6 +32,8 @@ void selectOnDesktop(const QPoint& point)
     });
 }
 
+QString desktopFolder() { return QDir::cleanPath(standardFolder(StandardFolder::Desktop)); }
+
 QString folderOf(const QString& path) { return QFileInfo(QDir::cleanPath(path)).path(); }
 
 }
@@ -104,8 +106,9 @@ void GlobalContextMenuService::borrowClipboard(const QPoint& point, MenuTrigger 
 void GlobalContextMenuService::showMenuFor(
     const std::optional<QStringList>& paths, const QPoint& point, MenuTrigger trigger)
 {
+    const ClickedPlace place(point);
     const auto [selectedFiles, currentDirectory]
-        = paths ? finderContext(*paths, point) : FinderContext();
+        = paths ? finderContext(*paths, place) : FinderContext();
     Log::debug("[GlobalContextMenu] Selected ", selectedFiles.size(),
         " files, currentDir: ", currentDirectory.value_or("nil"));
     if (!currentDirectory) {
@@ -115,7 +118,24 @@ void GlobalContextMenuService::showMenuFor(
     }
 
     MenuContext context(currentDirectory, selectedFiles);
-    context.isDirectoryShown = true;
+    const auto window = place.target();
+    if (!window || !place.isInFinderWindow()) {
+        // GNOME's desktop shows no files.
+        context.isDirectoryShown = window && *currentDirectory == desktopFolder();
+        openMenu(context, point, trigger);
+        return;
+    }
+    FileManagerProgram::shared().askForFolder(*currentDirectory, *window,
+        [=, self = QPointer(this)](std::optional<bool> isShown) mutable {
+            context.isDirectoryShown = isShown.value_or(true);
+            if (self)
+                self->openMenu(context, point, trigger);
+        });
+}
+
+void GlobalContextMenuService::openMenu(
+    const MenuContext& context, const QPoint& point, MenuTrigger trigger)
+{
     const auto menu = buildMenu(context, trigger);
     m_cachedMenuContext = context;
     const auto chosen = MenuView::shared().popUp(menu, point);
@@ -133,10 +153,9 @@ void GlobalContextMenuService::giveBack(MenuTrigger trigger)
 }
 
 GlobalContextMenuService::FinderContext GlobalContextMenuService::finderContext(
-    const QStringList& selectedPaths, const QPoint& point)
+    const QStringList& selectedPaths, const ClickedPlace& place)
 {
-    const auto desktop = QDir::cleanPath(standardFolder(StandardFolder::Desktop));
-    const ClickedPlace place(point);
+    const auto desktop = desktopFolder();
     const bool inWindow = place.isInFinderWindow();
     if (!inWindow && !selectedPaths.isEmpty()) {
         // Icons of the home folder and of disks are places beside the desktop's own files.

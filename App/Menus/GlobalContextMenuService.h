@@ -11,6 +11,7 @@
 #include <optional>
 #include <QObject>
 
+class ClickedPlace;
 class ClipboardLoan;
 
 /// Shows the user's menu items on a right or middle click over the file manager and the desktop.
@@ -71,9 +72,10 @@ private:
     /// Nothing when what is selected has no path.
     void showMenuFor(
         const std::optional<QStringList>& paths, const QPoint& point, MenuTrigger trigger);
+    void openMenu(const MenuContext& context, const QPoint& point, MenuTrigger trigger);
     /// The file manager does with the click what it does without us.
     void giveBack(MenuTrigger trigger);
-    static FinderContext finderContext(const QStringList& selectedPaths, const QPoint& point);
+    static FinderContext finderContext(const QStringList& selectedPaths, const ClickedPlace& place);
 
     // The menu: GlobalContextMenuService+Menu.cpp
     Menu buildMenu(const MenuContext& context, MenuTrigger trigger);

@@ -6,6 +6,7 @@
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedDesktop.h"
+#include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/ScriptedMenus.h"
 #include "Tests/Support/ScriptedPasteboard.h"
 #include "Tests/Support/ScriptedPrivacy.h"
@@ -239,6 +240,56 @@ private Q_SLOTS:
         QVERIFY(menu.entries.first().isHeader);
         if (!selection.isEmpty())
             QTRY_COMPARE(session.pasteboard.text().value_or(QString()), selection.join('\n'));
+    }
+
+    void showsNewItemsWhereTheyAreSeen_data()
+    {
+        QTest::addColumn<quint32>("window");
+        QTest::addColumn<QString>("selected");
+        QTest::addColumn<QString>("shownFolder");
+        QTest::addColumn<bool>("isDesktopDrawn");
+        QTest::addColumn<QString>("expected");
+
+        const auto letter = file("letter");
+        const auto here = m_folder.path();
+        const auto desktop = standardFolder(StandardFolder::Desktop);
+        QTest::newRow("folder") << folder << letter << here << true << "select " + here;
+        QTest::newRow("untold folder") << folder << letter << QString() << true << "select " + here;
+        QTest::newRow("found file") << folder << letter << "/found" << true << "reveal " + here;
+        QTest::newRow("desktop") << desktopWindow << QString() << QString() << true
+                                 << "select " + desktop;
+        QTest::newRow("desktop without icons")
+            << desktopWindow << QString() << QString() << false << "reveal " + desktop;
+        QTest::newRow("icon of another folder on the desktop")
+            << desktopWindow << here << QString() << true << "reveal " + here;
+    }
+
+    void showsNewItemsWhereTheyAreSeen()
+    {
+        QFETCH(quint32, window);
+        QFETCH(QString, selected);
+        QFETCH(QString, shownFolder);
+        QFETCH(bool, isDesktopDrawn);
+        QFETCH(QString, expected);
+
+        MenuItem newFolder("New Folder", ActionType::builtin);
+        newFolder.actionTarget = BuiltinOperation::newFolder;
+        newFolder.showOnFiles = false;
+        newFolder.showOnFolders = false;
+        const auto item = MenuManager::shared().save(newFolder);
+        const auto remove = qScopeGuard([&] { MenuManager::shared().remove(*item.id); });
+        RecordingWorkspace workspace;
+        Session session;
+        if (!selected.isEmpty())
+            session.desktop.selections[window]
+                = { { { "text/uri-list", addresses({ selected }) } } };
+        if (!shownFolder.isEmpty())
+            session.desktop.shownFolders[window] = shownFolder;
+        if (!isDesktopDrawn)
+            session.desktop.windows->removeLast();
+        session.menus.choice = "New Folder";
+        QVERIFY(session.swallows(right, window));
+        QTRY_COMPARE(workspace.lastCall().section('/', 0, -2), expected);
     }
 
     /// Thunar copies nothing when nothing is selected.

@@ -170,6 +170,17 @@ private Q_SLOTS:
             QVERIFY(runsOn({ m_files, m_files + "/c.txt" }, {}));
         }
 
+        const auto isShown = [&](const QString& folder) {
+            std::optional<std::optional<bool>> told;
+            fileManager.askForFolder(folder, DesktopWindows::real().activeWindow().value_or(0),
+                [&](std::optional<bool> isShown) { told = isShown; });
+            return QTest::qWaitFor([&] { return told.has_value(); }, patience) ? *told
+                                                                               : std::nullopt;
+        };
+        const bool tellsFolders = program == "thunar" || program == "nautilus";
+        QTRY_COMPARE(isShown(m_files), tellsFolders ? std::optional(true) : std::nullopt);
+        QTRY_COMPARE(isShown(m_elsewhere), tellsFolders ? std::optional(false) : std::nullopt);
+
         m_item.title = "Note it in " + program;
         m_item = MenuManager::shared().save(m_item);
         QVERIFY(runsOn({ m_files }, keysToSelectNothing));

@@ -35,6 +35,8 @@ public:
     QRect visibleArea { 0, 0, 1280, 770 };
     QStringList fileManagers { "thunar.desktop" };
     QHash<WindowId, Selection> selections;
+    /// The file manager tells no others.
+    QHash<WindowId, QString> shownFolders;
     /// False: another program holds the buttons.
     bool canStart = true;
     /// False: the layout has no letter c.
@@ -85,6 +87,12 @@ public:
         std::function<void(const std::optional<PointedFile>&)> answer) override
     {
         answer(std::nullopt);
+    }
+    void askForFolder(const QString& folder, WindowId window,
+        std::function<void(std::optional<bool>)> answer) override
+    {
+        const auto shown = shownFolders.constFind(window);
+        answer(shown != shownFolders.constEnd() ? std::optional(*shown == folder) : std::nullopt);
     }
     bool copySelection() override;
     bool loadsLibraries() override { return hasMenu; }

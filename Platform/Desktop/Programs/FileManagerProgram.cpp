@@ -118,6 +118,22 @@ public:
             });
     }
 
+    void askForFolder(const QString& folder, DesktopWindows::WindowId window,
+        std::function<void(std::optional<bool>)> answer) override
+    {
+        const auto windows
+            = DesktopWindows::shared().allWindows().value_or(QList<DesktopWindows::Window>());
+        const auto clicked = std::ranges::find(windows, window, &DesktopWindows::Window::id);
+        if (clicked == windows.end()) {
+            answer(std::nullopt);
+            return;
+        }
+        GlobalQueue::post([=, clicked = *clicked, answer = std::move(answer)] {
+            MainQueue::post(
+                [answer, isShown = isFolderShown(folder, clicked)] { answer(isShown); });
+        });
+    }
+
     bool copySelection() override
     {
         using Kind = InputPoster::Record::Kind;

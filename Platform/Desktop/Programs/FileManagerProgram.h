@@ -28,6 +28,11 @@ public:
         std::chrono::milliseconds longestAnswer,
         std::function<void(const std::optional<PointedFile>&)> answer)
         = 0;
+    /// Is this folder in sight in the window that was clicked last? `answer` hears it on the main
+    /// thread, or nothing when the program can't tell.
+    virtual void askForFolder(const QString& folder, DesktopWindows::WindowId window,
+        std::function<void(std::optional<bool> isShown)> answer)
+        = 0;
     /// Makes the active window copy what is selected in it; the clipboard has it a moment later.
     /// False when that can't be asked.
     virtual bool copySelection() = 0;

@@ -8,12 +8,15 @@
 #include "Platform/Desktop/Programs/ThunarLibrary.h"
 #include "Platform/Desktop/Windows/ElementKinds.h"
 #include "Platform/Desktop/Windows/WindowElements.h"
+#include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <algorithm>
 #include <functional>
+#include <QDBusArgument>
 #include <QDBusConnection>
 #include <QDBusReply>
 #include <QDir>
+#include <QMap>
 
 namespace {
 
@@ -158,6 +161,30 @@ QStringList shownFolders(
         ThunarLibrary::question("ShownFolders"), QDBus::Block, longestAnswer);
     // One that was open before our library was there is often restarted for it.
     return reply.isValid() ? reply.value() : visibleFolders(windows);
+}
+
+std::optional<bool> isFolderShown(const QString& folder, const DesktopWindows::Window& window)
+{
+    // The user waits for a menu.
+    constexpr int longestAnswer = 300;
+    const auto bus = QDBusConnection::sessionBus();
+    const auto isAmong = [&](const QStringList& addresses) {
+        return std::ranges::any_of(addresses,
+            [&](const auto& address) { return FileAddress::localPath(address) == folder; });
+    };
+    if (SessionService::process(ThunarLibrary::service) == window.process) {
+        const QDBusReply<QStringList> reply
+            = bus.call(ThunarLibrary::question("ShownFolders"), QDBus::Block, longestAnswer);
+        // The window was just clicked.
+        return reply.isValid() ? std::optional(isAmong(reply.value().mid(0, 1))) : std::nullopt;
+    }
+    const QDBusReply<QVariant> reply
+        = bus.call(fileManagerQuestion("OpenWindowsWithLocations"), QDBus::Block, longestAnswer);
+    const auto windows = qdbus_cast<QMap<QString, QStringList>>(reply.value());
+    const auto display = XDisplay::open();
+    const auto name = display ? display->bytes(window.id, "_GTK_WINDOW_OBJECT_PATH") : QByteArray();
+    const auto addresses = windows.constFind(QString::fromUtf8(name));
+    return addresses != windows.constEnd() ? std::optional(isAmong(*addresses)) : std::nullopt;
 }
 
 QDBusMessage fileManagerQuestion(const QString& property)

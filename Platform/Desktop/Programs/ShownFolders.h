@@ -11,6 +11,10 @@
 QStringList shownFolders(
     const QList<DesktopWindows::Window>& windows, const QSet<qint64>& processes);
 
+/// Is this folder in sight in the window? A list of found files shows none. Nothing when the file
+/// manager doesn't tell. Waits, too.
+std::optional<bool> isFolderShown(const QString& folder, const DesktopWindows::Window& window);
+
 /// Asks the running file manager for a property of the interface that all of them share. Only
 /// Nautilus has those that tell of its windows.
 QDBusMessage fileManagerQuestion(const QString& property);
