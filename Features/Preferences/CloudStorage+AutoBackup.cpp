@@ -148,7 +148,8 @@ bool CloudStorage::isContinuedElsewhere() const
         && std::ranges::any_of(allBackups(), [&](const CloudBackups::Backup& backup) {
                // This computer's own one is behind when the user has gone back to earlier menus.
                return !isOwn(backup)
-                   && BackupContents(backup.folder).predecessors().contains(last.identity);
+                   && last.isContinuedBy(
+                       backup.identity, BackupContents(backup.folder).predecessors());
            });
 }
 

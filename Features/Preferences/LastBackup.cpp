@@ -8,6 +8,8 @@
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Base/Values/Json.h"
 
+#include <algorithm>
+
 namespace {
 
 QString text(const Value& value) { return value.text().value_or(QString()); }
@@ -38,6 +40,16 @@ bool LastBackup::mayReplace(const QString& backup) const
 {
     // Without a database it is still on its way.
     return !backup.isEmpty() && (backup == identity || replaceable.contains(backup));
+}
+
+bool LastBackup::isContinuedBy(const QString& backup, const QStringList& itsPredecessors) const
+{
+    const auto place = itsPredecessors.indexOf(identity);
+    if (place < 0)
+        return false;
+    const auto since = QStringList { backup } + itsPredecessors.first(place);
+    return std::ranges::none_of(
+        since, [this](const QString& later) { return seen.contains(later); });
 }
 
 void LastBackup::noteGone(const QStringList& present)

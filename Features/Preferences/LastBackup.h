@@ -49,6 +49,8 @@ struct LastBackup {
 
     /// May the next one replace it?
     bool mayReplace(const QString& backup) const;
+    /// Has this one come of these menus since? Not when the user has gone back to them from there.
+    bool isContinuedBy(const QString& backup, const QStringList& itsPredecessors) const;
     /// Looks which have gone, where only these are left.
     void noteGone(const QStringList& present);
     /// The predecessors of the next one.

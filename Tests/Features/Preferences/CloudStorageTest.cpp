@@ -1352,6 +1352,45 @@ return Tool
         QVERIFY(m_storage.autoBackupObstacle());
     }
 
+    void whoGoesBackIsAsked_data()
+    {
+        QTest::addColumn<bool>("isInCloud");
+        QTest::newRow("to what the restore has replaced") << false;
+        QTest::newRow("to an earlier backup") << true;
+    }
+    /// What another computer has made of these menus isn't wanted then.
+    void whoGoesBackIsAsked()
+    {
+        QFETCH(bool, isInCloud);
+        RecordingNotifications notifications;
+        startAnew();
+        m_memories.clear();
+        mark("menus");
+        const auto data = AppPaths::pluginDataDirectory() + "/data";
+        const auto old = Files::contents(data);
+        QCOMPARE(backup(), "");
+        const auto wanted = LastBackup::stored().identity;
+        const auto goOnElsewhere = [&](const QByteArray& change) {
+            switchTo("B");
+            Files::replaceContents(data, change);
+            QCOMPARE(backup(Upload::LeftToItself, others()), "");
+            switchTo("A");
+            Files::replaceContents(data, old);
+        };
+        switchTo("B");
+        QCOMPARE(restore(), "");
+        goOnElsewhere("unwanted");
+        QCOMPARE(restore(), "");
+        QCOMPARE(Files::contents(data), "unwanted");
+        QCOMPARE(restore(Missing::Refused, isInCloud ? wanted : replaced()), "");
+        QCOMPARE(Files::contents(data), old);
+        backUpAutomatically();
+        QVERIFY(m_storage.autoBackupObstacle());
+        goOnElsewhere("more of it");
+        backUpAutomatically();
+        QVERIFY(m_storage.autoBackupObstacle());
+    }
+
     void foldersThatComeLateAreNotPutBack_data()
     {
         QTest::addColumn<bool>("isChanged");
