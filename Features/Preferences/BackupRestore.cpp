@@ -68,12 +68,20 @@ void makeWritable(const QString& item)
     }
 }
 
+/// A plugin or a kind of template tells more than each of its files.
+QString nameOf(const QString& path)
+{
+    const auto name = path.section('/', 0, 1);
+    if (name == BackupContents::databaseName())
+        return localized("菜单和设置");
+    return name == "Resources/templates" ? localized("新建文件的模板") : name;
+}
+
 QString listed(QStringList paths)
 {
     constexpr int mostNames = 3;
-    // A plugin or a kind of template tells more than each of its files.
     for (auto& path : paths)
-        path = path.section('/', 0, 1);
+        path = nameOf(path);
     paths.removeDuplicates();
     const auto names = paths.mid(0, mostNames).join(", ");
     return paths.size() > mostNames ? names + ", …" : names;

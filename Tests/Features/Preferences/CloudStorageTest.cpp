@@ -560,7 +560,7 @@ return Tool
             QFile database(folder + "/Tevolta.db");
             QVERIFY(database.open(QIODevice::ReadWrite) && database.seek(database.size() - 9));
             QVERIFY(database.write("x") == 1);
-        }) << "备份还没有同步完整，缺少：Tevolta.db";
+        }) << "备份还没有同步完整，缺少：菜单和设置";
         QTest::newRow("no folder") << Spoil([](const QString& folder) {
             makeEarlier(folder);
             Files::remove(folder + "/Plugins");
@@ -1630,8 +1630,9 @@ return Tool
         Files::createFile(folder + "/PluginData/data (conflict)", "other");
 
         const auto refusal = restore();
-        QVERIFY2(refusal.startsWith("备份还没有同步完整，缺少：" + missing.section('/', 0, 1)),
-            qPrintable(refusal));
+        const auto name = missing == "Resources/templates" ? QString("新建文件的模板")
+                                                           : missing.section('/', 0, 1);
+        QVERIFY2(refusal.startsWith("备份还没有同步完整，缺少：" + name), qPrintable(refusal));
         QCOMPARE(marks(), all("new"));
 
         QCOMPARE(restore(Missing::LeftOut), "");
@@ -1844,7 +1845,7 @@ return Tool
         QElapsedTimer time;
         time.start();
         QVERIFY(others().isEmpty());
-        QVERIFY(restore().contains("缺少：Resources/templates"));
+        QVERIFY(restore().contains("缺少：新建文件的模板"));
         QVERIFY(grow("Tevolta.db"));
         QCOMPARE(others().size(), 1);
         QVERIFY(restore().contains("备份的数据库已损坏"));
