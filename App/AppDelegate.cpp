@@ -168,8 +168,8 @@ void AppDelegate::quit()
     askToQuit({
         { hasUnsavedEdits, localized("菜单没能保存，要退出吗？"),
             localized("没有保存的改动会丢失。") },
-        { RunningCopies::exist, localized("正在复制或移动文件，要退出吗？"),
-            localized("没有完成的项目不会出现在目标文件夹里，原来的文件不受影响。") },
+        { RunningCopies::exist, localized("正在复制、移动或备份文件，要退出吗？"),
+            localized("没有完成的部分不会留下，原来的文件不受影响。") },
         { RemovalProgress::exists, localized("正在删除文件，要退出吗？"),
             localized("还没有删除的文件会留下。") },
         { isPluginAtWork, localized("有插件正在工作，要退出吗？"),

@@ -239,14 +239,14 @@ private Q_SLOTS:
         {
             const RunningCopies::Entry copy;
             delegate.quit();
-            QVERIFY(UserActs::openAlert("正在复制或移动文件，要退出吗？"));
+            QVERIFY(UserActs::openAlert("正在复制、移动或备份文件，要退出吗？"));
             delegate.quit();
         }
-        QTRY_VERIFY(!UserActs::openAlert("正在复制或移动文件，要退出吗？"));
+        QTRY_VERIFY(!UserActs::openAlert("正在复制、移动或备份文件，要退出吗？"));
         const RunningCopies::Entry copy;
         const WorkElsewhere script("Script");
         delegate.quit();
-        auto* question = UserActs::openAlert("正在复制或移动文件，要退出吗？");
+        auto* question = UserActs::openAlert("正在复制、移动或备份文件，要退出吗？");
         QVERIFY(question);
         QTRY_VERIFY(UserActs::press(*question, "退出"));
         QTRY_VERIFY(UserActs::openAlert("有操作还在执行，要退出吗？"));
