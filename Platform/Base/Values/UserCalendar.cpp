@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Values/IcuText.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <limits>
@@ -47,6 +48,23 @@ UCalendarDateFields icuField(UserCalendar::Field field)
     case Field::DayOfYear: return UCAL_DAY_OF_YEAR;
     }
     Q_UNREACHABLE();
+}
+
+bool namesTimeOfDay(void** calendar)
+{
+    const auto fields = { UCAL_AM_PM, UCAL_HOUR, UCAL_HOUR_OF_DAY, UCAL_MINUTE, UCAL_SECOND,
+        UCAL_MILLISECOND, UCAL_MILLISECONDS_IN_DAY };
+    return std::ranges::any_of(fields, [&](auto field) { return ucal_isSet(calendar, field); });
+}
+
+/// Nothing for the 30th of February, and for times that summer time skips.
+std::optional<double> existingTime(void** calendar)
+{
+    UErrorCode status = U_ZERO_ERROR;
+    ucal_setAttribute(calendar, UCAL_LENIENT, false);
+    const double time = ucal_getMillis(calendar, &status) / 1000;
+    ucal_setAttribute(calendar, UCAL_LENIENT, true);
+    return U_SUCCESS(status) ? std::optional(time) : std::nullopt;
 }
 
 double inMilliseconds(double time) { return std::floor(time * 1000); }
@@ -107,15 +125,19 @@ std::optional<double> UserCalendar::parse(const QString& text, const QString& pa
 
     auto* calendar = m_calendar.get();
     ucal_clear(calendar);
-    ucal_setDateTime(calendar, 2000, UCAL_JANUARY, 1, 0, 0, 0, &status);
-    ucal_setAttribute(calendar, UCAL_LENIENT, false);
+    ucal_setDate(calendar, 2000, UCAL_JANUARY, 1, &status);
     int32_t position = 0;
     udat_parseCalendar(
         format.get(), calendar, icuCharacters(text), icuLength(text), &position, &status);
-    // Only now it notices the 30th of February, and times that summer time skips.
-    const double time = ucal_getMillis(calendar, &status) / 1000;
-    ucal_setAttribute(calendar, UCAL_LENIENT, true);
-    return U_SUCCESS(status) && position == icuLength(text) ? std::optional(time) : std::nullopt;
+    if (U_FAILURE(status) || position != icuLength(text))
+        return std::nullopt;
+    const auto time = existingTime(calendar);
+    if (time || namesTimeOfDay(calendar))
+        return time;
+    // Where summer time begins at midnight, that day has no 0:00, but it has a noon.
+    ucal_set(calendar, UCAL_HOUR_OF_DAY, 12);
+    const auto noon = existingTime(calendar);
+    return noon ? std::optional(startOf(*noon, Unit::Day)) : std::nullopt;
 }
 
 int UserCalendar::field(double time, Field field) const

@@ -131,6 +131,17 @@ private Q_SLOTS:
         QTEST(m_sandbox->result(code), "result");
     }
 
+    void aDayWithoutMidnightIsADate()
+    {
+        qputenv("TZ", "America/Santiago");
+        const auto result = m_sandbox->result("local d = app.date\n"
+                                              "return { d.format(d.parse('06.09.26', 'dd.MM.yy')),"
+                                              " d.parse('2026-09-06 00:30:00') == nil,"
+                                              " d.parse('31.09.26', 'dd.MM.yy') == nil }");
+        qputenv("TZ", "Europe/Berlin");
+        QCOMPARE(result, "[\"2026-09-06 01:00:00\",true,true]");
+    }
+
     void aSearchThatNeverEndsIsGivenUp()
     {
         const auto usual = std::exchange(RegularExpression::timeLimit, 100);
