@@ -8,6 +8,7 @@
 #include <QApplication>
 #include <QDialog>
 #include <QEvent>
+#include <QWindow>
 
 namespace {
 
@@ -86,6 +87,11 @@ void WindowRules::hideForGood()
 bool WindowRules::eventFilter(QObject* watched, QEvent* event)
 {
     const auto type = event->type();
+    // MATE's window manager moves hidden windows up by their title bar. They would come back there,
+    // the main window also after the next start.
+    if (type == QEvent::Move && watched->isWindowType()
+        && !static_cast<QWindow*>(watched)->isVisible())
+        return true;
     if (type != QEvent::WindowActivate && type != QEvent::Hide)
         return false;
     auto* window = qobject_cast<QWidget*>(watched);

@@ -34,9 +34,11 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMenuBar>
+#include <QMoveEvent>
 #include <QTest>
 #include <QToolBar>
 #include <QToolButton>
+#include <QWindow>
 
 using namespace std::chrono_literals;
 using Policy = WindowRules::ActivationPolicy;
@@ -155,6 +157,26 @@ private Q_SLOTS:
         QVERIFY(icon.isVisible());
         rules.showHidden();
         QVERIFY(window.isVisible());
+    }
+
+    void hiddenWindowsKeepTheirPlace()
+    {
+        WindowRules rules;
+        QWidget window;
+        const QRect place(300, 200, 400, 300);
+        window.setGeometry(place);
+        window.show();
+        QVERIFY(QTest::qWaitForWindowExposed(&window, patience));
+
+        rules.hideAll(WindowRules::WayBack::OurIcon);
+        // As some window managers do.
+        const auto above = place.topLeft() - QPoint(1, 32);
+        window.windowHandle()->setPosition(above);
+        QMoveEvent move(above, place.topLeft());
+        QCoreApplication::sendEvent(window.windowHandle(), &move);
+        QCOMPARE(window.geometry(), place);
+        rules.showHidden();
+        QTRY_COMPARE(window.windowHandle()->geometry(), place);
     }
 
     void quittingWritesWhatIsBeingEdited_data()
