@@ -4,6 +4,8 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 
+#include <algorithm>
+
 InspectorViewModel::InspectorViewModel(
     const MenuItem& item, std::weak_ptr<MenuDataSource> dataSource)
     : formData(item)
@@ -62,7 +64,6 @@ void InspectorViewModel::saveTyping()
     if (m_hasFailed || !hasUnsavedChanges())
         return;
     save();
-    m_isTyping = true;
 }
 
 void InspectorViewModel::save()
@@ -79,21 +80,36 @@ void InspectorViewModel::save()
     if (!item)
         return;
     auto& undoManager = dataSource->undoManager();
+    if (m_isTakingBack)
+        forgetStepsAfter(form, undoManager);
     const bool goesOn = m_isTyping && !hasLostMuch(form);
-    if (!undoManager.isLast(m_step) || !(goesOn || (m_isTakingBack && form == *m_step)))
-        m_step = std::make_shared<MenuItem>(m_lastSavedItem);
+    if (m_steps.isEmpty() || !undoManager.isLast(m_steps.last())
+        || !(goesOn || (m_isTakingBack && form == *m_steps.last())))
+        m_steps.append(std::make_shared<MenuItem>(m_lastSavedItem));
 
     const bool isStoredAlready = dataSource->menuItem(*item->id) == item;
-    m_hasFailed = !isStoredAlready && !dataSource->updateMenuItem(*item, m_step);
+    m_hasFailed = !isStoredAlready && !dataSource->updateMenuItem(*item, m_steps.last());
     if (m_hasFailed)
         return;
     m_lastSavedItem = form;
-    if (form == *m_step)
-        undoManager.forget(m_step);
+    m_isTyping = form != *m_steps.last();
+    if (!m_isTyping)
+        undoManager.forget(m_steps.takeLast());
     if (isStoredAlready)
         return;
     menuItemChanged.send(dataSource->menuItem(*item->id).value_or(*item));
     Log::debug("[InspectorViewModel] Saved '", form.title, "'");
+}
+
+/// One undo of a field can lead back past several steps, since Return ends a step but not the
+/// memory of the field.
+void InspectorViewModel::forgetStepsAfter(const MenuItem& form, UndoManager& undoManager)
+{
+    const auto beginsHere = [&](const auto& step) { return *step == form; };
+    if (std::ranges::none_of(m_steps, beginsHere))
+        return;
+    while (!beginsHere(m_steps.last()) && undoManager.isLast(m_steps.last()))
+        undoManager.forget(m_steps.takeLast());
 }
 
 /// A script may be deleted by mistake, and the field forgets it when it is left.

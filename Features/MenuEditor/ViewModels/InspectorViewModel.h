@@ -77,13 +77,14 @@ protected:
 
 private:
     void save();
+    void forgetStepsAfter(const MenuItem& form, UndoManager& undoManager);
     bool hasLostMuch(const MenuItem& form) const;
 
     std::weak_ptr<MenuDataSource> m_dataSource;
     /// As the form was when it was last stored.
     MenuItem m_lastSavedItem;
-    /// The last step of undo that this form has made: the item as it was before.
-    std::shared_ptr<const MenuItem> m_step;
+    /// The steps of undo that this form has made: the item as it was before each.
+    QList<std::shared_ptr<const MenuItem>> m_steps;
     bool m_isTyping = false;
     bool m_isTakingBack = false;
     bool m_hasFailed = false;

@@ -261,13 +261,16 @@ private Q_SLOTS:
     void typingTakenBackComesWithRedo_data()
     {
         QTest::addColumn<bool>("isStored");
-        QTest::newRow("at once") << false;
-        QTest::newRow("after it was stored") << true;
+        QTest::addColumn<bool>("isInTwoSteps");
+        QTest::newRow("at once") << false << false;
+        QTest::newRow("after it was stored") << true << false;
+        QTest::newRow("stored in two steps") << true << true;
     }
 
     void typingTakenBackComesWithRedo()
     {
         QFETCH(bool, isStored);
+        QFETCH(bool, isInTwoSteps);
         Editor editor;
         editor.tree().addMenuItem(MenuItem("New", ActionType::script));
         editor.controller.designer().reloadDataSources();
@@ -276,7 +279,11 @@ private Q_SLOTS:
         QVERIFY(title);
         title->setFocus();
         title->selectAll();
-        QTest::keyClicks(title, "Budget");
+        if (isInTwoSteps) {
+            QTest::keyClicks(title, "Bud");
+            QTest::keyClick(title, Qt::Key_Return);
+        }
+        QTest::keyClicks(title, isInTwoSteps ? "get" : "Budget");
         if (isStored) {
             editor.clock.advance(5s);
             QCOMPARE(editor.undoTitle(), "撤销 修改菜单项");
@@ -284,6 +291,8 @@ private Q_SLOTS:
         while (title->isUndoAvailable())
             title->undo();
         QCOMPARE(title->text(), "New");
+        if (isStored)
+            editor.clock.advance(5s);
 
         editor.controller.performEditCommand(EditCommand::Undo);
         QVERIFY(!editor.row(editor.outline(), "New").isValid());
