@@ -103,12 +103,14 @@ LastBackup lastBackupAfter(const BackupContents& restored, bool isWhole)
             .predecessors = restored.predecessors(),
             .folder = last.folder,
             .gone = last.gone,
+            .awaited = last.awaited,
             .madeAt = restored.date() };
     replaceable.removeAll(restored.identity());
     return { .replaceable = replaceable,
         .part = restored.identity(),
         .folder = last.folder,
-        .gone = last.gone };
+        .gone = last.gone,
+        .awaited = last.awaited };
 }
 
 /// The same with one that a restore had replaced.

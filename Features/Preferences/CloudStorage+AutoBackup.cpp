@@ -131,6 +131,7 @@ bool CloudStorage::keepsBackup(const QString& folder)
         || !(backups.isWhole(last.identity)
             || (last.isRestored && backups.isWholeInDocuments(last.identity))))
         return false;
+    last.noteAwaited(backups.identities(), own);
     backups.keep(last.identity, withoutArriving(own, backups));
     last.noteFolder(folder, backups.identities());
     last.asksFirst = false;

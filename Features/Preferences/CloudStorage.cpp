@@ -434,7 +434,7 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
         // A kill must not leave one that nobody has made.
         last.replaceable.append(backup.identity);
         last.store();
-        const auto replaced = backups.identities();
+        last.noteAwaited(backups.identities(), own + replaceable);
         backups.replace(withoutArriving(own + replaceable, backups), backup.identity);
         // Plugins may have changed something between a restore and the look at it.
         if (!last.isRestored && last.configuration == configuration)
@@ -450,14 +450,12 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
             .predecessors = last.andPredecessors(),
             .folder = folder,
             .gone = last.gone,
+            .awaited = last.awaited,
             .madeAt = backup.record.date,
         };
-        auto present = backups.identities();
-        // The one in `Documents` may have no folder of its own yet. When that comes, nobody has put
-        // it back.
-        if (replaced.count(replaced.first()) == 1)
-            present.append(replaced.first());
-        made.noteGone(present);
+        if (!made.awaited.isEmpty())
+            made.replaceable.append(made.awaited);
+        made.noteGone(backups.identities());
         made.store();
     }
 

@@ -52,11 +52,20 @@ bool LastBackup::isContinuedBy(const QString& backup, const QStringList& itsPred
         since, [this](const QString& later) { return seen.contains(later); });
 }
 
+void LastBackup::noteAwaited(const QStringList& present, const QStringList& going)
+{
+    const auto& inDocuments = present.first();
+    if (present.count(inDocuments) == 1 && going.contains(inDocuments))
+        awaited = inDocuments;
+    else if (present.contains(awaited))
+        awaited.clear();
+}
+
 void LastBackup::noteGone(const QStringList& present)
 {
     gone.removeIf([this](const QString& backup) { return !replaceable.contains(backup); });
     for (const auto& backup : replaceable) {
-        if (!present.contains(backup) && !gone.contains(backup))
+        if (!present.contains(backup) && !gone.contains(backup) && backup != awaited)
             gone.append(backup);
     }
 }
@@ -80,6 +89,7 @@ void LastBackup::keepFolder(const LastBackup& before)
     replaceable.removeDuplicates();
     folder = before.folder;
     gone = before.gone;
+    awaited = before.awaited;
     forerunner = before.forerunner.isEmpty() ? before.identity : before.forerunner;
     asksFirst = before.asksFirst;
     seen = before.seen;
@@ -127,6 +137,7 @@ std::optional<LastBackup> LastBackup::in(SQLite::Database& database)
         .part = text(value["part"]),
         .folder = text(value["folder"]),
         .gone = texts(value["gone"]),
+        .awaited = text(value["awaited"]),
         .forerunner = text(value["forerunner"]),
         .asksFirst = value["asksFirst"].boolean().value_or(false),
         .restored = text(value["restored"]),
@@ -146,8 +157,8 @@ void LastBackup::storeIn(SQLite::Database& database) const
     const auto value = Value::dictionary({ { "identity", identity },
         { "configuration", configuration }, { "computer", computer }, { "isRestored", isRestored },
         { "replaceable", replaceable }, { "predecessors", predecessors }, { "part", part },
-        { "folder", folder }, { "gone", gone }, { "forerunner", forerunner },
-        { "asksFirst", asksFirst }, { "restored", restored },
+        { "folder", folder }, { "gone", gone }, { "awaited", awaited },
+        { "forerunner", forerunner }, { "asksFirst", asksFirst }, { "restored", restored },
         { "restoredAt", restoredAt.toSecsSinceEpoch() }, { "seen", seen },
         { "madeAt", madeAt ? Value(madeAt->toMSecsSinceEpoch()) : Value() } });
     Sql::execute(database, "INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)",

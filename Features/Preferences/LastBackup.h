@@ -31,6 +31,9 @@ struct LastBackup {
     /// Those of the replaceable ones that have left this folder. When the menus of one are there
     /// again, somebody wants them back.
     QStringList gone;
+    /// The replaceable one that lay only in `Documents`. A sync program may bring its own folder
+    /// long after it was replaced there: then nobody has put it back.
+    QString awaited;
     /// The one that still lay in the place of the restored one, which a sync program brings later.
     QString forerunner;
     /// The user has chosen a folder since, perhaps in order to restore. The next backup then
@@ -51,6 +54,8 @@ struct LastBackup {
     bool mayReplace(const QString& backup) const;
     /// Has this one come of these menus since? Not when the user has gone back to them from there.
     bool isContinuedBy(const QString& backup, const QStringList& itsPredecessors) const;
+    /// Looks at these, that in `Documents` first, before such as may be replaced go.
+    void noteAwaited(const QStringList& present, const QStringList& going);
     /// Looks which have gone, where only these are left.
     void noteGone(const QStringList& present);
     /// The predecessors of the next one.

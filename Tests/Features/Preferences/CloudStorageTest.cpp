@@ -1393,14 +1393,15 @@ return Tool
 
     void foldersThatComeLateAreNotPutBack_data()
     {
-        QTest::addColumn<bool>("isChanged");
-        QTest::newRow("nothing changed") << false;
-        QTest::newRow("changed at once") << true;
+        QTest::addColumn<int>("changes");
+        QTest::newRow("nothing changed") << 0;
+        QTest::newRow("changed at once") << 1;
+        QTest::newRow("changed each day") << 2;
     }
     /// A sync program may bring `Documents` long before the rest.
     void foldersThatComeLateAreNotPutBack()
     {
-        QFETCH(bool, isChanged);
+        QFETCH(int, changes);
         RecordingNotifications notifications;
         startAnew();
         m_memories.clear();
@@ -1414,17 +1415,19 @@ return Tool
         QCOMPARE(restore(), "");
         const auto data = AppPaths::pluginDataDirectory() + "/data";
         const auto old = Files::contents(data);
-        if (isChanged)
-            Files::replaceContents(data, "changed");
+        for (int change = 0; change < changes; ++change) {
+            Files::replaceContents(data, "changed" + QByteArray::number(change));
+            backUpAutomatically();
+        }
         const auto made = backUpAutomatically();
-        QCOMPARE(made.size(), isChanged ? 1 : 0);
+        QCOMPARE(made.size(), changes > 0 ? 1 : 0);
         Files::makeFolder(separate());
         Files::move(late, separate() + '/' + first.first());
         QCOMPARE(others(), QStringList());
-        QCOMPARE(backUpAutomatically(), isChanged ? made : first);
+        QCOMPARE(backUpAutomatically(), changes > 0 ? made : first);
         switchTo("A");
         Files::replaceContents(data, old);
-        QCOMPARE(backUpAutomatically(), isChanged ? made : first);
+        QCOMPARE(backUpAutomatically(), changes > 0 ? made : first);
         QCOMPARE(notifications.posted().size(), 0);
     }
 
