@@ -23,6 +23,20 @@ void setTakesKeys(QWidget& window, bool takesKeys)
         handle->setProperty("_q_showWithoutActivating", !takesKeys);
 }
 
+/// Qt lets a dialog without an owner belong to all windows of the program. It would cover them, and
+/// when a dialog of theirs closes, Xfce's and MATE's window managers would give it the keys: the
+/// next one would answer it unseen.
+void separateFromOthers(QWidget& window)
+{
+    const auto display = XDisplay::ofApplication();
+    // One that blocks all of them has to stay above.
+    if (!display || window.windowType() != Qt::Dialog || window.isModal())
+        return;
+    const auto id = xcb_window_t(window.winId());
+    if (!window.windowHandle()->transientParent())
+        display->leaveGroup(id);
+}
+
 /// Xfce's window manager gives the keys to each window that opens to block another one. So it does
 /// that only when the user comes back to the other.
 void blockOwnerOnReturn(QWidget& window)
@@ -212,6 +226,7 @@ void DesktopWindows::activate(QWidget& window)
     if (window.isMinimized())
         window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
     WindowPlaces::bringBack(window);
+    separateFromOthers(window);
     window.show();
     window.raise();
     // Qt would ask again once the window is there. By then the user may have gone to another one.
@@ -261,6 +276,7 @@ void DesktopWindows::openWithoutKeys(QWidget& window)
 {
     setTakesKeys(window, false);
     blockOwnerOnReturn(window);
+    separateFromOthers(window);
     comeToFront(window);
     // New windows are in front by themselves. Some window managers answer the wish to be there with
     // the keys.

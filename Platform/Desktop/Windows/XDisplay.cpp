@@ -235,6 +235,18 @@ void XDisplay::raise(xcb_window_t window) const
     xcb_flush(connection());
 }
 
+void XDisplay::leaveGroup(xcb_window_t window) const
+{
+    constexpr quint32 hasGroup = 1 << 6;
+    constexpr int group = 8;
+    auto hints = property(window, "WM_HINTS");
+    hints.resize(group + 1);
+    hints[0] |= hasGroup;
+    hints[group] = window;
+    xcb_change_property(connection(), XCB_PROP_MODE_REPLACE, window, XCB_ATOM_WM_HINTS,
+        XCB_ATOM_WM_HINTS, 32, hints.size(), hints.constData());
+}
+
 void XDisplay::tellFocus(xcb_window_t window) const
 {
     const xcb_focus_in_event_t event {

@@ -79,6 +79,8 @@ public:
     void activateAsOf(xcb_timestamp_t time, xcb_window_t window) const;
     /// The keys stay where they are.
     void raise(xcb_window_t window) const;
+    /// Lets a window of ours, which isn't shown yet, belong to none of the others.
+    void leaveGroup(xcb_window_t window) const;
     /// Tells our own program that the window has the keys.
     void tellFocus(xcb_window_t window) const;
     bool isMinimized(xcb_window_t window) const;

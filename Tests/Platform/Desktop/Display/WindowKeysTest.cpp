@@ -620,6 +620,29 @@ private Q_SLOTS:
         UserActs::press(*message, "好");
     }
 
+    /// Most window managers would keep it in front of the others, and those of Xfce and MATE would
+    /// give it the keys when a dialog of another one closes.
+    void aQuestionWithoutOwnerBelongsToNoWindow()
+    {
+        QWidget inUse;
+        DesktopWindows::activate(inUse);
+        QVERIFY(QTest::qWaitForWindowActive(&inUse, patience));
+        const auto group = [](const QWidget& window) {
+            constexpr int group = 8;
+            return XDisplay::ofApplication()
+                ->property(quint32(window.internalWinId()), "WM_HINTS")
+                .value(group);
+        };
+        Alert { .message = "Question" }.ask(nullptr);
+        ProgressDialogController work("Work", "", true, true);
+        work.showWithoutKeys({});
+        auto* question = UserActs::openAlert("Question");
+        QVERIFY(group(inUse) != 0);
+        QCOMPARE(group(*question), question->winId());
+        QCOMPARE(group(work.panel()), work.panel().winId());
+        UserActs::press(*question, "好");
+    }
+
     /// Several downloads may fail while the user is elsewhere, and more while a message is read.
     void messagesOfOneWindowAreReadOneAfterAnother()
     {
