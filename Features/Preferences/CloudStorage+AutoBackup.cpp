@@ -126,13 +126,15 @@ bool CloudStorage::keepsBackup(const QString& folder)
     const auto turn = backups.takeTurn(m_times.limit);
     const auto all = backups.all();
     const auto own = ownAmong(all);
-    // A sync program may bring a restored one to its own folder later.
+    // A sync program may bring its own folder later, or have moved it already to make place for a
+    // new one of another computer.
     if (own.size() < all.size()
-        || !(backups.isWhole(last.identity)
-            || (last.isRestored && backups.isWholeInDocuments(last.identity))))
+        || !(backups.isWhole(last.identity) || backups.isWholeInDocuments(last.identity)))
         return false;
-    last.noteAwaited(backups.identities(), own);
-    backups.keep(last.identity, withoutArriving(own, backups));
+    auto older = own;
+    older.removeAll(last.identity);
+    last.noteAwaited(backups.identities(), older);
+    backups.keep(last.identity, withoutArriving(older, backups));
     last.noteFolder(folder, backups.identities());
     last.asksFirst = false;
     last.store();

@@ -1431,6 +1431,20 @@ return Tool
         QCOMPARE(notifications.posted().size(), 0);
     }
 
+    /// A sync program moves what is there at once, and brings new files later.
+    void backupsThatAreBeingReplacedNeedNoNewOne()
+    {
+        RecordingNotifications notifications;
+        startAnew();
+        m_memories.clear();
+        mark("menus");
+        QCOMPARE(backup(), "");
+        const auto first = Files::list(separate()).first();
+        Files::makeFolder(container() + "/Earlier");
+        Files::move(separate() + '/' + first, container() + "/Earlier/" + first);
+        QCOMPARE(backUpAutomatically(), QStringList());
+    }
+
     void updatesAreNoChanges()
     {
         startAnew();
