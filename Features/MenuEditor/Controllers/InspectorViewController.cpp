@@ -84,8 +84,10 @@ void InspectorViewController::redoTyping()
         while (line->isRedoAvailable())
             line->redo();
     } else if (auto* area = qobject_cast<QTextEdit*>(field)) {
-        while (area->document()->isRedoAvailable())
+        while (area->document()->isRedoAvailable()) {
             area->redo();
+            m_viewModel.saveRedoneTyping();
+        }
     }
 }
 

@@ -365,12 +365,13 @@ void MenuEditorSplitViewController::keepTypingTakenBack()
 {
     auto& form = m_inspector.viewModel();
     form.flushPendingEdits();
+    auto& undoManager = m_dataSource->undoManager();
+    undoManager.closeAction();
+    const auto before = undoManager.undoCount();
     m_inspector.redoTyping();
-    if (!form.hasUnsavedEdits())
-        return;
     form.flushPendingEdits();
-    if (!form.hasUnsavedEdits())
-        m_dataSource->undoManager().undo();
+    for (auto count = undoManager.undoCount(); count > before; --count)
+        undoManager.undo();
 }
 
 void MenuEditorSplitViewController::showOnboardingIfNeeded(bool allowGetStarted)

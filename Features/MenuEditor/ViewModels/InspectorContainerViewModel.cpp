@@ -96,6 +96,17 @@ void InspectorContainerViewModel::flushPendingEdits()
     });
 }
 
+void InspectorContainerViewModel::saveRedoneTyping()
+{
+    const auto form = currentForm();
+    const auto dataSource = m_dataSource.lock();
+    if (!form || !dataSource)
+        return;
+    dataSource->undoManager().closeAction();
+    form->setTakingBack(false);
+    form->saveTyping();
+}
+
 bool InspectorContainerViewModel::hasUnsavedEdits() const
 {
     const auto form = currentForm();

@@ -32,6 +32,10 @@ public:
     void undo();
     void redo();
 
+    /// What is registered from now on is another action, also while the same key is handled.
+    void closeAction();
+
+    std::size_t undoCount() const { return m_undoActions.size(); }
     bool canUndo() const { return !m_undoActions.empty(); }
     bool canRedo() const { return !m_redoActions.empty(); }
     /// Empty when there is nothing to undo.
@@ -51,7 +55,6 @@ private:
     };
     using Actions = std::vector<Action>;
 
-    void closeAction();
     void perform(Activity activity, Actions& from, Actions& to);
 
     void runSteps();

@@ -303,6 +303,46 @@ private Q_SLOTS:
         editor.repeat(EditCommand::Undo);
     }
 
+    /// Whoever holds the keys of Undo down for too long can't get it from the field any more.
+    void aDeletedScriptComesBackWithRedo()
+    {
+        Editor editor;
+        MenuItem item("New", ActionType::script);
+        item.scriptContent = "ls";
+        editor.tree().addMenuItem(item);
+        editor.controller.designer().reloadDataSources();
+        editor.click(editor.outline(), editor.row(editor.outline(), "New"));
+        const auto areas = editor.controller.inspector().view()->findChildren<QTextEdit*>();
+        const auto script = std::ranges::find(areas, QString("ls"), &QTextEdit::toPlainText);
+        QVERIFY(script != areas.end());
+        auto* tabs = editor.controller.inspector().view()->findChild<QTabBar*>();
+        tabs->setCurrentIndex(1);
+        (*script)->setFocus();
+        const auto text = QString("echo word; ").repeated(20);
+        for (const auto& typed : { text, QString("x") }) {
+            (*script)->selectAll();
+            QTest::keyClicks(*script, typed);
+            editor.clock.advance(5s);
+        }
+        while ((*script)->document()->isUndoAvailable())
+            (*script)->undo();
+
+        const auto stored = [&] {
+            const auto items = editor.tree().allMenuItems();
+            const auto found = std::ranges::find(items, QString("New"), &MenuItem::title);
+            return found == items.end() ? QString() : found->scriptContent.value_or(QString());
+        };
+        editor.controller.performEditCommand(EditCommand::Undo);
+        QCOMPARE(stored(), QString());
+        for (const auto& expected : { QString("ls"), text, QString("x") }) {
+            editor.controller.performEditCommand(EditCommand::Redo);
+            QCOMPARE(stored(), expected);
+        }
+        // Forms remember it.
+        editor.controller.inspector().view()->findChild<QTabBar*>()->setCurrentIndex(0);
+        editor.repeat(EditCommand::Undo);
+    }
+
     /// Or people would press the keys once more.
     void undoneChangesCanBeSeen()
     {
