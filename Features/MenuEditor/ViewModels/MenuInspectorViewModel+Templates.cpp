@@ -44,6 +44,12 @@ void MenuInspectorViewModel::loadTemplateList()
     Log::debug("[MenuInspectorViewModel] Loaded ", availableTemplates.value().size(), " templates");
 }
 
+void MenuInspectorViewModel::lookForNewTemplates()
+{
+    if (FileTemplateManager::shared().getAllTemplates() != availableTemplates.value())
+        loadTemplateList();
+}
+
 void MenuInspectorViewModel::useTemplate(const QString& path)
 {
     formData.change([&](MenuItem& item) { setTemplate(item, path); });

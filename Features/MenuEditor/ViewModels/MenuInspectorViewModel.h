@@ -32,6 +32,8 @@ public:
 
     /// Paths of the new-file templates; empty for items that create no files.
     RxState<QStringList> availableTemplates;
+    /// People also put some into the folder by themselves.
+    void lookForNewTemplates();
     /// With its extension, unless the item has one of its own. Saves at once.
     void useTemplate(const QString& path);
     /// Questions and messages belong to the owner, which is the form's view. The item takes what is

@@ -688,7 +688,14 @@ private Q_SLOTS:
         panels.chooseNext({ folder + "/.gitignore" });
         click("导入模板...")(inspector);
         QTRY_COMPARE(stored("file_extension"), ".gitignore");
-        QCOMPARE(control<QComboBox>(inspector, "文件模板").currentText(), ".gitignore");
+        auto& templates = control<QComboBox>(inspector, "文件模板");
+        QCOMPARE(templates.currentText(), ".gitignore");
+
+        // One that was put into the folder by hand, when the user comes back from there.
+        Files::createFile(AppPaths::templatesDirectory() + "/Letter.odt", "Dear");
+        Q_EMIT qApp->focusWindowChanged(inspector.window()->windowHandle());
+        QVERIFY(templates.findText("Letter.odt") >= 0);
+        QCOMPARE(templates.currentText(), ".gitignore");
 
         item.actionTarget = "Gone.odt";
         QCOMPARE(control<QComboBox>(open(item), "文件模板").currentText(), "找不到：Gone.odt");

@@ -10,9 +10,11 @@
 
 #include <QCheckBox>
 #include <QFileInfo>
+#include <QGuiApplication>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QStandardItemModel>
+#include <QWindow>
 
 namespace {
 
@@ -94,6 +96,8 @@ ChoiceBox* MenuInspector::makeTemplateBox()
             box->setCurrentIndex(index);
         })
         .disposedBy(disposeBag);
+    connect(qApp, &QGuiApplication::focusWindowChanged, box,
+        [this] { m_viewModel->lookForNewTemplates(); });
     connect(box, &QComboBox::activated, this, [this](int index) {
         if (const auto path = m_viewModel->availableTemplates.value().value(index); !path.isEmpty())
             m_viewModel->useTemplate(path);
