@@ -283,6 +283,10 @@ void Files::createFile(const QString& path, const QByteArray& contents, int mode
 void Files::makeFolder(const QString& path, int mode)
 {
     const auto folder = itself(path);
+    // Such a path was never expanded. Whoever typed "rm -r ~" to be rid of the folder would delete
+    // their home folder.
+    if ((folder == "~" || folder.endsWith("/~")) && !isFolder(folder))
+        fail(Access::Writing, folder, ENOENT);
     if (mkdir(pathBytes(folder).constData(), mode) == 0)
         return;
     if (errno == ENOENT && parentOf(folder) != folder) {

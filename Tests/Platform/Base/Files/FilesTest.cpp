@@ -142,6 +142,8 @@ private Q_SLOTS:
             [](const QString& at) { Files::replaceContents(at + "folder", "new"); });
         row("write to a pipe that nobody reads", 512,
             [](const QString& at) { Files::writeContents(at + "pipe", "new"); });
+        row("make a folder below ~ that isn't expanded", 4,
+            [](const QString& at) { Files::makeFolder(at + "~/Downloads"); });
     }
     void refusals()
     {
