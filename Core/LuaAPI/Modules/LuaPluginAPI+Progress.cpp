@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PluginCallback.h"
+#include "Core/LuaAPI/PluginWork.h"
 #include "Core/UI/RemoteProgress.h"
 #include "Platform/Base/Values/UniqueId.h"
 
@@ -12,6 +13,8 @@ const auto idKey = QStringLiteral("__progress_id");
 /// A panel that the plugin hasn't closed, and whose cancel it hasn't heard of yet.
 struct ActiveProgress {
     PluginCallback onCancel;
+    /// The function may have returned, and a timer goes on.
+    std::shared_ptr<const PluginWork> work;
 };
 
 HandleRegistry<ActiveProgress>& activeProgresses()
@@ -55,7 +58,8 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
     api.engine().addUndo(end);
     const PluginCallback onCancel(config, "onCancel", logTag);
     return activeProgresses().add({ api.number(), id, api.queue() },
-        std::make_shared<ActiveProgress>(ActiveProgress { onCancel }));
+        std::make_shared<ActiveProgress>(
+            ActiveProgress { onCancel, std::make_shared<PluginWork>(api.dialogs()) }));
 }
 
 LuaResult update(LuaPluginAPI& api, const LuaArguments& arguments)

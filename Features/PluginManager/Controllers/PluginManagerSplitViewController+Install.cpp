@@ -195,9 +195,12 @@ void PluginManagerSplitViewController::tellOfSuccess(
     const Plugin& plugin, const QString& title, const QString& text)
 {
     const Alert message { .message = title, .detail = text, .buttons = { localized("确定") } };
-    // What the plugin asks when it starts may lie behind the window by now.
-    message.ask(
-        view(), [id = plugin.id](int) { LuaPluginManager::shared().bringQuestionToFront(id); });
+    // What the plugin asks when it starts may lie behind the window by now, and so may the news
+    // that the update has ended its work.
+    message.ask(view(), [id = plugin.id](int) {
+        if (!LuaPluginManager::shared().bringQuestionToFront(id))
+            Alert::bringOpenToFront();
+    });
 }
 
 void PluginManagerSplitViewController::installFromStore(const Item& item)

@@ -238,6 +238,10 @@ private Q_SLOTS:
             local Tool = Plugin:extend()
             function Tool:init()
                 self:registerHandler("go", function() app.thread.sleep(60000) end)
+                self:registerHandler("begin", function()
+                    self.panel = app.progress.create { title = "Photos" }
+                end)
+                self:registerHandler("end", function() self.panel:close() end)
             end
             return Tool)");
         source.sign();
@@ -271,6 +275,12 @@ private Q_SLOTS:
             host.unloadPluginEnvironment(toolId);
             end.wait();
         });
+        QVERIFY(!host.isAtWork(toolId));
+
+        // A timer may go on when the function has returned.
+        inBackground([&] { host.executePlugin(toolId, "begin", {}, {}, "user"); });
+        QVERIFY(host.isAtWork(toolId));
+        inBackground([&] { host.executePlugin(toolId, "end", {}, {}, "user"); });
         QVERIFY(!host.isAtWork(toolId));
     }
 
