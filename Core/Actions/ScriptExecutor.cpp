@@ -32,7 +32,8 @@ const auto standardShell = QStringLiteral("bash");
 Interpreter namedByScript(const QString& content)
 {
     static const QRegularExpression spaces(QStringLiteral("\\s+"));
-    const auto line = content.section('\n', 0, 0);
+    // What people paste often begins with an empty line.
+    const auto line = content.trimmed().section('\n', 0, 0);
     auto words
         = line.startsWith("#!") ? line.sliced(2).split(spaces, Qt::SkipEmptyParts) : QStringList();
     // `env` looks the next word up, as is done here anyway; it is needed for options and variables.

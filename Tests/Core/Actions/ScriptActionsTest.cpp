@@ -81,9 +81,9 @@ private Q_SLOTS:
         QTest::newRow("python") << "python3"
                                 << "import os, sys\nopen('out', "
                                    "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
-        QTest::newRow("named in its first line")
+        QTest::newRow("named in its first line, below an empty one")
             << ""
-            << "#!/usr/bin/env python3\nimport os, sys\nopen('out', "
+            << "\n#!/usr/bin/env python3\nimport os, sys\nopen('out', "
                "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
         QTest::newRow("sh, which may mean bash")
             << ""
