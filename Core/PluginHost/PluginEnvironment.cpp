@@ -217,6 +217,8 @@ void PluginEnvironment::callLifecycleAndWait(const QString& method, const QStrin
     const bool isUninstallation = method == "onUninstall";
     if (isUninstallation) {
         m_api->noteUninstallation();
+        // A function that sleeps would take the time of onUninstall.
+        m_api->engine().askToEnd();
         m_api->endQuestions();
     }
     const auto call = [method, arguments, isUninstallation](PluginEnvironment& environment) {
