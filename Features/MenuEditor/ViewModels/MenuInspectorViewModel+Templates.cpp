@@ -23,8 +23,10 @@ void setTemplate(MenuItem& item, const QString& path)
     // A hidden file needs the very name that it has.
     const bool followsTemplate = extension.isEmpty() || extension == former.suffix().toLower()
         || file.fileName().startsWith('.');
-    if (followsTemplate && !file.suffix().isEmpty())
-        item.fileExtension = '.' + file.suffix();
+    // One without an ending, such as "Makefile", brings none.
+    if (followsTemplate)
+        item.fileExtension
+            = file.suffix().isEmpty() ? std::nullopt : std::optional('.' + file.suffix());
     item.actionTarget = file.fileName();
 }
 

@@ -669,6 +669,7 @@ private Q_SLOTS:
         QVERIFY(QDir().mkpath(folder));
         Files::replaceContents(folder + "/Report.docx", "text");
         Files::replaceContents(folder + "/.gitignore", "build/");
+        Files::replaceContents(folder + "/Makefile", "all:");
         ScriptedFilePanels panels;
         MenuItem item("Item", ActionType::newFile);
         item.actionTarget = "Excel.xlsx";
@@ -682,6 +683,11 @@ private Q_SLOTS:
         choose("文件模板", "Text.txt")(inspector);
         QCOMPARE(stored("action_target"), "Text.txt");
         QCOMPARE(stored("file_extension"), ".txt");
+        panels.chooseNext({ folder + "/Makefile" });
+        click("导入模板...")(inspector);
+        QTRY_COMPARE(stored("action_target"), "Makefile");
+        QCOMPARE(stored("file_extension"), "NULL");
+        choose("文件模板", "Text.txt")(inspector);
         type("目标扩展名", ".tex")(inspector);
         choose("文件模板", "Word.docx")(inspector);
         QCOMPARE(stored("file_extension"), ".tex");
