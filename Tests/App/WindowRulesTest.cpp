@@ -300,12 +300,13 @@ private Q_SLOTS:
         QVERIFY(!answer.windowHandle()->transientParent());
     }
 
-    void windowsOfOneSizeDontHideEachOther()
+    void windowsOfAboutOneSizeDontHideEachOther()
     {
         QDialog first;
         QDialog second;
+        first.resize(304, 101);
+        second.resize(300, 100);
         for (auto* dialog : { &first, &second }) {
-            dialog->resize(300, 100);
             DesktopWindows::openPanelWithoutKeys(*dialog);
             QVERIFY(QTest::qWaitForWindowExposed(dialog));
         }

@@ -68,18 +68,22 @@ void WindowPlaces::stepAside(QDialog& dialog)
     if (!dialog.testAttribute(Qt::WA_Resized))
         dialog.adjustSize();
     // Window managers put every small window in the middle of the screen, and one hides another of
-    // its size: two copies that are under way, or two failures.
+    // about its size: two copies that are under way, or one that is behind a failure.
+    constexpr QPoint step(30, 30);
+    const auto isAboutAsBig = [&](const QDialog& other) {
+        const auto difference = other.size() - dialog.size();
+        return std::abs(difference.width()) < step.x() && std::abs(difference.height()) < step.y();
+    };
     const auto& screen = currentScreen();
     const QDialog* last = nullptr;
     for (const auto* widget : QApplication::topLevelWidgets()) {
         const auto* other = qobject_cast<const QDialog*>(widget);
         if (other && other != &dialog && other->isVisible() && other->screen() == &screen
-            && other->size() == dialog.size() && (!last || last->y() < other->y()))
+            && isAboutAsBig(*other) && (!last || last->y() < other->y()))
             last = other;
     }
     if (!last)
         return;
-    constexpr QPoint step(30, 30);
     const QRect place(last->pos() + step, last->frameGeometry().size());
     if (screen.availableGeometry().contains(place))
         dialog.move(place.topLeft());
