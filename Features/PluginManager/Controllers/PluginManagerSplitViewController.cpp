@@ -4,6 +4,7 @@
 #include "Common/Views/ProgressHUD.h"
 #include "Core/Data/Notifications.h"
 #include "Core/PluginHost/PluginManager.h"
+#include "Core/Plugins/PluginConsentQuestion.h"
 #include "Features/PluginManager/Controllers/PluginTableView.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -104,6 +105,11 @@ void PluginManagerSplitViewController::followDetail()
         .disposedBy(m_disposeBag);
     detail.uninstallRequested.subscribe([this](const Item& item) { confirmUninstall(item); })
         .disposedBy(m_disposeBag);
+    // Whoever wonders why a plugin does nothing may have lost its question behind this window.
+    connect(&m_list.table(), &QAbstractItemView::clicked, this, [this] {
+        if (const auto item = m_list.viewModel().selectedItem.value())
+            bringPluginConsentToFront(item->id);
+    });
     auto* confirm = new QShortcut(Qt::Key_Return, &m_list.table());
     confirm->setContext(Qt::WidgetShortcut);
     connect(confirm, &QShortcut::activated, this,
