@@ -155,7 +155,8 @@ void MenuActionExecutor::executeNewFileAction(
         ActionLogger::shared().logSuccess(item.title, *path, {});
     };
     const auto finish = [=, this](const Outcome<void>& outcome) {
-        if (outcome && (context.isDirectoryShown || !item.openAfterCreate))
+        // A file manager that selects it comes to the front, also before the application.
+        if (outcome && !item.openAfterCreate)
             showNewItem(*path, context);
         const auto name = QFileInfo(*path).fileName();
         if (outcome && item.openAfterCreate && !Workspace::shared().open(*path)) {

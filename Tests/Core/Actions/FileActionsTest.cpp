@@ -77,7 +77,9 @@ private Q_SLOTS:
         actions.workspace.takeCalls();
         QVERIFY(symlink("missing", qPrintable(actions.path("未命名 3.txt"))) == 0);
         item.openAfterCreate = true;
+        actions.isFolderShown = true;
         QVERIFY(actions.run(item));
+        QCoreApplication::processEvents();
         QCOMPARE(actions.names(), "未命名 2.txt 未命名 3.txt 未命名 4.txt 未命名.txt");
         QCOMPARE(
             actions.workspace.takeCalls(), QStringList("open " + actions.path("未命名 4.txt")));
