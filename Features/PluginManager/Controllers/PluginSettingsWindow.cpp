@@ -18,6 +18,7 @@ struct OpenForm {
     Value::List declared;
     /// With the values that it showed first.
     Value::List fields;
+    Value::Dictionary shown;
 };
 
 /// By plugin id.
@@ -85,11 +86,13 @@ void closeOutdatedForms(const Notification&)
     });
 }
 
-/// The plugin may have gone, or its new version may have other settings.
+/// The plugin may have gone, or its new version may have other settings. What somebody is typing
+/// can still be saved then.
 void closeStrayForms(const Notification&)
 {
     closeFormsUnless([](const Value& config, const auto& open) {
-        return declaredFields(config) == open->declared;
+        return declaredFields(config) == open->declared
+            || open->dialog->collectValues() != open->shown;
     });
 }
 
@@ -138,8 +141,8 @@ void openForm(const Plugin& plugin, const QPointer<QWidget>& owner, const Value&
         = config["title"].text().value_or(localized("%@ - 设置", plugin.localizedName()));
     const auto form = std::make_shared<FormDialogController>(
         title, draft ? withTyped(fields, draft->typed) : fields);
-    openForms().insert(plugin.id, { form, declaredFields(config), fields });
     const auto shown = draft ? draft->shownBefore : form->collectValues();
+    openForms().insert(plugin.id, { form, declaredFields(config), fields, shown });
     const auto submit = [=](const Value::Dictionary& values) {
         openForms().remove(plugin.id);
         try {

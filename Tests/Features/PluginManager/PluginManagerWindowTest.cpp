@@ -778,6 +778,15 @@ private Q_SLOTS:
         PluginManager::shared().disablePlugin(id);
         QTest::qWait(0);
         QVERIFY(UserActs::openDialog("Form"));
+
+        UserActs::openDialog("Form")->findChild<QLineEdit*>()->setText("by the user");
+        const auto manifest = installed.plugin.installPath + "/plugin.json";
+        Files::replaceContents(
+            manifest, Files::contents(manifest).replace(R"("label": "A")", R"("label": "B")"));
+        PluginConfigCache::shared().invalidateAll();
+        PluginManager::postPluginChanged(PluginNotification::update, id);
+        QTest::qWait(0);
+        QVERIFY(UserActs::openDialog("Form"));
         PluginManager::shared().uninstallPlugin(id);
         QTRY_VERIFY(!UserActs::openDialog("Form"));
     }
