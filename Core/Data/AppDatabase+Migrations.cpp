@@ -296,6 +296,18 @@ QSet<QString> finishedMigrations(SQLite::Database& database)
     return identifiers;
 }
 
+/// Those of all tables, as "menu_items.title".
+QSet<QString> columns(SQLite::Database& database)
+{
+    QSet<QString> names;
+    SQLite::Statement rows(database,
+        "SELECT tables.name || '.' || columns.name FROM sqlite_master AS tables, "
+        "pragma_table_info(tables.name) AS columns WHERE tables.type = 'table'");
+    while (rows.executeStep())
+        names.insert(Sql::value<QString>(rows, 0));
+    return names;
+}
+
 /// All of it or nothing. What a new version changes is no change of the user's: where everything
 /// was backed up before, it still counts as that. Other computers would be asked about a new one.
 void update(SQLite::Database& database, const std::function<void(SQLite::Database&)>& change)
@@ -333,20 +345,8 @@ bool AppDatabase::hasAllColumns(SQLite::Database& database)
 {
     SQLite::Database complete(":memory:", SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
     migrate(complete);
-    SQLite::Statement columns(complete,
-        "SELECT tables.name, columns.name FROM sqlite_master AS tables, "
-        "pragma_table_info(tables.name) AS columns WHERE tables.type = 'table'");
-    while (columns.executeStep()) {
-        const auto table = Sql::value<QString>(columns, 0);
-        const auto column = Sql::value<QString>(columns, 1);
-        const auto isThere = Sql::firstValue<int>(Sql::statement(database,
-            "SELECT 1 FROM sqlite_master AS tables, pragma_table_info(tables.name) AS columns "
-            "WHERE tables.type = 'table' AND tables.name = ? AND columns.name = ?",
-            table, column));
-        if (!isThere) {
-            Log::warning("[AppDatabase] Missing column: ", table, '.', column);
-            return false;
-        }
-    }
-    return true;
+    const auto missing = columns(complete) - columns(database);
+    if (!missing.isEmpty())
+        Log::warning("[AppDatabase] Missing columns: ", QStringList(missing.values()));
+    return missing.isEmpty();
 }

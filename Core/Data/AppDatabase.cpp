@@ -243,6 +243,8 @@ std::unique_ptr<AppDatabase::Connection> AppDatabase::connect() const
         DatabaseJournal::set(database, canShareMemory(lockFile()));
         migrate(database);
         requireReadableTables(database);
+        if (!hasAllColumns(database))
+            throw SQLite::Exception("A column is missing", SQLITE_CORRUPT);
         try {
             FactoryMenus::buildOnFirstUse(database, m_openWithAvailable);
         } catch (const std::exception& error) {

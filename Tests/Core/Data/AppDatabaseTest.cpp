@@ -449,6 +449,16 @@ private Q_SLOTS:
         QCOMPARE(Files::contents(file), contents);
     }
 
+    void missingColumn()
+    {
+        const TestContainer container;
+        const auto file = container.path("old.db");
+        AppDatabase(file, seed(), nothingInstalled).write([](SQLite::Database& connection) {
+            connection.exec("ALTER TABLE menu_items DROP COLUMN reveal_after_action");
+        });
+        QVERIFY(!AppDatabase(file, seed(), nothingInstalled).isOpen());
+    }
+
     void linkToADiskThatIsMissingStays()
     {
         const TestContainer container;
