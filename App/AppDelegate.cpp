@@ -92,7 +92,7 @@ void AppDelegate::applicationDidFinishLaunching()
 
     // Before the log's first look at the preferences, which opens the database.
     AppDatabase::setOpenFailureHandler(
-        [this](const QString& reason, bool isDiskFull) { databaseDidNotOpen(reason, isDiskFull); });
+        [this](const QString& reason, bool isDamaged) { databaseDidNotOpen(reason, isDamaged); });
     LogManager::shared().setup();
     logLaunchDiagnostics();
     // Before anybody reads the plugins of a half restored configuration.
@@ -135,16 +135,16 @@ void AppDelegate::applicationDidFinishLaunching()
     enterMainWindowController();
 }
 
-void AppDelegate::databaseDidNotOpen(const QString& reason, bool isDiskFull)
+void AppDelegate::databaseDidNotOpen(const QString& reason, bool isDamaged)
 {
     // It may have been that of a half restored configuration, which the start has undone since.
     if (AppDatabase::shared().isOpen())
         return;
-    const auto advice = isDiskFull
-        ? localized(
-            "请先在个人文件夹所在的磁盘上腾出一些空间，再重新打开程序。菜单和设置不受影响。")
-        : localized("菜单和设置保存在「%@」。如果该文件已损坏，请先把它移到别处，再重新打开程序。"
+    const auto advice = isDamaged
+        ? localized("菜单和设置保存在「%@」。如果该文件已损坏，请先把它移到别处，再重新打开程序。"
                     "程序会从默认菜单开始，之后可以在「设置 → 数据」恢复备份。",
+            AppDatabase::defaultDatabaseURL())
+        : localized("菜单和设置保存在「%@」，没有受到影响。请先解决这个问题，再重新打开程序。",
             AppDatabase::defaultDatabaseURL());
     const Alert message {
         .message = localized("数据库错误"),

@@ -83,7 +83,7 @@ private:
     /// After a backup has been restored; the same as at the start.
     void applyPreferences();
     void handleMenuExecuteRequest(const Value& message);
-    void databaseDidNotOpen(const QString& reason, bool isDiskFull);
+    void databaseDidNotOpen(const QString& reason, bool isDamaged);
     void commitPendingEdits();
     /// A reason not to quit, as long as it holds.
     struct Objection {

@@ -1,6 +1,6 @@
 #include "Core/Data/DatabaseFailure.h"
 
-#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/AppError.h"
 #include "Platform/Base/Queues/MainQueue.h"
 
 #include <mutex>
@@ -19,12 +19,20 @@ struct SharedHandler {
     }
 };
 
-bool isOfFullDisk(const std::exception& error)
+/// False where the file may be sound, and only can't be used now.
+bool isOfDamagedFile(const std::exception& error)
 {
-    if (const auto* failure = dynamic_cast<const FileError*>(&error))
-        return failure->code() == FileError::WriteOutOfSpace;
     const auto* failure = dynamic_cast<const AppError*>(&error);
-    return failure && failure->domain() == "SQLite" && failure->code() == SQLITE_FULL;
+    if (!failure || failure->domain() != "SQLite")
+        return false;
+    constexpr int plainCode = 0xff;
+    switch (failure->code() & plainCode) {
+    case SQLITE_FULL:
+    case SQLITE_BUSY:
+    case SQLITE_READONLY:
+    case SQLITE_CANTOPEN: return false;
+    default: return true;
+    }
 }
 
 }
@@ -42,5 +50,5 @@ void DatabaseFailure::report(const std::exception& error)
     std::scoped_lock lock(shared.mutex);
     if (shared.call)
         MainQueue::post([call = shared.call, reason = errorText(error),
-                            isDiskFull = isOfFullDisk(error)] { call(reason, isDiskFull); });
+                            isDamaged = isOfDamagedFile(error)] { call(reason, isDamaged); });
 }

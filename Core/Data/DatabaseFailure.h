@@ -7,8 +7,8 @@
 /// Tells the application that there is no database it could work with.
 namespace DatabaseFailure {
 
-/// A full disk is no reason to give the database up.
-using Handler = std::function<void(const QString& reason, bool isDiskFull)>;
+/// Only a damaged file is a reason to give the database up.
+using Handler = std::function<void(const QString& reason, bool isDamaged)>;
 
 /// Called on the main queue.
 void setHandler(Handler handler);

@@ -398,7 +398,8 @@ private Q_SLOTS:
         TestContainer container;
         Files::replaceContents(container.path("Tevolta.db"), "This is no database at all.");
         QString reason;
-        AppDatabase::setOpenFailureHandler([&](const QString& text, bool) { reason = text; });
+        AppDatabase::setOpenFailureHandler(
+            [&](const QString& text, bool isDamaged) { reason = isDamaged ? text : QString(); });
         AppDatabase database(container.path("Tevolta.db"), seed(), nothingInstalled);
         QTRY_COMPARE(reason, "数据库文件已损坏。");
         AppDatabase::setOpenFailureHandler({});
@@ -478,11 +479,11 @@ private Q_SLOTS:
             QSKIP("needs the right to mount");
         const auto unmount
             = qScopeGuard([&] { umount2(disk.path().toUtf8().constData(), MNT_DETACH); });
-        std::optional<bool> isFull;
+        std::optional<bool> isFileDamaged;
         AppDatabase::setOpenFailureHandler(
-            [&](const QString&, bool isDiskFull) { isFull = isDiskFull; });
+            [&](const QString&, bool isDamaged) { isFileDamaged = isDamaged; });
         const AppDatabase database(disk.filePath("Tevolta.db"), seed(), nothingInstalled);
-        QTRY_COMPARE(isFull, std::optional(true));
+        QTRY_COMPARE(isFileDamaged, std::optional(false));
         AppDatabase::setOpenFailureHandler({});
     }
 
