@@ -18,10 +18,11 @@ QFileInfoList templateFiles(const QString& folder)
 {
     auto files
         = QDir(folder).entryInfoList(QDir::Files | QDir::Hidden, QDir::Name | QDir::IgnoreCase);
-    // Unfinished copies, and what editors keep beside a file that is open.
+    // Unfinished copies, and what editors keep beside a file.
     files.removeIf([](const QFileInfo& file) {
         const auto name = file.fileName();
-        return name.startsWith(".copy-") || name.startsWith(".~") || name.endsWith(".swp");
+        return name.startsWith(".copy-") || name.startsWith(".~") || name.endsWith(".swp")
+            || name.endsWith('~');
     });
     return files;
 }

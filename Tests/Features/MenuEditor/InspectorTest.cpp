@@ -699,8 +699,10 @@ private Q_SLOTS:
 
         // One that was put into the folder by hand, when the user comes back from there.
         Files::createFile(AppPaths::templatesDirectory() + "/Letter.odt", "Dear");
+        Files::createFile(AppPaths::templatesDirectory() + "/Letter.odt~", "");
         Q_EMIT qApp->focusWindowChanged(inspector.window()->windowHandle());
-        QVERIFY(templates.findText("Letter.odt") >= 0);
+        QVERIFY(templates.findText("Letter.odt", Qt::MatchExactly) >= 0);
+        QCOMPARE(templates.findText("Letter.odt~"), -1);
         QCOMPARE(templates.currentText(), ".gitignore");
 
         item.actionTarget = "Gone.odt";
