@@ -136,26 +136,29 @@ void PluginManagerSplitViewController::reviewUpdate(const Plugin& installed, con
     auto review = manifest;
     review.permissions = addedPermissions(installed, manifest);
     reviewPermissions("Update", review, [=, this] {
-        askToEndWork(installed,
+        askToEndWork(installed.id,
+            localized("「%@」正在工作，要更新吗？", installed.localizedName()), localized("更新"),
             [=, this] { perform<Plugin>(localized("正在安装更新..."), update, finish); });
     });
 }
 
-void PluginManagerSplitViewController::askToEndWork(
-    const Plugin& installed, const std::function<void()>& update)
+void PluginManagerSplitViewController::askToEndWork(const QString& id, const QString& question,
+    const QString& button, const std::function<void()>& change, const std::function<void()>& cancel)
 {
-    if (!LuaPluginManager::shared().isAtWork(installed.id))
-        return update();
-    const Alert question {
-        .message = localized("「%@」正在工作，要更新吗？", installed.localizedName()),
+    if (!LuaPluginManager::shared().isAtWork(id))
+        return change();
+    const Alert alert {
+        .message = question,
         .detail = localized("它的工作会停在一半。"),
         .style = Alert::Style::Warning,
-        .buttons = { localized("更新"), localized("取消") },
+        .buttons = { button, localized("取消") },
         .warnsOfLoss = true,
     };
-    question.ask(view(), [update](int button) {
+    alert.ask(view(), [change, cancel](int button) {
         if (button == 0)
-            update();
+            change();
+        else if (cancel)
+            cancel();
     });
 }
 

@@ -1,6 +1,7 @@
 #include "Features/PluginManager/Controllers/PluginManagerSplitViewController.h"
 
 #include "Common/Views/ProgressHUD.h"
+#include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
@@ -104,27 +105,42 @@ void PluginManagerSplitViewController::finishUpdateCheck(
 
 void PluginManagerSplitViewController::togglePlugin(const QString& id)
 {
-    inBackground(
-        this, [id] { return toggle(id); },
-        [this, id](const Outcome<bool>& isEnabled) {
-            if (isEnabled) {
-                Log::info("[PluginManagerSplitViewController] Toggled plugin: ", id, " -> ",
-                    int(isEnabled.value()));
-                return;
-            }
-            // The check box has changed with the click.
-            auto& shown = m_detail.viewModel().displayItem;
-            shown.setValue(shown.value());
-            showFailure("Failed to toggle plugin", localized("切换插件失败"), isEnabled.error());
-        });
+    // The check box has changed with the click.
+    const auto resetCheckBox = [this] {
+        auto& shown = m_detail.viewModel().displayItem;
+        shown.setValue(shown.value());
+    };
+    const auto finish = [=, this](const Outcome<bool>& isEnabled) {
+        if (isEnabled) {
+            Log::info("[PluginManagerSplitViewController] Toggled plugin: ", id, " -> ",
+                int(isEnabled.value()));
+            return;
+        }
+        resetCheckBox();
+        showFailure("Failed to toggle plugin", localized("切换插件失败"), isEnabled.error());
+    };
+    const auto change = [=, this] {
+        inBackground(
+            this, [id] { return toggle(id); }, finish);
+    };
+    const auto plugin = Plugin::installed(id);
+    // One that was switched off a moment ago may still be ending.
+    if (!plugin || !plugin->enabled)
+        return change();
+    askToEndWork(id, localized("「%@」正在工作，要禁用吗？", plugin->localizedName()),
+        localized("禁用"), change, resetCheckBox);
 }
 
 void PluginManagerSplitViewController::confirmUninstall(const Item& item)
 {
+    const auto loss = LuaPluginManager::shared().isAtWork(item->id)
+        ? "\n\n" + localized("它的工作会停在一半。")
+        : QString();
     const Alert question {
         .message = localized("卸载插件"),
         .detail = localized("确定要卸载「%@」吗？\n\n它的设置和数据也会删除，此操作无法撤销。",
-            item->localizedName()),
+                      item->localizedName())
+            + loss,
         .style = Alert::Style::Warning,
         .buttons = { localized("卸载"), localized("取消") },
         .warnsOfLoss = true,

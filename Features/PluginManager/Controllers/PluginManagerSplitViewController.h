@@ -66,7 +66,8 @@ private:
     void reviewUpdate(const Plugin& installed, const QString& path, const PackageManifest& manifest,
         const std::function<void(const Plugin&)>& completion);
     /// Unless the plugin does nothing for the user just now, it goes on only with their consent.
-    void askToEndWork(const Plugin& installed, const std::function<void()>& update);
+    void askToEndWork(const QString& id, const QString& question, const QString& button,
+        const std::function<void()>& change, const std::function<void()>& cancel = {});
     void installFromStore(const Item& item);
     void doInstallFromStore(const PackageManifest& offer, const QString& address);
     void installDownload(const PluginDownloads::Package& package, const PackageManifest& agreed);

@@ -268,6 +268,9 @@ private Q_SLOTS:
         };
         QVERIFY(choose({ "取消" }));
         QCOMPARE(alerts.lastMessage(), "「Tool」正在工作，要更新吗？");
+        alerts.answerNext("取消");
+        window.model().toggleEnabledTapped.send(toolId);
+        QTRY_COMPARE(alerts.lastMessage(), "「Tool」正在工作，要禁用吗？");
         QVERIFY(host.isAtWork(toolId));
         QVERIFY(choose({ "更新", "确定" }));
         QCOMPARE(alerts.lastMessage(), "插件已更新");
