@@ -42,12 +42,14 @@ QString topOf(QString folder)
     return folder;
 }
 
-/// Makes a folder that only this user can open; false when that isn't possible.
+/// Makes a folder that only this user can open; false when that isn't allowed.
 bool makeOwnFolder(const QString& path)
 {
     try {
         Files::makeFolder(path, 0700);
-    } catch (const FileError&) {
+    } catch (const FileError& error) {
+        if (error.code() == FileError::WriteOutOfSpace)
+            throw;
         return false;
     }
     const auto folder = Files::attributes(path);

@@ -899,6 +899,17 @@ private Q_SLOTS:
         QCOMPARE(Files::contents(file), "older");
     }
 
+    void aFullDiskHasNoRoomForATrash()
+    {
+        const QTemporaryDir disk;
+        if (mount("disk", pathBytes(disk.path()).constData(), "tmpfs", 0, "nr_inodes=2") != 0)
+            QSKIP("needs the right to mount");
+        const auto unmount
+            = qScopeGuard([&] { umount2(pathBytes(disk.path()).constData(), MNT_DETACH); });
+        Files::writeContents(disk.filePath("file"), "");
+        QCOMPARE(codeOf([&] { Trash::take(disk.filePath("file")); }), FileError::WriteOutOfSpace);
+    }
+
     void refusedRightsHaveTheirCodes()
     {
         const TestContainer container;
