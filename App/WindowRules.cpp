@@ -53,8 +53,9 @@ void WindowRules::hideAll(WayBack way)
         if (!canBeHidden(*window) || window->isMinimized())
             continue;
         m_hiddenWindows << window;
-        // A dialog that somebody waits for would end with its hiding.
-        if (way == WayBack::Taskbar || qobject_cast<QDialog*>(window))
+        // A dialog that somebody waits for would end with its hiding, and window managers would
+        // forget the normal size of a maximised window.
+        if (way == WayBack::Taskbar || qobject_cast<QDialog*>(window) || window->isMaximized())
             window->setWindowState(window->windowState() | Qt::WindowMinimized);
         else
             window->hide();

@@ -157,6 +157,13 @@ private Q_SLOTS:
         QVERIFY(icon.isVisible());
         rules.showHidden();
         QVERIFY(window.isVisible());
+
+        // Hidden, it would come back without its normal size.
+        window.showMaximized();
+        rules.hideAll(WindowRules::WayBack::OurIcon);
+        QVERIFY(window.isVisible() && window.isMinimized());
+        rules.showHidden();
+        QVERIFY(window.isMaximized() && !window.isMinimized());
     }
 
     void hiddenWindowsKeepTheirPlace()
