@@ -378,6 +378,26 @@ private Q_SLOTS:
         run(program, { "-q" });
     }
 
+    /// Thunar waits for the disks of others, too.
+    void restartHelpsAgainstOneThatHangs()
+    {
+        if (QStandardPaths::findExecutable("thunar").isEmpty())
+            QSKIP("It isn't installed.");
+        QVERIFY(run("gio", { "mime", "inode/directory", "thunar.desktop" }));
+        m_fileManager.start("thunar", { m_files });
+        QVERIFY(activateWindow("files - Thunar"));
+        kill(static_cast<pid_t>(m_fileManager.processId()), SIGSTOP);
+
+        bool hasEnded = false;
+        FileManagerProgram::real().restart([&] { hasEnded = true; });
+
+        QTRY_VERIFY_WITH_TIMEOUT(hasEnded, 30'000);
+        QCOMPARE(m_fileManager.state(), QProcess::NotRunning);
+        QVERIFY(Workspace::real().open(m_elsewhere));
+        QVERIFY(activateWindow("elsewhere - Thunar"));
+        run("thunar", { "-q" });
+    }
+
     /// Editors and players open folders, too, and so may a file manager of another desktop.
     void otherProgramsForFoldersAreLeftAlone_data()
     {

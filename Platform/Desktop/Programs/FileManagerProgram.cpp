@@ -234,7 +234,11 @@ public:
                 if (process != service)
                     ProcessHandle::signal(ProcessHandle::open(process), SIGTERM);
             }
-            quit(entry, processes);
+            // One that waits for a disk hears nobody, and none can start beside it.
+            if (!quit(entry, processes)) {
+                for (const auto& process : processes)
+                    ProcessHandle::signal(process, SIGKILL);
+            }
             constexpr auto longestEnd = 5s;
             waitUntil(longestEnd, [&] {
                 return std::ranges::all_of(processes,
@@ -288,24 +292,30 @@ private:
         return *known;
     }
 
-    static void quit(const DesktopEntry& entry, const Processes& processes)
+    /// Has it heard?
+    static bool quit(const DesktopEntry& entry, const Processes& processes)
     {
-        // This also ends the part that goes on without windows.
-        if (FileManagers::hostBehind(entry)) {
-            const auto program = QStandardPaths::findExecutable(entry.command({}).value(0));
-            try {
-                const Answer<bool> hasEnded;
-                ChildProcess::start({ .program = program, .arguments = { "-q" } },
-                    [hasEnded](const ChildProcess::Result&) { hasEnded.give(true); });
-                constexpr auto longestWait = 10s;
-                hasEnded.wait(longestWait);
-            } catch (const std::exception& error) {
-                Log::warning("[FileManagerProgram] Can't start ", program, ": ", error);
-            }
-            return;
+        if (!FileManagers::hostBehind(entry)) {
+            for (const auto& process : processes)
+                ProcessHandle::signal(process, SIGTERM);
+            return true;
         }
-        for (const auto& process : processes)
-            ProcessHandle::signal(process, SIGTERM);
+        // This also ends the part that goes on without windows.
+        const auto program = QStandardPaths::findExecutable(entry.command({}).value(0));
+        try {
+            const Answer<bool> hasEnded;
+            const auto request = ChildProcess::start({ .program = program, .arguments = { "-q" } },
+                [hasEnded](const ChildProcess::Result&) { hasEnded.give(true); });
+            constexpr auto longestWait = 10s;
+            if (hasEnded.wait(longestWait))
+                return true;
+            // The next one might hear it.
+            request->terminate();
+            return false;
+        } catch (const std::exception& error) {
+            Log::warning("[FileManagerProgram] Can't start ", program, ": ", error);
+            return true;
+        }
     }
 
     QHash<QString, bool> m_isFileManager;
