@@ -5,7 +5,6 @@
 #include "Core/Data/Sql.h"
 #include "Core/Plugins/PluginFolder.h"
 #include "Features/Preferences/CloudTransfer.h"
-#include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Log.h"
@@ -134,7 +133,6 @@ BackupContents::BackupContents(QString folder)
         if (seal == BackupRecord::Seal::Intact)
             m_record = BackupRecord::read(database);
         m_plugins = pluginFolders(database);
-        m_predecessors = LastBackup::in(database).value_or(LastBackup()).andPredecessors();
     } catch (const std::exception& error) {
         Log::warning("[CloudStorage] Unreadable database in ", m_folder, ": ", error);
     }
@@ -170,17 +168,6 @@ QDateTime BackupContents::date() const
         return m_record->date;
     const QFileInfo database(m_folder + '/' + databaseName());
     return database.exists() ? database.lastModified() : QFileInfo(m_folder).lastModified();
-}
-
-QDateTime BackupContents::lastArrival() const
-{
-    const auto arrival = [this](const QString& name) {
-        return QFileInfo(m_folder + '/' + name).metadataChangeTime();
-    };
-    auto last = std::max(arrival({}), arrival(databaseName()));
-    for (const auto& name : present().keys())
-        last = std::max(last, arrival(name));
-    return last;
 }
 
 qint64 BackupContents::size() const

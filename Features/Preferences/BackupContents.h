@@ -30,17 +30,11 @@ public:
     bool hasMenus() const { return m_isDatabaseWhole && m_isDatabaseReadable; }
     /// A sync program keeps the database of one of two backups under another name.
     static bool isConflictingDatabase(const QString& file);
-    /// Such a backup has no record.
-    bool isOfEarlierVersion() const { return m_isDatabaseWhole && !m_record; }
     /// Empty when the backup doesn't tell.
     QString computer() const;
     QDateTime date() const;
-    /// When the last of its files has come, whatever their dates say.
-    QDateTime lastArrival() const;
     /// How much room it takes when all of it is there.
     qint64 size() const;
-    /// See LastBackup.
-    QStringList predecessors() const { return m_predecessors; }
 
     /// Names what hasn't arrived, or not in the state in which it was backed up.
     QStringList missing() const;
@@ -74,7 +68,6 @@ private:
     QString m_identity;
     /// Only that of a database that has arrived whole.
     std::optional<BackupRecord> m_record;
-    QStringList m_predecessors;
     bool m_isDatabaseWhole = false;
     bool m_isDatabaseReadable = false;
     /// Folders in `Plugins` that the database names.

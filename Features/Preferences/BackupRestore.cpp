@@ -90,27 +90,13 @@ QString listed(QStringList paths)
 /// What this computer remembers once it has this one.
 LastBackup lastBackupAfter(const BackupContents& restored, bool isWhole)
 {
-    const auto last = LastBackup::stored();
-    auto replaceable = last.ownOnes();
-    if (restored.predecessors().contains(last.identity))
-        replaceable.append(last.identity);
-    replaceable.removeDuplicates();
-    if (isWhole)
-        return { .identity = restored.identity(),
-            .computer = restored.computer(),
-            .isRestored = true,
-            .replaceable = replaceable,
-            .predecessors = restored.predecessors(),
-            .folder = last.folder,
-            .gone = last.gone,
-            .awaited = last.awaited,
-            .madeAt = restored.date() };
-    replaceable.removeAll(restored.identity());
-    return { .replaceable = replaceable,
-        .part = restored.identity(),
-        .folder = last.folder,
-        .gone = last.gone,
-        .awaited = last.awaited };
+    const auto own = LastBackup::stored().own;
+    if (!isWhole)
+        return { .own = own, .part = restored.identity() };
+    return { .identity = restored.identity(),
+        .computer = restored.computer(),
+        .madeAt = restored.date(),
+        .own = own };
 }
 
 /// The same with one that a restore had replaced.
@@ -120,7 +106,7 @@ LastBackup lastBackupAfterReturn()
         ConfigurationReplacement::incomingFolder() + '/' + BackupContents::databaseName());
     // Nobody knows what it remembered when an earlier version has replaced it.
     auto last = LastBackup::in(database).value_or(LastBackup());
-    last.keepFolder(LastBackup::stored());
+    last.own = LastBackup::stored().own;
     return last;
 }
 
@@ -165,7 +151,7 @@ void collectBackup(const QString& folder, const CloudTransfer& transfer, const Q
         Log::info("[CloudStorage] Not present in iCloud, skipped: ", absent);
 }
 
-RestoredBackup restoreBackup(
+CloudStorage::Restored restoreBackup(
     const QString& collected, const QString& identity, CloudStorage::Missing missing)
 {
     ConfigurationReplacement replacement;
@@ -181,7 +167,6 @@ RestoredBackup restoreBackup(
     if (!missingItems.isEmpty() && missing == CloudStorage::Missing::Refused)
         throw CloudStorageError(CloudStorageError::Incomplete, listed(missingItems));
     const bool isWhole = missingItems.isEmpty();
-    const auto date = isWhole ? std::optional(backup.date()) : std::nullopt;
     const auto leftOutLinks = backup.removeLinksToOutside();
     backup.tidy();
     replacement.prepare(lastBackupAfter(backup, isWhole));
@@ -189,7 +174,7 @@ RestoredBackup restoreBackup(
         replacement.makePlacesForPlugins();
     putInPlace(replacement);
     Log::info("Restore from iCloud completed successfully");
-    return { date, listed(leftOutLinks) };
+    return { .isPart = !isWhole, .leftOutLinks = listed(leftOutLinks) };
 }
 
 void bringBackReplaced(const QString& folder)

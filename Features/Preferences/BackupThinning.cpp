@@ -3,6 +3,7 @@
 #include "Platform/Base/Session/SystemInformation.h"
 
 #include <algorithm>
+#include <QMap>
 
 namespace {
 
@@ -14,11 +15,6 @@ constexpr int daysForOlder = 35;
 constexpr qint64 roomForBigOnes = 1'000'000'000;
 constexpr qint64 small = 40'000'000;
 
-bool areRelated(const BackupThinning::Copy& one, const BackupThinning::Copy& other)
-{
-    return one.predecessors.contains(other.identity) || other.predecessors.contains(one.identity);
-}
-
 /// It doesn't move on from day to day, or none would ever get old.
 qint64 weekOf(const QDateTime& date) { return date.date().toJulianDay() / 7; }
 
@@ -26,32 +22,19 @@ qint64 weekOf(const QDateTime& date) { return date.date().toJulianDay() / 7; }
 
 BackupThinning::BackupThinning(QList<Copy> copies)
 {
-    for (const auto& line : lines(std::move(copies))) {
-        for (qsizetype rank = 0; rank < line.size(); ++rank) {
-            const auto& copy = line[rank];
+    std::ranges::stable_sort(copies, std::greater(), &Copy::date);
+    QMap<QString, QList<Copy>> byComputer;
+    for (const auto& copy : copies)
+        byComputer[copy.computer].append(copy);
+    for (const auto& own : std::as_const(byComputer)) {
+        for (qsizetype rank = 0; rank < own.size(); ++rank) {
+            const auto& copy = own[rank];
             const bool isFirstOfWeek
-                = rank + 1 == line.size() || weekOf(line[rank + 1].date) != weekOf(copy.date);
+                = rank + 1 == own.size() || weekOf(own[rank + 1].date) != weekOf(copy.date);
             m_copies.append({ copy, rank, isFirstOfWeek });
         }
     }
     std::ranges::stable_sort(m_copies, {}, &Ranked::rank);
-}
-
-QList<QList<BackupThinning::Copy>> BackupThinning::lines(QList<Copy> copies)
-{
-    std::ranges::stable_sort(copies, std::greater(), &Copy::date);
-    QList<QList<Copy>> lines;
-    for (const auto& copy : copies) {
-        const auto line = std::ranges::find_if(lines, [&](const QList<Copy>& members) {
-            return std::ranges::any_of(
-                members, [&](const Copy& member) { return areRelated(member, copy); });
-        });
-        if (line == lines.end())
-            lines.append(QList { copy });
-        else
-            line->append(copy);
-    }
-    return lines;
 }
 
 QStringList BackupThinning::needless(const QDateTime& now) const
@@ -64,7 +47,7 @@ QStringList BackupThinning::needless(const QDateTime& now) const
         const bool isWanted = copy.rank < mostNewest
             || (copy.rank < mostOfLastDay && copy.date > yesterday)
             || (copy.isFirstOfWeek && copy.date > oldest);
-        // The newest of each line stays whatever it takes.
+        // The newest of each computer stays whatever it takes.
         const bool needsRoom = copy.rank > 0 && copy.size > small;
         if (!isWanted || (needsRoom && room + copy.size > roomForBigOnes))
             folders.append(copy.folder);

@@ -6,18 +6,17 @@
 
 /// Chooses which of the replaced backups and configurations stay for users who want them back.
 ///
-/// Those whose menus have come from one another are a line, and each line keeps its own: a second
-/// computer that backs up often must not push out what the first one has made.
+/// Each computer keeps its own: a second one that backs up often must not push out what the first
+/// one has made.
 class BackupThinning {
 public:
     struct Copy {
         QString folder;
         QString identity;
-        /// See LastBackup.
-        QStringList predecessors;
+        QString computer;
         QDateTime date;
         qint64 size = 0;
-        /// It counts in its line, but makes no room.
+        /// It counts among those of its computer, but makes no room.
         bool isInUse = false;
     };
 
@@ -25,18 +24,18 @@ public:
 
     /// The folders of those that may go.
     QStringList needless(const QDateTime& now = QDateTime::currentDateTime()) const;
-    /// The folders of those that go when a disk lacks so much room, the oldest of each line first.
-    /// Those that needn't go stay, the newest of each line, and all of them when that wouldn't be
-    /// enough.
+    /// The folders of those that go when a disk lacks so much room, the oldest of each computer
+    /// first.
+    /// Those that needn't go stay, the newest of each computer, and all of them when that wouldn't
+    /// be enough.
     QStringList inTheWay(qint64 lackingRoom) const;
 
 private:
     struct Ranked : Copy {
-        /// In its line; the newest has 0.
+        /// Among those of its computer; the newest has 0.
         qsizetype rank = 0;
         bool isFirstOfWeek = false;
     };
-    static QList<QList<Copy>> lines(QList<Copy> copies);
 
     /// The most wanted first.
     QList<Ranked> m_copies;

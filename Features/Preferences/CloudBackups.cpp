@@ -78,8 +78,8 @@ QList<CloudBackups::Backup> CloudBackups::all() const
         const BackupContents contents(folder);
         // Sync programs may leave the folders of a backup that has gone.
         if (!contents.isEmpty())
-            backups.append({ identity, folder, contents.computer(), contents.date(),
-                contents.hasMenus(), contents.hasMenus() ? QDateTime() : contents.lastArrival() });
+            backups.append(
+                { identity, folder, contents.computer(), contents.date(), contents.hasMenus() });
     };
     const auto last = BackupContents(documents()).identity();
     add(last, documents());
@@ -113,14 +113,6 @@ bool CloudBackups::isWhole(const QString& folder, const QString& identity)
         && BackupContents(folder + '/' + identity).missing().isEmpty();
 }
 
-std::optional<QDateTime> CloudBackups::lastArrivalOfPart(const QString& identity) const
-{
-    if (!separateNames().contains(identity))
-        return std::nullopt;
-    const BackupContents contents(separateFolders() + '/' + identity);
-    return contents.missing().isEmpty() ? std::nullopt : std::optional(contents.lastArrival());
-}
-
 QString CloudBackups::wholeFolder(const Backup& backup) const
 {
     for (const auto& folder : { separateFolders(), earlierFolders() }) {
@@ -130,7 +122,7 @@ QString CloudBackups::wholeFolder(const Backup& backup) const
     return backup.folder;
 }
 
-void CloudBackups::replace(const QStringList& old, const QString& newIdentity) const
+QStringList CloudBackups::replace(const QStringList& old, const QString& newIdentity) const
 {
     const auto separate = separateFolders() + '/' + newIdentity;
     {
@@ -146,27 +138,13 @@ void CloudBackups::replace(const QStringList& old, const QString& newIdentity) c
         remove(separate);
         throw;
     }
-    setReplacedAside(old, newIdentity);
-}
-
-void CloudBackups::keep(const QString& identity, const QStringList& old) const
-{
-    if (BackupContents(documents()).identity() != identity) {
-        const TemporaryItem copy(incomingFolder());
-        PluginFolder::discard(copy.path);
-        Files::copy(separateFolders() + '/' + identity, copy.path);
-        putInDocuments(copy.path);
-    }
-    setReplacedAside(old, identity);
-}
-
-void CloudBackups::setReplacedAside(const QStringList& old, const QString& kept) const
-{
+    QStringList replaced;
     for (const auto& name : separateNames()) {
-        if (name != kept && old.contains(name))
-            setAside(separateFolders() + '/' + name, name);
+        if (old.contains(name) && setAside(separateFolders() + '/' + name, name))
+            replaced.append(name);
     }
     thinOut();
+    return replaced;
 }
 
 void CloudBackups::remove(const QString& folder) const
@@ -210,21 +188,27 @@ void CloudBackups::finishExchange() const
                 && !BackupContents::isConflictingDatabase(aside + '/' + name))
                 Files::move(aside + '/' + name, documents() + '/' + name);
         }
-        // Most also lie in a folder of their own. One of an earlier version doesn't.
-        const BackupContents replaced(aside);
-        if (replaced.hasMenus() && !isWhole(replaced.identity())) {
-            try {
-                replaced.removeChanged();
-            } catch (const FileError& error) {
-                // No later backup could be made, either.
-                Log::warning("[CloudStorage] Files of another backup stay: ", error);
-            }
-            if (!setAside(aside, replaced.identity())) {
-                // It stays among the present ones, like all that can't be moved.
-                makeFolder(separateFolders());
-                Files::move(aside, separateFolders() + '/' + replaced.identity());
-            }
-        }
+        keepReplaced(aside);
         PluginFolder::discard(aside);
     }
+}
+
+void CloudBackups::keepReplaced(const QString& aside) const
+{
+    const BackupContents replaced(aside);
+    const auto identity = replaced.identity();
+    if (!replaced.hasMenus() || isWhole(identity) || isWhole(earlierFolders(), identity))
+        return;
+    try {
+        replaced.removeChanged();
+    } catch (const FileError& error) {
+        // No later backup could be made, either.
+        Log::warning("[CloudStorage] Files of another backup stay: ", error);
+    }
+    const auto place = separateFolders() + '/' + identity;
+    // A sync program may still bring the rest to its place.
+    if (Files::isTaken(place) && setAside(aside, identity))
+        return;
+    makeFolder(separateFolders());
+    Files::move(aside, place);
 }

@@ -9,13 +9,12 @@
 #include <QList>
 #include <QStringList>
 
-/// The backups in the program's part of the cloud folder. There is one, or more of them when
-/// computers have backed up before they heard of each other.
+/// The backups in the program's part of the cloud folder, one of each computer.
 ///
 /// `Documents` holds the one that was made last. A sync program brings its files one by one, and
 /// mixes those of two computers. So each backup also lies in a folder of its own, below `Backups`.
-/// Nobody changes anything in there: whoever replaces a backup adds another and moves this one to
-/// `Earlier`, where it waits for users who want it back.
+/// Nobody changes anything in there. A computer that makes a new one moves its old one to
+/// `Earlier`, where it waits for users who want it back, and leaves those of others alone.
 class CloudBackups {
 public:
     struct Backup {
@@ -26,8 +25,6 @@ public:
         QDateTime date;
         /// False while the database arrives, and when it is damaged.
         bool hasMenus = false;
-        /// Only without menus. See BackupContents.
-        QDateTime lastArrival {};
     };
 
     explicit CloudBackups(QString folder);
@@ -54,18 +51,14 @@ public:
     QString incomingFolder() const { return workingFolder(".new"); }
     /// For a new backup earlier ones go, if that makes room enough.
     void makeRoom(qint64 size) const;
-    /// Puts the one in the incoming folder in the place of the old ones, by their identities.
-    /// Whatever interrupts it, these or the new one are whole.
-    void replace(const QStringList& old, const QString& newIdentity) const;
+    /// Adds the one in the incoming folder, and sets the old ones aside. Answers those that were
+    /// there. Whatever interrupts it, these or the new one are whole.
+    QStringList replace(const QStringList& old, const QString& newIdentity) const;
     /// For a replaced one that holds the same as the new one.
     void removeEarlier(const QString& identity) const;
     /// Has it arrived whole in its own folder?
     bool isWhole(const QString& identity) const;
     bool isWholeInDocuments(const QString& identity) const;
-    /// Nothing when it is whole or has no folder of its own.
-    std::optional<QDateTime> lastArrivalOfPart(const QString& identity) const;
-    /// Puts one that is whole in the place of old ones.
-    void keep(const QString& identity, const QStringList& old) const;
 
 private:
     QString separateFolders() const { return m_folder + "/Backups"; }
@@ -79,11 +72,12 @@ private:
     /// Holds a complete new backup until it has taken the place of the old one in `Documents`, and
     /// then the old one.
     QString exchangeFolder() const { return workingFolder(".exchange"); }
-    void setReplacedAside(const QStringList& old, const QString& kept) const;
     /// In one step: a part of it would pass for one that arrives.
     void remove(const QString& folder) const;
     void putInDocuments(const QString& newBackup) const;
     void finishExchange() const;
+    /// Most also lie in a folder of their own. One of an earlier version doesn't.
+    void keepReplaced(const QString& aside) const;
     void removeAbandoned() const;
 
     // CloudBackups+Earlier.cpp

@@ -44,10 +44,7 @@ bool CloudStorage::isAutoBackupLate() const
 
 void CloudStorage::noteFailure(const CloudStorageError& error)
 {
-    // Sync programs are at work when a computer has just started. Later it may ask a question.
-    if (error.reason == CloudStorageError::Arriving)
-        return;
-    if (error.reason == CloudStorageError::OthersBackup || isAutoBackupLate())
+    if (isAutoBackupLate())
         waitForUser(error.text());
 }
 
@@ -88,7 +85,7 @@ bool CloudStorage::isAutoBackupDue() const
         || std::abs(last->secsTo(QDateTime::currentDateTime())) >= secondsBetweenAutoBackups;
 }
 
-void CloudStorage::autoBackupIfNeeded(AutoBackup when, const QStringList& replaceable)
+void CloudStorage::autoBackupIfNeeded(AutoBackup when)
 {
     if (!autoBackupEnabled() || (when == AutoBackup::WhenDue && !isAutoBackupDue()))
         return;
@@ -110,54 +107,27 @@ void CloudStorage::autoBackupIfNeeded(AutoBackup when, const QStringList& replac
             }
         },
         [=, this](const QString& folder, const CloudTransfer& transfer) {
-            if (replaceable.isEmpty() && (keepsBackup(folder) || isContinuedElsewhere()))
+            if (isBackedUp(folder))
                 noteCheck();
             else
-                makeBackup(folder, Upload::LeftToItself, progress, transfer, replaceable);
+                makeBackup(folder, Upload::LeftToItself, progress, transfer);
         });
 }
 
-bool CloudStorage::keepsBackup(const QString& folder)
+bool CloudStorage::isBackedUp(const QString& folder) const
 {
-    auto last = LastBackup::stored();
-    if (!isPresent(last.identity))
-        return false;
+    const auto identity = LastBackup::stored().identity;
     const CloudBackups backups(folder);
-    const auto turn = backups.takeTurn(m_times.limit);
-    const auto all = backups.all();
-    const auto own = ownAmong(all);
-    // A sync program may bring its own folder later, or have moved it already to make place for a
-    // new one of another computer.
-    if (own.size() < all.size()
-        || !(backups.isWhole(last.identity) || backups.isWholeInDocuments(last.identity)))
-        return false;
-    auto older = own;
-    older.removeAll(last.identity);
-    last.noteAwaited(backups.identities(), older);
-    backups.keep(last.identity, withoutArriving(older, backups));
-    last.noteFolder(folder, backups.identities());
-    last.asksFirst = false;
-    last.store();
-    // The folder may not have answered when the user chose it, or went back to these menus.
-    if (!lastBackupAt())
-        setLastBackupAt(BackupContents(backups.documents()).date());
-    return true;
-}
-
-bool CloudStorage::isContinuedElsewhere() const
-{
-    const auto last = LastBackup::stored();
-    return isPresent(last.identity)
-        && std::ranges::any_of(allBackups(), [&](const CloudBackups::Backup& backup) {
-               // This computer's own one is behind when the user has gone back to earlier menus.
-               return !isOwn(backup)
-                   && last.isContinuedBy(
-                       backup.identity, BackupContents(backup.folder).predecessors());
-           });
+    // A sync program may bring its own folder later.
+    return isPresent(identity)
+        && (backups.isWhole(identity) || backups.isWholeInDocuments(identity));
 }
 
 void CloudStorage::noteCheck()
 {
+    // The folder may not have answered when the user chose it.
+    if (!lastBackupAt())
+        setLastBackupAt(LastBackup::stored().madeAt);
     UserDefaults::standard().setValue(obstacleKey, {});
     UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());
     Log::info("[CloudStorage] Nothing has changed since the last backup");

@@ -11,7 +11,6 @@
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Base/Values/UniqueId.h"
 
 namespace {
@@ -81,19 +80,19 @@ void CloudStorage::restore(const Progress& progress, const RestoreCompletion& co
         [=](const Outcome<void>& outcome) {
             completion(outcome ? Outcome(*restored) : Outcome<Restored>(outcome.error()));
         },
-        [=, this](const QString& folder, const CloudTransfer& transfer) {
+        [=, this](const QString&, const CloudTransfer& transfer) {
             const auto replaced = placeOfReplaced(identity);
             if (!replaced.isEmpty())
-                restoreReplaced(folder, transfer, replaced);
+                restoreReplaced(transfer, replaced);
             else if (isPresent(identity))
                 restored->wasPresent = true;
             else
-                restored->leftOutLinks = restoreFromCloud(folder, transfer, missing, identity);
+                *restored = restoreFromCloud(transfer, missing, identity);
         });
 }
 
-QString CloudStorage::restoreFromCloud(
-    const QString& folder, const CloudTransfer& transfer, Missing missing, const QString& identity)
+CloudStorage::Restored CloudStorage::restoreFromCloud(
+    const CloudTransfer& transfer, Missing missing, const QString& identity)
 {
     const TemporaryItem collected(AppPaths::tmpDirectory() + '/' + uniqueId());
     Files::makeSingleFolder(collected.path);
@@ -102,19 +101,20 @@ QString CloudStorage::restoreFromCloud(
     collectBackup(place, transfer, collected.path);
     const auto present = backupsInCloud().identities();
     transfer.leaveCloud();
-    const auto [date, leftOutLinks] = restoreBackup(collected.path, identity, missing);
-    note([&](LastBackup& last, const QString& restored) {
-        last.configuration
-            = last.part.isEmpty() ? configurationDigest(BackupContents::localFolders()) : restored;
-        last.noteFolder(folder, present);
+    const auto restored = restoreBackup(collected.path, identity, missing);
+    note([&](LastBackup& last, const QString& digest) {
         // Whoever has only a part wants the rest.
-        if (last.isRestored)
-            last.noteRestore(restored, present);
+        if (restored.isPart) {
+            last.configuration = digest;
+        } else {
+            last.configuration = configurationDigest(BackupContents::localFolders());
+            last.noteRestore(digest, present);
+        }
     });
-    setLastBackupAt(date);
-    if (date)
-        UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());
-    return leftOutLinks;
+    setLastBackupAt(LastBackup::stored().madeAt);
+    if (!restored.isPart)
+        noteCheck();
+    return restored;
 }
 
 QString CloudStorage::placeOfReplaced(const QString& identity) const
@@ -124,17 +124,18 @@ QString CloudStorage::placeOfReplaced(const QString& identity) const
     return wanted == replaced.end() ? QString() : wanted->folder;
 }
 
-void CloudStorage::restoreReplaced(
-    const QString& folder, const CloudTransfer& transfer, const QString& replaced)
+void CloudStorage::restoreReplaced(const CloudTransfer& transfer, const QString& replaced)
 {
     const auto present = backupsInCloud().identities();
     transfer.leaveCloud();
+    goBackTo(replaced, present);
+}
+
+void CloudStorage::goBackTo(const QString& replaced, const QStringList& present)
+{
     bringBackReplaced(replaced);
-    note([&](LastBackup& last, const QString& restored) {
-        last.noteFolder(folder, present);
-        last.noteRestore(restored, present);
-    });
-    beginAnew(News::Menus);
+    note([&](LastBackup& last, const QString& digest) { last.noteRestore(digest, present); });
+    setLastBackupAt(LastBackup::stored().madeAt);
 }
 
 void CloudStorage::restoreWithoutCloud(const RestoreCompletion& completion, const QString& identity)
@@ -146,12 +147,7 @@ void CloudStorage::restoreWithoutCloud(const RestoreCompletion& completion, cons
                 const auto replaced = placeOfReplaced(identity);
                 if (replaced.isEmpty())
                     throw CloudStorageError(CloudStorageError::Unavailable);
-                bringBackReplaced(replaced);
-                note([](LastBackup& last, const QString& restored) {
-                    last.noteRestore(restored, last.seen);
-                });
-                // The folder can't tell.
-                setLastBackupAt(LastBackup::stored().madeAt);
+                goBackTo(replaced, LastBackup::stored().seen);
             });
             return Restored();
         });

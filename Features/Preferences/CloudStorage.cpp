@@ -115,27 +115,6 @@ NewBackup collect(const QString& staging, const QString& folder,
     return { names, record, BackupContents::identityOf(Files::contents(snapshot)) };
 }
 
-bool isIn(const QString& folder, const CloudBackups::Backup& backup)
-{
-    return QFileInfo(backup.folder).canonicalFilePath().startsWith(folder + '/');
-}
-
-/// Sync programs, too, bring some late, or the rest of one that has gone.
-bool wasPutBack(const CloudBackups::Backup& backup, const LastBackup& last)
-{
-    if (backup.identity == last.identity)
-        return false;
-    if (backup.hasMenus && last.gone.contains(backup.identity))
-        return true;
-    // Does a replaced one lie where the last one was?
-    if (!backup.folder.endsWith("/Documents"))
-        return false;
-    // The program was ended before it could note that it had made this one.
-    if (BackupContents(backup.folder).predecessors() == last.andPredecessors())
-        return false;
-    return backup.identity != last.forerunner;
-}
-
 }
 
 CloudStorage& CloudStorage::shared()
@@ -158,28 +137,14 @@ bool CloudStorage::isAvailable() const
 void CloudStorage::changeFolder(const QString& path)
 {
     CloudFolder::shared().pick(rootOf(path));
-    beginAnew(News::Folder);
-}
-
-void CloudStorage::beginAnew(News news)
-{
-    if (news == News::Folder)
-        setLastBackupAt(std::nullopt);
-    m_queue.post([=, this] {
+    setLastBackupAt(std::nullopt);
+    m_queue.post([this] {
         try {
-            if (news == News::Folder) {
-                auto last = LastBackup::stored();
-                last.asksFirst = true;
-                last.store();
+            const auto last = LastBackup::stored();
+            for (const auto& backup : allBackups()) {
+                if (backup.identity == last.identity || last.own.contains(backup.identity))
+                    return setLastBackupAt(backup.date);
             }
-            auto backups = allBackups();
-            // Others may have replaced the one of these menus.
-            if (news == News::Menus)
-                backups += look(&CloudBackups::earlier);
-            const auto own
-                = std::ranges::find_if(backups, std::bind_front(&CloudStorage::isOwn, this));
-            setLastBackupAt(own == backups.end() ? std::nullopt : std::optional(own->date));
-            autoBackupIfNeeded(AutoBackup::Now);
         } catch (const std::exception& error) {
             Log::warning("[CloudStorage] The cloud folder can't be read: ", error);
         }
@@ -229,20 +194,6 @@ bool CloudStorage::isRestoreRegretted(const CloudBackups::Backup& newest) const
         && last.restored == configurationDigest(BackupContents::foldersOfUser());
 }
 
-bool CloudStorage::isOwn(const CloudBackups::Backup& backup) const
-{
-    const auto last = LastBackup::stored();
-    // The first version has noted only that it made one.
-    if (!last.isNoted)
-        return lastBackupAt().has_value() && BackupContents(backup.folder).isOfEarlierVersion();
-    if (!last.mayReplace(backup.identity))
-        return false;
-    // Users keep copies of the folder, to go back to them.
-    if (last.asksFirst || !isIn(last.folder, backup))
-        return isPresent(backup.identity);
-    return !wasPutBack(backup, last);
-}
-
 CloudBackups CloudStorage::backupsInCloud()
 {
     return CloudBackups(containerIn(CloudFolder::shared().path()));
@@ -257,66 +208,6 @@ CloudStorage::Backups CloudStorage::look(Backups (CloudBackups::*where)() const)
     return backups->value();
 }
 
-bool CloudStorage::isRecent(const QDateTime& arrival) const
-{
-    using namespace std::chrono;
-    // The clock of a server may be ahead.
-    return abs(milliseconds(arrival.msecsTo(QDateTime::currentDateTime()))) < m_times.arrival;
-}
-
-bool CloudStorage::isArriving(const CloudBackups::Backup& backup) const
-{
-    return !backup.hasMenus && isRecent(backup.lastArrival);
-}
-
-QStringList CloudStorage::ownAmong(const QList<CloudBackups::Backup>& backups) const
-{
-    QStringList own;
-    for (const auto& backup : backups) {
-        if (isOwn(backup))
-            own.append(backup.identity);
-    }
-    return own;
-}
-
-QStringList CloudStorage::withoutArriving(QStringList identities, const CloudBackups& backups) const
-{
-    identities.removeIf([&](const QString& identity) {
-        const auto arrival = backups.lastArrivalOfPart(identity);
-        return arrival && isRecent(*arrival);
-    });
-    return identities;
-}
-
-std::optional<CloudStorage::OthersBackups> CloudStorage::othersBackups() const
-{
-    OthersBackups others;
-    for (const auto& backup : allBackups()) {
-        if (isOwn(backup))
-            continue;
-        if (isArriving(backup))
-            throw CloudStorageError(CloudStorageError::Arriving);
-        others.identities.append(backup.identity);
-        const auto description = LastBackup::describe(backup.computer, backup.date);
-        others.texts.append(backup.hasMenus
-                ? localized("云端文件夹里是另一份备份：%@。", description)
-                : localized("云端文件夹里有一份不完整的备份：%@。", description));
-    }
-    // Half of one may lie in both of its folders.
-    others.texts.removeDuplicates();
-    return others.identities.isEmpty() ? std::nullopt : std::optional(others);
-}
-
-std::optional<QString> CloudStorage::lastBackupText() const
-{
-    const auto date = lastBackupAt();
-    const auto last = LastBackup::stored();
-    if (!date || last.identity.isEmpty())
-        return std::nullopt;
-    return localized(
-        "这台电脑上次备份或恢复的是：%@。", LastBackup::describe(last.computer, *date));
-}
-
 bool CloudStorage::isLastBackupGone() const
 {
     const auto identity = LastBackup::stored().identity;
@@ -329,21 +220,11 @@ bool CloudStorage::isLastBackupGone() const
     return isGone && isGone->value() && LastBackup::stored().identity == identity;
 }
 
-void CloudStorage::refuseOthersBackups(const QStringList& replaceable) const
-{
-    const auto others = othersBackups();
-    const auto isReplaceable
-        = [&](const QString& identity) { return replaceable.contains(identity); };
-    if (others && !std::ranges::all_of(others->identities, isReplaceable))
-        throw CloudStorageError(CloudStorageError::OthersBackup, others->texts.join('\n'));
-}
-
-void CloudStorage::backup(Upload upload, const Progress& progress, const Completion& completion,
-    const QStringList& replaceable)
+void CloudStorage::backup(Upload upload, const Progress& progress, const Completion& completion)
 {
     run(CloudStorageError::BackupFailed, progress, completion,
         [=, this](const QString& folder, const CloudTransfer& transfer) {
-            makeBackup(folder, upload, progress, transfer, replaceable);
+            makeBackup(folder, upload, progress, transfer);
         });
 }
 
@@ -403,13 +284,12 @@ Outcome<void> CloudStorage::outcomeOf(const std::function<void(LeavableWork&)>& 
     return Outcome<void>::failure(CloudStorageError(CloudStorageError::NotAnswering));
 }
 
-void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progress& progress,
-    const CloudTransfer& transfer, const QStringList& replaceable)
+void CloudStorage::makeBackup(
+    const QString& folder, Upload upload, const Progress& progress, const CloudTransfer& transfer)
 {
     if (!CloudFolder::shared().canWrite())
         throw CloudStorageError(CloudStorageError::ReadOnly);
     takePasswordsOut();
-    refuseOthersBackups(replaceable);
     // Before the copies: what changes meanwhile is for the next backup.
     const auto configuration = configurationDigest(BackupContents::localFolders());
 
@@ -426,36 +306,23 @@ void CloudStorage::makeBackup(const QString& folder, Upload upload, const Progre
     const auto backup = collect(staging.path, incoming.path, progress, transfer);
     {
         const auto turn = backups.takeTurn(m_times.limit);
-        // Another one may have arrived meanwhile.
-        refuseOthersBackups(replaceable);
-        const auto own = ownAmong(backups.all());
         transfer.requireWaiter();
         auto last = LastBackup::stored();
+        const auto old = last.own;
         // A kill must not leave one that nobody has made.
-        last.replaceable.append(backup.identity);
+        last.own.append(backup.identity);
         last.store();
-        last.noteAwaited(backups.identities(), own + replaceable);
-        backups.replace(withoutArriving(own + replaceable, backups), backup.identity);
-        // Plugins may have changed something between a restore and the look at it.
-        if (!last.isRestored && last.configuration == configuration)
+        const auto replaced = backups.replace(old, backup.identity);
+        if (replaced.contains(last.identity) && last.configuration == configuration)
             backups.removeEarlier(last.identity);
         waitForDisk(folder);
         transfer.requireWaiter();
-        // A sync program may go on bringing the replaced ones.
-        LastBackup made {
-            .identity = backup.identity,
+        last.own.removeIf([&](const QString& identity) { return replaced.contains(identity); });
+        const LastBackup made { .identity = backup.identity,
             .configuration = configuration,
             .computer = backup.record.computer,
-            .replaceable = own + replaceable,
-            .predecessors = last.andPredecessors(),
-            .folder = folder,
-            .gone = last.gone,
-            .awaited = last.awaited,
             .madeAt = backup.record.date,
-        };
-        if (!made.awaited.isEmpty())
-            made.replaceable.append(made.awaited);
-        made.noteGone(backups.identities());
+            .own = last.own };
         made.store();
     }
 

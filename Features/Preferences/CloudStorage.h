@@ -21,6 +21,8 @@ public:
     struct Restored {
         /// This computer had just that already.
         bool wasPresent = false;
+        /// The sync program hadn't brought the rest.
+        bool isPart = false;
         /// Names what held links that lead elsewhere: these are left out. Empty when there were
         /// none.
         QString leftOutLinks;
@@ -44,8 +46,7 @@ public:
     std::optional<QDateTime> lastBackupAt() const;
     void setLastBackupAt(const std::optional<QDateTime>& date);
     /// When this computer last had nothing to back up. That may be long after the last backup,
-    /// since the automatic one makes none as long as nothing changes: the other computers would
-    /// have to ask about it.
+    /// since the automatic one makes none as long as nothing changes.
     std::optional<QDateTime> lastCheckAt() const;
     /// Whether anything has changed since this computer has made or restored a backup.
     bool hasChanges() const;
@@ -55,25 +56,12 @@ public:
     /// there? Whoever restores again regrets it, and wants back what it has replaced.
     bool isRestoreRegretted(const CloudBackups::Backup& newest) const;
 
-    /// Those in the cloud folder that this computer hasn't made or restored last. They may be all
-    /// that is left of the menus of another computer, or of a lost database.
-    struct OthersBackups {
-        QStringList identities;
-        /// Tell whose they are.
-        QStringList texts;
-    };
-    /// Reads the cloud folder. Throws while one is on its way: only its menus tell whose it is, and
-    /// nobody could agree to lose it.
-    std::optional<OthersBackups> othersBackups() const;
-    /// The newest first. There are several when computers have backed up at the same time. Reads
-    /// the cloud folder.
+    /// The newest first, one of each computer. Reads the cloud folder.
     QList<CloudBackups::Backup> restorableBackups() const;
     /// Those that others have replaced in the cloud folder, and what this computer had before its
     /// restores. Both for `restore()`, the newest first, and without what it has now.
     QList<CloudBackups::Backup> earlierBackups() const;
     QList<CloudBackups::Backup> replacedConfigurations() const;
-    /// A sentence about the one that this computer has made or restored last.
-    std::optional<QString> lastBackupText() const;
     /// Has the last backup left the folder, and isn't among the earlier ones there either? Reads
     /// the cloud folder.
     bool isLastBackupGone() const;
@@ -83,16 +71,15 @@ public:
     bool isAutoBackupLate() const;
 
     /// Backs up changes in the background when the user wants that, once a day. See `backup()`.
-    void autoBackupIfNeeded(AutoBackup when, const QStringList& replaceable = {});
+    void autoBackupIfNeeded(AutoBackup when);
 
     /// For users who may be doing something else. A click leads to the settings of the backup.
     static void notify(const QString& title, const QString& text);
 
     // Both callbacks are called on the main queue, the second one once. Without a cloud folder it
     // is called before these return, unless a replaced configuration is to be restored.
-    /// Replaces backups of others only when the user has agreed to these, by their identities.
-    void backup(Upload upload, const Progress& progress, const Completion& completion,
-        const QStringList& replaceable = {});
+    /// Replaces what this computer has backed up before, and leaves those of others alone.
+    void backup(Upload upload, const Progress& progress, const Completion& completion);
     /// Without an identity, the newest one. Replaced configurations need no cloud folder.
     void restore(const Progress& progress, const RestoreCompletion& completion,
         Missing missing = Missing::Refused, const QString& identity = {});
@@ -112,31 +99,17 @@ private:
     /// A failure, too, when the cloud folder has stopped answering.
     Outcome<void> outcomeOf(const std::function<void(LeavableWork& attempt)>& work);
     void makeBackup(const QString& folder, Upload upload, const Progress& progress,
-        const CloudTransfer& transfer, const QStringList& replaceable);
-    void refuseOthersBackups(const QStringList& replaceable) const;
+        const CloudTransfer& transfer);
     static CloudBackups backupsInCloud();
     using Backups = QList<CloudBackups::Backup>;
     /// Throws when the cloud folder doesn't answer.
     Backups look(Backups (CloudBackups::*where)() const) const;
     Backups allBackups() const { return look(&CloudBackups::all); }
-    bool isOwn(const CloudBackups::Backup& backup) const;
-    bool isArriving(const CloudBackups::Backup& backup) const;
-    QStringList ownAmong(const QList<CloudBackups::Backup>& backups) const;
-    bool isRecent(const QDateTime& arrival) const;
-    /// Whatever has gone may be on its way back, because somebody wants it. And the rest of one
-    /// that is set aside would still come to its old place.
-    QStringList withoutArriving(QStringList identities, const CloudBackups& backups) const;
-    enum class News { Folder, Menus };
-    /// Looks whether the present menus are backed up in the present folder.
-    void beginAnew(News news);
 
     // The automatic backup: CloudStorage+AutoBackup.cpp
     bool isAutoBackupDue() const;
-    /// When the folder holds what this computer has, and nothing of others, older ones of this
-    /// computer go, as they would with a new one.
-    bool keepsBackup(const QString& folder);
-    /// Has another computer gone on from all that this one has?
-    bool isContinuedElsewhere() const;
+    /// Does the folder hold just what this computer has?
+    bool isBackedUp(const QString& folder) const;
     void noteCheck();
     /// Most failures pass: a disk isn't connected, or a network is away.
     void noteFailure(const CloudStorageError& error);
@@ -145,13 +118,12 @@ private:
 
     // CloudStorage+Restore.cpp
     QString placeOf(const QString& identity) const;
-    /// Answers the left-out links.
-    QString restoreFromCloud(const QString& folder, const CloudTransfer& transfer, Missing missing,
-        const QString& identity);
+    Restored restoreFromCloud(
+        const CloudTransfer& transfer, Missing missing, const QString& identity);
     /// The folder of such a configuration. Empty when it is none.
     QString placeOfReplaced(const QString& identity) const;
-    void restoreReplaced(
-        const QString& folder, const CloudTransfer& transfer, const QString& replaced);
+    void restoreReplaced(const CloudTransfer& transfer, const QString& replaced);
+    void goBackTo(const QString& replaced, const QStringList& present);
     void restoreWithoutCloud(const RestoreCompletion& completion, const QString& identity);
 
     const CloudTransfer::Times m_times;

@@ -19,11 +19,6 @@ QString CloudStorageError::text() const
     case ReadOnly: return localized("云端文件夹不可写入，请检查它的权限");
     case NotAnswering:
         return localized("云端文件夹没有响应。请检查它的磁盘或网络，或选择另一个文件夹。");
-    case OthersBackup: return message;
-    case Arriving:
-        return localized(
-            "云端文件夹里有一份备份还没有同步完。请等同步软件完成后再备份。如果三天都没有"
-            "新文件，就可以替换它。");
     case Incomplete: return localized("备份还没有同步完整，缺少：%@", message);
     case Replaced: return localized("恢复失败：%@", localized("这份备份刚刚被替换"));
     }

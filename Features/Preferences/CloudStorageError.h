@@ -12,10 +12,6 @@ public:
         ContainerNotFound,
         ReadOnly,
         NotAnswering,
-        /// A new backup would replace one that this computer doesn't know.
-        OthersBackup,
-        /// It would replace one that nobody can judge yet.
-        Arriving,
         /// The sync program hasn't brought all of the backup yet.
         Incomplete,
         /// The chosen one isn't there any more.
@@ -26,6 +22,6 @@ public:
     QString text() const override;
 
     Reason reason;
-    /// What went wrong, whose backup it is or what is missing.
+    /// What went wrong or is missing.
     QString message;
 };

@@ -15,8 +15,6 @@ public:
         std::chrono::milliseconds pause { 300 };
         /// For one file.
         std::chrono::milliseconds limit { 180'000 };
-        /// For the next file of a backup. Computers may be off over a weekend.
-        std::chrono::milliseconds arrival { std::chrono::days(3) };
     };
 
     CloudTransfer(Progress progress, Times times, LeavableWork& work);

@@ -127,9 +127,7 @@ Change changeOf(const QString& replaced, const QString& digest)
     auto database = openCopy(replaced + '/' + BackupContents::databaseName());
     const auto before = LastBackup::in(database).value_or(LastBackup());
     const auto now = LastBackup::stored();
-    // The other computer may have replaced it before the rest had come.
-    const auto restored = QStringList { now.identity, now.part } + now.predecessors;
-    if (!before.part.isEmpty() && restored.contains(before.part)
+    if (!before.part.isEmpty() && (before.part == now.identity || before.part == now.part)
         && before.configuration == digestOfCopy(replaced, BackupContents::foldersOfUser()))
         return Change::RestOfBackup;
     return digest == configurationDigest(BackupContents::localFolders()) ? Change::None

@@ -24,7 +24,7 @@ QString nameFor(const QString& digest)
     return QString::fromLatin1(Digest::of(digest.toUtf8()).toHex());
 }
 
-/// The newest first. All of them are one line.
+/// The newest first.
 QList<BackupThinning::Copy> copies()
 {
     QList<BackupThinning::Copy> copies;
@@ -36,11 +36,6 @@ QList<BackupThinning::Copy> copies()
         copies.append({ folder, name, {}, contents.date(), contents.size() });
     }
     std::ranges::stable_sort(copies, std::greater(), &BackupThinning::Copy::date);
-    QStringList older;
-    for (auto copy = copies.rbegin(); copy != copies.rend(); ++copy) {
-        copy->predecessors = older;
-        older.append(copy->identity);
-    }
     return copies;
 }
 

@@ -52,6 +52,10 @@ RestoreChoice RestoreChoice::present()
     std::ranges::stable_sort(
         items.begin() + backups.size(), items.end(), std::greater(), &Item::date);
 
+    // Who has just backed up wants what another computer has.
+    if (backups.size() > 1 && storage.isPresent(backups.first().identity)
+        && LastBackup::stored().own.contains(backups.first().identity))
+        items.move(1, 0);
     // Otherwise the newest backup stays first, also when this computer has it.
     if (!backups.isEmpty() && !replaced.isEmpty() && storage.isRestoreRegretted(backups.first())) {
         const auto regretted = std::ranges::find(items, replaced.first().identity, &Item::identity);

@@ -222,52 +222,11 @@ void PreferencesDataViewController::lookForLastBackup()
         });
 }
 
-void PreferencesDataViewController::askBeforeReplacing(
-    std::function<void(const QStringList&)> goOn, std::function<void()> cancel)
-{
-    using Others = std::optional<CloudStorage::OthersBackups>;
-    inBackground(
-        this, [] { return CloudStorage::shared().othersBackups(); },
-        [=, this](const Outcome<Others>& others) {
-            if (!others) {
-                cancel();
-                return Alert::tell(
-                    view(), localized("备份失败"), others.errorText(), Alert::Style::Warning);
-            }
-            if (!others.value())
-                return goOn({});
-            const auto last = CloudStorage::shared().lastBackupText();
-            const Alert question {
-                .message = localized("替换已有的备份？"),
-                .detail = others.value()->texts.join('\n') + (last ? '\n' + *last : QString())
-                    + "\n\n"
-                    + localized(
-                        "新备份会替换文件夹里所有的备份。被替换的通常会保留几周，这期间可以用"
-                        "「恢复」取回。"),
-                .style = Alert::Style::Warning,
-                .buttons = { localized("替换"), localized("取消") },
-                .warnsOfLoss = true,
-            };
-            question.ask(view(), [=, replaceable = others.value()->identities](int button) {
-                if (button == 0)
-                    goOn(replaceable);
-                else
-                    cancel();
-            });
-        });
-}
-
 void PreferencesDataViewController::backupClicked()
 {
     if (m_isTransferring)
         return;
     setTransferring(true);
-    askBeforeReplacing([this](const QStringList& replaceable) { backup(replaceable); },
-        [this] { setTransferring(false); });
-}
-
-void PreferencesDataViewController::backup(const QStringList& replaceable)
-{
     CloudStorage::shared().backup(
         CloudStorage::Upload::Awaited,
         [self = QPointer(this)](const QString& status) {
@@ -275,18 +234,12 @@ void PreferencesDataViewController::backup(const QStringList& replaceable)
                 self->setTransferStatus(status);
         },
         [self = QPointer(this)](const Outcome<void>& outcome) {
-            if (!self)
-                return;
-            // Another one has arrived since the user was asked.
-            if (self->canAskAbout(outcome.error(), CloudStorageError::OthersBackup)) {
-                self->setTransferring(false);
-                return self->backupClicked();
-            }
-            self->finish(outcome,
-                { localized("备份成功"), localized("已成功备份到 iCloud"), localized("备份成功") },
-                { localized("备份失败"), {}, localized("iCloud 备份失败") });
-        },
-        replaceable);
+            if (self)
+                self->finish(outcome,
+                    { localized("备份成功"), localized("已成功备份到 iCloud"),
+                        localized("备份成功") },
+                    { localized("备份失败"), {}, localized("iCloud 备份失败") });
+        });
 }
 
 void PreferencesDataViewController::restoreClicked()
@@ -348,33 +301,31 @@ void PreferencesDataViewController::restore(const QString& identity, CloudStorag
             if (self)
                 self->setTransferStatus(status);
         },
-        [self = QPointer(this), identity, missing](
-            const Outcome<CloudStorage::Restored>& restored) {
+        [self = QPointer(this), identity](const Outcome<CloudStorage::Restored>& restored) {
             if (!self)
                 return;
-            if (self->canAskAbout(restored.error(), CloudStorageError::Incomplete))
+            const auto error = errorAs<CloudStorageError>(restored.error());
+            if (error && error->reason == CloudStorageError::Incomplete
+                && self->view()->window()->isVisible())
                 return self->askForPartOfBackup(identity, restored.errorText());
             // Reads all files of the plugins.
-            inBackground(self.get(), refusedPlugins,
-                [self, restored, missing](const Outcome<QStringList>& refused) {
-                    self->finishRestore(
-                        restored, refused ? refused.value() : QStringList(), missing);
+            inBackground(
+                self.get(), refusedPlugins, [self, restored](const Outcome<QStringList>& refused) {
+                    self->finishRestore(restored, refused ? refused.value() : QStringList());
                 });
         },
         missing, identity);
 }
 
-void PreferencesDataViewController::finishRestore(const Outcome<CloudStorage::Restored>& restored,
-    const QStringList& refusedPlugins, CloudStorage::Missing missing)
+void PreferencesDataViewController::finishRestore(
+    const Outcome<CloudStorage::Restored>& restored, const QStringList& refusedPlugins)
 {
     if (restored && restored.value().wasPresent)
         return finish({},
             { localized("无需恢复"), localized("这就是这台电脑现有的配置，没有改动。"),
                 localized("无需恢复") },
             {});
-    // The rest may have come since the user was asked.
-    const bool isPart
-        = missing == CloudStorage::Missing::LeftOut && !CloudStorage::shared().lastBackupAt();
+    const bool isPart = restored && restored.value().isPart;
     auto text = isPart ? localized("已恢复备份中已同步的部分。等同步软件完成后，请再恢复一次。")
                        : localized("已成功从 iCloud 恢复");
     const auto names = refusedPlugins.join(", ");
@@ -412,31 +363,13 @@ void PreferencesDataViewController::askForPartOfBackup(const QString& identity, 
 
 void PreferencesDataViewController::autoBackupClicked(bool isOn)
 {
-    if (isOn)
-        askBeforeReplacing(
-            [this](const QStringList& replaceable) { setAutoBackup(true, replaceable); },
-            [this] { setAutoBackup(false); });
-    else
-        setAutoBackup(false);
-}
-
-void PreferencesDataViewController::setAutoBackup(bool isOn, const QStringList& replaceable)
-{
     if (!store([&] { CloudStorage::shared().setAutoBackupEnabled(isOn); }))
         return;
     Log::info("[Preferences] iCloud auto backup: ", isOn);
     refreshControls();
     if (isOn)
-        GlobalQueue::post([replaceable] {
-            CloudStorage::shared().autoBackupIfNeeded(CloudStorage::AutoBackup::Now, replaceable);
-        });
-}
-
-bool PreferencesDataViewController::canAskAbout(
-    const std::exception_ptr& failure, CloudStorageError::Reason reason)
-{
-    const auto error = errorAs<CloudStorageError>(failure);
-    return error && error->reason == reason && view()->window()->isVisible();
+        GlobalQueue::post(
+            [] { CloudStorage::shared().autoBackupIfNeeded(CloudStorage::AutoBackup::Now); });
 }
 
 void PreferencesDataViewController::setTransferring(bool isTransferring)

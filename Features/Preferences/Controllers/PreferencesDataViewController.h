@@ -26,24 +26,16 @@ private:
     /// Screen readers say only what the keys come to.
     void describeState();
 
-    /// Goes on at once when there is no backup of other menus, else with the identities of those
-    /// that may be replaced.
-    void askBeforeReplacing(
-        std::function<void(const QStringList& replaceable)> goOn, std::function<void()> cancel);
     void backupClicked();
-    void backup(const QStringList& replaceable);
     void restoreClicked();
     /// Also asks for one of several.
     void askBeforeRestoring(const RestoreChoice& choice);
     void restore(const QString& identity, CloudStorage::Missing missing);
-    void finishRestore(const Outcome<CloudStorage::Restored>& restored,
-        const QStringList& refusedPlugins, CloudStorage::Missing missing);
+    void finishRestore(
+        const Outcome<CloudStorage::Restored>& restored, const QStringList& refusedPlugins);
     void askForPartOfBackup(const QString& identity, const QString& text);
     void autoBackupClicked(bool isOn);
-    void setAutoBackup(bool isOn, const QStringList& replaceable = {});
 
-    /// Has it failed for a reason that a question in the open window can settle?
-    bool canAskAbout(const std::exception_ptr& failure, CloudStorageError::Reason reason);
     void setTransferring(bool isTransferring);
     void setTransferStatus(const QString& status);
     struct Texts {

@@ -175,8 +175,7 @@ class CloudStorageTest : public QObject {
     Q_OBJECT
 
     TestContainer m_container;
-    /// Nothing that lies in the folder is on its way any more.
-    CloudStorage m_storage { { .pause = 1ms, .limit = 2s, .arrival = 0ms } };
+    CloudStorage m_storage { { .pause = 1ms, .limit = 2s } };
 
     QString cloud() const { return m_container.path("cloud"); }
     QString container() const { return cloud() + "/iCloud.net.brenlow.Tevolta.pro"; }
@@ -202,10 +201,10 @@ class CloudStorageTest : public QObject {
             return "never ended";
         return *text;
     }
-    QString backup(Upload upload = Upload::LeftToItself, const QStringList& replaceable = {})
+    QString backup(Upload upload = Upload::LeftToItself)
     {
         return ended([&](const auto& progress, const auto& completion) {
-            m_storage.backup(upload, progress, completion, replaceable);
+            m_storage.backup(upload, progress, completion);
         });
     }
     /// Answers what lies in the folder then.
@@ -237,9 +236,8 @@ class CloudStorageTest : public QObject {
     void choose(const QString& folder)
     {
         m_storage.changeFolder(folder);
-        // They wait for the look at the folder, and for the automatic backup after it.
-        for (int round = 0; round < 2; ++round)
-            restore(Missing::Refused, "none");
+        // Waits for the look at the folder.
+        restore(Missing::Refused, "none");
     }
     /// The newest of those that were replaced on this computer.
     QString replaced()
@@ -254,10 +252,13 @@ class CloudStorageTest : public QObject {
             identities.append(backup.identity);
         return identities;
     }
-    QStringList others()
+    /// What lies in the folder for each computer, the newest first.
+    QStringList present()
     {
-        const auto others = inBackground([this] { return m_storage.othersBackups(); });
-        return others ? others->identities : QStringList();
+        QStringList identities;
+        for (const auto& backup : inBackground([this] { return m_storage.restorableBackups(); }))
+            identities.append(backup.identity);
+        return identities;
     }
 
     /// What each computer remembers of its backups. It also has its own replaced configurations.
@@ -464,6 +465,7 @@ return Tool
 
     void protectedFoldersLeaveNothing()
     {
+        startAnew();
         mark("old");
         const auto folder = AppPaths::pluginDataDirectory() + "/protected";
         Files::makeFolder(folder);
@@ -684,26 +686,20 @@ return Tool
         Files::createFile(AppPaths::pluginDataDirectory(pluginId) + "/started", "");
         QVERIFY(!m_storage.isPresent(theirs.identity));
         QVERIFY(m_storage.isRestoreRegretted(theirs));
-        m_storage.changeFolder(elsewhere);
-        // Waits for the look at the folder.
-        restore(Missing::Refused, "none");
+        choose(elsewhere);
         QVERIFY(!m_storage.isRestoreRegretted(m_storage.restorableBackups().first()));
         m_storage.changeFolder(cloud());
         QCOMPARE(restore(Missing::Refused, mine), "");
         QCOMPARE(marks(), all("mine"));
-        // The backup is that of the other computer again.
-        QCOMPARE(others(), Files::list(separate()));
 
         switchTo("A");
         QCOMPARE(restore(), "");
         QCOMPARE(marks(), all("theirs"));
         QCOMPARE(restore(Missing::Refused, replaced()), "");
         QCOMPARE(marks(), all("mine"));
-        // The backup is A's own, and will stay among the earlier ones.
-        QCOMPARE(others(), QStringList());
 
         // Whoever chooses another folder wants what is in it.
-        QCOMPARE(backup(Upload::LeftToItself, others()), "");
+        QCOMPARE(backup(), "");
         mark("newer");
         m_storage.changeFolder(elsewhere);
         QCOMPARE(restore(), "");
@@ -735,22 +731,19 @@ return Tool
         mark("spoilt again");
         QVERIFY(!regretsRestore());
 
-        // These are this computer's own, so nobody is asked about them.
-        m_storage.setAutoBackupEnabled(true);
         for (const auto* menus : { "spoilt", "spoilt again", "spoilt" }) {
             QCOMPARE(restore(Missing::Refused, replaced()), "");
             QCOMPARE(marks(), all(menus));
-            QTRY_COMPARE(earlier().contains(good), true);
         }
         mark("changed");
         QCOMPARE(restore(Missing::Refused, good), "");
         QCOMPARE(marks(), all("good"));
         QVERIFY(!m_storage.isLastBackupGone());
+        QCOMPARE(restore(Missing::Refused, replaced()), "");
         // Other computers get what the user has gone back to.
-        m_storage.autoBackupIfNeeded(AutoBackup::Now);
-        QTRY_VERIFY(LastBackup::stored().identity != good);
-        QCOMPARE(Files::list(separate()), QStringList(LastBackup::stored().identity));
-        QVERIFY(!m_storage.autoBackupObstacle());
+        backUpAutomatically();
+        QCOMPARE(present(), QStringList(LastBackup::stored().identity));
+        QVERIFY(earlier().contains(good));
         m_storage.setAutoBackupEnabled(false);
     }
 
@@ -767,8 +760,10 @@ return Tool
         QCOMPARE(proposed(), LastBackup::stored().identity);
         switchTo("B");
         mark("theirs");
-        QCOMPARE(backup(Upload::LeftToItself, others()), "");
+        QCOMPARE(backup(), "");
         const auto theirs = LastBackup::stored().identity;
+        // Nobody wants to restore what this computer has just backed up.
+        QCOMPARE(proposed(), present().last());
         switchTo("A");
         mark("mine");
         QCOMPARE(restore(), "");
@@ -781,8 +776,7 @@ return Tool
         // The backup of these menus is among the earlier ones.
         QCOMPARE(restore(Missing::Refused, replaced()), "");
         QCOMPARE(marks(), all("mine"));
-        QTRY_COMPARE(m_storage.lastBackupAt(), mine);
-        QCOMPARE(others(), QStringList(theirs));
+        QCOMPARE(m_storage.lastBackupAt(), mine);
     }
 
     void randomStepsLoseNothing_data()
@@ -824,7 +818,7 @@ return Tool
             wanted.append(menus);
             const auto choice = restorable();
             if (choice.isEmpty() || random.bounded(2) == 0) {
-                QCOMPARE(backup(Upload::LeftToItself, others()), "");
+                QCOMPARE(backup(), "");
             } else {
                 const auto& chosen = choice[random.bounded(choice.size())];
                 menus = markIn(chosen);
@@ -846,14 +840,12 @@ return Tool
     void replacedBackupsAreThinnedOut()
     {
         const QDateTime today({ 2026, 3, 4 }, { 12, 0 });
-        const BackupThinning::Copy theirs { "theirs", "theirs", {}, today.addDays(-60), 1 };
+        const BackupThinning::Copy theirs { "theirs", "theirs", "B", today.addDays(-60), 1 };
         const auto keptAfterDays = [&](qint64 size) {
             QList<BackupThinning::Copy> copies { theirs };
-            QStringList predecessors;
             for (int day = -90; day <= 0; ++day) {
                 const auto name = QString::number(-day);
-                copies.append({ name, name, predecessors, today.addDays(day), size });
-                predecessors.prepend(name);
+                copies.append({ name, name, "A", today.addDays(day), size });
                 const auto needless = BackupThinning(copies).needless(today.addDays(day));
                 copies.removeIf([&](const auto& copy) { return needless.contains(copy.folder); });
             }
@@ -870,7 +862,7 @@ return Tool
         QCOMPARE(names(keptAfterDays(400'000'000)), "theirs 2 1 0");
         QList<BackupThinning::Copy> ofToday;
         for (int minute = 0; minute < 20; ++minute)
-            ofToday.append({ "copy", "any", { "any" }, today.addSecs(-60 * minute), 1 });
+            ofToday.append({ "copy", "any", "A", today.addSecs(-60 * minute), 1 });
         QCOMPARE(BackupThinning(ofToday).needless(today), QStringList());
         const BackupThinning thinning(copies);
         QCOMPARE(thinning.inTheWay(1'500'000), QStringList({ "30", "23" }));
@@ -894,7 +886,7 @@ return Tool
         QStringList made;
         const auto backUp = [&](const QString& menus) {
             mark(menus);
-            QCOMPARE(backup(Upload::LeftToItself, others()), "");
+            QCOMPARE(backup(), "");
             made.append(LastBackup::stored().identity);
         };
         backUp("theirs");
@@ -903,10 +895,11 @@ return Tool
         backUp("second");
         disk.room = 2 * BackupContents::localSize() - 1;
         backUp("third");
-        QCOMPARE(earlier(), QStringList({ made[2], made[0] }));
+        QCOMPARE(earlier(), QStringList(made[2]));
         backUp("fourth");
         disk.room = Disk::real;
-        QCOMPARE(earlier(), QStringList({ made[3], made[0] }));
+        QCOMPARE(earlier(), QStringList(made[3]));
+        QCOMPARE(present(), QStringList({ made[4], made[0] }));
         switchTo("A");
     }
 
@@ -919,21 +912,12 @@ return Tool
         QTest::newRow("no plugin data in the backup") << false << false << "mine";
         QTest::newRow("plugin data comes later") << false << true << "mine";
         QTest::newRow("nothing else has changed") << false << true << "theirs";
-        QTest::newRow("a newer backup comes later") << false << true << "mine";
     }
     void allOfTheReplacedComesBack()
     {
         startAnew();
         mark("theirs");
         QCOMPARE(backup(), "");
-        const auto newer = m_container.path("newer");
-        if (QTest::currentDataTag() == QByteArray("a newer backup comes later")) {
-            const auto first = m_container.path("first");
-            Files::copy(container(), first);
-            QCOMPARE(backup(), "");
-            Files::move(container(), newer);
-            Files::move(first, container());
-        }
         QFETCH(QString, menus);
         mark(menus);
         Files::replaceContents(AppPaths::pluginDataDirectory() + "/data", "mine@");
@@ -953,12 +937,7 @@ return Tool
         if (comesLater) {
             // Plugins write when they are loaded.
             Files::replaceContents(AppPaths::pluginDataDirectory(pluginId) + "/started", "");
-            if (Files::isTaken(newer)) {
-                PluginFolder::discard(container());
-                Files::move(newer, container());
-            } else {
-                Files::move(disk, documents() + "/PluginData");
-            }
+            Files::move(disk, documents() + "/PluginData");
             QCOMPARE(restore(), "");
             QCOMPARE(marks(), all("theirs"));
         } else {
@@ -1068,8 +1047,8 @@ return Tool
         cloudFolder.folder = cloud();
         QVERIFY(isUnanswered(backup()));
         serverIsBack.give(true);
-        QTRY_VERIFY(!isUnanswered(backup()));
         QCOMPARE(LastBackup::stored().identity, identity);
+        QTRY_VERIFY(!isUnanswered(backup()));
         QCOMPARE(marks(), all("new"));
     }
 
@@ -1159,41 +1138,42 @@ return Tool
         QCOMPARE(notifications.posted().size(), told);
     }
 
-    void othersBackupsStay_data()
+    void eachComputerReplacesItsOwn_data()
     {
         QTest::addColumn<QString>("steps");
-        QTest::addColumn<bool>("isReplaced");
-        const auto row = [](const char* steps, bool isReplaced) {
-            QTest::newRow(steps) << steps << isReplaced;
+        QTest::addColumn<QString>("present");
+        const auto row = [](const char* steps, const char* present) {
+            QTest::newRow(steps) << steps << present;
         };
-        row("A backs up, A continues", true);
-        row("A backs up, B continues", false);
-        row("A backs up, B restores, B continues", true);
-        row("A backs up, B restores, B backs up, A continues", false);
-        row("A backs up, B restores, A backs up, B changes, B continues", false);
-        row("A backs up, B restores, A backs up, B restores, B continues", true);
-        row("A backs up, A loses, A continues", false);
-        // Earlier versions remember less.
-        row("A backs up, A updates, A continues", true);
-        row("A backs up, A updates, B backs up, A continues", false);
+        row("A backs up, A backs up", "A2");
+        row("A backs up, B backs up", "B2 A1");
+        row("A backs up, B backs up, A backs up, B backs up", "B4 A3");
+        row("A backs up, B restores, B backs up", "B3 A1");
+        row("A backs up, B backs up, A restores, A backs up, A backs up", "A5 B2");
+        // It would be replaced by the menus of a new program.
+        row("A backs up, A loses, A backs up", "A3 A1");
+        // The first version of the program has kept nothing but `Documents`.
+        row("A backs up, A updates, A backs up, A backs up", "A4 A1");
     }
-    void othersBackupsStay()
+    void eachComputerReplacesItsOwn()
     {
         QFETCH(QString, steps);
-        QFETCH(bool, isReplaced);
         RecordingNotifications notifications;
         startAnew();
         m_memories.clear();
+        QMap<QString, QString> made;
+        int number = 0;
         for (const auto& step : steps.split(", ")) {
+            ++number;
             switchTo(step.section(' ', 0, 0));
             const auto act = step.section(' ', 1);
             if (act == "backs up") {
-                mark(m_computer);
-                QCOMPARE(backup(Upload::LeftToItself, others()), "");
+                const auto name = m_computer + QString::number(number);
+                mark(name);
+                backUpAutomatically();
+                made.insert(LastBackup::stored().identity, name);
             } else if (act == "restores") {
                 QCOMPARE(restore(), "");
-            } else if (act == "changes") {
-                mark("changed");
             } else if (act == "loses") {
                 AppDatabase::shared().close();
                 Files::remove(AppDatabase::defaultDatabaseURL());
@@ -1204,76 +1184,29 @@ return Tool
                 });
                 PluginFolder::discard(separate());
                 makeEarlier(documents());
+                made.insert(present().first(), made.first());
             }
         }
-        const auto database = [&] { return Files::contents(documents() + "/Tevolta.db"); };
-        const auto old = database();
-        mark("continued");
-        m_storage.setAutoBackupEnabled(true);
-        for (int round = 0; round < 2 && !isReplaced; ++round) {
-            m_storage.autoBackupIfNeeded(AutoBackup::Now);
-            QTRY_COMPARE(notifications.posted().size(), 1);
-            QVERIFY(m_storage.autoBackupObstacle());
+        QStringList names;
+        for (const auto& identity : present())
+            names.append(made.value(identity, "?"));
+        QFETCH(QString, present);
+        QCOMPARE(names.join(' '), present);
+        QCOMPARE(notifications.posted().size(), 0);
+        // Sync programs leave the empty folders of the replaced ones behind.
+        for (const auto& identity : earlier())
+            Files::makeFolder(separate() + '/' + identity + "/Resources");
+        QCOMPARE(this->present().size(), names.size());
+        for (const auto& identity : earlier() + this->present()) {
+            QCOMPARE(restore(Missing::Refused, identity), "");
+            QCOMPARE(marks(), all(made.value(identity)));
         }
-        QCOMPARE(backup().isEmpty(), isReplaced);
-        QCOMPARE(database() != old, isReplaced);
-        QCOMPARE(backup(Upload::LeftToItself, others()), "");
-        QVERIFY(!m_storage.autoBackupObstacle());
-        // Also one that an earlier version has made. Sync programs leave its empty folders behind.
-        const auto replaced = BackupContents::identityOf(old);
-        Files::makeFolder(separate() + '/' + replaced + "/Resources");
-        QVERIFY(earlier().contains(replaced));
+        m_storage.setAutoBackupEnabled(false);
         switchTo("A");
     }
 
-    void arrivingBackupsStay_data()
+    void unchangedMenusNeedNoNewBackup()
     {
-        QTest::addColumn<bool>("hasHalfOfMenus");
-        QTest::newRow("no database") << false;
-        QTest::newRow("half of the database") << true;
-    }
-    void arrivingBackupsStay()
-    {
-        QFETCH(bool, hasHalfOfMenus);
-        RecordingNotifications notifications;
-        startAnew();
-        mark("theirs");
-        QCOMPARE(backup(), "");
-        const auto theirs = separate() + '/' + Files::list(separate()).first();
-        const auto database = Files::contents(theirs + "/Tevolta.db");
-        startAnew();
-        Files::makeFolder(theirs + "/Resources");
-        // Sync programs give files their old dates.
-        Files::createFile(theirs + "/Resources/file", "first");
-        QFile file(theirs + "/Resources/file");
-        QVERIFY(file.open(QIODevice::ReadWrite)
-            && file.setFileTime(
-                QDateTime::fromSecsSinceEpoch(0), QFileDevice::FileModificationTime));
-        file.close();
-        if (hasHalfOfMenus)
-            Files::createFile(theirs + "/Tevolta.db", database.left(database.size() / 2));
-
-        CloudStorage storage { { .pause = 1ms, .limit = 2s } };
-        storage.setAutoBackupEnabled(true);
-        storage.autoBackupIfNeeded(AutoBackup::Now);
-        const auto agreed = ended([&](const auto& progress, const auto& completion) {
-            storage.backup(Upload::LeftToItself, progress, completion, others());
-        });
-        QVERIFY2(agreed.contains("还没有同步完"), qPrintable(agreed));
-        QVERIFY(!storage.autoBackupObstacle());
-        QVERIFY(Files::exists(theirs + "/Resources/file"));
-
-        // Something is wrong when it takes days.
-        m_storage.autoBackupIfNeeded(AutoBackup::Now);
-        QTRY_COMPARE(notifications.posted().size(), 1);
-        QVERIFY(m_storage.autoBackupObstacle()->contains("不完整的备份"));
-        QCOMPARE(backup(Upload::LeftToItself, others()), "");
-    }
-
-    /// A new backup would make the other computer ask.
-    void unchangedMenusKeepTheirBackup()
-    {
-        RecordingNotifications notifications;
         startAnew();
         m_memories.clear();
         mark("old");
@@ -1293,156 +1226,21 @@ return Tool
         // Under another name the folder is the same.
         const auto link = m_container.path("link");
         Files::makeLink(link, cloud());
-        m_storage.changeFolder(link);
-        QTRY_VERIFY(m_storage.lastBackupAt());
-        QCOMPARE(others(), QStringList());
+        choose(link);
+        QCOMPARE(m_storage.lastBackupAt(), date);
         QCOMPARE(backUpAutomatically(), first);
         choose(cloud());
 
-        const auto data = AppPaths::pluginDataDirectory() + "/data";
-        const auto old = Files::contents(data);
-        Files::replaceContents(data, "changed");
-        const auto second = backUpAutomatically();
-        QCOMPARE(second.size(), 1);
-        QVERIFY(second != first);
-        QCOMPARE(notifications.posted().size(), 0);
-        switchTo("A");
-        QCOMPARE(others(), second);
-
-        // Whoever has changed nothing needs no backup when the other computer has gone on.
-        Files::replaceContents(data, old);
-        QCOMPARE(backUpAutomatically(), second);
-        QVERIFY(!m_storage.autoBackupObstacle());
-        QCOMPARE(restore(), "");
-        switchTo("B");
-        QCOMPARE(backup(), "");
-        const auto third = Files::list(separate());
-        QVERIFY(third != second);
-        switchTo("A");
-        // It was on its way when this computer replaced its own menus.
-        QFile database(m_storage.replacedConfigurations().first().folder + "/Tevolta.db");
-        QVERIFY(database.open(QIODevice::ReadWrite)
-            && database.setFileTime(
-                QDateTime::currentDateTime().addSecs(60), QFileDevice::FileModificationTime));
-        database.close();
-        QVERIFY(!m_storage.isRestoreRegretted(m_storage.restorableBackups().first()));
-        QCOMPARE(backUpAutomatically(), third);
-        QCOMPARE(notifications.posted().size(), 0);
-
-        // The menus of a third one say nothing of these.
-        switchTo("C");
-        QCOMPARE(backup(Upload::LeftToItself, others()), "");
-        switchTo("A");
-        backUpAutomatically();
-        QVERIFY(m_storage.autoBackupObstacle());
-
-        // Menus that were backed up here are no copy, even when they have gone and come back.
-        m_storage.setAutoBackupEnabled(false);
-        mark("replaced");
-        QCOMPARE(restore(), "");
-        mark("mine");
-        QCOMPARE(backup(), "");
-        const auto mine = Files::list(separate()).first();
-        QCOMPARE(restore(Missing::Refused, replaced()), "");
-        QCOMPARE(restore(Missing::Refused, mine), "");
-        switchTo("B");
-        QCOMPARE(backup(Upload::LeftToItself, others()), "");
-        switchTo("A");
-        backUpAutomatically();
-        QVERIFY(m_storage.autoBackupObstacle());
-    }
-
-    void whoGoesBackIsAsked_data()
-    {
-        QTest::addColumn<bool>("isInCloud");
-        QTest::newRow("to what the restore has replaced") << false;
-        QTest::newRow("to an earlier backup") << true;
-    }
-    /// What another computer has made of these menus isn't wanted then.
-    void whoGoesBackIsAsked()
-    {
-        QFETCH(bool, isInCloud);
-        RecordingNotifications notifications;
-        startAnew();
-        m_memories.clear();
-        mark("menus");
-        const auto data = AppPaths::pluginDataDirectory() + "/data";
-        const auto old = Files::contents(data);
-        QCOMPARE(backup(), "");
-        const auto wanted = LastBackup::stored().identity;
-        const auto goOnElsewhere = [&](const QByteArray& change) {
-            switchTo("B");
-            Files::replaceContents(data, change);
-            QCOMPARE(backup(Upload::LeftToItself, others()), "");
-            switchTo("A");
-            Files::replaceContents(data, old);
-        };
-        switchTo("B");
-        QCOMPARE(restore(), "");
-        goOnElsewhere("unwanted");
-        QCOMPARE(restore(), "");
-        QCOMPARE(Files::contents(data), "unwanted");
-        QCOMPARE(restore(Missing::Refused, isInCloud ? wanted : replaced()), "");
-        QCOMPARE(Files::contents(data), old);
-        backUpAutomatically();
-        QVERIFY(m_storage.autoBackupObstacle());
-        goOnElsewhere("more of it");
-        backUpAutomatically();
-        QVERIFY(m_storage.autoBackupObstacle());
-    }
-
-    void foldersThatComeLateAreNotPutBack_data()
-    {
-        QTest::addColumn<int>("changes");
-        QTest::newRow("nothing changed") << 0;
-        QTest::newRow("changed at once") << 1;
-        QTest::newRow("changed each day") << 2;
-    }
-    /// A sync program may bring `Documents` long before the rest.
-    void foldersThatComeLateAreNotPutBack()
-    {
-        QFETCH(int, changes);
-        RecordingNotifications notifications;
-        startAnew();
-        m_memories.clear();
-        mark("old");
-        QCOMPARE(backup(), "");
-        const auto first = Files::list(separate());
+        // The sync program brings the backup's own folder later.
         const auto late = m_container.path("late");
-        PluginFolder::discard(late);
         Files::move(separate() + '/' + first.first(), late);
-        switchTo("B");
-        QCOMPARE(restore(), "");
-        const auto data = AppPaths::pluginDataDirectory() + "/data";
-        const auto old = Files::contents(data);
-        for (int change = 0; change < changes; ++change) {
-            Files::replaceContents(data, "changed" + QByteArray::number(change));
-            backUpAutomatically();
-        }
-        const auto made = backUpAutomatically();
-        QCOMPARE(made.size(), changes > 0 ? 1 : 0);
-        Files::makeFolder(separate());
-        Files::move(late, separate() + '/' + first.first());
-        QCOMPARE(others(), QStringList());
-        QCOMPARE(backUpAutomatically(), changes > 0 ? made : first);
-        switchTo("A");
-        Files::replaceContents(data, old);
-        QCOMPARE(backUpAutomatically(), changes > 0 ? made : first);
-        QCOMPARE(notifications.posted().size(), 0);
-    }
-
-    /// A sync program moves what is there at once, and brings new files later.
-    void backupsThatAreBeingReplacedNeedNoNewOne()
-    {
-        RecordingNotifications notifications;
-        startAnew();
-        m_memories.clear();
-        mark("menus");
-        QCOMPARE(backup(), "");
-        const auto first = Files::list(separate()).first();
-        Files::makeFolder(container() + "/Earlier");
-        Files::move(separate() + '/' + first, container() + "/Earlier/" + first);
         QCOMPARE(backUpAutomatically(), QStringList());
+        Files::move(late, separate() + '/' + first.first());
+
+        Files::replaceContents(AppPaths::pluginDataDirectory() + "/data", "changed");
+        QCOMPARE(backUpAutomatically().size(), 2);
+        switchTo("A");
+        m_storage.setAutoBackupEnabled(false);
     }
 
     void updatesAreNoChanges()
@@ -1466,125 +1264,51 @@ return Tool
         }
     }
 
-    /// Users keep copies of the folder, and choose one when they want their old menus back.
-    void archivedBackupsStay_data()
+    /// Users keep copies of the folder, choose one when they want their old menus back, or put it
+    /// in its place. Sync services keep what was deleted in a bin.
+    void whatIsPutBackStays_data()
     {
-        QTest::addColumn<bool>("hasOneMore");
-        QTest::addColumn<QStringList>("chosen");
-        QTest::newRow("on a stick") << false << QStringList { "stick" };
-        QTest::newRow("on a stick, older") << true << QStringList { "stick" };
-        QTest::newRow("in the first folder again") << false << QStringList { "stick", "cloud" };
-        QTest::newRow("put back in its place") << true << QStringList();
+        QTest::addColumn<QString>("folder");
+        QTest::newRow("copy on a stick") << "stick";
+        QTest::newRow("copy in the place of the folder") << "";
+        QTest::newRow("one backup") << "Backups";
+        QTest::newRow("without its own folder") << "Documents";
     }
-    void archivedBackupsStay()
+    void whatIsPutBackStays()
     {
-        QFETCH(bool, hasOneMore);
-        QFETCH(QStringList, chosen);
-        RecordingNotifications notifications;
+        QFETCH(QString, folder);
         startAnew();
+        m_memories.clear();
         mark("good");
         QCOMPARE(backup(), "");
+        const auto good = Files::list(separate()).first();
         const auto stick = m_container.path("stick");
-        const auto archive = stick + '/' + container().section('/', -1);
         PluginFolder::discard(stick);
         Files::makeFolder(stick);
+        const auto archive = stick + '/' + container().section('/', -1);
         Files::copy(container(), archive);
-        const auto good = Files::list(separate());
-        m_storage.setAutoBackupEnabled(true);
-        // It holds just what is here.
-        for (const auto& folder : { stick, cloud() }) {
-            choose(folder);
-            QCOMPARE(others(), QStringList());
-        }
-
         mark("spoilt");
-        if (hasOneMore)
-            QCOMPARE(backup(), "");
-        for (const auto& folder : chosen)
-            choose(m_container.path(folder));
-        if (chosen.isEmpty()) {
-            PluginFolder::discard(container());
-            Files::move(archive, container());
-            m_storage.autoBackupIfNeeded(AutoBackup::Now);
+        QCOMPARE(backup(), "");
+        PluginFolder::discard(container() + "/Earlier");
+        if (folder == "stick") {
+            choose(stick);
+        } else if (folder == "Backups") {
+            Files::move(archive + "/Backups/" + good, separate() + '/' + good);
+        } else {
+            const auto place = folder.isEmpty() ? container() : container() + '/' + folder;
+            PluginFolder::discard(place);
+            Files::move(folder.isEmpty() ? archive : archive + '/' + folder, place);
         }
-        QTRY_VERIFY(m_storage.autoBackupObstacle());
-        QCOMPARE(others(), good);
-        QCOMPARE(restore(), "");
+        for (int day = 1; day <= 3; ++day) {
+            mark("spoilt" + QString::number(day));
+            backUpAutomatically();
+        }
+        QCOMPARE(present().size(), 2);
+        QCOMPARE(present().last(), good);
+        QCOMPARE(restore(Missing::Refused, good), "");
         QCOMPARE(marks(), all("good"));
-        // These are the menus of this computer now.
-        mark("better");
-        QCOMPARE(backup(), "");
         choose(cloud());
-    }
-
-    void olderBackupsPutBackAfterARestoreStay()
-    {
-        startAnew();
-        m_memories.clear();
-        mark("old");
-        QCOMPARE(backup(), "");
-        const auto old = Files::list(separate());
-        const auto kept = m_container.path("kept");
-        Files::copy(documents(), kept);
-        switchTo("B");
-        QCOMPARE(restore(), "");
-        mark("new");
-        QCOMPARE(backup(), "");
-        switchTo("A");
-        QCOMPARE(restore(), "");
-        QCOMPARE(others(), QStringList());
-
-        PluginFolder::discard(documents());
-        Files::move(kept, documents());
-        QCOMPARE(others(), old);
-    }
-
-    /// Sync services keep what was deleted in a bin.
-    void backupsFetchedBackStay_data()
-    {
-        QTest::addColumn<QString>("computer");
-        QTest::addColumn<bool>("isAutomatic");
-        QTest::newRow("own") << "A" << false;
-        QTest::newRow("own, nothing changed") << "A" << true;
-        QTest::newRow("of another computer") << "B" << false;
-    }
-    void backupsFetchedBackStay()
-    {
-        QFETCH(QString, computer);
-        QFETCH(bool, isAutomatic);
-        RecordingNotifications notifications;
-        startAnew();
-        m_memories.clear();
-        mark("old");
-        QCOMPARE(backup(), "");
-        const auto old = Files::list(separate());
-        const auto place = separate() + '/' + old.first();
-        const auto bin = m_container.path("bin");
-        Files::copy(place, bin);
-        switchTo(computer);
-        mark("new");
-        QCOMPARE(backup(Upload::LeftToItself, others()), "");
-        QVERIFY(!Files::isTaken(place));
-
-        // The sync program brings the database last.
-        Files::move(bin + "/Tevolta.db", bin + ".db");
-        Files::move(bin, place);
-        CloudStorage storage { { .pause = 1ms, .limit = 2s } };
-        const auto text = ended([&](const auto& progress, const auto& completion) {
-            storage.backup(Upload::LeftToItself, progress, completion);
-        });
-        QCOMPARE(text, "");
-        Files::move(bin + ".db", place + "/Tevolta.db");
-        if (isAutomatic) {
-            m_storage.setAutoBackupEnabled(true);
-            m_storage.autoBackupIfNeeded(AutoBackup::Now);
-            QTRY_VERIFY(m_storage.autoBackupObstacle());
-        }
-        QCOMPARE(others(), old);
-        QVERIFY(backup().contains("另一份备份"));
-        QCOMPARE(restore(Missing::Refused, old.first()), "");
-        QCOMPARE(marks(), all("old"));
-        switchTo("A");
+        m_storage.setAutoBackupEnabled(false);
     }
 
     void databasesInUseAreWhole_data()
@@ -1656,7 +1380,6 @@ return Tool
         QCOMPARE(marks().first(), "old");
         QVERIFY(PluginManager::shared().getPlugin(pluginId));
         QCOMPARE(Files::exists(data), missing != "PluginData");
-        QVERIFY(backup().contains("另一份备份"));
 
         PluginFolder::discard(folder + '/' + missing);
         Files::move(aside, folder + '/' + missing);
@@ -1697,6 +1420,7 @@ return Tool
         m_memories.clear();
         mark("both");
         QCOMPARE(backup(), "");
+        const auto both = Files::list(separate()).first();
         const auto folderOfB = m_container.path("B");
         Files::copy(container(), folderOfB);
         mark("A");
@@ -1715,6 +1439,7 @@ return Tool
         };
         for (const auto& name : Files::list(folderOfA + "/Backups"))
             copyFromA("Backups", name);
+        PluginFolder::discard(separate() + '/' + both);
         QFETCH(QStringList, fromB);
         for (const auto& name : Files::list(documents())) {
             if (fromB.contains(name))
@@ -1724,13 +1449,6 @@ return Tool
         }
         PluginFolder::remove(folderOfA);
 
-        for (const auto* computer : { "A", "B" }) {
-            switchTo(computer);
-            QCOMPARE(others().size(), 1);
-            m_storage.setAutoBackupEnabled(true);
-            m_storage.autoBackupIfNeeded(AutoBackup::Now);
-            QTRY_VERIFY(m_storage.autoBackupObstacle());
-        }
         QStringList restored;
         switchTo("C");
         for (const auto& made : inBackground([this] { return m_storage.restorableBackups(); })) {
@@ -1739,27 +1457,16 @@ return Tool
             QCOMPARE(marks(), all(restored.last()));
         }
         QCOMPARE(restored, QStringList({ "B", "A" }));
-        // C has seen both, and agreed to lose neither. But one of them is B's.
-        QCOMPARE(others().size(), 1);
         switchTo("B");
-        mark("B");
-        QCOMPARE(restore(Missing::Refused, others().first()), "");
-        QVERIFY(m_storage.isRestoreRegretted(m_storage.restorableBackups().first()));
-        // The other one is B's own.
-        QCOMPARE(others().size(), 0);
-        m_storage.autoBackupIfNeeded(AutoBackup::Now);
-        QTRY_COMPARE(earlier().size(), 2);
-        QCOMPARE(Files::list(separate()).size(), 1);
         Files::copy(documents() + "/Tevolta.db", documents() + "/Tevolta (conflict).db");
-        QCOMPARE(backup(Upload::LeftToItself, others()), "");
-        QCOMPARE(Files::list(separate()).size(), 1);
+        QCOMPARE(backup(), "");
+        QCOMPARE(present().size(), 2);
         QVERIFY(!Files::exists(documents() + "/Tevolta (conflict).db"));
         switchTo("A");
     }
 
-    /// A sync program brings it to where the backup lay, and may have mixed the other copy with one
-    /// of a third computer.
-    void replacedBackupsGetTheirRest()
+    /// Its copy in `Documents` may have been mixed with that of a third computer.
+    void othersBackupsGetTheirRest()
     {
         startAnew();
         m_memories.clear();
@@ -1772,11 +1479,7 @@ return Tool
         Files::replaceContents(documents() + "/PluginData/data", "third@");
         switchTo("B");
         mark("mine");
-        CloudStorage storage { { .pause = 1ms, .limit = 2s } };
-        const auto text = ended([&](const auto& progress, const auto& completion) {
-            storage.backup(Upload::LeftToItself, progress, completion, others());
-        });
-        QCOMPARE(text, "");
+        QCOMPARE(backup(), "");
         QVERIFY(!Files::exists(container() + "/Earlier/" + theirs + "/PluginData/data"));
         Files::createFile(late, rest);
         QCOMPARE(restore(Missing::Refused, theirs), "");
@@ -1861,10 +1564,10 @@ return Tool
         QVERIFY(grow("Resources/templates/template"));
         QElapsedTimer time;
         time.start();
-        QVERIFY(others().isEmpty());
+        QCOMPARE(present().size(), 1);
         QVERIFY(restore().contains("缺少：新建文件的模板"));
         QVERIFY(grow("Tevolta.db"));
-        QCOMPARE(others().size(), 1);
+        QCOMPARE(present().size(), 0);
         QVERIFY(restore().contains("备份的数据库已损坏"));
         QVERIFY(time.elapsed() < 10'000);
         PluginFolder::discard(container());
@@ -1880,7 +1583,7 @@ return Tool
         Files::createFile(container() + "/Earlier", "not a folder");
         mark("new");
         for (int round = 0; round < 2; ++round)
-            QCOMPARE(backup(Upload::LeftToItself, others()), "");
+            QCOMPARE(backup(), "");
         const auto old = inBackground([this] { return m_storage.restorableBackups(); }).last();
         QCOMPARE(restore(Missing::Refused, old.identity), "");
         QCOMPARE(marks(), all("old"));
@@ -1909,7 +1612,7 @@ return Tool
         Files::makeLink(container() + '/' + link, home);
 
         restore();
-        QCOMPARE(backup(Upload::LeftToItself, others()), "");
+        QCOMPARE(backup(), "");
         QCOMPARE(Files::contents(letter), "private");
         QVERIFY(!Files::exists(documents() + "/project"));
         QVERIFY(!Files::exists(documents() + "/PluginData/project"));
@@ -2019,7 +1722,7 @@ return Tool
                 (documents() + "/Tevolta.db").toStdString(), SQLite::OPEN_READWRITE);
             database.exec(changes.toStdString());
         }
-        QCOMPARE(others().size(), 1);
+        QCOMPARE(present().size(), 1);
         QVERIFY(restore() != "never ended");
     }
 
@@ -2047,7 +1750,6 @@ return Tool
             Files::copy(others + '/' + name, separate() + '/' + name);
         };
         QCOMPARE(backup(), "");
-        QVERIFY(backup().contains("另一份备份"));
         QCOMPARE(restore(Missing::Refused, Files::list(others).first()), "");
         QCOMPARE(marks(), all("other"));
     }

@@ -426,16 +426,7 @@ private Q_SLOTS:
         // As if another computer had made it.
         storage.setLastBackupAt(std::nullopt);
         LastBackup().store();
-        m_alerts.answerNext("取消");
-        QVERIFY(press(*pane.view(), "备份到云端"));
-        QTRY_COMPARE(m_alerts.lastMessage(), "替换已有的备份？");
-        QTRY_VERIFY(shows(pane, "云端文件夹已连接：" + cloud));
         auto& automatic = checkBox(pane, "自动备份到云端");
-        m_alerts.answerNext("取消");
-        automatic.click();
-        QTRY_VERIFY(!automatic.isChecked());
-        QVERIFY(!storage.autoBackupEnabled() && !storage.lastBackupAt());
-        m_alerts.answerNext("替换");
         automatic.click();
         QTRY_VERIFY(storage.lastBackupAt());
         QVERIFY(automatic.isChecked());
@@ -506,10 +497,6 @@ private Q_SLOTS:
         Files::remove(container + "/Documents/Tevolta.db");
         restore("确定");
         QTRY_VERIFY(m_alerts.asked().last().detail.startsWith("云端没有可用的备份"));
-        Files::createFile(container + "/Documents/Resources/file", "");
-        m_alerts.answerNext("确定");
-        QVERIFY(press(*pane.view(), "备份到云端"));
-        QTRY_VERIFY(m_alerts.asked().last().detail.contains("还没有同步完"));
         QTRY_VERIFY(shows(pane, "云端文件夹已连接：" + cloud));
         QVERIFY(press(*pane.view(), "从云端恢复"));
         pane.view()->hide();
