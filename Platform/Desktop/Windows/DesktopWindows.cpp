@@ -264,7 +264,9 @@ public:
         WindowId window = 0;
         waitUntil(limit, [&] {
             window = display->activeWindow();
-            return limit.count() <= 0 || (window && display->isViewable(window));
+            // Xfce's window manager turns to the desktop first, too.
+            return limit.count() <= 0
+                || (window && display->isViewable(window) && !display->isDesktop(window));
         });
         return window ? std::optional(window) : std::nullopt;
     }

@@ -169,9 +169,14 @@ xcb_window_t XDisplay::activeWindow() const
 {
     const auto window = property(root(), "_NET_ACTIVE_WINDOW").value(0);
     // When a dialog closes, Xfce's window manager first turns to a panel.
-    const bool isPanel = window
-        && property(window, "_NET_WM_WINDOW_TYPE").contains(atom("_NET_WM_WINDOW_TYPE_DOCK"));
-    return isPanel ? 0 : window;
+    return window && hasType(window, "DOCK") ? 0 : window;
+}
+
+bool XDisplay::isDesktop(xcb_window_t window) const { return hasType(window, "DESKTOP"); }
+
+bool XDisplay::hasType(xcb_window_t window, const QByteArray& type) const
+{
+    return property(window, "_NET_WM_WINDOW_TYPE").contains(atom("_NET_WM_WINDOW_TYPE_" + type));
 }
 
 bool XDisplay::hasKeys(xcb_window_t window) const

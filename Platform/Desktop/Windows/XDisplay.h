@@ -68,6 +68,8 @@ public:
 
     /// The one that has the keys; 0 when there is none.
     xcb_window_t activeWindow() const;
+    /// The one with the icons, behind all others.
+    bool isDesktop(xcb_window_t window) const;
     /// The window manager has given the keys to it, and may tell everybody only later.
     bool hasKeys(xcb_window_t window) const;
     QByteArray nameOfWindowManager() const;
@@ -99,6 +101,7 @@ public:
 
 private:
     explicit XDisplay(std::shared_ptr<xcb_connection_t> connection);
+    bool hasType(xcb_window_t window, const QByteArray& type) const;
     OwnedReply<xcb_get_property_reply_t> readProperty(
         xcb_window_t window, const QByteArray& name) const;
     void send(xcb_window_t receiver, quint32 events, xcb_window_t window, const QByteArray& type,
