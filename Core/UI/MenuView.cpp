@@ -189,6 +189,8 @@ public:
             return true;
         }
         const auto* entry = type == QEvent::KeyRelease ? nullptr : entryFor(*key);
+        if (!entry && type == QEvent::KeyPress && key->key() == Qt::Key_Up)
+            return beginsAtHiddenEnd(qobject_cast<QMenu*>(target));
         if (!entry)
             return false;
         event->accept();
@@ -245,6 +247,22 @@ private:
             action->setShortcutVisibleInContextMenu(true);
         }
         return action;
+    }
+
+    /// The first arrow up chooses the last entry. QMenu doesn't scroll there, so Return would run
+    /// it unseen.
+    static bool beginsAtHiddenEnd(QMenu* menu)
+    {
+        if (!menu || menu->activeAction())
+            return false;
+        const auto actions = menu->actions();
+        const auto last = std::find_if(actions.rbegin(), actions.rend(), [](const QAction* action) {
+            return action->isVisible() && action->isEnabled() && !action->isSeparator();
+        });
+        if (last == actions.rend() || menu->rect().contains(menu->actionGeometry(*last)))
+            return false;
+        menu->setActiveAction(*last);
+        return true;
     }
 
     void showAlternates(bool isOptionHeld)

@@ -89,6 +89,22 @@ private Q_SLOTS:
         QVERIFY(screen.contains(place));
     }
 
+    void longMenusShowTheLastEntryWhenAKeyChoosesIt()
+    {
+        m_menu.entries.fill({ .title = "A favourite folder" }, 300);
+        bool isShown = false;
+        popUp([&] {
+            QTRY_VERIFY(!openTitles().isEmpty());
+            auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            constexpr quint32 up = 0xff52;
+            press({ up });
+            QTRY_COMPARE(menu->activeAction(), menu->actions().last());
+            isShown = menu->rect().contains(menu->actionGeometry(menu->activeAction()));
+            press({ 0xff1b });
+        });
+        QVERIFY(isShown);
+    }
+
     void longMenusScrollAlsoFromASubmenu()
     {
         const auto submenu = std::make_shared<Menu>();
