@@ -86,5 +86,10 @@ ShellEnvironment::Variables ShellEnvironment::forRoot(Variables environment)
     environment.insert("XDG_DATA_HOME", home + "/.local/share");
     environment.insert("XDG_STATE_HOME", home + "/.local/state");
     environment.insert("XDG_CACHE_HOME", home + "/.cache");
+    // What is kept for a session goes there, too. Only the display stays in the user's folder.
+    const auto display = environment.value("WAYLAND_DISPLAY");
+    if (!display.isEmpty() && !display.startsWith('/'))
+        environment.insert("WAYLAND_DISPLAY", environment["XDG_RUNTIME_DIR"] + '/' + display);
+    environment.insert("XDG_RUNTIME_DIR", home + "/.cache");
     return environment;
 }

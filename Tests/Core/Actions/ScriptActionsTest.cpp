@@ -2,6 +2,7 @@
 #include "Core/Actions/OutputView.h"
 #include "Core/Actions/ScriptExecutor.h"
 #include "Core/Data/ScriptEnvironment.h"
+#include "Core/Data/ShellEnvironment.h"
 #include "Core/Logging/ScriptLogger.h"
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
@@ -409,6 +410,14 @@ private Q_SLOTS:
         QTEST(bool(actions.run(item)), "isSuccess");
         QTest::qWait(0);
         QCOMPARE(actions.alerts.asked().size(), alerts);
+    }
+
+    void programsOfRootStayOutOfTheUsersSession()
+    {
+        const auto environment = ShellEnvironment::forRoot(
+            { { "XDG_RUNTIME_DIR", "/run/user/1000" }, { "WAYLAND_DISPLAY", "wayland-0" } });
+        QVERIFY(!environment["XDG_RUNTIME_DIR"].startsWith("/run/user/"));
+        QCOMPARE(environment["WAYLAND_DISPLAY"], "/run/user/1000/wayland-0");
     }
 };
 
