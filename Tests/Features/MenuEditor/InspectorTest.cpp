@@ -705,6 +705,14 @@ private Q_SLOTS:
         QCOMPARE(templates.findText("Letter.odt~"), -1);
         QCOMPARE(templates.currentText(), ".gitignore");
 
+        ScriptedAlerts alerts;
+        alerts.answerNext("删除");
+        auto& remove = control<QPushButton>(inspector, "删除模板");
+        remove.setFocus();
+        remove.click();
+        QTRY_COMPARE(templates.currentText(), "找不到：.gitignore");
+        QCOMPARE(m_window->focusWidget(), remove.parentWidget());
+
         item.actionTarget = "Gone.odt";
         QCOMPARE(control<QComboBox>(open(item), "文件模板").currentText(), "找不到：Gone.odt");
     }

@@ -7,6 +7,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Desktop/Dialogs/ApplicationPanel.h"
+#include "Platform/Desktop/Windows/KeptKeys.h"
 
 #include <QCheckBox>
 #include <QFileInfo>
@@ -69,7 +70,7 @@ void MenuInspector::addTemplateRows(InspectorPage& page)
     }));
     const auto offerRemoval = [this, templates, remove] {
         // One that is missing comes after the others.
-        remove->setEnabled(
+        setEnabledKeepingKeys(*remove,
             templates->currentIndex() < m_viewModel->availableTemplates.value().size());
     };
     connect(templates, &QComboBox::currentIndexChanged, this, offerRemoval);
