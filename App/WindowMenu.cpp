@@ -4,6 +4,7 @@
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
+#include <QApplication>
 #include <QPointer>
 #include <QWidget>
 
@@ -55,5 +56,11 @@ void WindowMenu::bringAllToFront()
     for (auto window = windows.rbegin(); window != windows.rend(); ++window) {
         if (!(*window)->isMinimized())
             (*window)->raise();
+    }
+    // Questions and progress panels aren't among them, and would stay hidden behind them.
+    for (auto* window : QApplication::topLevelWidgets()) {
+        const bool isOpen = window->isVisible() && !window->isMinimized();
+        if (isOpen && window->windowType() == Qt::Dialog && !windows.contains(window))
+            window->raise();
     }
 }

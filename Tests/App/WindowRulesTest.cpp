@@ -1,6 +1,7 @@
 #include "App/AppDelegate.h"
 #include "App/MainWindowController.h"
 #include "App/WaitingClicks.h"
+#include "App/WindowMenu.h"
 #include "Common/Views/Label.h"
 #include "Common/Views/PlaceholderTextView.h"
 #include "Core/Actions/MenuActionExecutor.h"
@@ -164,6 +165,32 @@ private Q_SLOTS:
         QVERIFY(window.isVisible() && window.isMinimized());
         rules.showHidden();
         QVERIFY(window.isMaximized() && !window.isMinimized());
+    }
+
+    /// They have no entry in the menu, and may lie hidden behind the main window.
+    void questionsComeToTheFrontWithAllWindows()
+    {
+        class Question : public QDialog {
+        public:
+            bool isRaised = false;
+
+        protected:
+            bool event(QEvent* event) override
+            {
+                isRaised |= event->type() == QEvent::ZOrderChange;
+                return QDialog::event(event);
+            }
+        };
+        QWidget window;
+        Question question;
+        window.show();
+        question.show();
+        WindowMenu menu([&] { return QList<QWidget*> { &window }; });
+        const auto entries = menu.actions();
+        const auto entry = std::ranges::find(entries, "前置全部窗口", &QAction::text);
+        QVERIFY(entry != entries.end());
+        (*entry)->trigger();
+        QVERIFY(question.isRaised);
     }
 
     void hiddenWindowsKeepTheirPlace()
