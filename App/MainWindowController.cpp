@@ -130,7 +130,17 @@ bool MainWindowController::eventFilter(QObject* watched, QEvent* event)
     switch (event->type()) {
     case QEvent::Close: m_tabViewController.commitPendingEdits(); break;
     case QEvent::Move:
-    case QEvent::Resize: m_frameSaving.start(); break;
+    case QEvent::Resize:
+        // MATE's window manager makes a hidden one smaller when it was maximised.
+        if (m_window.isVisible())
+            m_frameSaving.start();
+        break;
+    case QEvent::Hide:
+        if (m_frameSaving.isActive()) {
+            m_frameSaving.stop();
+            saveFrame();
+        }
+        break;
     default: break;
     }
     return QObject::eventFilter(watched, event);

@@ -437,6 +437,9 @@ private Q_SLOTS:
             // In the order of window managers.
             window.setGeometry(window.screen()->availableGeometry());
             window.showMaximized();
+            window.hide();
+            window.setWindowState(Qt::WindowNoState);
+            window.resize(window.minimumSize());
         }
         MainWindowController controller;
         controller.showWindow();
