@@ -344,7 +344,8 @@ void AppDatabase::migrate(SQLite::Database& database)
 bool AppDatabase::hasAllColumns(SQLite::Database& database)
 {
     SQLite::Database complete(":memory:", SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
-    migrate(complete);
+    for (const auto& migration : migrations())
+        migration.run(complete);
     const auto missing = columns(complete) - columns(database);
     if (!missing.isEmpty())
         Log::warning("[AppDatabase] Missing columns: ", QStringList(missing.values()));
