@@ -73,7 +73,7 @@ struct TextControl {
     bool takes(EditCommand command) const
     {
         const auto isHistory = command == EditCommand::Undo || command == EditCommand::Redo;
-        return !isHistory || can(command);
+        return !isHistory || (can(command) && !widget->property(outerHistoryProperty).toBool());
     }
 
     bool can(EditCommand command) const

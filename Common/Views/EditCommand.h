@@ -6,6 +6,10 @@
 /// What the Edit menu asks for.
 enum class EditCommand { Undo, Redo, Cut, Copy, Paste, Delete, SelectAll };
 
+/// Set on text fields of which each change is one of the target around them. That takes back all of
+/// them in their order, whichever field has the keys.
+inline constexpr auto outerHistoryProperty = "outerHistory";
+
 /// A widget or view controller that carries out commands of the Edit menu.
 class EditCommandTarget {
 public:

@@ -530,6 +530,10 @@ private Q_SLOTS:
         QCOMPARE(editor.undone, 2);
         entry(QKeySequence("Ctrl+Shift+Z"))->trigger();
         QCOMPARE(field.text(), QString());
+        field.setProperty(outerHistoryProperty, true);
+        QTest::keyClick(&field, Qt::Key_Z, Qt::ControlModifier);
+        QCOMPARE(editor.undone, 3);
+        QCOMPARE(field.text(), QString());
 
         QListWidget list;
         list.addItems({ "a.jpg", "b.jpg" });

@@ -5,9 +5,40 @@
 #include "Features/MenuEditor/Views/Inspector/StatusBarMenuInspector.h"
 #include "Platform/Desktop/Look/ScreenReader.h"
 
+#include <algorithm>
 #include <QLineEdit>
 #include <QTextEdit>
 #include <QVBoxLayout>
+
+namespace {
+
+QString textOf(const QWidget* field)
+{
+    if (const auto* line = qobject_cast<const QLineEdit*>(field))
+        return line->text();
+    const auto* area = qobject_cast<const QTextEdit*>(field);
+    return area ? area->toPlainText() : QString();
+}
+
+/// The part of a text that an earlier one didn't have.
+struct NewPart {
+    NewPart(const QString& text, const QString& before)
+        : start(int(std::ranges::mismatch(text, before).in1 - text.begin()))
+        , end(int(text.size()))
+    {
+        auto endBefore = before.size();
+        while (
+            std::min<qsizetype>(end, endBefore) > start && text[end - 1] == before[endBefore - 1])
+            --end, --endBefore;
+        hasReplaced = end > start && endBefore > start;
+    }
+
+    int start;
+    int end;
+    bool hasReplaced;
+};
+
+}
 
 InspectorViewController::InspectorViewController(Clock& clock)
     : m_viewModel(clock)
@@ -34,17 +65,13 @@ void InspectorViewController::commitPendingEdits()
 
 void InspectorViewController::editTitle()
 {
-    if (auto* inspector = qobject_cast<BaseInspectorView*>(m_currentInspector))
-        inspector->editTitle();
+    if (m_currentInspector)
+        m_currentInspector->editTitle();
 }
 
 QWidgetList InspectorViewController::textFields() const
 {
-    auto fields = m_currentInspector ? m_currentInspector->findChildren<QWidget*>() : QWidgetList();
-    fields.removeIf([](const QWidget* widget) {
-        return !qobject_cast<const QLineEdit*>(widget) && !qobject_cast<const QTextEdit*>(widget);
-    });
-    return fields;
+    return m_currentInspector ? m_currentInspector->textFields() : QWidgetList();
 }
 
 QWidget* InspectorViewController::fieldInUse() const
@@ -53,42 +80,66 @@ QWidget* InspectorViewController::fieldInUse() const
     return textFields().contains(focused) ? focused : nullptr;
 }
 
-std::optional<InspectorViewController::TypingPlace> InspectorViewController::typingPlace() const
+InspectorViewController::Typing InspectorViewController::typing() const
 {
+    const auto fields = textFields();
+    QStringList texts;
+    for (const auto* field : fields)
+        texts << textOf(field);
     auto* field = fieldInUse();
-    if (!field)
-        return std::nullopt;
     const auto* line = qobject_cast<QLineEdit*>(field);
-    return TypingPlace { textFields().indexOf(field),
-        line ? line->cursorPosition() : qobject_cast<QTextEdit*>(field)->textCursor().position() };
+    const auto* area = qobject_cast<QTextEdit*>(field);
+    return { texts, fields.indexOf(field),
+        line       ? line->cursorPosition()
+            : area ? area->textCursor().position()
+                   : 0 };
 }
 
-void InspectorViewController::typeAt(const TypingPlace& place)
+void InspectorViewController::goOnTyping(const Typing& before)
 {
-    auto* field = textFields().value(place.field);
-    if (!field || !field->isVisible())
+    const auto fields = textFields();
+    const auto hasChanged
+        = [&](qsizetype index) { return textOf(fields.value(index)) != before.texts.value(index); };
+    auto index = before.field;
+    for (qsizetype other = 0; other < fields.size() && !hasChanged(index); ++other) {
+        if (hasChanged(other))
+            index = other;
+    }
+    auto* field = fields.value(index);
+    if (!field)
         return;
+    m_currentInspector->showPageOf(*field);
+    if (before.field < 0)
+        return;
+
     field->setFocus();
-    if (auto* line = qobject_cast<QLineEdit*>(field))
-        return line->setCursorPosition(place.position);
+    const NewPart change(textOf(field), before.texts.value(index));
+    const auto position = hasChanged(index) ? change.end : before.position;
+    if (auto* line = qobject_cast<QLineEdit*>(field)) {
+        line->setCursorPosition(position);
+        // Another name may follow, as it did the first time.
+        if (change.hasReplaced && change.start == 0)
+            line->selectAll();
+        return;
+    }
     auto* area = qobject_cast<QTextEdit*>(field);
     auto cursor = area->textCursor();
-    cursor.setPosition(std::min(place.position, area->document()->characterCount() - 1));
+    cursor.setPosition(position);
     area->setTextCursor(cursor);
 }
 
-void InspectorViewController::redoTyping()
+bool InspectorViewController::hasChangedSince(const Typing& before) const
 {
-    auto* field = fieldInUse();
-    if (auto* line = qobject_cast<QLineEdit*>(field)) {
-        while (line->isRedoAvailable())
-            line->redo();
-    } else if (auto* area = qobject_cast<QTextEdit*>(field)) {
-        while (area->document()->isRedoAvailable()) {
-            area->redo();
-            m_viewModel.saveRedoneTyping();
-        }
-    }
+    return textOf(textFields().value(before.field)) != before.texts.value(before.field);
+}
+
+bool InspectorViewController::isTyping() const
+{
+    const auto* field = fieldInUse();
+    if (const auto* line = qobject_cast<const QLineEdit*>(field))
+        return line->isUndoAvailable();
+    const auto* area = qobject_cast<const QTextEdit*>(field);
+    return area && area->document()->isUndoAvailable();
 }
 
 void InspectorViewController::viewDidLoad()
@@ -112,7 +163,7 @@ void InspectorViewController::viewDidLoad()
         .disposedBy(m_disposeBag);
 }
 
-void InspectorViewController::install(QWidget* inspector)
+void InspectorViewController::install(BaseInspectorView* inspector)
 {
     m_emptyInspector->setVisible(!inspector);
     if (inspector) {

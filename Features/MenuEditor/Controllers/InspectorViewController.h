@@ -3,6 +3,7 @@
 #include "Common/Views/ViewController.h"
 #include "Features/MenuEditor/ViewModels/InspectorContainerViewModel.h"
 
+class BaseInspectorView;
 class EmptyInspectorView;
 
 /// The pane that shows the form of the selected item.
@@ -12,28 +13,34 @@ public:
     explicit InspectorViewController(Clock& clock = Clock::system());
 
     InspectorContainerViewModel& viewModel() { return m_viewModel; }
+    const InspectorContainerViewModel& viewModel() const { return m_viewModel; }
     void showMenuItem(const std::optional<MenuItem>& item);
     /// Told while the pane shows no item.
     void showSelectedCount(int count);
     void commitPendingEdits() override;
     void editTitle();
 
-    /// Where the user is typing: the field, by its number, and the place in its text.
-    struct TypingPlace {
+    /// What the text fields hold, and where the user is typing.
+    struct Typing {
+        QStringList texts;
+        /// Its number; -1 when the user is elsewhere.
         qsizetype field;
         int position;
     };
-    std::optional<TypingPlace> typingPlace() const;
-    /// In a new form of the same item.
-    void typeAt(const TypingPlace& place);
-    /// All that was taken back in the field that has the keys.
-    void redoTyping();
+    Typing typing() const;
+    /// Shows the field that has another text since, also in a new form of the same item. The next
+    /// letters go there when they went into a field before.
+    void goOnTyping(const Typing& before);
+    /// Has the field itself changed its text?
+    bool hasChangedSince(const Typing& before) const;
+    /// Has something been typed into the present field since its form was opened?
+    bool isTyping() const;
 
 protected:
     void viewDidLoad() override;
 
 private:
-    void install(QWidget* inspector);
+    void install(BaseInspectorView* inspector);
     void endEditing();
     QWidgetList textFields() const;
     /// Nothing while the user types elsewhere.
@@ -41,6 +48,6 @@ private:
 
     InspectorContainerViewModel m_viewModel;
     EmptyInspectorView* m_emptyInspector = nullptr;
-    QPointer<QWidget> m_currentInspector;
+    QPointer<BaseInspectorView> m_currentInspector;
     DisposeBag m_disposeBag;
 };

@@ -327,28 +327,36 @@ std::optional<EditCommandTarget::State> MenuEditorSplitViewController::editComma
     if (!m_dataSource || (command != EditCommand::Undo && command != EditCommand::Redo))
         return std::nullopt;
     const auto& manager = m_dataSource->undoManager();
-    if (command == EditCommand::Undo)
-        return State { manager.canUndo(),
-            manager.canUndo() ? localized("撤销 %@", manager.undoActionName())
-                              : localized("撤销") };
+    if (command == EditCommand::Undo) {
+        const auto change = m_inspector.viewModel().hasUnsavedEdits() ? localized("修改菜单项")
+                                                                      : manager.undoActionName();
+        return State { manager.canUndo() || m_inspector.isTyping(),
+            change.isEmpty() ? localized("撤销") : localized("撤销 %@", change) };
+    }
     return State { manager.canRedo(),
         manager.canRedo() ? localized("重做 %@", manager.redoActionName()) : localized("重做") };
 }
 
 void MenuEditorSplitViewController::performEditCommand(EditCommand command)
 {
+    auto& undoManager = m_dataSource->undoManager();
     const auto shownBefore = m_shownItemId;
-    const auto typingPlace = m_inspector.typingPlace();
-    if (command == EditCommand::Undo)
-        keepTypingTakenBack();
+    const auto typing = m_inspector.typing();
+    const auto changes = undoManager.undoCount();
     // The form goes, and its keys would go on to the tabs of the window.
     leaveForm();
+    commitPendingEdits();
+    // A field that was emptied may have got its text back, and that was all there was to undo.
+    const bool isDone = undoManager.undoCount() == changes && m_inspector.hasChangedSince(typing);
+    // The next form would be without what couldn't be stored.
+    if (isDone || m_inspector.viewModel().hasUnsavedEdits())
+        return m_inspector.goOnTyping(typing);
     clearInspector();
     const auto itemsBefore = m_dataSource->allMenuItems();
     if (command == EditCommand::Undo)
-        m_dataSource->undoManager().undo();
+        undoManager.undo();
     else
-        m_dataSource->undoManager().redo();
+        undoManager.redo();
     m_designer.designerView().uncoverChange(itemsBefore);
     m_designer.reloadDataSources();
     m_designer.designerView().showChange(itemsBefore);
@@ -356,22 +364,8 @@ void MenuEditorSplitViewController::performEditCommand(EditCommand command)
         const auto selected = m_designer.designerView().selectedMenuItems();
         show(selected.size() == 1 ? std::optional(selected.first()) : std::nullopt);
     }
-    if (typingPlace && m_shownItemId == shownBefore)
-        m_inspector.typeAt(*typingPlace);
-}
-
-/// Its field forgets it with the form, so the menu's history has to bring it back.
-void MenuEditorSplitViewController::keepTypingTakenBack()
-{
-    auto& form = m_inspector.viewModel();
-    form.flushPendingEdits();
-    auto& undoManager = m_dataSource->undoManager();
-    undoManager.closeAction();
-    const auto before = undoManager.undoCount();
-    m_inspector.redoTyping();
-    form.flushPendingEdits();
-    for (auto count = undoManager.undoCount(); count > before; --count)
-        undoManager.undo();
+    if (m_shownItemId == shownBefore)
+        m_inspector.goOnTyping(typing);
 }
 
 void MenuEditorSplitViewController::showOnboardingIfNeeded(bool allowGetStarted)

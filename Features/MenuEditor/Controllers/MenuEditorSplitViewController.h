@@ -42,7 +42,6 @@ private:
     void leaveFields();
     /// The same, when the keys are in the inspector.
     void leaveForm();
-    void keepTypingTakenBack();
     /// In the library when that is in use, else in the menu.
     void search();
     void setupBindings();

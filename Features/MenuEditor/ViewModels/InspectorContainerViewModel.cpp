@@ -8,8 +8,8 @@ namespace {
 
 /// The menu follows the typing, but isn't drawn anew for each letter of a quick typist.
 constexpr auto previewDelay = 50ms;
-/// What was typed before the last pause outlives a crash.
-constexpr auto savingDelay = 500ms;
+/// What was typed before the last pause outlives a crash, and each pause ends a step of undo.
+constexpr auto savingDelay = 1s;
 
 }
 
@@ -96,21 +96,11 @@ void InspectorContainerViewModel::flushPendingEdits()
     });
 }
 
-void InspectorContainerViewModel::saveRedoneTyping()
-{
-    const auto form = currentForm();
-    const auto dataSource = m_dataSource.lock();
-    if (!form || !dataSource)
-        return;
-    dataSource->undoManager().closeAction();
-    form->setTakingBack(false);
-    form->saveTyping();
-}
-
 bool InspectorContainerViewModel::hasUnsavedEdits() const
 {
     const auto form = currentForm();
-    return !m_refusedForms.isEmpty() || (form && form->hasUnsavedChanges());
+    return !m_refusedForms.isEmpty()
+        || (form && form->hasUnsavedChanges() && form->currentMenuItem());
 }
 
 bool InspectorContainerViewModel::isPluginUnchanged() const

@@ -21,8 +21,6 @@ public:
     void showMenuItem(const std::optional<MenuItem>& item);
     /// Saves the present form, and tries again to save those that were left unsaved.
     void flushPendingEdits();
-    /// For each step that a field redoes, so that a script that is deleted by the next one is kept.
-    void saveRedoneTyping();
     /// Some changes couldn't be stored, in the present form or in one that was left.
     bool hasUnsavedEdits() const;
     /// Would a new form tell the same of the plugin?

@@ -4,8 +4,6 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 
-#include <algorithm>
-
 InspectorViewModel::InspectorViewModel(
     const MenuItem& item, std::weak_ptr<MenuDataSource> dataSource)
     : formData(item)
@@ -52,21 +50,14 @@ std::optional<MenuItem> InspectorViewModel::currentMenuItem() const
     return item;
 }
 
-void InspectorViewModel::saveFormData()
-{
-    save();
-    m_isTyping = m_isTakingBack = false;
-}
-
 void InspectorViewModel::saveTyping()
 {
-    // After a failure the user has been told, and would be again after each word.
-    if (m_hasFailed || !hasUnsavedChanges())
-        return;
-    save();
+    // The user has been told, and would be again after each word.
+    if (!m_hasFailed)
+        saveFormData();
 }
 
-void InspectorViewModel::save()
+void InspectorViewModel::saveFormData()
 {
     const auto form = formData.value();
     if (m_isClosed || form == m_lastSavedItem)
@@ -79,46 +70,15 @@ void InspectorViewModel::save()
     const auto item = currentMenuItem();
     if (!item)
         return;
-    auto& undoManager = dataSource->undoManager();
-    if (m_isTakingBack)
-        forgetStepsAfter(form, undoManager);
-    const bool goesOn = m_isTyping && !hasLostMuch(form);
-    if (m_steps.isEmpty() || !undoManager.isLast(m_steps.last())
-        || !(goesOn || (m_isTakingBack && form == *m_steps.last())))
-        m_steps.append(std::make_shared<MenuItem>(m_lastSavedItem));
-
     const bool isStoredAlready = dataSource->menuItem(*item->id) == item;
-    m_hasFailed = !isStoredAlready && !dataSource->updateMenuItem(*item, m_steps.last());
+    m_hasFailed = !isStoredAlready && !dataSource->updateMenuItem(*item);
     if (m_hasFailed)
         return;
     m_lastSavedItem = form;
-    m_isTyping = form != *m_steps.last();
-    if (!m_isTyping)
-        undoManager.forget(m_steps.takeLast());
     if (isStoredAlready)
         return;
     menuItemChanged.send(dataSource->menuItem(*item->id).value_or(*item));
     Log::debug("[InspectorViewModel] Saved '", form.title, "'");
-}
-
-/// One undo of a field can lead back past several steps, since Return ends a step but not the
-/// memory of the field.
-void InspectorViewModel::forgetStepsAfter(const MenuItem& form, UndoManager& undoManager)
-{
-    const auto beginsHere = [&](const auto& step) { return *step == form; };
-    if (std::ranges::none_of(m_steps, beginsHere))
-        return;
-    while (!beginsHere(m_steps.last()) && undoManager.isLast(m_steps.last()))
-        undoManager.forget(m_steps.takeLast());
-}
-
-/// A script may be deleted by mistake, and the field forgets it when it is left.
-bool InspectorViewModel::hasLostMuch(const MenuItem& form) const
-{
-    constexpr int much = 40;
-    const auto length
-        = [](const MenuItem& item) { return item.scriptContent.value_or(QString()).size(); };
-    return !m_isTakingBack && length(form) + much < length(m_lastSavedItem);
 }
 
 void InspectorViewModel::announcePicture(const QString& iconPath) const

@@ -52,12 +52,8 @@ public:
     }
     /// Stores what has been changed since the last time. A failed change is tried again next time.
     void saveFormData();
-    /// Stores a text in the middle of typing. What is saved from here to the next `saveFormData()`
-    /// is undone at once. After a failure it waits for that, too.
+    /// Stores a text in the middle of typing. After a failure that waits for `saveFormData()`.
     void saveTyping();
-    /// Was the last change of a text made by the undo of its field? What has been saved since the
-    /// text was as it is then is no step any more.
-    void setTakingBack(bool isTakingBack) { m_isTakingBack = isTakingBack; }
     /// A picture was imported. Its file may have been missing, so all that show it are drawn anew.
     void announcePicture(const QString& iconPath) const;
     /// The stored item with the unsaved changes on it; nothing when it has gone.
@@ -76,17 +72,9 @@ protected:
     virtual const ActionTypeNames& actionTypeNames() const = 0;
 
 private:
-    void save();
-    void forgetStepsAfter(const MenuItem& form, UndoManager& undoManager);
-    bool hasLostMuch(const MenuItem& form) const;
-
     std::weak_ptr<MenuDataSource> m_dataSource;
     /// As the form was when it was last stored.
     MenuItem m_lastSavedItem;
-    /// The steps of undo that this form has made: the item as it was before each.
-    QList<std::shared_ptr<const MenuItem>> m_steps;
-    bool m_isTyping = false;
-    bool m_isTakingBack = false;
     bool m_hasFailed = false;
     bool m_isClosed = false;
     std::optional<QString> m_pluginName;

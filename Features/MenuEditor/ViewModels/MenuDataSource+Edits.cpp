@@ -20,8 +20,7 @@ bool isSame(
 }
 
 bool MenuDataSource::performWrite(const QString& actionName,
-    const std::function<void(SQLite::Database&)>& body, const UndoManager::Work& work,
-    const QList<qint64>& movedIds)
+    const std::function<void(SQLite::Database&)>& body, const QList<qint64>& movedIds)
 {
     const auto snapshot = m_hasLoaded ? std::optional(m_rows) : std::nullopt;
     try {
@@ -38,12 +37,10 @@ bool MenuDataSource::performWrite(const QString& actionName,
     // Such as the reset of an item that is like its template.
     if (!snapshot || std::ranges::equal(*snapshot, m_rows, isSame))
         return true;
-    m_undoManager.registerUndo(
-        localized(actionName),
+    m_undoManager.registerUndo(localized(actionName),
         [=, this, snapshot = *snapshot, firstSwitch = m_pluginSwitches.size()] {
             return restore(snapshot, firstSwitch, actionName, movedIds);
-        },
-        work);
+        });
     return true;
 }
 
@@ -102,7 +99,7 @@ bool MenuDataSource::restore(
         MenuManager::save(database, changed);
         MenuManager::remove(database, surplusIds);
     };
-    const bool isDone = performWrite(actionName, goBack, {}, movedIds);
+    const bool isDone = performWrite(actionName, goBack, movedIds);
     Log::info("[MenuDataSource:", m_location, "] ", activity, " '", actionName, "': +",
         missing.size(), " ~", changed.size(), " -", surplusIds.size());
     return isDone;
@@ -127,7 +124,7 @@ void MenuDataSource::removeMenuItems(const QList<MenuItem>& items)
         Log::info("[MenuDataSource] Batch removed ", ids.size(), " menu items");
 }
 
-bool MenuDataSource::updateMenuItem(const MenuItem& item, const UndoManager::Work& work)
+bool MenuDataSource::updateMenuItem(const MenuItem& item)
 {
     if (item.id && menuItem(*item.id) == item)
         return false;
@@ -136,7 +133,7 @@ bool MenuDataSource::updateMenuItem(const MenuItem& item, const UndoManager::Wor
     const auto save = [&](SQLite::Database& database) {
         stored = MenuManager::save(database, { stored }).first();
     };
-    if (!performWrite("修改菜单项", save, work))
+    if (!performWrite("修改菜单项", save))
         return false;
     // Another process may have deleted it meanwhile.
     if (!menuItem(*stored.id))

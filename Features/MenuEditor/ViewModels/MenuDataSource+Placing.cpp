@@ -187,7 +187,7 @@ void MenuDataSource::moveMenuItems(
         MenuManager::updateOrders(database, orders);
         MenuManager::save(database, newcomers);
     };
-    const bool isDone = performWrite("移动菜单项", store, {}, movedIds);
+    const bool isDone = performWrite("移动菜单项", store, movedIds);
     const auto moved = moving.size() == 1 ? "menu item '" + moving.first().title + '\''
                                           : QString::number(moving.size()) + " menu items";
     if (isDone)

@@ -73,9 +73,8 @@ public:
 
     void removeMenuItem(const MenuItem& item);
     void removeMenuItems(const QList<MenuItem>& items);
-    /// False when nothing was stored: the item is as it was, has gone, or the change failed. All
-    /// updates of one work are undone at once.
-    bool updateMenuItem(const MenuItem& item, const UndoManager::Work& work = {});
+    /// False when nothing was stored: the item is as it was, has gone, or the change failed.
+    bool updateMenuItem(const MenuItem& item);
     /// False when that failed.
     bool updateMenuItems(const QList<MenuItem>& items);
     /// Sets it back to its template and answers it; nothing when that failed.
@@ -110,7 +109,7 @@ private:
 
     /// The body is one transaction: a change is stored whole or not at all.
     bool performWrite(const QString& actionName, const std::function<void(SQLite::Database&)>& body,
-        const UndoManager::Work& work = {}, const QList<qint64>& movedIds = {});
+        const QList<qint64>& movedIds = {});
     /// With the plugins as those switches that followed the snapshot have left them.
     bool restore(Rows snapshot, qsizetype firstSwitch, const QString& actionName,
         const QList<qint64>& movedIds);

@@ -34,38 +34,20 @@ private:
 UndoManager::UndoManager() = default;
 UndoManager::~UndoManager() { closeAction(); }
 
-void UndoManager::registerUndo(const QString& actionName, Step step, const Work& work)
+void UndoManager::registerUndo(const QString& actionName, Step step)
 {
     if (m_activity != Activity::None) {
         m_wayBack.steps.push_back(std::move(step));
         return;
     }
-    if (isLast(work))
-        return;
-    m_displacedActions = std::exchange(m_redoActions, {});
+    m_redoActions.clear();
     if (!m_event || m_event->isOver()) {
         closeAction();
         m_event = new UserEvent;
-        m_undoActions.emplace_back().work = work;
-    } else {
-        m_undoActions.back().work.reset();
+        m_undoActions.emplace_back();
     }
     m_undoActions.back().name = actionName;
     m_undoActions.back().steps.push_back(std::move(step));
-}
-
-bool UndoManager::isLast(const Work& work) const
-{
-    return work && canUndo() && m_undoActions.back().work == work;
-}
-
-void UndoManager::forget(const Work& work)
-{
-    if (!isLast(work))
-        return;
-    closeAction();
-    m_undoActions.pop_back();
-    m_redoActions = std::exchange(m_displacedActions, {});
 }
 
 void UndoManager::undo() { perform(Activity::Undoing, m_undoActions, m_redoActions); }
@@ -116,7 +98,6 @@ void UndoManager::removeAllActions()
     closeAction();
     m_undoActions.clear();
     m_redoActions.clear();
-    m_displacedActions.clear();
     m_current.steps.clear();
     m_wayBack.steps.clear();
 }

@@ -14,26 +14,15 @@ class UndoManager {
 public:
     /// Answers false when it couldn't do its work. It stays where it was then, to be tried again.
     using Step = std::function<bool()>;
-    /// Whoever is at work on one thing, such as a text, holds one for as long as that takes.
-    using Work = std::shared_ptr<const void>;
 
     UndoManager();
     ~UndoManager();
     UndoManager(const UndoManager&) = delete;
     UndoManager& operator=(const UndoManager&) = delete;
 
-    /// A step of the work that the last action began isn't kept: the first one leads back far
-    /// enough.
-    void registerUndo(const QString& actionName, Step step, const Work& work = {});
-    /// Has this work made the last action, and nothing else in it?
-    bool isLast(const Work& work) const;
-    /// The work has come to nothing: what could be undone and redone before it can be again.
-    void forget(const Work& work);
+    void registerUndo(const QString& actionName, Step step);
     void undo();
     void redo();
-
-    /// What is registered from now on is another action, also while the same key is handled.
-    void closeAction();
 
     std::size_t undoCount() const { return m_undoActions.size(); }
     bool canUndo() const { return !m_undoActions.empty(); }
@@ -51,18 +40,15 @@ private:
     struct Action {
         QString name;
         std::vector<Step> steps;
-        Work work;
     };
     using Actions = std::vector<Action>;
 
+    void closeAction();
     void perform(Activity activity, Actions& from, Actions& to);
-
     void runSteps();
 
     Actions m_undoActions;
     Actions m_redoActions;
-    /// What could be redone before the last action.
-    Actions m_displacedActions;
     Activity m_activity = Activity::None;
     /// What is being undone or redone, and the steps registered by it.
     Action m_current;

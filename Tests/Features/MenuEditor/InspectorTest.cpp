@@ -406,7 +406,7 @@ private Q_SLOTS:
         row("application", "open_with", "基本", "目标");
     }
 
-    /// With the keys of the field, after what was typed has been stored.
+    /// By the field itself, after what was typed has been stored.
     void typingCanBeTakenBack()
     {
         QFETCH(QString, actionType);
@@ -428,7 +428,6 @@ private Q_SLOTS:
         QTRY_COMPARE(undo.undoActionName(), "修改菜单项");
         QTest::keyClick(&control, Qt::Key_Z, Qt::ControlModifier);
         showOther();
-        QCOMPARE(undo.undoActionName(), "添加菜单项");
         auto after = *m_menus->fetch(*m_item.id);
         after.updatedAt = before.updatedAt;
         QCOMPARE(after, before);

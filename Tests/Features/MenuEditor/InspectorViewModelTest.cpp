@@ -167,7 +167,7 @@ private Q_SLOTS:
         QCOMPARE(editor.stored().title, "Item");
     }
 
-    void typingIsStoredInPausesAndUndoneAtOnce()
+    void typingIsStoredAndUndoneInPauses()
     {
         Editor editor;
         int failures = 0;
@@ -178,7 +178,7 @@ private Q_SLOTS:
             = [] { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); };
         const auto type = [&](const QString& script) {
             form->update(&MenuItem::scriptContent, script);
-            editor.clock.advance(500ms);
+            editor.clock.advance(1s);
             endClick();
         };
         form->updateAndSave(&MenuItem::title, "Count");
@@ -191,7 +191,6 @@ private Q_SLOTS:
         for (bool MenuItem::*field :
             std::initializer_list<bool MenuItem::*> { &MenuItem::enabled, &MenuItem::showIcon }) {
             form->updateAndSave(field, false);
-            editor.clock.advance(500ms);
             endClick();
         }
 
@@ -201,10 +200,13 @@ private Q_SLOTS:
         QVERIFY(editor.stored().enabled);
         QCOMPARE(editor.stored().scriptContent, "wc -l *");
         undo.undo();
+        QCOMPARE(editor.stored().scriptContent, "wc -l");
+        undo.undo();
+        undo.undo();
         QVERIFY(!editor.stored().scriptContent);
         QCOMPARE(editor.stored().title, "Count");
         undo.redo();
-        QCOMPARE(editor.stored().scriptContent, "wc -l *");
+        QCOMPARE(editor.stored().scriptContent, "wc");
 
         // One message for a full disk, not one for each pause.
         editor.execute("CREATE TRIGGER refuse BEFORE UPDATE ON menu_items "
@@ -215,73 +217,6 @@ private Q_SLOTS:
         editor.execute("DROP TRIGGER refuse");
         form->saveFormData();
         QCOMPARE(editor.stored().scriptContent, "wc -c *");
-    }
-
-    /// What could be undone and redone before it can be again.
-    void typingThatIsTakenBackIsNoStep()
-    {
-        Editor editor;
-        auto& undo = editor.tree->undoManager();
-        const auto endClick
-            = [] { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); };
-        for (const auto* title : { "First", "Second" }) {
-            editor.open(editor.item)->updateAndSave(&MenuItem::title, title);
-            endClick();
-        }
-        undo.undo();
-        const auto form = editor.open(editor.item);
-        const auto change = [&](const std::optional<QString>& script, bool isTakenBack = false) {
-            form->update(&MenuItem::scriptContent, script);
-            form->setTakingBack(isTakenBack);
-        };
-        const auto pause = [&] {
-            editor.clock.advance(500ms);
-            endClick();
-        };
-        change("wc"), pause();
-        QVERIFY(!undo.canRedo());
-        change({}), pause();
-        QVERIFY(undo.canRedo());
-        // After Return or a visit to another field, and with no pause before the field is left.
-        change("wc"), form->saveFormData(), endClick();
-        change({}, true), form->saveFormData(), endClick();
-        QVERIFY(!editor.stored().scriptContent);
-        undo.redo();
-        QCOMPARE(editor.stored().title, "Second");
-        undo.undo();
-        undo.undo();
-        QCOMPARE(editor.stored().title, "Item");
-    }
-
-    /// The field forgets it when it is left.
-    void aDeletedScriptCanBeBroughtBack_data()
-    {
-        QTest::addColumn<QString>("before");
-        QTest::newRow("new") << QString();
-        QTest::newRow("older") << "#!/bin/sh";
-    }
-    void aDeletedScriptCanBeBroughtBack()
-    {
-        QFETCH(QString, before);
-        Editor editor;
-        const auto form = editor.open(editor.item);
-        const auto type = [&](const QString& script) {
-            form->update(
-                &MenuItem::scriptContent, script.isEmpty() ? std::nullopt : std::optional(script));
-            editor.clock.advance(500ms);
-            QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-        };
-        type(before);
-        form->saveFormData();
-        const auto written = before + QString("wc -l \"$@\"\n").repeated(10);
-        type(before + "wc");
-        type(written);
-        type({});
-        form->saveFormData();
-        editor.tree->undoManager().undo();
-        QCOMPARE(editor.stored().scriptContent, written);
-        editor.tree->undoManager().undo();
-        QCOMPARE(editor.stored().scriptContent.value_or(QString()), before);
     }
 
     void whatAFormShows_data()

@@ -18,12 +18,14 @@
 #include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <QCheckBox>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QStackedWidget>
 #include <QTabBar>
 #include <QTest>
 #include <QTextEdit>
+#include <ranges>
 
 using namespace std::chrono_literals;
 
@@ -257,89 +259,65 @@ private Q_SLOTS:
         editor.repeat(EditCommand::Undo);
     }
 
-    /// The field in which it could be redone goes with the new item.
-    void typingTakenBackComesWithRedo_data()
+    /// Whichever field has the keys.
+    void formAndMenuHaveOneHistory()
     {
-        QTest::addColumn<bool>("isStored");
-        QTest::addColumn<bool>("isInTwoSteps");
-        QTest::newRow("at once") << false << false;
-        QTest::newRow("after it was stored") << true << false;
-        QTest::newRow("stored in two steps") << true << true;
+        Editor editor;
+        editor.tree().addMenuItem(MenuItem("New", ActionType::script));
+        editor.controller.designer().reloadDataSources();
+        editor.click(editor.outline(), editor.row(editor.outline(), "New"));
+        const auto type = [&](const QString& shown, const QString& typed) {
+            auto* title = editor.field(shown);
+            title->setFocus();
+            title->selectAll();
+            QTest::keyClicks(title, typed);
+        };
+        const auto state = [&] {
+            const auto item = editor.tree().displayedTopLevelItems().last();
+            return item.title + (item.enabled ? "" : ", off");
+        };
+        type("New", "Budget");
+        editor.clock.advance(1s);
+        // Clicks aren't of the same key press.
+        QTest::qWait(0);
+        const auto boxes = editor.controller.inspector().view()->findChildren<QCheckBox*>();
+        (*std::ranges::find(boxes, "启用", &QCheckBox::text))->click();
+        QTest::qWait(0);
+        type("Budget", "Travel");
+        QCOMPARE(editor.undoTitle(), "撤销 修改菜单项");
+
+        const QStringList states { "Travel, off", "Budget, off", "Budget", "New" };
+        for (const auto& expected : states.sliced(1)) {
+            editor.controller.performEditCommand(EditCommand::Undo);
+            QCOMPARE(state(), expected);
+            QCOMPARE(
+                editor.controller.view()->focusWidget(), editor.field(expected.section(',', 0, 0)));
+        }
+        editor.controller.performEditCommand(EditCommand::Undo);
+        QVERIFY(!editor.row(editor.outline(), "New").isValid());
+        editor.controller.performEditCommand(EditCommand::Redo);
+        for (const auto& expected : states | std::views::reverse) {
+            QCOMPARE(state(), expected);
+            editor.controller.performEditCommand(EditCommand::Redo);
+        }
+        editor.repeat(EditCommand::Undo);
     }
 
-    void typingTakenBackComesWithRedo()
+    /// It is never stored, so the change before it isn't meant.
+    void anEmptiedTitleComesBackFirst()
     {
-        QFETCH(bool, isStored);
-        QFETCH(bool, isInTwoSteps);
         Editor editor;
         editor.tree().addMenuItem(MenuItem("New", ActionType::script));
         editor.controller.designer().reloadDataSources();
         editor.click(editor.outline(), editor.row(editor.outline(), "New"));
         auto* title = editor.field("New");
-        QVERIFY(title);
         title->setFocus();
         title->selectAll();
-        if (isInTwoSteps) {
-            QTest::keyClicks(title, "Bud");
-            QTest::keyClick(title, Qt::Key_Return);
-        }
-        QTest::keyClicks(title, isInTwoSteps ? "get" : "Budget");
-        if (isStored) {
-            editor.clock.advance(5s);
-            QCOMPARE(editor.undoTitle(), "撤销 修改菜单项");
-        }
-        while (title->isUndoAvailable())
-            title->undo();
-        QCOMPARE(title->text(), "New");
-        if (isStored)
-            editor.clock.advance(5s);
-
+        QTest::keyClick(title, Qt::Key_Delete);
+        editor.controller.performEditCommand(EditCommand::Undo);
+        QCOMPARE(editor.controller.view()->focusWidget(), editor.field("New"));
         editor.controller.performEditCommand(EditCommand::Undo);
         QVERIFY(!editor.row(editor.outline(), "New").isValid());
-        editor.controller.performEditCommand(EditCommand::Redo);
-        QVERIFY(editor.row(editor.outline(), "New").isValid());
-        editor.controller.performEditCommand(EditCommand::Redo);
-        QVERIFY(editor.row(editor.outline(), "Budget").isValid());
-        editor.repeat(EditCommand::Undo);
-    }
-
-    /// Whoever holds the keys of Undo down for too long can't get it from the field any more.
-    void aDeletedScriptComesBackWithRedo()
-    {
-        Editor editor;
-        MenuItem item("New", ActionType::script);
-        item.scriptContent = "ls";
-        editor.tree().addMenuItem(item);
-        editor.controller.designer().reloadDataSources();
-        editor.click(editor.outline(), editor.row(editor.outline(), "New"));
-        const auto areas = editor.controller.inspector().view()->findChildren<QTextEdit*>();
-        const auto script = std::ranges::find(areas, QString("ls"), &QTextEdit::toPlainText);
-        QVERIFY(script != areas.end());
-        auto* tabs = editor.controller.inspector().view()->findChild<QTabBar*>();
-        tabs->setCurrentIndex(1);
-        (*script)->setFocus();
-        const auto text = QString("echo word; ").repeated(20);
-        for (const auto& typed : { text, QString("x") }) {
-            (*script)->selectAll();
-            QTest::keyClicks(*script, typed);
-            editor.clock.advance(5s);
-        }
-        while ((*script)->document()->isUndoAvailable())
-            (*script)->undo();
-
-        const auto stored = [&] {
-            const auto items = editor.tree().allMenuItems();
-            const auto found = std::ranges::find(items, QString("New"), &MenuItem::title);
-            return found == items.end() ? QString() : found->scriptContent.value_or(QString());
-        };
-        editor.controller.performEditCommand(EditCommand::Undo);
-        QCOMPARE(stored(), QString());
-        for (const auto& expected : { QString("ls"), text, QString("x") }) {
-            editor.controller.performEditCommand(EditCommand::Redo);
-            QCOMPARE(stored(), expected);
-        }
-        // Forms remember it.
-        editor.controller.inspector().view()->findChild<QTabBar*>()->setCurrentIndex(0);
         editor.repeat(EditCommand::Undo);
     }
 
@@ -461,15 +439,24 @@ private Q_SLOTS:
         auto* area = script("ls -la");
         QVERIFY(area);
         area->setFocus();
-        area->moveCursor(QTextCursor::NextWord);
-        const auto position = area->textCursor().position();
-        QVERIFY(position > 0);
 
         editor.controller.performEditCommand(EditCommand::Undo);
         area = script("ls -l");
         QVERIFY(area);
         QCOMPARE(editor.controller.view()->focusWidget(), area);
-        QCOMPARE(area->textCursor().position(), position);
+        QCOMPARE(area->textCursor().position(), QString("ls -l").size());
+
+        // Or the script would change behind the title.
+        QTest::qWait(0);
+        form->findChild<QTabBar*>()->setCurrentIndex(0);
+        editor.field("List")->setFocus();
+        for (const auto& [command, text] :
+            { std::pair(EditCommand::Redo, "ls -la"), { EditCommand::Undo, "ls -l" } }) {
+            editor.controller.performEditCommand(command);
+            area = script(text);
+            QVERIFY(area);
+            QCOMPARE(editor.controller.view()->focusWidget(), area);
+        }
         form->findChild<QTabBar*>()->setCurrentIndex(0);
         editor.repeat(EditCommand::Undo);
     }

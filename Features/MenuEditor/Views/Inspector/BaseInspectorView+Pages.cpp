@@ -88,7 +88,11 @@ QWidget* BaseInspectorView::makeScriptArea()
     area->setAccessibleDescription(
         localized("Tab 键输入制表符。按 Ctrl+Tab 前往下一项，按 Shift+Tab 返回上一项。"));
     area->setPlainText(m_viewModel->formData.value().scriptContent.value_or(QString()));
-    connect(area, &QTextEdit::textChanged, this, [this, area] {
+    const auto lines = [area] { return area->document()->blockCount(); };
+    connect(area, &QTextEdit::textChanged, this, [this, area, lines, before = lines()]() mutable {
+        // Each line is a step of undo, and what is deleted right after it was typed isn't lost.
+        if (std::exchange(before, lines()) != lines())
+            m_viewModel->saveTyping();
         const auto text = area->toPlainText();
         m_viewModel->update(
             &MenuItem::scriptContent, text.isEmpty() ? std::nullopt : std::optional(text));

@@ -1,6 +1,7 @@
 #include "Features/MenuEditor/Views/Inspector/BaseInspectorView.h"
 
 #include "Common/Views/BadgeView.h"
+#include "Common/Views/EditCommand.h"
 #include "Common/Views/SegmentedControl.h"
 #include "Core/Actions/DisplayTitle.h"
 #include "Platform/Base/Files/Files.h"
@@ -118,21 +119,14 @@ InspectorPage& BaseInspectorView::addTab(const QString& title)
 
 void BaseInspectorView::finishTabs()
 {
-    watchUndoOfFields();
+    // Each page that is shown changes the order of the children.
+    for (auto* widget : findChildren<QWidget*>()) {
+        if (!qobject_cast<QLineEdit*>(widget) && !qobject_cast<QTextEdit*>(widget))
+            continue;
+        widget->setProperty(outerHistoryProperty, true);
+        m_textFields << widget;
+    }
     showRememberedTab();
-}
-
-/// Only after an undo there is something to redo.
-void BaseInspectorView::watchUndoOfFields()
-{
-    for (auto* line : findChildren<QLineEdit*>()) {
-        connect(line, &QLineEdit::textEdited, this,
-            [this, line] { m_viewModel->setTakingBack(line->isRedoAvailable()); });
-    }
-    for (auto* area : findChildren<QTextEdit*>()) {
-        connect(area, &QTextEdit::textChanged, this,
-            [this, area] { m_viewModel->setTakingBack(area->document()->isRedoAvailable()); });
-    }
 }
 
 void BaseInspectorView::showRememberedTab()
@@ -154,12 +148,7 @@ void BaseInspectorView::showRememberedTab()
 
 void BaseInspectorView::editTitle()
 {
-    {
-        // The user hasn't chosen this tab.
-        const QSignalBlocker blocker(m_tabs);
-        m_tabs->setCurrentIndex(0);
-    }
-    m_pages->setCurrentIndex(0);
+    showPageOf(*m_title);
     // Return leads back to the list, as after a new name in a file manager.
     if (auto* list = window()->focusWidget(); list && list != m_title) {
         connect(m_title, &QLineEdit::returnPressed, list, qOverload<>(&QWidget::setFocus),
@@ -167,6 +156,18 @@ void BaseInspectorView::editTitle()
     }
     m_title->setFocus();
     m_title->selectAll();
+}
+
+void BaseInspectorView::showPageOf(const QWidget& field)
+{
+    int index = 0;
+    while (index + 1 < m_pages->count() && !m_pages->widget(index)->isAncestorOf(&field))
+        ++index;
+    {
+        const QSignalBlocker blocker(m_tabs);
+        m_tabs->setCurrentIndex(index);
+    }
+    m_pages->setCurrentIndex(index);
 }
 
 void BaseInspectorView::addGeneralRows(InspectorPage& page)

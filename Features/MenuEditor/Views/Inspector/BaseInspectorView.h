@@ -12,6 +12,10 @@ class BaseInspectorView : public BaseView {
 public:
     /// Lets the next keys replace the title.
     void editTitle();
+    /// In the same order in each form of an item.
+    const QWidgetList& textFields() const { return m_textFields; }
+    /// Though the user hasn't chosen its tab.
+    void showPageOf(const QWidget& field);
 
 protected:
     BaseInspectorView(std::shared_ptr<InspectorViewModel> viewModel, QWidget* parent);
@@ -34,7 +38,6 @@ protected:
 
 private:
     void showRememberedTab();
-    void watchUndoOfFields();
     QWidget* makeTitleField();
     QCheckBox* makeEnabledSwitch(InspectorPage& page);
     void chooseTargetFolder();
@@ -53,6 +56,7 @@ private:
     const std::shared_ptr<InspectorViewModel> m_viewModel;
     SegmentedControl* m_tabs;
     QStackedWidget* m_pages;
+    QWidgetList m_textFields;
     QLineEdit* m_title = nullptr;
     IconView* m_iconPreview = nullptr;
     QPushButton* m_iconButton = nullptr;
