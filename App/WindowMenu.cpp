@@ -57,10 +57,10 @@ void WindowMenu::bringAllToFront()
         if (!(*window)->isMinimized())
             (*window)->raise();
     }
-    // Questions and progress panels aren't among them, and would stay hidden behind them.
+    // Questions and progress panels would stay hidden behind the larger ones.
     for (auto* window : QApplication::topLevelWidgets()) {
         const bool isOpen = window->isVisible() && !window->isMinimized();
-        if (isOpen && window->windowType() == Qt::Dialog && !windows.contains(window))
+        if (isOpen && window->windowType() == Qt::Dialog)
             window->raise();
     }
 }
