@@ -170,27 +170,34 @@ private Q_SLOTS:
     /// They have no entry in the menu, and may lie hidden behind the main window.
     void questionsComeToTheFrontWithAllWindows()
     {
-        class Question : public QDialog {
+        class Front : public QObject {
         public:
-            bool isRaised = false;
+            QObject* window = nullptr;
 
-        protected:
-            bool event(QEvent* event) override
+            bool eventFilter(QObject* watched, QEvent* event) override
             {
-                isRaised |= event->type() == QEvent::ZOrderChange;
-                return QDialog::event(event);
+                if (event->type() == QEvent::ZOrderChange)
+                    window = watched;
+                return false;
             }
         };
+        Front front;
         QWidget window;
-        Question question;
-        window.show();
-        question.show();
-        WindowMenu menu([&] { return QList<QWidget*> { &window }; });
-        const auto entries = menu.actions();
-        const auto entry = std::ranges::find(entries, "前置全部窗口", &QAction::text);
-        QVERIFY(entry != entries.end());
-        (*entry)->trigger();
-        QVERIFY(question.isRaised);
+        QDialog question;
+        for (auto* widget : { &window, static_cast<QWidget*>(&question) }) {
+            widget->installEventFilter(&front);
+            widget->show();
+        }
+        // A progress panel that was clicked is among them.
+        for (const auto& used : { QList<QWidget*> { &window }, { &window, &question } }) {
+            front.window = nullptr;
+            WindowMenu menu([&] { return used; });
+            const auto entries = menu.actions();
+            const auto entry = std::ranges::find(entries, "前置全部窗口", &QAction::text);
+            QVERIFY(entry != entries.end());
+            (*entry)->trigger();
+            QCOMPARE(front.window, &question);
+        }
     }
 
     void hiddenWindowsKeepTheirPlace()
@@ -334,11 +341,19 @@ private Q_SLOTS:
         QVERIFY(!answer.windowHandle()->transientParent());
     }
 
-    void windowsOfAboutOneSizeDontHideEachOther()
+    void newDialogsHideNoOthers_data()
     {
+        QTest::addColumn<QSize>("earlier");
+        QTest::newRow("about as big") << QSize(304, 101);
+        QTest::newRow("smaller") << QSize(200, 90);
+    }
+
+    void newDialogsHideNoOthers()
+    {
+        QFETCH(const QSize, earlier);
         QDialog first;
         QDialog second;
-        first.resize(304, 101);
+        first.resize(earlier);
         second.resize(300, 100);
         for (auto* dialog : { &first, &second }) {
             DesktopWindows::openPanelWithoutKeys(*dialog);

@@ -67,24 +67,25 @@ void WindowPlaces::stepAside(QDialog& dialog)
 {
     if (!dialog.testAttribute(Qt::WA_Resized))
         dialog.adjustSize();
-    // Window managers put every small window in the middle of the screen, and one hides another of
-    // about its size: two copies that are under way, or one that is behind a failure.
+    // Window managers put every small window in the middle of the screen, where it hides others that
+    // aren't bigger: a copy that is under way, or an earlier failure.
     constexpr QPoint step(30, 30);
-    const auto isAboutAsBig = [&](const QDialog& other) {
-        const auto difference = other.size() - dialog.size();
-        return std::abs(difference.width()) < step.x() && std::abs(difference.height()) < step.y();
+    const auto isCovered = [&](const QDialog& other) {
+        const auto excess = other.size() - dialog.size();
+        return excess.width() < step.x() && excess.height() < step.y();
     };
     const auto& screen = currentScreen();
     const QDialog* last = nullptr;
     for (const auto* widget : QApplication::topLevelWidgets()) {
         const auto* other = qobject_cast<const QDialog*>(widget);
         if (other && other != &dialog && other->isVisible() && other->screen() == &screen
-            && isAboutAsBig(*other) && (!last || last->y() < other->y()))
+            && isCovered(*other) && (!last || last->y() < other->y()))
             last = other;
     }
     if (!last)
         return;
-    const QRect place(last->pos() + step, last->frameGeometry().size());
+    const auto frame = last->frameGeometry().size() - last->size();
+    const QRect place(last->pos() + step, dialog.size() + frame);
     if (screen.availableGeometry().contains(place))
         dialog.move(place.topLeft());
 }
