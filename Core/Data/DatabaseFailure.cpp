@@ -28,6 +28,7 @@ bool isOfDamagedFile(const std::exception& error)
     constexpr int plainCode = 0xff;
     switch (failure->code() & plainCode) {
     case SQLITE_FULL:
+    case SQLITE_IOERR:
     case SQLITE_BUSY:
     case SQLITE_READONLY:
     case SQLITE_CANTOPEN: return false;
