@@ -2,7 +2,7 @@
 
 ---The plugin's own log, a text file. No permission needed.
 ---
----Each of the first six writes a line with the time. A `message` may also be a number, `true` or a table, which is written as JSON.
+---Each of the first six writes a line with the time. A `message` may also be a number, `true` or a table, which is written as JSON. **There is only one**: join several with `..`, or write `{ name, size }`.
 ---@class app.log
 app.log = {}
 
