@@ -1,10 +1,12 @@
 #include "Core/UI/InputSimulation.h"
 
 #include "Platform/Base/AppError.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/KeyNames.h"
 #include "Platform/Desktop/Input/InputPoster.h"
 #include "Platform/Desktop/Input/TextTyping.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <cmath>
 #include <limits>
@@ -39,6 +41,20 @@ QPoint pixelAt(const QPointF& point)
 /// What is pressed before a closed dialog has given the keys back gets lost.
 void waitForWindowInUse() { DesktopWindows::shared().activeWindow(); }
 
+/// Keys that a plugin presses look like those of a user who has gone on to something else, and the
+/// next question would open without the keys.
+class KeptRequest {
+public:
+    ~KeptRequest()
+    {
+        if (m_isAwaited)
+            MainQueue::post([] { UserRequest::renew(); });
+    }
+
+private:
+    const bool m_isAwaited = UserRequest::isAwaited();
+};
+
 void post(const QList<Record>& records)
 {
     if (!InputPoster::shared().post(records))
@@ -69,6 +85,7 @@ void turnWheel(int button, qint64 count, const InputSimulation::GoesOn& goesOn)
 void InputSimulation::type(const QString& text, const GoesOn& goesOn)
 {
     waitForWindowInUse();
+    const KeptRequest request;
     if (!TextTyping::type(text, goesOn))
         throw failure("Failed to create keyboard event");
 }
@@ -84,6 +101,7 @@ void InputSimulation::pressKey(const QString& key, const QStringList& modifiers)
     if (held == 0 && key.size() == 1)
         return type(key.toLower(), [] { return true; });
     waitForWindowInUse();
+    const KeptRequest request;
     const bool isPosted = InputPoster::shared().post({
         { .kind = Kind::KeyDown, .key = symbol, .modifiers = held },
         { .kind = Kind::KeyUp, .key = symbol, .modifiers = held },

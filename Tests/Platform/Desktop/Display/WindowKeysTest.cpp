@@ -1,5 +1,6 @@
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginConsentQuestion.h"
+#include "Core/UI/InputSimulation.h"
 #include "Core/UI/ProgressDialogController.h"
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
@@ -218,6 +219,18 @@ private Q_SLOTS:
             UserRequest::note();
             QVERIFY(UserRequest::isAwaited(slowMachine));
         }
+    }
+
+    void theKeysOfAPluginAreNoTypingOfTheUser()
+    {
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        QTRY_VERIFY(!QGuiApplication::focusWindow());
+        const auto display = XDisplay::open();
+        tellInput(*display, 1min);
+        UserRequest::note(UserRequest::Clock::now() - 1s);
+        InputSimulation::pressKey("home", {});
+        QTRY_VERIFY(display->timeSinceInput(display->activeWindow()).value_or(0ms) < 30s);
+        QTRY_VERIFY(UserRequest::isAwaited(slowMachine));
     }
 
     void whoDoesNothingElseWaitsLonger()
