@@ -134,7 +134,7 @@ void PluginManagerSplitViewController::togglePlugin(const QString& id)
 void PluginManagerSplitViewController::confirmUninstall(const Item& item)
 {
     const auto loss = LuaPluginManager::shared().isAtWork(item->id)
-        ? "\n\n" + localized("它的工作会停在一半。")
+        ? "\n\n" + localized("它正在工作，工作会停在一半。")
         : QString();
     const Alert question {
         .message = localized("卸载插件"),

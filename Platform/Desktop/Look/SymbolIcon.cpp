@@ -1,7 +1,9 @@
 #include "Platform/Desktop/Look/SymbolIcon.h"
 
+#include <QGuiApplication>
 #include <QIconEngine>
 #include <QPainter>
+#include <QPalette>
 
 namespace {
 
@@ -43,8 +45,9 @@ private:
     {
         if (mode == QIcon::Selected)
             return Qt::white;
-        return mode == QIcon::Disabled ? SystemColor(SystemColor::TertiaryLabel).color()
-                                       : m_color.color();
+        return mode == QIcon::Disabled
+            ? QGuiApplication::palette().color(QPalette::Disabled, QPalette::ButtonText)
+            : m_color.color();
     }
 
     QString m_name;
