@@ -1,8 +1,10 @@
 #include "Core/Actions/HelperCall.h"
 
+#include "Core/Actions/AdministratorRule.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/IPC/HelperInstaller.h"
 #include "Core/IPC/XPCConnectionManager.h"
+#include "Platform/Base/Localized.h"
 
 using InstallError = HelperInstaller::InstallError;
 
@@ -34,4 +36,13 @@ bool isHelperMissing(const std::exception_ptr& error)
         return actionError->reason == MenuActionError::Cancelled
             || actionError->reason == MenuActionError::HelperUnavailable;
     return errorAs<InstallError>(error) || errorAs<HelperLinkError>(error);
+}
+
+std::exception_ptr failureOfHelper(const std::exception_ptr& error)
+{
+    if (!isPermissionError(error))
+        return error;
+    return std::make_exception_ptr(MenuActionError(MenuActionError::OperationFailed,
+        errorText(error) + "\n\n"
+            + localized("管理员在那里也没有权限。有些共享和磁盘只允许连接它们的用户访问。")));
 }

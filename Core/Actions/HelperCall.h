@@ -36,6 +36,9 @@ std::exception_ptr withoutHelper(const std::exception_ptr& error);
 /// Does the error tell that nobody could be asked, rather than that the helper failed?
 bool isHelperMissing(const std::exception_ptr& error);
 
+/// The helper's failure, told so that people know why their password didn't help.
+std::exception_ptr failureOfHelper(const std::exception_ptr& error);
+
 /// Has a function of the privileged helper run and waits for its reply. Throws its failure, or why
 /// there is no helper. Never on the main thread.
 template <auto function, class... Arguments> auto askHelper(const Arguments&... arguments)
@@ -50,5 +53,8 @@ template <auto function, class... Arguments> auto askHelper(const Arguments&... 
                 [answer](const auto&... reply) { answer.give(Reply::outcome(reply...)); });
         },
         [answer](const std::exception_ptr& error) { answer.give(error); });
-    return answer.wait().value();
+    const auto reply = answer.wait();
+    if (reply.error())
+        std::rethrow_exception(failureOfHelper(reply.error()));
+    return reply.value();
 }

@@ -185,6 +185,22 @@ private Q_SLOTS:
         QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
 
+    /// Shares that a user has connected are closed to root.
+    void whatTheHelperMayNotEitherIsTold()
+    {
+        // Has only the rights of the test.
+        const ScriptedHelper helper;
+        ActionRunner actions;
+        MenuItem item("Copy", ActionType::copyTo);
+        item.targetPath = actions.folder("target");
+        item.execPrivilege = ExecPrivilege::root;
+        const auto file = actions.file("a");
+        QFile(file).setPermissions({});
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(item, { file }));
+        QTRY_VERIFY(actions.alerts.asked().last().detail.contains("管理员在那里也没有权限"));
+    }
+
     /// People delete the originals of what they believe to be copied.
     void theHelpersFailuresAreAllNamed()
     {
