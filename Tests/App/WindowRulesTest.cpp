@@ -359,7 +359,7 @@ private Q_SLOTS:
             DesktopWindows::openPanelWithoutKeys(*dialog);
             QVERIFY(QTest::qWaitForWindowExposed(dialog));
         }
-        QVERIFY(second.x() > first.x() && second.y() > first.y());
+        QVERIFY(second.y() > first.y());
     }
 
     void escapeClosesTheSettings()

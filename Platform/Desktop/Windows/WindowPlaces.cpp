@@ -85,7 +85,9 @@ void WindowPlaces::stepAside(QDialog& dialog)
     if (!last)
         return;
     const auto frame = last->frameGeometry().size() - last->size();
-    const QRect place(last->pos() + step, dialog.size() + frame);
+    QRect place(last->pos() + step, dialog.size() + frame);
+    // A wide one stays in the middle: the other's title bar is enough to find it.
+    place.translate((last->width() - dialog.width()) / 2, 0);
     if (screen.availableGeometry().contains(place))
         dialog.move(place.topLeft());
 }
