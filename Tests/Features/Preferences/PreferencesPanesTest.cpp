@@ -301,9 +301,9 @@ private Q_SLOTS:
             return shows(pane, text)
                 && checkBox(pane, "在状态栏显示图标").accessibleDescription() == text;
         };
-        QVERIFY(isTold("这个桌面的面板不显示图标。双击应用图标可重新打开主窗口。"));
+        QVERIFY(isTold("这个桌面的面板不显示图标。从应用程序菜单可以重新打开主窗口。"));
         desktop.panelShowsIcons.setValue(true);
-        QVERIFY(isTold("关闭后状态栏菜单将不可用。双击应用图标可重新打开主窗口。"));
+        QVERIFY(isTold("关闭后状态栏菜单将不可用。从应用程序菜单可以重新打开主窗口。"));
     }
 
     void permissionsFollowTheDesktop()
