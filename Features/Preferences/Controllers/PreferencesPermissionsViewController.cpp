@@ -31,6 +31,13 @@ bool isUsable(SystemCapability capability)
         && (capability != SystemCapability::ScreenRecording || XDisplay::hasAllWindows());
 }
 
+/// Not where the computer or the desktop lacks what is needed.
+bool canSettingsHelp(SystemCapability capability)
+{
+    return capability != SystemCapability::ScreenRecording
+        && SystemPermissionChecker::status(capability) != SystemPermissionStatus::Restricted;
+}
+
 }
 
 void PreferencesPermissionsViewController::setupUI()
@@ -55,7 +62,7 @@ void PreferencesPermissionsViewController::addPermissionRow(SystemCapability cap
     connect(settings, &QPushButton::clicked, this, [this, capability] {
         if (capability == SystemCapability::Accessibility)
             Alert::tell(view(), localized("需要辅助功能权限"), wayToAccessibility());
-        else if (capability == SystemCapability::ScreenRecording)
+        else if (!canSettingsHelp(capability))
             Alert::tell(view(), localized("「%@」不可用", displayName(capability)),
                 SystemPermissionChecker::obstacle(capability));
         else

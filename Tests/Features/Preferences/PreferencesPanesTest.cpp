@@ -323,12 +323,17 @@ private Q_SLOTS:
         QTRY_COMPARE(openButtons(), 2);
         QVERIFY(isSaid(pane, "辅助功能: ✗ 需要权限"));
         // No settings of the desktop grant this one.
-        m_alerts.answerNext("确定");
-        for (auto* button : pane.view()->findChildren<QPushButton*>()) {
-            if (button->accessibleName().endsWith(": 辅助功能"))
-                button->click();
-        }
-        QCOMPARE(m_alerts.asked().last().message, "需要辅助功能权限");
+        const auto press = [&](const QString& capability) {
+            m_alerts.answerNext("确定");
+            for (auto* button : pane.view()->findChildren<QPushButton*>()) {
+                if (button->accessibleName().endsWith(": " + capability))
+                    button->click();
+            }
+            return m_alerts.asked().last();
+        };
+        QCOMPARE(press("辅助功能").message, "需要辅助功能权限");
+        m_privacy.place.setValue(LocationAuthorization::Restricted);
+        QCOMPARE(press("位置服务").detail, "这个桌面没有位置服务。");
         m_privacy.isAccessible.setValue(true);
 
         const auto end = qScopeGuard([] { qunsetenv("WAYLAND_DISPLAY"); });
