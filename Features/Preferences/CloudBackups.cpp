@@ -74,10 +74,14 @@ QList<CloudBackups::Backup> CloudBackups::all() const
     if (Files::isTaken(m_folder))
         Files::list(m_folder);
     QList<Backup> backups;
-    const auto add = [&](const QString& identity, const QString& folder) {
+    const auto add = [&](const QString& name, const QString& folder) {
         const BackupContents contents(folder);
         // Sync programs may leave the folders of a backup that has gone.
-        if (!contents.isEmpty())
+        if (contents.isEmpty())
+            return;
+        // Users and sync programs also rename folders, and keep copies under other names.
+        const auto identity = contents.hasMenus() ? contents.identity() : name;
+        if (std::ranges::find(backups, identity, &Backup::identity) == backups.end())
             backups.append(
                 { identity, folder, contents.computer(), contents.date(), contents.hasMenus() });
     };

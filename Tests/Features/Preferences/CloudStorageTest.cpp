@@ -1272,6 +1272,7 @@ return Tool
         QTest::newRow("copy on a stick") << "stick";
         QTest::newRow("copy in the place of the folder") << "";
         QTest::newRow("one backup") << "Backups";
+        QTest::newRow("one backup, renamed") << "renamed";
         QTest::newRow("without its own folder") << "Documents";
     }
     void whatIsPutBackStays()
@@ -1292,8 +1293,9 @@ return Tool
         PluginFolder::discard(container() + "/Earlier");
         if (folder == "stick") {
             choose(stick);
-        } else if (folder == "Backups") {
-            Files::move(archive + "/Backups/" + good, separate() + '/' + good);
+        } else if (folder == "Backups" || folder == "renamed") {
+            Files::move(archive + "/Backups/" + good,
+                separate() + '/' + (folder == "renamed" ? "good menus" : good));
         } else {
             const auto place = folder.isEmpty() ? container() : container() + '/' + folder;
             PluginFolder::discard(place);
