@@ -132,7 +132,7 @@ void CloudBackups::makeRoom(qint64 size) const
     // What these have replaced isn't the last of its line.
     for (auto present : copiesIn(separateFolders())) {
         present.isInUse = true;
-        if (isWhole(present.identity))
+        if (isWhole(separateFolders(), present.identity))
             copies.append(present);
     }
     for (const auto& folder : BackupThinning(copies).inTheWay(lacking))

@@ -102,7 +102,7 @@ QStringList CloudBackups::identities() const
 
 bool CloudBackups::isWhole(const QString& identity) const
 {
-    return isWhole(separateFolders(), identity);
+    return isWhole(separateFolders(), identity) || isWhole(earlierFolders(), identity);
 }
 
 bool CloudBackups::isWholeInDocuments(const QString& identity) const
@@ -201,7 +201,7 @@ void CloudBackups::keepReplaced(const QString& aside) const
 {
     const BackupContents replaced(aside);
     const auto identity = replaced.identity();
-    if (!replaced.hasMenus() || isWhole(identity) || isWhole(earlierFolders(), identity))
+    if (!replaced.hasMenus() || isWhole(identity))
         return;
     try {
         replaced.removeChanged();

@@ -56,7 +56,7 @@ public:
     QStringList replace(const QStringList& old, const QString& newIdentity) const;
     /// For a replaced one that holds the same as the new one.
     void removeEarlier(const QString& identity) const;
-    /// Has it arrived whole in its own folder?
+    /// Has it arrived whole in its own folder? Also among the earlier ones.
     bool isWhole(const QString& identity) const;
     bool isWholeInDocuments(const QString& identity) const;
 

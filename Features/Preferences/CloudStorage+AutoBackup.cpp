@@ -116,11 +116,13 @@ void CloudStorage::autoBackupIfNeeded(AutoBackup when)
 
 bool CloudStorage::isBackedUp(const QString& folder) const
 {
-    const auto identity = LastBackup::stored().identity;
+    const auto last = LastBackup::stored();
+    // After a restore, other computers would still find what was here before.
+    const bool isBehind = !last.own.isEmpty() && !last.own.contains(last.identity);
     const CloudBackups backups(folder);
     // A sync program may bring its own folder later.
-    return isPresent(identity)
-        && (backups.isWhole(identity) || backups.isWholeInDocuments(identity));
+    return !isBehind && isPresent(last.identity)
+        && (backups.isWhole(last.identity) || backups.isWholeInDocuments(last.identity));
 }
 
 void CloudStorage::noteCheck()

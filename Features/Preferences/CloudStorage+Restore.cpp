@@ -79,6 +79,8 @@ void CloudStorage::restore(const Progress& progress, const RestoreCompletion& co
         CloudStorageError::RestoreFailed, progress,
         [=](const Outcome<void>& outcome) {
             completion(outcome ? Outcome(*restored) : Outcome<Restored>(outcome.error()));
+            if (outcome && !restored->isPart && !restored->wasPresent)
+                autoBackupIfNeeded(AutoBackup::Now);
         },
         [=, this](const QString&, const CloudTransfer& transfer) {
             const auto replaced = placeOfReplaced(identity);

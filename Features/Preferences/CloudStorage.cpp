@@ -140,11 +140,17 @@ void CloudStorage::changeFolder(const QString& path)
     setLastBackupAt(std::nullopt);
     m_queue.post([this] {
         try {
-            const auto last = LastBackup::stored();
-            for (const auto& backup : allBackups()) {
-                if (backup.identity == last.identity || last.own.contains(backup.identity))
-                    return setLastBackupAt(backup.date);
+            auto last = LastBackup::stored();
+            // The user may have chosen the folder for the old menus in it.
+            if (hasChanges()) {
+                last.own.clear();
+                last.store();
             }
+            for (const auto& backup : restorableBackups()) {
+                if (backup.identity == last.identity)
+                    setLastBackupAt(backup.date);
+            }
+            autoBackupIfNeeded(AutoBackup::WhenDue);
         } catch (const std::exception& error) {
             Log::warning("[CloudStorage] The cloud folder can't be read: ", error);
         }
@@ -322,7 +328,10 @@ void CloudStorage::makeBackup(
             .configuration = configuration,
             .computer = backup.record.computer,
             .madeAt = backup.record.date,
-            .own = last.own };
+            .own = last.own,
+            .restored = last.restored,
+            .restoredAt = last.restoredAt,
+            .seen = { backup.identity } };
         made.store();
     }
 

@@ -21,8 +21,7 @@ struct LastBackup {
     QString computer;
     /// When it was made.
     std::optional<QDateTime> madeAt;
-    /// Those that this computer has made, in whatever folder, and that none of its later ones has
-    /// replaced yet.
+    /// Those that this computer has made, in whatever folder, and that its next one replaces.
     QStringList own;
     /// The one of which only a part was restored.
     QString part;

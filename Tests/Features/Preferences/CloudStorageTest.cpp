@@ -236,8 +236,9 @@ class CloudStorageTest : public QObject {
     void choose(const QString& folder)
     {
         m_storage.changeFolder(folder);
-        // Waits for the look at the folder.
-        restore(Missing::Refused, "none");
+        // Waits for the look at the folder, and for the automatic backup.
+        for (int round = 0; round < 2; ++round)
+            restore(Missing::Refused, "none");
     }
     /// The newest of those that were replaced on this computer.
     QString replaced()
@@ -1074,6 +1075,8 @@ return Tool
         m_storage.setAutoBackupEnabled(isOn);
         m_storage.setLastBackupAt(QDateTime::currentDateTime().addSecs(-secondsAgo));
         m_storage.autoBackupIfNeeded(isForced ? AutoBackup::Now : AutoBackup::WhenDue);
+        // Or the restore would be followed by one.
+        m_storage.setAutoBackupEnabled(false);
         // It waits for the backup, and finds none otherwise.
         QCOMPARE(restore().isEmpty(), isMade);
     }
@@ -1149,6 +1152,8 @@ return Tool
         row("A backs up, B backs up", "B2 A1");
         row("A backs up, B backs up, A backs up, B backs up", "B4 A3");
         row("A backs up, B restores, B backs up", "B3 A1");
+        // Nobody should find what was on A before.
+        row("A backs up, B backs up, A restores", "B2 B2");
         row("A backs up, B backs up, A restores, A backs up, A backs up", "A5 B2");
         // It would be replaced by the menus of a new program.
         row("A backs up, A loses, A backs up", "A3 A1");
@@ -1174,6 +1179,9 @@ return Tool
                 made.insert(LastBackup::stored().identity, name);
             } else if (act == "restores") {
                 QCOMPARE(restore(), "");
+                // Waits for the automatic backup.
+                restore(Missing::Refused, "none");
+                made.insert(LastBackup::stored().identity, marks().first());
             } else if (act == "loses") {
                 AppDatabase::shared().close();
                 Files::remove(AppDatabase::defaultDatabaseURL());
@@ -1187,6 +1195,7 @@ return Tool
                 made.insert(present().first(), made.first());
             }
         }
+        m_storage.setAutoBackupEnabled(false);
         QStringList names;
         for (const auto& identity : present())
             names.append(made.value(identity, "?"));
@@ -1201,7 +1210,6 @@ return Tool
             QCOMPARE(restore(Missing::Refused, identity), "");
             QCOMPARE(marks(), all(made.value(identity)));
         }
-        m_storage.setAutoBackupEnabled(false);
         switchTo("A");
     }
 
@@ -1235,10 +1243,22 @@ return Tool
         const auto late = m_container.path("late");
         Files::move(separate() + '/' + first.first(), late);
         QCOMPARE(backUpAutomatically(), QStringList());
-        Files::move(late, separate() + '/' + first.first());
+        // The other computer has made a new one.
+        Files::makeFolder(container() + "/Earlier");
+        Files::move(late, container() + "/Earlier/" + first.first());
+        PluginFolder::discard(documents());
+        QCOMPARE(backUpAutomatically(), QStringList());
+        Files::move(container() + "/Earlier/" + first.first(), separate() + '/' + first.first());
 
         Files::replaceContents(AppPaths::pluginDataDirectory() + "/data", "changed");
         QCOMPARE(backUpAutomatically().size(), 2);
+
+        // A new folder gets its backup at once.
+        const auto empty = m_container.path("empty");
+        Files::makeFolder(empty);
+        choose(empty);
+        QCOMPARE(present().size(), 1);
+        choose(cloud());
         switchTo("A");
         m_storage.setAutoBackupEnabled(false);
     }
@@ -1270,6 +1290,7 @@ return Tool
     {
         QTest::addColumn<QString>("folder");
         QTest::newRow("copy on a stick") << "stick";
+        QTest::newRow("the last one, on a stick") << "stick, last";
         QTest::newRow("copy in the place of the folder") << "";
         QTest::newRow("one backup") << "Backups";
         QTest::newRow("one backup, renamed") << "renamed";
@@ -1289,9 +1310,10 @@ return Tool
         const auto archive = stick + '/' + container().section('/', -1);
         Files::copy(container(), archive);
         mark("spoilt");
-        QCOMPARE(backup(), "");
+        if (folder != "stick, last")
+            QCOMPARE(backup(), "");
         PluginFolder::discard(container() + "/Earlier");
-        if (folder == "stick") {
+        if (folder.startsWith("stick")) {
             choose(stick);
         } else if (folder == "Backups" || folder == "renamed") {
             Files::move(archive + "/Backups/" + good,
