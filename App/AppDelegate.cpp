@@ -141,8 +141,8 @@ void AppDelegate::databaseDidNotOpen(const QString& reason, bool isDamaged)
     if (AppDatabase::shared().isOpen())
         return;
     const auto advice = isDamaged
-        ? localized("菜单和设置保存在「%@」。如果该文件已损坏，请先把它移到别处，再重新打开程序。"
-                    "程序会从默认菜单开始，之后可以在「设置 → 数据」恢复备份。",
+        ? localized("请把「%@」移到别处，再重新打开程序。程序会从默认菜单开始，之后可以在「设置 → "
+                    "数据」恢复备份。",
             AppDatabase::defaultDatabaseURL())
         : localized("菜单和设置保存在「%@」，没有受到影响。请先解决这个问题，再重新打开程序。",
             AppDatabase::defaultDatabaseURL());
