@@ -41,7 +41,7 @@ QPoint pixelAt(const QPointF& point)
 /// What is pressed before a closed dialog has given the keys back gets lost.
 void waitForWindowInUse() { DesktopWindows::shared().activeWindow(); }
 
-/// Keys that a plugin presses look like those of a user who has gone on to something else, and the
+/// What a plugin presses looks like the input of a user who has gone on to something else, and the
 /// next question would open without the keys.
 class KeptRequest {
 public:
@@ -116,6 +116,7 @@ void InputSimulation::click(const QPointF& point, const Click& click, const Goes
     const auto pixel = pixelAt(point);
     const auto button = buttonNamed(click.button);
     const auto held = KeyNames::modifiers(click.modifiers) & KeyCodes::allModifiers;
+    const KeptRequest request;
     for (qint64 number = 0; number < click.count && goesOn(); ++number) {
         if (number > 0)
             std::this_thread::sleep_for(pause);
@@ -145,6 +146,7 @@ void InputSimulation::drag(const QPointF& from, const QPointF& to, const QString
     const int steps = std::max(fewestSteps, int(std::max(seconds, 0.0) / secondsOfStep));
     const std::chrono::duration<double> pause(std::max(seconds, 0.0) / steps);
 
+    const KeptRequest request;
     post({ { .kind = Kind::ButtonDown, .button = number, .point = start } });
     auto pixel = start;
     // However it ends, no button stays down.

@@ -67,8 +67,8 @@ void WindowPlaces::stepAside(QDialog& dialog)
 {
     if (!dialog.testAttribute(Qt::WA_Resized))
         dialog.adjustSize();
-    // Window managers put every small window in the middle of the screen, where it hides others that
-    // aren't bigger: a copy that is under way, or an earlier failure.
+    // Window managers put every small window in the middle of the screen, where it hides others
+    // that aren't bigger: a copy that is under way, or an earlier failure.
     constexpr QPoint step(30, 30);
     const auto isCovered = [&](const QDialog& other) {
         const auto excess = other.size() - dialog.size();

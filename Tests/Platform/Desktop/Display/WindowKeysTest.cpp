@@ -221,14 +221,29 @@ private Q_SLOTS:
         }
     }
 
-    void theKeysOfAPluginAreNoTypingOfTheUser()
+    void whatAPluginPressesIsNoInputOfTheUser_data()
     {
+        QTest::addColumn<bool>("isClick");
+        QTest::newRow("key") << false;
+        QTest::newRow("click") << true;
+    }
+
+    void whatAPluginPressesIsNoInputOfTheUser()
+    {
+        QFETCH(const bool, isClick);
         QVERIFY(DesktopUser::activateWindow("letter.txt"));
         QTRY_VERIFY(!QGuiApplication::focusWindow());
         const auto display = XDisplay::open();
         tellInput(*display, 1min);
         UserRequest::note(UserRequest::Clock::now() - 1s);
-        InputSimulation::pressKey("home", {});
+        const auto windows = DesktopWindows::shared().visibleWindows().value();
+        const auto letter
+            = std::ranges::find(windows, display->activeWindow(), &DesktopWindows::Window::id);
+        QVERIFY(letter != windows.end());
+        if (isClick)
+            InputSimulation::click(letter->bounds.center(), {}, [] { return true; });
+        else
+            InputSimulation::pressKey("home", {});
         QTRY_VERIFY(display->timeSinceInput(display->activeWindow()).value_or(0ms) < 30s);
         QTRY_VERIFY(UserRequest::isAwaited(slowMachine));
     }
