@@ -98,6 +98,8 @@ void WebPanelProgram::send(const QString& kind, qint64 panel, Value::Dictionary 
 {
     more.insert(WebPanelMessage::kind, kind);
     more.insert(WebPanelMessage::panel, panel);
+    more.insert(
+        WebPanelMessage::requested, qint64(UserRequest::latest().time_since_epoch().count()));
     // The receiving thread notices when the application has gone.
     Outcome<void>::of([&] { m_socket.send(Cbor::bytes(more)); });
 }

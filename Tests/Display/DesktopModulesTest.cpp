@@ -129,6 +129,22 @@ private Q_SLOTS:
         QTRY_COMPARE(m_sandbox.result("return isClosed"), "true");
     }
 
+    void aClickInAPageAsksForWhatFollows()
+    {
+        if (!QFile::exists(Bundle::main().helperPrograms() + "/web-panels"))
+            QSKIP("This build has no web engine");
+        m_sandbox.run("page = app.webview.open { html = '<body onclick=\"answer = 1\">'"
+                      " .. ('line<br>'):rep(99) }");
+        const auto opened = UserRequest::Clock::now();
+        // The page may not be shown yet.
+        QTRY_COMPARE(m_sandbox.result("local screen = app.screen.mainScreen()"
+                                      " app.mouse.click(screen.width / 2, screen.height / 2)"
+                                      " return page:eval('window.answer')"),
+            "\"1\"");
+        QVERIFY(UserRequest::latest() > opened);
+        m_sandbox.run("page:close()");
+    }
+
     void anEditorMayAskBeforeItEnds()
     {
         QProcess editor;

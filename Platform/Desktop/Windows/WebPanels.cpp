@@ -118,6 +118,11 @@ private:
 
     void handle(const Value& message)
     {
+        // What a plugin opens next may be its answer to a click in the page.
+        const UserRequest::Clock::time_point requested(UserRequest::Clock::duration(
+            message[WebPanelMessage::requested].integer().value_or(0)));
+        if (requested > UserRequest::latest())
+            UserRequest::note(requested);
         const auto number = message[WebPanelMessage::panel].integer().value_or(0);
         const auto panel = m_panels.find(number);
         if (panel == m_panels.end())
