@@ -174,11 +174,19 @@ PluginDatabaseError PluginDatabaseError::notOneTable()
 }
 
 PluginDatabase::PluginDatabase(const QString& path, std::function<bool()> shouldEnd)
-    : m_shouldEnd(std::move(shouldEnd))
+    : m_path(path)
+    , m_shouldEnd(std::move(shouldEnd))
+{
+    open();
+}
+
+PluginDatabase::~PluginDatabase() = default;
+
+void PluginDatabase::open()
 {
     constexpr int patience = 5000;
     try {
-        m_database = std::make_unique<SQLite::Database>(pathBytes(path).toStdString(),
+        m_database = std::make_unique<SQLite::Database>(pathBytes(m_path).toStdString(),
             SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE | SQLite::OPEN_FULLMUTEX, patience);
     } catch (const SQLite::Exception& error) {
         throw AppError("PluginDatabase", error.getErrorCode(), error.what());
@@ -190,16 +198,29 @@ PluginDatabase::PluginDatabase(const QString& path, std::function<bool()> should
     sqlite3_progress_handler(m_database->getHandle(), stepsBetweenQuestions, ask, this);
 }
 
-PluginDatabase::~PluginDatabase() = default;
+void PluginDatabase::release()
+{
+    if (m_path == ":memory:")
+        rollBack();
+    else
+        m_database.reset();
+}
+
+sqlite3* PluginDatabase::connection()
+{
+    if (!m_database)
+        open();
+    return m_database->getHandle();
+}
 
 void PluginDatabase::execute(const QString& sql, const Value& values)
 {
-    Run(m_database->getHandle(), sql, values).step();
+    Run(connection(), sql, values).step();
 }
 
 Value::List PluginDatabase::query(const QString& sql, const Value& values)
 {
-    Run run(m_database->getHandle(), sql, values);
+    Run run(connection(), sql, values);
     Value::List rows;
     qint64 size = 0;
     while (run.step()) {
@@ -212,7 +233,7 @@ Value::List PluginDatabase::query(const QString& sql, const Value& values)
 
 bool PluginDatabase::isInTransaction() const
 {
-    return !sqlite3_get_autocommit(m_database->getHandle());
+    return m_database && !sqlite3_get_autocommit(m_database->getHandle());
 }
 
 void PluginDatabase::rollBack()
@@ -221,9 +242,12 @@ void PluginDatabase::rollBack()
         execute("ROLLBACK");
 }
 
-qint64 PluginDatabase::changes() const { return sqlite3_changes(m_database->getHandle()); }
+qint64 PluginDatabase::changes() const
+{
+    return m_database ? sqlite3_changes(m_database->getHandle()) : 0;
+}
 
 qint64 PluginDatabase::lastInsertId() const
 {
-    return sqlite3_last_insert_rowid(m_database->getHandle());
+    return m_database ? sqlite3_last_insert_rowid(m_database->getHandle()) : 0;
 }

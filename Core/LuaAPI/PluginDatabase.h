@@ -9,6 +9,7 @@
 namespace SQLite {
 class Database;
 }
+struct sqlite3;
 
 /// Why a statement did not run, in SQLite's words.
 class PluginDatabaseError : public AppError {
@@ -30,6 +31,10 @@ public:
     PluginDatabase(const QString& path, std::function<bool()> shouldEnd);
     ~PluginDatabase();
 
+    /// Closes the file until the next statement, and takes an open transaction back. One that is
+    /// never stored stays open.
+    void release();
+
     /// Runs one statement; rows aren't read. The values for its placeholders are a list or a table
     /// by position or name: `{ name = "x" }` is for `:name`, `@name` and `$name`.
     void execute(const QString& sql, const Value& values = {});
@@ -46,6 +51,11 @@ public:
     qint64 lastInsertId() const;
 
 private:
+    void open();
+    /// Opens the file when it was released.
+    sqlite3* connection();
+
+    const QString m_path;
     std::function<bool()> m_shouldEnd;
     std::unique_ptr<SQLite::Database> m_database;
 };

@@ -37,6 +37,19 @@ void closeForgottenOnes(LuaPluginAPI& api)
     }
 }
 
+/// A form that stays open over an update still stores there what was typed.
+void letGoOfAll(LuaPluginAPI& api)
+{
+    if (api.engine().stage() != LuaEngine::Stage::Last) {
+        databases().stopAll(api.number());
+        return;
+    }
+    for (const auto& handle : databases().ids(api.number())) {
+        if (const auto database = databases().find(api.number(), handle))
+            database->release();
+    }
+}
+
 LuaResult unknownHandle(qint64 handle)
 {
     const auto message = "Invalid database handle: " + QString::number(handle);
@@ -254,7 +267,7 @@ void setup(LuaPluginAPI& api)
             close = function(self) return __db_close(self.__db_handle) end,
         } }
     )lua");
-    databases().installCleanup(api);
+    api.addCleanupHandler([&api] { letGoOfAll(api); });
 }
 
 }

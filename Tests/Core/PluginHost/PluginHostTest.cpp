@@ -554,10 +554,18 @@ private Q_SLOTS:
     {
         InstalledPlugin plugin("test.form", R"(
             self:registerHandler("go", function()
+                local db = app.database.open(_PLUGIN_DIR .. "/notes.db")
+                db:execute [[CREATE TABLE IF NOT EXISTS notes (text)]]
                 app.dialog.form { title = "Form", fields = { { type = "separator" } },
-                    onSubmit = function() note("submitted") error("No room", 0) end,
+                    onSubmit = function()
+                        assert(db:execute [[INSERT INTO notes VALUES ('typed')]])
+                        note("submitted")
+                        error("No room", 0)
+                    end,
                     onCancel = function() note("cancelled") end }
-            end))");
+            end))",
+            R"(, "permissions": ["database"])");
+        PluginConsentManager::shared().setConsent("test.form", "database", true);
         LuaPluginManager host;
         const auto loads = [&] { return plugin.notes().count("load"); };
         inBackground([&] { host.reloadAllPlugins(); });
