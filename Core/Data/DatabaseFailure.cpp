@@ -27,12 +27,13 @@ bool isOfDamagedFile(const std::exception& error)
         return false;
     constexpr int plainCode = 0xff;
     switch (failure->code() & plainCode) {
-    case SQLITE_FULL:
-    case SQLITE_IOERR:
-    case SQLITE_BUSY:
-    case SQLITE_READONLY:
-    case SQLITE_CANTOPEN: return false;
-    default: return true;
+    case SQLITE_CORRUPT:
+    case SQLITE_NOTADB:
+    // Its tables aren't what the program makes of them.
+    case SQLITE_ERROR:
+    case SQLITE_CONSTRAINT:
+    case SQLITE_MISMATCH: return true;
+    default: return false;
     }
 }
 
