@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <QLineEdit>
+#include <QScrollBar>
 #include <QTextEdit>
 #include <QVBoxLayout>
 
@@ -87,12 +88,12 @@ InspectorViewController::Typing InspectorViewController::typing() const
     for (const auto* field : fields)
         texts << textOf(field);
     auto* field = fieldInUse();
-    const auto* line = qobject_cast<QLineEdit*>(field);
-    const auto* area = qobject_cast<QTextEdit*>(field);
-    return { texts, fields.indexOf(field),
-        line       ? line->cursorPosition()
-            : area ? area->textCursor().position()
-                   : 0 };
+    if (const auto* line = qobject_cast<QLineEdit*>(field))
+        return { texts, fields.indexOf(field), line->cursorPosition() };
+    if (const auto* area = qobject_cast<QTextEdit*>(field))
+        return { texts, fields.indexOf(field), area->textCursor().position(),
+            area->verticalScrollBar()->value() };
+    return { texts };
 }
 
 void InspectorViewController::goOnTyping(const Typing& before)
@@ -123,6 +124,9 @@ void InspectorViewController::goOnTyping(const Typing& before)
         return;
     }
     auto* area = qobject_cast<QTextEdit*>(field);
+    // A new area knows how long its text is only once it has shown the end.
+    area->moveCursor(QTextCursor::End);
+    area->verticalScrollBar()->setValue(before.scrolled);
     auto cursor = area->textCursor();
     cursor.setPosition(position);
     area->setTextCursor(cursor);

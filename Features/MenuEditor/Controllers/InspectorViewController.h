@@ -24,8 +24,10 @@ public:
     struct Typing {
         QStringList texts;
         /// Its number; -1 when the user is elsewhere.
-        qsizetype field;
-        int position;
+        qsizetype field = -1;
+        int position = 0;
+        /// How far down a long text.
+        int scrolled = 0;
     };
     Typing typing() const;
     /// Shows the field that has another text since, also in a new form of the same item. The next

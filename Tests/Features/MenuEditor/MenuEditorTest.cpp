@@ -21,6 +21,7 @@
 #include <QCheckBox>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QScrollBar>
 #include <QStackedWidget>
 #include <QTabBar>
 #include <QTest>
@@ -456,6 +457,44 @@ private Q_SLOTS:
             area = script(text);
             QVERIFY(area);
             QCOMPARE(editor.controller.view()->focusWidget(), area);
+        }
+        form->findChild<QTabBar*>()->setCurrentIndex(0);
+        editor.repeat(EditCommand::Undo);
+    }
+
+    /// Else the changed line jumps to the edge each time.
+    void undoLeavesALongScriptInItsPlace()
+    {
+        Editor editor;
+        auto item = MenuItem("Long", ActionType::script);
+        item.scriptContent = QString("echo\n").repeated(500);
+        item = *editor.tree().addMenuItem(item);
+        QTest::qWait(0);
+        editor.controller.designer().reloadDataSources();
+        editor.controller.designer().selectMenuItem(*item.id);
+        auto* form = editor.controller.inspector().view();
+        form->findChild<QTabBar*>()->setCurrentIndex(1);
+        const auto script = [form]() -> QTextEdit* {
+            for (auto* area : form->findChildren<QTextEdit*>()) {
+                if (area->isVisible() && area->toPlainText().startsWith("echo"))
+                    return area;
+            }
+            return nullptr;
+        };
+        auto* area = script();
+        QVERIFY(area);
+        area->setFocus();
+        area->moveCursor(QTextCursor::End);
+        auto cursor = area->textCursor();
+        cursor.setPosition(1000);
+        area->setTextCursor(cursor);
+        const auto place = area->verticalScrollBar()->value();
+        QVERIFY(place > 0);
+        QTest::keyClicks(area, "wc");
+        for (const auto command : { EditCommand::Undo, EditCommand::Redo }) {
+            editor.controller.performEditCommand(command);
+            QTest::qWait(0);
+            QCOMPARE(script()->verticalScrollBar()->value(), place);
         }
         form->findChild<QTabBar*>()->setCurrentIndex(0);
         editor.repeat(EditCommand::Undo);
