@@ -249,6 +249,10 @@ std::unique_ptr<AppDatabase::Connection> AppDatabase::connect() const
             throw SQLite::Exception("A column is missing", SQLITE_CORRUPT);
         try {
             FactoryMenus::buildOnFirstUse(database, m_openWithAvailable);
+            // Desktops rename them when their language changes.
+            SQLite::Transaction transaction(database);
+            FactoryMenus::updateStandardFolders(database);
+            transaction.commit();
         } catch (const std::exception& error) {
             Log::error("[AppDatabase] Factory menus could not be made: ", error);
         }

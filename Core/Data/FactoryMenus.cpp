@@ -146,6 +146,8 @@ void FactoryMenus::updateStandardFolders(SQLite::Database& database)
         if (!folder)
             continue;
         const auto place = abbreviatingWithTilde(standardFolder(*folder));
+        if (place == menuTemplate->targetPath)
+            continue;
         Sql::execute(database, "UPDATE menu_templates SET target_path = ? WHERE id = ?", place,
             menuTemplate->id);
         // The home folder stands for one that the user doesn't have: nothing should move there.

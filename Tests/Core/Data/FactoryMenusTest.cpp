@@ -152,6 +152,22 @@ private Q_SLOTS:
         QVERIFY2(lines == expected, qPrintable(lines.join('\n')));
     }
 
+    void followsFoldersThatTheDesktopRenames()
+    {
+        const TestContainer container;
+        makeHome(container);
+        const auto downloads = [&] {
+            AppDatabase database(container.path("Tevolta.db"),
+                Bundle::main().resource("Tevolta.db").value(), onlyEmacs);
+            return itemTitled(MenuManager(database), "复制到下载").targetPath;
+        };
+        QCOMPARE(downloads(), "~/下载");
+        Files::move(container.path("home/下载"), container.path("home/Downloads"));
+        Files::replaceContents(container.path("home/.config/user-dirs.dirs"),
+            "XDG_DOWNLOAD_DIR=\"$HOME/Downloads\"\n");
+        QCOMPARE(downloads(), "~/Downloads");
+    }
+
     /// Somebody's videos lie on one, and did so under another name.
     void foldersOnSilentSharesAreNotGone()
     {
