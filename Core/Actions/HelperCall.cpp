@@ -20,6 +20,19 @@ void withHelper(std::function<void(RootHelperProtocol& helper)> work,
         });
 }
 
+void requireHelper()
+{
+    const Answer<Outcome<void>> answer;
+    XPCConnectionManager::shared().getHelperConnection(
+        [answer](const Outcome<std::shared_ptr<HelperConnection>>& connection) {
+            if (connection && connection.value())
+                answer.give(Outcome<void>());
+            else
+                answer.give(withoutHelper(connection.error()));
+        });
+    answer.wait().value();
+}
+
 std::exception_ptr withoutHelper(const std::exception_ptr& error)
 {
     if (!error)

@@ -30,6 +30,10 @@ template <class... Parameters> struct HelperFunction<void (RootHelperProtocol::*
 void withHelper(std::function<void(RootHelperProtocol& helper)> work,
     std::function<void(const std::exception_ptr& error)> fail);
 
+/// Has the administrator asked first when the helper isn't there yet: a progress panel that opens
+/// meanwhile would cover the question. Throws why there is none. Never on the main thread.
+void requireHelper();
+
 /// How an action ends that asked for the helper and got this error, or neither.
 std::exception_ptr withoutHelper(const std::exception_ptr& error);
 

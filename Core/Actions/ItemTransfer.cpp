@@ -208,10 +208,11 @@ void ItemTransfer::transferTo(const QString& source, const QString& destination)
 
 void ItemTransfer::transferAsRoot(const QStringList& paths)
 {
-    // The question about the rights may have been open for long.
-    requireDisk();
     // It can't call the helper off.
     m_progress.reset();
+    requireHelper();
+    // The questions about the rights may have been open for long.
+    requireDisk();
     const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
         ProgressPanel::Cancelling::Impossible);
     const WorkElsewhere work(m_message);

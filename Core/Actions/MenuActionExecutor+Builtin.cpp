@@ -146,6 +146,7 @@ void removeUnlessGone(const std::function<void()>& remove)
 
 void removeAsRoot(const MenuItem& item, const QStringList& paths)
 {
+    requireHelper();
     // It can't call the helper off.
     const ProgressPanel panel(
         displayTitle(item), localized("正在删除…"), 1s, {}, ProgressPanel::Cancelling::Impossible);
