@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <QLineEdit>
+#include <QScrollArea>
 #include <QScrollBar>
 #include <QTextEdit>
 #include <QVBoxLayout>
@@ -83,21 +84,28 @@ QWidget* InspectorViewController::fieldInUse() const
 
 InspectorViewController::Typing InspectorViewController::typing() const
 {
+    Typing now;
+    if (!m_currentInspector)
+        return now;
     const auto fields = textFields();
-    QStringList texts;
     for (const auto* field : fields)
-        texts << textOf(field);
+        now.texts << textOf(field);
+    now.pageScrolled = m_currentInspector->shownPage().verticalScrollBar()->value();
     auto* field = fieldInUse();
-    if (const auto* line = qobject_cast<QLineEdit*>(field))
-        return { texts, fields.indexOf(field), line->cursorPosition() };
-    if (const auto* area = qobject_cast<QTextEdit*>(field))
-        return { texts, fields.indexOf(field), area->textCursor().position(),
-            area->verticalScrollBar()->value() };
-    return { texts };
+    now.field = fields.indexOf(field);
+    if (const auto* line = qobject_cast<QLineEdit*>(field)) {
+        now.position = line->cursorPosition();
+    } else if (const auto* area = qobject_cast<QTextEdit*>(field)) {
+        now.position = area->textCursor().position();
+        now.scrolled = area->verticalScrollBar()->value();
+    }
+    return now;
 }
 
 void InspectorViewController::goOnTyping(const Typing& before)
 {
+    if (!m_currentInspector)
+        return;
     const auto fields = textFields();
     const auto hasChanged
         = [&](qsizetype index) { return textOf(fields.value(index)) != before.texts.value(index); };
@@ -107,9 +115,13 @@ void InspectorViewController::goOnTyping(const Typing& before)
             index = other;
     }
     auto* field = fields.value(index);
+    if (field)
+        m_currentInspector->showPageOf(*field);
+    auto& page = m_currentInspector->shownPage();
+    page.verticalScrollBar()->setValue(before.pageScrolled);
     if (!field)
         return;
-    m_currentInspector->showPageOf(*field);
+    page.ensureWidgetVisible(field);
     if (before.field < 0)
         return;
 

@@ -26,8 +26,9 @@ public:
         /// Its number; -1 when the user is elsewhere.
         qsizetype field = -1;
         int position = 0;
-        /// How far down a long text.
+        /// How far down its text and the page are.
         int scrolled = 0;
+        int pageScrolled = 0;
     };
     Typing typing() const;
     /// Shows the field that has another text since, also in a new form of the same item. The next

@@ -21,6 +21,7 @@
 #include <QCheckBox>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QScrollArea>
 #include <QScrollBar>
 #include <QStackedWidget>
 #include <QTabBar>
@@ -462,8 +463,8 @@ private Q_SLOTS:
         editor.repeat(EditCommand::Undo);
     }
 
-    /// Else the changed line jumps to the edge each time.
-    void undoLeavesALongScriptInItsPlace()
+    /// Else what was changed jumps away or can't be seen.
+    void undoLeavesFormAndScriptInTheirPlace()
     {
         Editor editor;
         auto item = MenuItem("Long", ActionType::script);
@@ -496,6 +497,22 @@ private Q_SLOTS:
             QTest::qWait(0);
             QCOMPARE(script()->verticalScrollBar()->value(), place);
         }
+
+        editor.controller.view()->resize(1000, 400);
+        form->findChild<QTabBar*>()->setCurrentIndex(2);
+        const auto pageScrollBar = [form] {
+            const auto pages = form->findChildren<QScrollArea*>();
+            return (*std::ranges::find_if(pages, &QWidget::isVisible))->verticalScrollBar();
+        };
+        const auto boxes = form->findChildren<QCheckBox*>();
+        (*std::ranges::find(boxes, "需有执行权限 (+x)", &QCheckBox::text))->click();
+        QTest::qWait(0);
+        const auto lowest = pageScrollBar()->maximum();
+        QVERIFY(lowest > 0);
+        pageScrollBar()->setValue(lowest);
+        editor.controller.performEditCommand(EditCommand::Undo);
+        QTest::qWait(0);
+        QCOMPARE(pageScrollBar()->value(), lowest);
         form->findChild<QTabBar*>()->setCurrentIndex(0);
         editor.repeat(EditCommand::Undo);
     }

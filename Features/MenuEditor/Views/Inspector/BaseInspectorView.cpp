@@ -170,6 +170,11 @@ void BaseInspectorView::showPageOf(const QWidget& field)
     m_pages->setCurrentIndex(index);
 }
 
+QScrollArea& BaseInspectorView::shownPage() const
+{
+    return *qobject_cast<QScrollArea*>(m_pages->currentWidget());
+}
+
 void BaseInspectorView::addGeneralRows(InspectorPage& page)
 {
     page.addHeading(localized("基本设置"));

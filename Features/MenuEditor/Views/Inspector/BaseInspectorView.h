@@ -3,6 +3,7 @@
 #include "Features/MenuEditor/Views/Inspector/InspectorPage.h"
 
 class IconView;
+class QScrollArea;
 class QStackedWidget;
 class SegmentedControl;
 
@@ -16,6 +17,7 @@ public:
     const QWidgetList& textFields() const { return m_textFields; }
     /// Though the user hasn't chosen its tab.
     void showPageOf(const QWidget& field);
+    QScrollArea& shownPage() const;
 
 protected:
     BaseInspectorView(std::shared_ptr<InspectorViewModel> viewModel, QWidget* parent);
